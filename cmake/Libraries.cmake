@@ -1,0 +1,20 @@
+# Every outside library, found once. Rooms name the imported targets they use.
+find_package(Threads REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(JPEG REQUIRED)
+find_package(PNG REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(CURL REQUIRED)
+find_package(fmt REQUIRED)
+find_package(pugixml REQUIRED)
+find_package(ICU REQUIRED COMPONENTS uc i18n data)
+find_package(SQLite3 REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(Qt6 REQUIRED COMPONENTS
+  Core Gui Widgets Network WebEngineCore WebEngineWidgets Charts Svg SvgWidgets PrintSupport Pdf Test)
+
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)
+pkg_check_modules(Hunspell REQUIRED IMPORTED_TARGET hunspell)

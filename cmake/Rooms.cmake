@@ -1,0 +1,113 @@
+# A room is one folder of src/ and one static library. It sees the headers of the rooms it names in
+# USES and no others: each room's headers are reached through an include folder of its own that holds
+# nothing but a link to the room. So a call in the wrong direction doesn't compile.
+
+set(RoomWarnings -Wall -Wextra -Wpedantic -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
+
+function(RoomIncludeFolder target folder result)
+  set(root ${CMAKE_BINARY_DIR}/rooms/${target})
+  get_filename_component(parent ${root}/${folder} DIRECTORY)
+  file(MAKE_DIRECTORY ${parent})
+  if(NOT EXISTS ${root}/${folder})
+    file(CREATE_LINK ${CMAKE_SOURCE_DIR}/src/${folder} ${root}/${folder} SYMBOLIC)
+  endif()
+  set(${result} ${root} PARENT_SCOPE)
+endfunction()
+
+# Room(NAME GROUND|MODEL|WINDOW [USES room...] [LIBS library...] [PRIVATE_LIBS library...])
+#   NAME    the folder below src/ with "_" for "/": recipients_windows is src/recipients/windows
+#   GROUND  plain C++ without Qt; MODEL may use Qt Core; WINDOW may use Qt Widgets
+#   USES    the rooms it stands on
+# All .cpp and .ui files directly in the folder belong to it.
+function(Room name kind)
+  cmake_parse_arguments(arg "" "" "USES;LIBS;PRIVATE_LIBS" ${ARGN})
+  file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h *.ui *.qrc)
+  add_library(${name} STATIC ${sources})
+  RoomIncludeFolder(${name} ${folder} includes)
+  target_include_directories(${name} PUBLIC ${includes})
+  target_compile_options(${name} PRIVATE ${RoomWarnings})
+  target_link_libraries(${name} PUBLIC ${arg_USES} ${arg_LIBS} PRIVATE ${arg_PRIVATE_LIBS})
+  set_property(GLOBAL APPEND PROPERTY ROOM_KIND_${kind} ${name})
+  set_property(TARGET ${name} PROPERTY ROOM_KIND ${kind})
+  foreach(used IN LISTS arg_USES)
+    get_target_property(usedKind ${used} ROOM_KIND)
+    if((kind STREQUAL GROUND AND NOT usedKind STREQUAL GROUND) OR (kind STREQUAL MODEL AND usedKind STREQUAL WINDOW))
+      message(FATAL_ERROR "The ${kind} room ${name} must not stand on the ${usedKind} room ${used}")
+    endif()
+  endforeach()
+  if(NOT kind STREQUAL GROUND)
+    target_link_libraries(${name} PUBLIC Qt6::Core)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON)
+  endif()
+  if(kind STREQUAL WINDOW)
+    target_link_libraries(${name} PUBLIC Qt6::Widgets)
+    set_target_properties(${name} PROPERTIES AUTOUIC ON AUTORCC ON)
+  endif()
+endfunction()
+
+# RoomTest(NAME SOURCES file... USES room... [LIBS library...] [WINDOW] [TIMEOUT seconds] [SERIAL])
+#   one GoogleTest program, run by ctest with a home, settings and temporary folder of its own.
+#   WINDOW  it runs a QApplication without a display (see tests/support/WindowTestMain.cpp)
+function(RoomTest name)
+  cmake_parse_arguments(arg "WINDOW;SERIAL" "TIMEOUT" "SOURCES;USES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_compile_options(${name} PRIVATE ${RoomWarnings})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  if(arg_WINDOW)
+    target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/WindowTestMain.cpp)
+    target_link_libraries(${name} PRIVATE ${arg_USES} ${arg_LIBS} GTest::gmock Qt6::Widgets Qt6::Test)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON)
+  else()
+    target_link_libraries(${name} PRIVATE ${arg_USES} ${arg_LIBS} GTest::gmock GTest::gmock_main)
+  endif()
+  add_test(NAME ${name} COMMAND ${CMAKE_SOURCE_DIR}/tests/support/in-own-home $<TARGET_FILE:${name}>)
+  if(NOT arg_TIMEOUT)
+    set(arg_TIMEOUT 120)
+  endif()
+  # By environment, not by definition, so that the compiler cache serves every checkout.
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT}
+    ENVIRONMENT "TEST_DATA=${CMAKE_CURRENT_SOURCE_DIR}/data/;PROGRAM_FOLDER=${CMAKE_BINARY_DIR}/bin/")
+  if(arg_SERIAL)
+    set_tests_properties(${name} PROPERTIES RUN_SERIAL ON)
+  endif()
+endfunction()
+
+# RoomBenchmark(NAME SOURCES file... USES room... [LIBS library...])
+#   built with everything else, run by hand: build/benchmarks/NAME
+function(RoomBenchmark name)
+  cmake_parse_arguments(arg "" "" "SOURCES;USES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_compile_options(${name} PRIVATE ${RoomWarnings})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_link_libraries(${name} PRIVATE ${arg_USES} ${arg_LIBS})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/benchmarks)
+endfunction()
+
+# RoomFuzzer(NAME SOURCES file... USES room...)
+#   a source with LLVMFuzzerTestOneInput. In the preset "fuzz" (clang) it is a fuzzer; in every other
+#   build it is a program that replays its seeds, tests/<room>/seeds/<NAME>/, as a test.
+function(RoomFuzzer name)
+  cmake_parse_arguments(arg "" "" "SOURCES;USES;LIBS" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_link_libraries(${name} PRIVATE ${arg_USES} ${arg_LIBS})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzzers)
+  if(FUZZ)
+    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+  else()
+    target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/support/ReplaySeeds.cpp)
+    add_test(NAME ${name} COMMAND ${name} ${CMAKE_CURRENT_SOURCE_DIR}/seeds/${name})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 60)
+  endif()
+endfunction()
+
+# Adds each named folder that exists: a room appears here before its first file does.
+function(AddRooms)
+  foreach(folder IN LISTS ARGN)
+    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/CMakeLists.txt)
+      add_subdirectory(${folder})
+    endif()
+  endforeach()
+endfunction()
