@@ -1,0 +1,27 @@
+// Every error of the program is an ETovarelle, whose message is meant for the person at the screen.
+#pragma once
+#include <stdexcept>
+#include <string>
+
+class ETovarelle : public std::runtime_error {
+public:
+  using std::runtime_error::runtime_error;
+};
+
+/// Ends an operation without a word: the person has been asked or told already.
+class EAbort : public ETovarelle {
+public:
+  EAbort() : ETovarelle("") {}
+};
+
+/// A file or folder could not be read or written.
+class EFileError : public ETovarelle {
+public:
+  EFileError(const std::string &path, int systemError);
+  const std::string &Path() const { return path_; }
+  int SystemError() const { return systemError_; }
+
+private:
+  std::string path_;
+  int systemError_;
+};

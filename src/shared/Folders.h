@@ -1,0 +1,33 @@
+// Where the program finds its own files and keeps the user's. All paths end with "/".
+#pragma once
+#include "shared/Settings.h"
+#include <string>
+
+/// The folder of the program file, and the data that are delivered with it (Loc/, Dico/, Demo/ ...).
+std::string ProgramFolder();
+std::string AssetsFolder();
+
+enum class ShellFolder { Documents = 5, Music = 13, Pictures = 39, Home = 40 };
+std::string GetSysFolder(ShellFolder folder);
+std::string GetMyDocsFolder();
+
+/// The work folders of the user. They start with their defaults; the options dialog changes them, and
+/// "Options.Ini" of the application-data folder keeps them.
+class TFolders {
+public:
+  /// Fixes the application-data folder from the settings and makes it when it is missing.
+  explicit TFolders(const TSettings &settings);
+
+  const std::string &ApplicationData() const { return applicationData_; }
+  std::string Campaigns, Archives, Blacklists, Crm, Sub;
+
+  /// Documents folder, product title and the folder's own name.
+  static TFolders Defaults();
+  /// Reads and writes the work folders in "Options.Ini" of the application-data folder.
+  void Load();
+  void MemAllFolders() const;
+
+private:
+  TFolders() = default;
+  std::string applicationData_;
+};

@@ -1,0 +1,57 @@
+// The texts that people see, by key, in the language they chose. One table serves the whole process;
+// any thread may read it, also while the language changes.
+#pragma once
+#include <string>
+#include <string_view>
+
+/// The text of a key in the present language; "|" becomes a line break ("<br>" with `html`). An empty text
+/// takes that of the row's fallback key. A key that no row has gives itself and, with `report`, is noted
+/// for "LocErrors.txt".
+std::string Loc(std::string_view key, bool html = false, bool report = true);
+/// Loc with its places ("%s", "%d", "%.1f", "%%") filled in order. Too few values leave a place empty.
+template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values);
+/// Loc in which every embedded "~" key is replaced by its own text.
+std::string LocUrl(std::string_view key);
+
+/// "fr", "us", "de", "es" or the code of a user's own table; "FR" before the first SetLanguage.
+std::string InterfaceLanguage();
+/// Day before month: French, German and Spanish.
+bool IsDayFirstLanguage();
+std::string ProductTitle();
+
+/// Selects the table that LoadLanguage reads.
+void SetLanguage(std::string_view code, std::string_view userFile = "");
+/// False when the table is missing or damaged; the texts stay as they were.
+bool LoadLanguage();
+/// Rewrites one row in memory, for texts that depend on this machine.
+void SetLocText(std::string_view key, std::string_view text);
+/// Writes the keys that were asked for and missing to "LocErrors.txt" in the folder, when there are any.
+void WriteMissingKeys(const std::string &applicationDataFolder);
+
+/// Fills printf-like places with texts and numbers: what LocFormat does with a text at hand.
+class TFormatValue {
+public:
+  TFormatValue(std::string_view text) : text_(text) {}
+  TFormatValue(const char *text) : text_(text) {}
+  TFormatValue(const std::string &text) : text_(text) {}
+  TFormatValue(int value) : integer_(value), kind_(Integer) {}
+  TFormatValue(long value) : integer_(value), kind_(Integer) {}
+  TFormatValue(long long value) : integer_(value), kind_(Integer) {}
+  TFormatValue(unsigned value) : integer_(value), kind_(Integer) {}
+  TFormatValue(unsigned long value) : integer_(static_cast<long long>(value)), kind_(Integer) {}
+  TFormatValue(double value) : real_(value), kind_(Real) {}
+
+private:
+  friend std::string FormatText(std::string_view format, const TFormatValue *values, size_t count);
+  enum TKind { Text, Integer, Real };
+  std::string text_;
+  long long integer_ = 0;
+  double real_ = 0;
+  TKind kind_ = Text;
+};
+std::string FormatText(std::string_view format, const TFormatValue *values, size_t count);
+
+template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values) {
+  const TFormatValue list[] = {TFormatValue(values)..., TFormatValue("")};
+  return FormatText(Loc(key), list, sizeof...(values));
+}

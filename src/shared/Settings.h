@@ -1,0 +1,46 @@
+// The settings of the user on this machine: values with a type, under keys that read like paths
+// ("\Options"). "Missing" and "empty" are kept apart. One file in the user's configuration folder,
+// readable only by its owner; each write replaces the file, and keeps what another process wrote meanwhile.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+class TSettings {
+public:
+  using TValue = std::variant<std::string, int64_t, bool>;
+
+  /// `file` is normally SettingsFile(); tests give one of their own.
+  explicit TSettings(const std::string &file);
+
+  /// `key` is "" for the product's own key, or a sub-key such as "\Options" or "\Header\Charsets".
+  std::optional<std::string> FindString(std::string_view key, std::string_view name) const;
+  std::string ReadString(std::string_view key, std::string_view name, std::string_view missing = "") const;
+  int64_t ReadInteger(std::string_view key, std::string_view name, int64_t missing = 0) const;
+  bool ReadBool(std::string_view key, std::string_view name, bool missing = false) const;
+  bool Has(std::string_view key, std::string_view name) const;
+  std::vector<std::string> Names(std::string_view key) const;
+
+  void Write(std::string_view key, std::string_view name, const TValue &value);
+  void Erase(std::string_view key, std::string_view name);
+  void EraseKey(std::string_view key);
+
+  /// Between the two, writes are gathered and stored once.
+  void BeginUpdate();
+  void EndUpdate();
+
+private:
+  struct TEntry;
+  std::string file_;
+  std::vector<std::pair<std::string, std::vector<std::pair<std::string, TValue>>>> keys_;
+  std::vector<std::pair<std::string, std::string>> changed_;
+  int updating_ = 0;
+  void Load();
+  void Store();
+};
+
+/// The settings file of the person who runs the program.
+std::string SettingsFile();
