@@ -1,0 +1,86 @@
+// All that building a message needs, taken from the open campaign at one moment. Nothing in it changes
+// afterwards, so a build on another thread, a preview and a send each hold their own and never see an edit.
+// Texts are UTF-8; the builder turns them into the campaign's charset when it encodes.
+#pragma once
+#include "message/References.h"
+#include "message/TrackedLinks.h"
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+/// Who puts the recipient's values into the message.
+enum class SendMode : uint8_t {
+  Direct = 0, // this program: every message leaves fully personalised
+  Relay = 1,  // the relay: fields stay between braces
+  Routing = 2 // the routing platform: fields become merge tags between square brackets
+};
+
+enum class UnsubscribeKind : int { Own = 0, Service = 1, ServiceConfirmed = 2, None = 3 };
+
+/// The campaign's identity at the online service and the addresses that the service told.
+struct TTrackingInfos {
+  bool Active = false;
+  bool OpenTracking = true;
+  std::string CampaignId; // at the service, not the campaign's own id
+  std::string HitUrl, UsbUrl, wwwRoot;
+  UnsubscribeKind UsbKind = UnsubscribeKind::Own;
+  int UsbTheme = 0;
+  std::string UsbAdmin;
+};
+
+/// How the language of one recipient is found.
+struct TAutoLanguage {
+  int Mode = 0;             // 0 to 3: the same language for everybody; above: read from the column
+  std::string Column;       // caption
+  uint8_t IfNotFound = 1;
+};
+
+struct TSignatureText {
+  std::string Html, Text;
+};
+
+struct TMessageColumn {
+  std::string Caption;
+  uint16_t Content = 0; // what the column means; 12 is the e-mail address
+};
+
+struct TMessageSnapshot {
+  // The message
+  std::vector<std::pair<std::string, std::string>> HeaderLines; // name and value, in writing order
+  std::string Html, Text;
+  bool HasHtml = false;
+  std::string Charset = "UTF-8";
+  std::vector<std::string> Attachments;     // paths
+  std::vector<std::string> EmbeddedObjects; // "file:///..." or web addresses sent inside the message
+  std::vector<std::string> Objects;         // every object that the HTML refers to
+  std::optional<TSignatureText> Signature;
+  std::optional<TSignatureText> WebCopy; // the texts that lead to the copy on the web
+
+  // What depends on the recipient
+  std::vector<TMessageColumn> Columns;
+  std::shared_ptr<const TReferences> References;
+  std::vector<std::pair<std::string, std::string>> GlobalVariables;
+  TAutoLanguage Language;
+
+  // Links
+  TTrackedLinks Links;
+  TTrackingInfos Tracking;
+
+  // The campaign
+  std::string CampaignFolder;
+  std::string RoutingId;
+  int64_t RecipientCount = 0;
+
+  // How it is written
+  SendMode Mode = SendMode::Direct;
+  bool EightBitBodies = false;       // else quoted-printable
+  bool NewContentIds = true;
+  bool EncodeLinkValues = true;
+  bool CorrectLinkSeparator = true;  // "&amp;" between the parts of an address inside HTML
+  bool EncodeMoreThan127 = false;    // characters above 127 as references in HTML
+  bool RenderingPreview = false;
+  int MessageIdLength = 10, BoundaryFirstLength = 5, BoundarySecondLength = 6;
+};

@@ -1,0 +1,59 @@
+// The links that the online service follows: every address that was ever found in the message, with the
+// id by which results name it. A link that leaves the message stays in the list untracked, so that its id
+// is never given to another. The entry "-1" stands for the opening of the message.
+//
+// Stored form of an entry: tracked, id, address, unsubscribe, hits, joined by the separator "¤" (the single
+// byte A4; C2 A4 is read too). The id is hexadecimal: -1 is "FFFFFFFF". The address may hold the byte A4 itself:
+// two fields are taken from the left, two from the right, the rest is the address.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TTrackedLink {
+  std::string Url;
+  bool Tracked = true;
+  bool Unsubscribe = false;
+  int32_t LinkId = 0;
+  int32_t Hits = 0;
+};
+
+class TTrackedLinks {
+public:
+  static constexpr int32_t OpeningId = -1;
+  static constexpr std::string_view OpeningUrl = "-1";
+
+  const std::vector<TTrackedLink> &Items() const { return items_; }
+  bool operator==(const TTrackedLinks &) const = default;
+
+  /// Leaves the entry of the opening alone, or nothing at all with `empty`.
+  void TrackedLinksClear(bool openTracking, bool empty = false);
+  void AddTrackedLink(std::string_view url, bool unsubscribe);
+  void RemoveTrackedLink(std::string_view url);
+  void ModifyTrackedLink(std::string_view oldUrl, std::string_view newUrl, bool unsubscribe);
+  void UnsubscribeTrackedLink(std::string_view url, bool value);
+  void SetHits(int32_t id, int32_t hits);
+
+  /// The entry of an address. Scheme and host compare without letter case, the rest as it stands.
+  const TTrackedLink *Find(std::string_view url) const;
+  const TTrackedLink *FindId(int32_t id) const;
+  /// The tracked entry that unsubscribes.
+  const TTrackedLink *IsLinkForUSB() const;
+  int32_t GenTrackingLinkUID() const;
+  int GetTrackedLinksActiveCount(bool withOpening) const;
+  /// Position among the tracked entries, -1 when it isn't one.
+  int GetTrackingActiveLinkOrder(int32_t id) const;
+
+  /// One stored entry; bytes in the campaign's charset are the caller's matter.
+  static std::string EntryToText(const TTrackedLink &link);
+  /// False for an entry whose id or hits can't be read.
+  static bool TextToEntry(std::string_view text, char separator, TTrackedLink &link);
+  void Add(TTrackedLink link);
+
+private:
+  std::vector<TTrackedLink> items_; // sorted by address without letter case
+};
+
+/// Only such links can be tracked.
+bool SupportedTrackingProtocol(std::string_view url);
