@@ -1,0 +1,11 @@
+# What is delivered with the program lies in a folder "assets" beside it, in the build folder as after
+# `cmake --install`. The target runs with each build and takes new files without configuring again.
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+add_custom_target(assets ALL
+  COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/assemble-assets.py ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/bin/assets
+  COMMENT "Assets beside the program")
+
+# Program, libraries and assets stay together in one folder; bin/ gets a link to the program.
+set(PROGRAM_DESTINATION lib/tovarelle)
+set(CMAKE_INSTALL_RPATH "$ORIGIN")
+install(DIRECTORY ${CMAKE_BINARY_DIR}/bin/assets DESTINATION ${PROGRAM_DESTINATION})

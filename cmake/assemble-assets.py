@@ -1,0 +1,58 @@
+#!/usr/bin/env python3
+"""Makes the folder "assets" beside the program: a copy of the repository's assets/ and the language
+tables "Loc/<language>.dat" (key, text, fallback key). Copies only what changed; removes what is gone.
+
+usage: assemble-assets.py REPOSITORY TARGET"""
+import os
+import shutil
+import sys
+from pathlib import Path
+
+sys.dont_write_bytecode = True
+from texts import LANGUAGES, read_texts
+
+
+def files_below(folder):
+    return {Path(at, name).relative_to(folder): Path(at, name) for at, _, names in os.walk(folder) for name in names}
+
+
+def same_file(source, target):
+    a, b = source.stat(), target.stat()
+    return (a.st_size, a.st_mtime_ns) == (b.st_size, b.st_mtime_ns)
+
+
+def write_tables(rows, folder):
+    """The paths of the tables, relative to `folder`."""
+    written = set()
+    for index, language in enumerate(LANGUAGES):
+        content = "".join(f"{row.key}\t{row.texts[index]}\t{row.fallback}\n" for row in rows.values()).encode()
+        name = Path("Loc", f"{language}.dat")
+        target = folder / name
+        if not target.is_file() or target.read_bytes() != content:
+            target.parent.mkdir(parents=True, exist_ok=True)
+            beside = target.with_suffix(".new")
+            beside.write_bytes(content)
+            beside.replace(target)
+        written.add(name)
+    return written
+
+
+def main(repository, target):
+    rows, faults = read_texts(repository / "texts")
+    if faults:
+        print("\n".join(f"{fault.replace(': ', ': error: ', 1)}" for fault in faults), file=sys.stderr)
+        return 1
+    wanted = files_below(repository / "assets")
+    present = files_below(target)
+    for name, source in wanted.items():
+        copy = target / name
+        if name not in present or not same_file(source, copy):
+            copy.parent.mkdir(parents=True, exist_ok=True)
+            shutil.copy2(source, copy)
+    for gone in present.keys() - wanted.keys() - write_tables(rows, target):
+        (target / gone).unlink()
+    return 0
+
+
+if __name__ == "__main__":
+    sys.exit(main(Path(sys.argv[1]), Path(sys.argv[2])))
