@@ -1,0 +1,445 @@
+#include "engine/regex/RegexMatcher.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <memory>
+
+using enum RegexOp;
+
+namespace {
+
+constexpr uint32_t NoPosition = RegexUnlimited;
+
+struct TGroupSlot {
+  uint32_t Start = NoPosition;
+  uint32_t End = NoPosition;
+  uint32_t Iterations = 0;
+};
+
+/// What to do when the way taken so far fails.
+struct TBacktrack {
+  enum Kind : uint32_t {
+    GiveBack,       // an item shortens its run: A its least end, B its present end, C the width of a repetition
+    TakeOne,        // a lazy item takes one more at A, having B
+    Continue,       // go on with Node at A
+    NextAlternative,  // enter the alternative of the opAlt Node at A
+    Iterate,        // a lazy group is entered once more at A
+    ChooseOne,      // a lazy choice of literals takes one more at A, having B
+    RestoreSlot,    // group Node gets Start, End and Iterations back; then look further
+  };
+  Kind What;
+  uint32_t Node;
+  uint32_t A, B, C;
+};
+
+class TBacktrackStack {
+public:
+  bool Empty() const { return size_ == 0; }
+  void Clear() { size_ = 0; }
+  TBacktrack &Top() { return entries_[size_ - 1]; }
+  void Pop() { --size_; }
+  void Push(const TBacktrack &entry) {
+    if (size_ == capacity_) Grow();
+    entries_[size_++] = entry;
+  }
+  /// A match that needs more than this has lost itself.
+  bool Overflows() const { return size_ > (1U << 22); }
+
+private:
+  [[gnu::noinline]] void Grow() {
+    std::unique_ptr<TBacktrack[]> larger(new TBacktrack[size_t{capacity_} * 2]);
+    std::copy_n(entries_, size_, larger.get());
+    allocated_ = std::move(larger);
+    entries_ = allocated_.get();
+    capacity_ *= 2;
+  }
+
+  static constexpr uint32_t fixedCapacity = 400;
+  TBacktrack fixed_[fixedCapacity];
+  std::unique_ptr<TBacktrack[]> allocated_;
+  TBacktrack *entries_ = fixed_;
+  uint32_t size_ = 0;
+  uint32_t capacity_ = fixedCapacity;
+};
+
+class TMatcher {
+public:
+  TMatcher(const RegexProgram &program, const RegexSubject &subject, bool flat, bool wantsGroups)
+      : program_(program), nodes_(flat ? program.FlatNodes.data() : program.Nodes.data()),
+        alts_(flat ? program.FlatAlts.data() : program.Alts.data()), starts_(flat ? program.FlatStarts : program.Starts),
+        groupCount_(flat ? program.FlatNextGroupNumber : program.NextGroupNumber),
+        lastNode_(nodes_[0].B), text_(reinterpret_cast<const uint8_t *>(subject.Text.data())),
+        length_(static_cast<uint32_t>(subject.Text.size())), isStart_(subject.IsStart),
+        keepsGroups_(wantsGroups || program.HasBackRefs), steps_(subject.StepBudget) {
+    if (groupCount_ > std::size(fixedSlots_)) {
+      allocatedSlots_ = std::make_unique<TGroupSlot[]>(groupCount_);
+      slots_ = allocatedSlots_.get();
+    }
+  }
+
+  bool Search() {
+    if (!TailFits()) return false;
+    if (matchEnd_ > 0) return true;
+    const uint32_t lastStart = length_ - std::max(program_.MinLength, 1U);
+    if (starts_.empty()) {
+      for (uint32_t pos = 0; pos <= lastStart && steps_ >= 0; ++pos)
+        if (AttemptAll(pos)) return true;
+      return false;
+    }
+    for (const RegexStart &start : starts_)
+      if (SearchStart(start, lastStart)) return true;
+    return false;
+  }
+
+  bool GaveUp() const { return steps_ < 0; }
+  RegexSpan Match() const { return Span(matchStart_, matchEnd_); }
+  RegexSpan Group(uint32_t number) const { return Span(slots_[number].Start, slots_[number].End); }
+
+private:
+  static RegexSpan Span(uint32_t start, uint32_t end) {
+    if (start == NoPosition || end == NoPosition) return {};
+    return {static_cast<int32_t>(start), static_cast<int32_t>(end)};
+  }
+
+  // ---- where a match may begin ----
+
+  bool SearchStart(const RegexStart &start, uint32_t lastStart) {
+    if (start.Places == RegexStart::Where::Nowhere) return false;
+    if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && Attempt(start.Record, 0);
+    for (uint32_t pos = 0; pos <= lastStart && steps_ >= 0; ++pos) {
+      if (start.Places == RegexStart::Where::AtFirstBytes && !program_.ByteSets.Has(start.FirstBytes, text_[pos])) continue;
+      if (Attempt(start.Record, pos)) return true;
+    }
+    return false;
+  }
+
+  void BeginAttempt(uint32_t pos) {
+    --steps_;
+    matchStart_ = pos;
+    stack_.Clear();
+    std::fill_n(slots_, groupCount_, TGroupSlot());
+  }
+
+  /// Begins with one alternative and inside all groups around it.
+  bool Attempt(uint32_t record, uint32_t pos) {
+    BeginAttempt(pos);
+    for (uint32_t around = record; alts_[around].Parent >= 0; around = static_cast<uint32_t>(alts_[around].Parent))
+      slots_[alts_[around].GroupNumber].Start = pos;
+    return Run(alts_[record].Start + 1, pos);
+  }
+
+  bool AttemptAll(uint32_t pos) {
+    BeginAttempt(pos);
+    return Run(EnterAlternative(0, pos), pos);
+  }
+
+  // ---- the fixed tail of a pattern that ends with "$" ----
+
+  /// Only a way to see early that no match is possible: where the tail leaves a choice, the search decides.
+  /// A tail that is the whole pattern is the match.
+  bool TailFits() {
+    const RegexNode &last = nodes_[lastNode_ - 1];
+    if (last.Op != opEol) return true;
+    uint32_t pos = length_;
+    uint32_t i = lastNode_ - 1;
+    for (uint32_t left = last.A; left > 0; --left) {
+      const RegexNode &node = nodes_[--i];
+      if (node.Op == opString) {
+        const uint32_t size = node.B - node.A + 1;
+        if (pos < size || !HasLiteral(node, pos - size)) return false;
+        pos -= size;
+      } else if (node.Op <= opNotDigit) {
+        if (pos == 0 || !HasByte(node, text_[pos - 1])) return false;
+        --pos;
+      } else if (node.Op == opBol) {
+        if (pos != 0 || !isStart_) return false;
+      } else if (node.Op == opCloseChoice) {
+        return SomeLiteralEndsAt(node, pos);
+      }
+    }
+    if (i == 0 && pos < length_ && !keepsGroups_) {
+      matchStart_ = pos;
+      matchEnd_ = length_;
+    }
+    return true;
+  }
+
+  bool SomeLiteralEndsAt(const RegexNode &close, uint32_t pos) const {
+    for (const RegexNode *literal = &nodes_[close.A + 1]; literal < &close; literal += 2) {
+      const uint32_t size = literal->B - literal->A + 1;
+      if (pos >= size && HasLiteral(*literal, pos - size)) return true;
+    }
+    return false;
+  }
+
+  // ---- items ----
+
+  bool HasByte(const RegexNode &node, uint8_t c) const { return program_.ByteSets.Has(node.FirstBytes, c); }
+
+  /// The literal of an opChar or opString; pos + its length lies inside the subject.
+  bool HasLiteral(const RegexNode &node, uint32_t pos) const {
+    const char *literal = program_.Literals.data() + node.A;
+    const uint32_t size = node.B - node.A + 1;
+    if (node.CaseMask == RegexExactMask) return std::memcmp(literal, text_ + pos, size) == 0;
+    for (uint32_t k = 0; k < size; ++k)
+      if (RegexFold(text_[pos + k], RegexFoldMask) != static_cast<uint8_t>(literal[k])) return false;
+    return true;
+  }
+
+  bool SameText(uint32_t a, uint32_t b, uint32_t size, uint32_t mask) const {
+    for (uint32_t k = 0; k < size; ++k)
+      if (RegexFold(text_[a + k], mask) != RegexFold(text_[b + k], mask)) return false;
+    return true;
+  }
+
+  uint32_t Width(const RegexNode &node) const {
+    if (node.Op == opString) return node.B - node.A + 1;
+    if (node.Op != opBackRef) return 1;
+    const TGroupSlot &group = slots_[node.A];
+    return group.End - group.Start;
+  }
+
+  /// How often the item stands in a row from pos on, up to most.
+  uint32_t CountRepetitions(const RegexNode &node, uint32_t pos, uint32_t most) {
+    uint32_t count = 0;
+    if (node.Op == opBackRef) {
+      const TGroupSlot &group = slots_[node.A];
+      // Inside the group it refers to, the reference sees the iteration before.
+      if (group.End == NoPosition || group.End < group.Start) return 0;
+      const uint32_t size = group.End - group.Start;
+      if (size == 0) return most;
+      for (; count < most && length_ - pos >= size && SameText(group.Start, pos, size, node.CaseMask); ++count) pos += size;
+    } else if (node.Op == opString) {
+      const uint32_t size = node.B - node.A + 1;
+      for (; count < most && length_ - pos >= size && HasLiteral(node, pos); ++count) pos += size;
+    } else {
+      most = std::min(most, length_ - pos);
+      while (count < most && HasByte(node, text_[pos + count])) ++count;
+    }
+    steps_ -= count / 16;
+    return count;
+  }
+
+  bool RunItem(uint32_t &i, uint32_t &pos) {
+    const RegexNode &node = nodes_[i];
+    const uint32_t count = CountRepetitions(node, pos, node.Lazy ? node.MinCount : node.MaxCount);
+    if (count < node.MinCount) return false;
+    const uint32_t width = count > 0 ? Width(node) : 0;
+    const uint32_t least = pos + node.MinCount * width;
+    pos += count * width;
+    if (node.Lazy && count < node.MaxCount) stack_.Push({TBacktrack::TakeOne, i, pos, count, 0});
+    if (!node.Lazy && pos > least) stack_.Push({TBacktrack::GiveBack, i, least, pos, width});
+    ++i;
+    return true;
+  }
+
+  // ---- groups ----
+
+  void SaveSlot(uint32_t group) {
+    if (stack_.Empty()) return;
+    const TGroupSlot &slot = slots_[group];
+    stack_.Push({TBacktrack::RestoreSlot, group, slot.Start, slot.End, slot.Iterations});
+  }
+
+  /// Gives the alternative's first node; the next alternative waits its turn.
+  uint32_t EnterAlternative(uint32_t opener, uint32_t pos) {
+    const uint32_t end = alts_[nodes_[opener].A].End;
+    if (nodes_[end].Op == opAlt) stack_.Push({TBacktrack::NextAlternative, end, pos, 0, 0});
+    return opener + 1;
+  }
+
+  uint32_t BeginIteration(uint32_t open, uint32_t pos) {
+    --steps_;
+    const uint32_t group = alts_[nodes_[open].A].GroupNumber;
+    SaveSlot(group);
+    slots_[group].Start = pos;
+    return EnterAlternative(open, pos);
+  }
+
+  uint32_t ArriveAtGroup(uint32_t open, uint32_t pos) {
+    const RegexNode &node = nodes_[open];
+    if (node.MaxCount == 0) return node.B + 1;
+    const uint32_t group = alts_[node.A].GroupNumber;
+    SaveSlot(group);
+    slots_[group].Iterations = 0;
+    if (node.MinCount > 0) return BeginIteration(open, pos);
+    return MayIterate(open, pos);
+  }
+
+  /// One more iteration of a group that has its least count: at once, or when nothing else works.
+  uint32_t MayIterate(uint32_t open, uint32_t pos) {
+    const RegexNode &node = nodes_[open];
+    if (node.Lazy) {
+      stack_.Push({TBacktrack::Iterate, open, pos, 0, 0});
+      return node.B + 1;
+    }
+    stack_.Push({TBacktrack::Continue, node.B + 1, pos, 0, 0});
+    return BeginIteration(open, pos);
+  }
+
+  uint32_t LeaveGroup(uint32_t close, uint32_t pos) {
+    const RegexNode &node = nodes_[close];
+    const uint32_t group = alts_[node.B].GroupNumber;
+    SaveSlot(group);
+    TGroupSlot &slot = slots_[group];
+    slot.End = pos;
+    ++slot.Iterations;
+    // An iteration that consumed nothing ends the repetition, whatever its least count.
+    if (slot.Iterations >= node.MaxCount || slot.Start == pos) return close + 1;
+    return slot.Iterations < node.MinCount ? BeginIteration(node.A, pos) : MayIterate(node.A, pos);
+  }
+
+  // ---- choices of literals ----
+
+  bool ChooseLiteral(uint32_t open, uint32_t &pos) {
+    --steps_;
+    const RegexNode &node = nodes_[open];
+    for (uint32_t i = open + 1; i < node.B; i += 2) {
+      const uint32_t size = nodes_[i].B - nodes_[i].A + 1;
+      if (length_ - pos < size || !HasLiteral(nodes_[i], pos)) continue;
+      if (keepsGroups_) {
+        const uint32_t group = alts_[node.A].GroupNumber;
+        SaveSlot(group);
+        slots_[group].Start = pos;
+        slots_[group].End = pos + size;
+      }
+      pos += size;
+      return true;
+    }
+    return false;
+  }
+
+  bool RunChoice(uint32_t &i, uint32_t &pos) {
+    const uint32_t open = i;
+    const RegexNode &node = nodes_[open];
+    uint32_t count = 0;
+    for (; count < node.MinCount; ++count)
+      if (!ChooseLiteral(open, pos)) return false;
+    i = node.B + 1;
+    if (node.Lazy) {
+      if (count < node.MaxCount) stack_.Push({TBacktrack::ChooseOne, open, pos, count, 0});
+      return true;
+    }
+    for (; count < node.MaxCount; ++count) {
+      stack_.Push({TBacktrack::Continue, i, pos, 0, 0});
+      if (ChooseLiteral(open, pos)) continue;
+      stack_.Pop();
+      break;
+    }
+    return true;
+  }
+
+  // ---- the machine ----
+
+  bool Run(uint32_t i, uint32_t pos) {
+    for (;;) {
+      const RegexNode &node = nodes_[i];
+      bool fits = true;
+      switch (node.Op) {
+      case opEnd: matchEnd_ = pos; return true;
+      case opAlt: i = node.MinCount; break;  // the alternative before it has matched
+      case opOpen: i = ArriveAtGroup(i, pos); break;
+      case opClose: i = LeaveGroup(i, pos); break;
+      case opOpenChoice: fits = RunChoice(i, pos); break;
+      case opEol:
+        fits = pos == length_ || node.MinCount == 0;
+        ++i;
+        break;
+      case opBol:
+        fits = (pos == 0 && isStart_) || node.MinCount == 0;
+        ++i;
+        break;
+      case opCaseExact:
+      case opCaseFold: ++i; break;
+      default: fits = RunItem(i, pos);
+      }
+      if (!fits && !Backtrack(i, pos)) return false;
+    }
+  }
+
+  /// Finds the last decision that can be taken otherwise.
+  bool Backtrack(uint32_t &i, uint32_t &pos) {
+    while (!stack_.Empty()) {
+      if (--steps_ < 0 || stack_.Overflows()) {
+        steps_ = -1;
+        return false;
+      }
+      TBacktrack &top = stack_.Top();
+      const TBacktrack entry = top;
+      if (entry.What == TBacktrack::GiveBack) {
+        top.B -= entry.C;
+        pos = top.B;
+        i = entry.Node + 1;
+        if (pos == entry.A) stack_.Pop();
+        return true;
+      }
+      stack_.Pop();
+      if (entry.What == TBacktrack::RestoreSlot) {
+        slots_[entry.Node] = {entry.A, entry.B, entry.C};
+        continue;
+      }
+      pos = entry.A;
+      if (Retry(entry, i, pos)) return true;
+    }
+    return false;
+  }
+
+  bool Retry(const TBacktrack &entry, uint32_t &i, uint32_t &pos) {
+    const RegexNode &node = nodes_[entry.Node];
+    switch (entry.What) {
+    case TBacktrack::NextAlternative: i = EnterAlternative(entry.Node, pos); return true;
+    case TBacktrack::Iterate: i = BeginIteration(entry.Node, pos); return true;
+    case TBacktrack::TakeOne:
+      if (CountRepetitions(node, pos, 1) == 0 || Width(node) == 0) return false;
+      pos += Width(node);
+      if (entry.B + 1 < node.MaxCount) stack_.Push({TBacktrack::TakeOne, entry.Node, pos, entry.B + 1, 0});
+      i = entry.Node + 1;
+      return true;
+    case TBacktrack::ChooseOne:
+      if (!ChooseLiteral(entry.Node, pos)) return false;
+      if (entry.B + 1 < node.MaxCount) stack_.Push({TBacktrack::ChooseOne, entry.Node, pos, entry.B + 1, 0});
+      i = node.B + 1;
+      return true;
+    default: i = entry.Node; return true;
+    }
+  }
+
+  const RegexProgram &program_;
+  const RegexNode *nodes_;
+  const RegexAlt *alts_;
+  const std::vector<RegexStart> &starts_;
+  uint32_t groupCount_;
+  uint32_t lastNode_;
+  const uint8_t *text_;
+  uint32_t length_;
+  bool isStart_;
+  bool keepsGroups_;
+  int64_t steps_;
+  uint32_t matchStart_ = 0;
+  uint32_t matchEnd_ = 0;
+  TGroupSlot fixedSlots_[64];
+  std::unique_ptr<TGroupSlot[]> allocatedSlots_;
+  TGroupSlot *slots_ = fixedSlots_;
+  TBacktrackStack stack_;
+};
+
+}  // namespace
+
+RegexResult RegexExec(const RegexProgram &program, const RegexSubject &subject, std::span<RegexSpan> spans) {
+  std::fill(spans.begin(), spans.end(), RegexSpan());
+  if (subject.Text.size() > size_t{std::numeric_limits<int32_t>::max()}) return RegexResult::GaveUp;
+  if (subject.Text.empty()) {
+    if (subject.IsStart ? program.MinLength > 0 : !program.MatchesEmptyRest) return RegexResult::NoMatch;
+    if (!spans.empty()) spans[0] = {0, 0};
+    return RegexResult::Match;
+  }
+  if (subject.Text.size() < program.MinLength) return RegexResult::NoMatch;
+  const bool wantsGroups = spans.size() > 1 && !program.CapturingGroups.empty();
+  TMatcher matcher(program, subject, !wantsGroups && !program.HasBackRefs, wantsGroups);
+  if (!matcher.Search()) return matcher.GaveUp() ? RegexResult::GaveUp : RegexResult::NoMatch;
+  if (!spans.empty()) spans[0] = matcher.Match();
+  for (size_t i = 1; i < spans.size() && i <= program.CapturingGroups.size(); ++i)
+    spans[i] = matcher.Group(program.CapturingGroups[i - 1]);
+  return RegexResult::Match;
+}

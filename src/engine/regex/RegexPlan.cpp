@@ -1,0 +1,126 @@
+#include "engine/regex/RegexPlan.h"
+
+#include <algorithm>
+
+using enum RegexOp;
+
+namespace {
+
+bool IsWordByte(int c, bool underscore) {
+  return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (underscore && c == '_');
+}
+
+/// The named classes; their negated forms are the caller's business.
+bool IsInNamedClass(RegexOp kind, int c) {
+  switch (kind) {
+  case opAny: return c >= 0x0D;
+  case opTab: return c == 0x09;
+  case opNewLine: return c == 0x0A;
+  case opReturn: return c == 0x0D;
+  case opBackspace: return c == 0x08;
+  case opAlnum: return IsWordByte(c, false);
+  case opWord: return IsWordByte(c, true);
+  case opSpace: return (c >= 0x09 && c <= 0x0D) || c == 0x20;
+  case opDigit: return c >= '0' && c <= '9';
+  default: return false;
+  }
+}
+
+class TFirstBytes {
+public:
+  explicit TFirstBytes(const RegexProgram &program) : program_(program) {}
+
+  RegexBytes Of(const RegexNode &node) const {
+    RegexBytes bytes;
+    for (int c = 0; c < 256; ++c) bytes[static_cast<size_t>(c)] = Accepts(node, c);
+    return bytes;
+  }
+
+private:
+  int Literal(uint32_t index) const { return static_cast<uint8_t>(program_.Literals[index]); }
+
+  bool Accepts(const RegexNode &node, int c) const {
+    const int folded = RegexFold(static_cast<uint8_t>(c), node.CaseMask);
+    switch (node.Op) {
+    case opChar:
+    case opString: return folded == Literal(node.A);
+    case opNotChar: return folded != Literal(node.A);
+    case opCharList: return IsInRun(node.A, node.B, folded);
+    case opNotCharList: return !IsInRun(node.A, node.B, folded);
+    case opRange: return IsInRange(node.A, node.B, folded);
+    case opNotRange: return !IsInRange(node.A, node.B, folded);
+    case opSet: return IsInItems(node, c, folded);
+    case opNotSet: return !IsInItems(node, c, folded);
+    default: return IsNamed(node.Op, c);
+    }
+  }
+
+  static bool IsNamed(RegexOp op, int c) {
+    const bool negated = op == opNotAlnum || op == opNotWord || op == opNotSpace || op == opNotDigit;
+    return negated ? !IsInNamedClass(static_cast<RegexOp>(static_cast<uint32_t>(op) - 1), c) : IsInNamedClass(op, c);
+  }
+
+  bool IsInRun(uint32_t lo, uint32_t hi, int c) const {
+    for (uint32_t i = lo; i <= hi; ++i)
+      if (Literal(i) == c) return true;
+    return false;
+  }
+
+  /// Empty when the ends stand in the wrong order.
+  bool IsInRange(uint32_t lo, uint32_t hi, int c) const { return Literal(lo) <= c && c <= Literal(hi); }
+
+  bool IsInItems(const RegexNode &node, int c, int folded) const {
+    return std::any_of(program_.ClassItems.begin() + node.A, program_.ClassItems.begin() + node.B,
+                       [&](const RegexClassItem &item) {
+                         if (item.Kind == opChar || item.Kind == opString) return IsInRun(item.Lo, item.Hi, folded);
+                         if (item.Kind == opRange) return IsInRange(item.Lo, item.Hi, folded);
+                         return IsNamed(item.Kind, c);
+                       });
+  }
+
+  const RegexProgram &program_;
+};
+
+void FillFirstBytes(RegexProgram &program, std::vector<RegexNode> &nodes) {
+  const TFirstBytes firstBytes(program);
+  for (RegexNode &node : nodes)
+    if (node.Op <= opNotDigit) node.FirstBytes = program.ByteSets.Add(firstBytes.Of(node));
+}
+
+RegexStart PlanStart(RegexProgram &program, const std::vector<RegexNode> &nodes, uint32_t record, uint32_t opener) {
+  RegexStart start;
+  start.Record = record;
+  const RegexNode &first = nodes[opener + 1];
+  if (first.MinCount == 0) return start;
+  if (first.Op <= opNotDigit) {
+    start.Places = RegexStart::Where::AtFirstBytes;
+    start.FirstBytes = first.FirstBytes;
+  } else if (first.Op == opOpenChoice) {
+    RegexBytes bytes;
+    for (uint32_t i = opener + 2; i < first.B; i += 2) bytes |= program.ByteSets.Get(nodes[i].FirstBytes);
+    start.Places = RegexStart::Where::AtFirstBytes;
+    start.FirstBytes = program.ByteSets.Add(bytes);
+  } else if (first.Op == opBol) {
+    start.Places = RegexStart::Where::AtSubjectStart;
+  } else if (first.Op == opEol) {
+    start.Places = RegexStart::Where::Nowhere;
+  }
+  return start;
+}
+
+std::vector<RegexStart> PlanStarts(RegexProgram &program, const std::vector<RegexNode> &nodes,
+                                   const std::vector<RegexAlt> &alts) {
+  std::vector<RegexStart> starts;
+  for (uint32_t record = 0; record < alts.size(); ++record)
+    if (alts[record].FirstMandatory) starts.push_back(PlanStart(program, nodes, record, alts[record].Start));
+  return starts;
+}
+
+}  // namespace
+
+void PlanRegexSearch(RegexProgram &program) {
+  FillFirstBytes(program, program.Nodes);
+  FillFirstBytes(program, program.FlatNodes);
+  program.Starts = PlanStarts(program, program.Nodes, program.Alts);
+  program.FlatStarts = PlanStarts(program, program.FlatNodes, program.FlatAlts);
+}
