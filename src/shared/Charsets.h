@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 constexpr int Utf8CodePage = 65001;
@@ -20,17 +21,26 @@ bool IsValidUtf8(std::string_view bytes);
 
 /// -1 when neither the built-in names nor the user's know the charset.
 int GetCodepageFromCharset(std::string_view charset);
+/// The charset names that the user added, with their code pages; they replace the former ones.
+void SetUserCodePages(const std::vector<std::pair<std::string, int>> &codePages);
+std::vector<std::pair<std::string, int>> UserCodePages();
+/// True for the names of DefaultCharsets, which the encoding list offers.
 bool isOneOfDefaultCharset(std::string_view charset);
 const std::vector<std::string> &DefaultCharsets();
+/// One byte is one character.
 bool IsSBCSCodePage(int codePage);
+/// The meaning of a byte depends on what came before, such as ISO-2022-JP: such a text can't be cut anywhere.
 bool IsMBCSCodePage(int codePage);
 
-/// Letter case and accents dropped, character by character, with the same images as the byte table
-/// LowerNoAccentTable has; characters outside Windows-1252 are folded as Unicode does.
+/// Letter case and accents dropped, character by character: what Windows-1252 has gets the image that
+/// LowerNoAccentTable gives to its byte, but the capitals that the table leaves alone (Á Ð Þ Œ) fold like
+/// their small letters. All other characters lose case and accents as Unicode says.
 std::string FoldText(std::string_view text);
 std::string LowerText(std::string_view text);
 std::string UpperText(std::string_view text);
+/// Accents dropped, letter case kept.
+std::string Dessacentue(std::string_view text);
 /// Equal without letter case and accents.
 bool SameText(std::string_view a, std::string_view b);
-/// The order of two folded texts, by character: below, equal or above 0. Allocates nothing.
+/// The order of two texts by their folded characters: below, equal or above 0. Allocates nothing.
 int CompareFolded(std::string_view a, std::string_view b);
