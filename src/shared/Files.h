@@ -13,7 +13,10 @@ std::string ReadFile(const std::string &path);
 /// None when there is no such file; throws EFileError when there is one that can't be read.
 std::optional<std::string> ReadFileIfExists(const std::string &path);
 /// Replaces (or creates) the file, keeping its permissions. Throws EFileError; the old file is then whole.
+/// A symbolic link stays: the file it leads to is replaced.
 void WriteFile(const std::string &path, std::string_view content);
+/// The same for a file that only its owner may read.
+void WritePrivateFile(const std::string &path, std::string_view content);
 
 /// A file written piece by piece that takes its target's place with Commit. Without Commit it leaves no trace.
 class TSafeFile {
@@ -24,9 +27,11 @@ public:
   TSafeFile &operator=(const TSafeFile &) = delete;
 
   void Write(std::string_view bytes);
+  /// Throws EFileError, as Write does, also when an earlier Write failed: the old file then stays.
   void Commit();
 
 private:
+  friend void WritePrivateFile(const std::string &path, std::string_view content);
   void Flush();
   std::string path_, besidePath_, buffer_;
   int handle_ = -1;
@@ -36,11 +41,18 @@ private:
 /// killed between two of them. Commit writes all of them beside their targets, then a list of them,
 /// then renames, then deletes the list; Recover, called before the folder is read, finishes a listed
 /// replacement and drops leftovers without a list.
+///
+/// Until the list is written every failure leaves the old files. A failure after it (which takes a broken
+/// disk) throws too, and the next Commit or Recover brings the new files into place.
 class TFileSet {
 public:
   explicit TFileSet(const std::string &folder);
   ~TFileSet();
+  TFileSet(const TFileSet &) = delete;
+  TFileSet &operator=(const TFileSet &) = delete;
+
   /// `name` is relative to the folder and may lie in a folder below it, which is made.
+  /// Of several calls for one name the last one holds.
   void Put(const std::string &name, std::string_view content);
   /// Takes a finished file, written by the caller beside its target (see NewFileBeside).
   void PutFile(const std::string &name, const std::string &writtenPath);
@@ -52,11 +64,17 @@ public:
 
 private:
   struct TEntry {
-    std::string name, beside; // no `beside`: the file is to be removed
+    std::string name, beside; // `beside` is a file name; none: the file is to be removed
   };
+  std::string Target(const std::string &name) const;
+  void SetEntry(const std::string &name, const std::string &beside);
+  /// Brings written files into place. Doing it again changes nothing, so that Recover can finish what was begun.
+  static void Apply(const std::string &folder, const std::vector<TEntry> &entries);
+  static void FinishListed(const std::string &folder);
+
   std::string folder_;
   std::vector<TEntry> entries_;
-  bool committed_ = false;
+  bool failed_ = false, committed_ = false;
 };
 
 bool FileExists(const std::string &path);
@@ -65,3 +83,8 @@ bool DirectoryExists(const std::string &path);
 int64_t FileSize(const std::string &path);
 /// Last change in nanoseconds since 1970; 0 when missing.
 int64_t FileTime(const std::string &path);
+
+/// Makes the folder with its missing parents.
+void ForcePath(const std::string &folder);
+/// A missing file is no error.
+void DeleteFile(const std::string &path);

@@ -2,7 +2,9 @@
 // comments that nobody touched are written back as they were read, in their order, since other versions
 // keep keys of their own in the same files. Names of sections and keys compare without letter case.
 //
-// The text is held as it stands in the file: its charset is its reader's matter.
+// The text is held as it stands in the file: its charset is its reader's matter. A value is one line (a line
+// break in it becomes a blank) and loses the blanks around it, unless it stands in double quotes, which
+// WriteString adds where they are needed.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -45,11 +47,13 @@ public:
 
 private:
   struct TSection {
-    std::string name;
+    std::string name, header; // the header line as it stands
     std::vector<std::string> lines;
   };
   TSection *FindSection(std::string_view name);
   const TSection *FindSection(std::string_view name) const;
   TSection &NeedSection(std::string_view name);
   std::vector<TSection> sections_; // the first one, without a name, holds what stands before any section
+  std::string lineEnd_ = "\r\n";
+  bool endsOpen_ = false; // the last line had no line end
 };

@@ -33,13 +33,27 @@ public:
   void EndUpdate();
 
 private:
-  struct TEntry;
-  std::string file_;
-  std::vector<std::pair<std::string, std::vector<std::pair<std::string, TValue>>>> keys_;
-  std::vector<std::pair<std::string, std::string>> changed_;
-  int updating_ = 0;
+  // Format: "[key]" lines, each followed by its values: name=number, name=true, name="text". In names and
+  // texts "\\", "\n", "\r" and "\e" (for "=") stand for the characters that would end them.
+  using TValues = std::vector<std::pair<std::string, TValue>>;
+  struct TKey {
+    std::string name;
+    TValues values;
+  };
+  struct TChange {
+    std::string key, name;
+    std::optional<TValue> value; // none: erased, with no name the whole key
+  };
+  const TValue *Find(std::string_view key, std::string_view name) const;
+  void Change(TChange change);
+  void Apply(const TChange &change);
   void Load();
   void Store();
+
+  std::string file_;
+  std::vector<TKey> keys_;
+  std::vector<TChange> changes_; // not yet stored
+  int updating_ = 0;
 };
 
 /// The settings file of the person who runs the program.

@@ -1,0 +1,386 @@
+#include "shared/Files.h"
+#include "shared/Errors.h"
+#include "shared/Paths.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <dirent.h>
+#include <fcntl.h>
+#include <random>
+#include <set>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+// Only plain system calls here, each of which the tests make fail or end the process at.
+namespace {
+
+// A file beside its target: ".new-<process>-<number>". The process tells Recover whether somebody still writes it.
+constexpr std::string_view besidePrefix = ".new-";
+constexpr std::string_view listName = ".replace";
+constexpr std::string_view listHead = "files to replace\n", listEnd = "end\n";
+constexpr size_t writeBufferSize = 256 * 1024;
+
+class THandle {
+public:
+  THandle(const std::string &path, int flags) : value_(open(path.c_str(), flags | O_CLOEXEC)) {}
+  ~THandle() {
+    if (value_ >= 0) close(value_);
+  }
+  THandle(const THandle &) = delete;
+  THandle &operator=(const THandle &) = delete;
+  operator int() const { return value_; }
+
+private:
+  int value_;
+};
+
+[[noreturn]] void Fail(const std::string &path) { throw EFileError(path, errno); }
+
+/// The file that a chain of symbolic links leads to, whether it exists or not.
+std::string FollowLinks(std::string path) {
+  for (int links = 0; links < 40; ++links) {
+    char target[4096];
+    const ssize_t length = readlink(path.c_str(), target, sizeof target);
+    if (length < 0) return path;
+    const std::string next(target, static_cast<size_t>(length));
+    path = next.starts_with("/") ? next : FolderOf(path) + next;
+  }
+  throw EFileError(path, ELOOP);
+}
+
+std::string FolderOrHere(const std::string &path) {
+  const std::string folder = FolderOf(path);
+  return folder.empty() ? "./" : folder;
+}
+
+std::string NewBesideName() {
+  static const unsigned start = std::random_device()();
+  static std::atomic<unsigned> count = start;
+  return std::string(besidePrefix) + std::to_string(getpid()) + "-" + std::to_string(count++);
+}
+
+void WriteAll(int handle, std::string_view bytes, const std::string &path) {
+  while (!bytes.empty()) {
+    const ssize_t written = write(handle, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) Fail(path);
+    bytes.remove_prefix(static_cast<size_t>(written));
+  }
+}
+
+void SyncFile(const std::string &path) {
+  const THandle handle(path, O_RDONLY);
+  if (handle < 0 || fsync(handle) != 0) Fail(path);
+}
+
+void SyncFolder(const std::string &folder) {
+  const THandle handle(folder, O_RDONLY | O_DIRECTORY);
+  // Some network file systems can't flush a folder; there is nothing better to do then.
+  if (handle < 0 || (fsync(handle) != 0 && errno != EINVAL && errno != ENOTSUP)) Fail(folder);
+}
+
+/// Makes the file beside `target`, with the target's permissions.
+int OpenBeside(const std::string &besidePath, const std::string &target) {
+  struct stat old;
+  const bool replaces = stat(target.c_str(), &old) == 0;
+  if (replaces && S_ISDIR(old.st_mode)) throw EFileError(target, EISDIR);
+  const int handle = open(besidePath.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, replaces ? 0600 : 0666);
+  if (handle < 0) Fail(target);
+  if (replaces) {
+    // Only root can give a file away: others get the permissions alone.
+    if (fchown(handle, old.st_uid, old.st_gid) != 0) errno = 0;
+    if (fchmod(handle, old.st_mode & 07777) != 0) errno = 0;
+  }
+  return handle;
+}
+
+/// True for a name that a list may hold: below the folder, in plain form.
+bool IsSafeName(std::string_view name) {
+  return !name.empty() && name.find_first_of(std::string_view("\n\0", 2)) == std::string_view::npos &&
+         name.front() != '/' && name.back() != '/' && IsInside("/a/" + std::string(name), "/a/");
+}
+
+bool IsBesideName(std::string_view name) {
+  return name.starts_with(besidePrefix) && name.find('/') == std::string_view::npos;
+}
+
+/// False when the process that made this file beside its target may still be writing it.
+bool IsLeftover(std::string_view besideName) {
+  const int process = std::atoi(std::string(besideName.substr(besidePrefix.size())).c_str());
+  return process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH;
+}
+
+void DropLeftovers(const std::string &folder, int depth = 0) {
+  DIR *entries = opendir(folder.c_str());
+  if (!entries) return;
+  std::vector<std::string> folders;
+  while (const dirent *entry = readdir(entries)) {
+    const std::string name = entry->d_name;
+    if (IsBesideName(name) && IsLeftover(name)) unlink((folder + name).c_str());
+    else if (entry->d_type == DT_DIR && name != "." && name != "..") folders.push_back(folder + name + "/");
+  }
+  closedir(entries);
+  if (depth < 8)
+    for (const std::string &below : folders) DropLeftovers(below, depth + 1);
+}
+
+} // namespace
+
+std::optional<std::string> ReadFileIfExists(const std::string &path) {
+  const THandle handle(path, O_RDONLY);
+  if (handle < 0 && (errno == ENOENT || errno == ENOTDIR)) return std::nullopt;
+  struct stat info;
+  if (handle < 0 || fstat(handle, &info) != 0) Fail(path);
+  // One byte more than the file has, so that its end shows without growing the text.
+  std::string content(static_cast<size_t>(info.st_size) + 1, '\0');
+  size_t length = 0;
+  for (;;) {
+    if (length == content.size()) content.resize(content.size() * 2 + 4096);
+    const ssize_t got = read(handle, content.data() + length, content.size() - length);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) Fail(path);
+    if (got == 0) break;
+    length += static_cast<size_t>(got);
+  }
+  content.resize(length);
+  return content;
+}
+
+std::string ReadFile(const std::string &path) {
+  auto content = ReadFileIfExists(path);
+  if (!content) throw EFileError(path, ENOENT);
+  return std::move(*content);
+}
+
+void WriteFile(const std::string &path, std::string_view content) {
+  TSafeFile file(path);
+  file.Write(content);
+  file.Commit();
+}
+
+void WritePrivateFile(const std::string &path, std::string_view content) {
+  TSafeFile file(path);
+  if (fchmod(file.handle_, 0600) != 0) Fail(path);
+  file.Write(content);
+  file.Commit();
+}
+
+TSafeFile::TSafeFile(const std::string &path) : path_(FollowLinks(path)) {
+  besidePath_ = FolderOf(path_) + NewBesideName();
+  handle_ = OpenBeside(besidePath_, path_);
+}
+
+TSafeFile::~TSafeFile() {
+  if (handle_ >= 0) close(handle_);
+  if (!besidePath_.empty()) unlink(besidePath_.c_str());
+}
+
+void TSafeFile::Write(std::string_view bytes) {
+  if (buffer_.size() + bytes.size() < writeBufferSize) {
+    buffer_ += bytes;
+    return;
+  }
+  Flush();
+  if (bytes.size() < writeBufferSize) buffer_ = bytes;
+  else {
+    buffer_ = {};
+    try {
+      WriteAll(handle_, bytes, path_);
+    } catch (...) {
+      close(std::exchange(handle_, -1));
+      throw;
+    }
+  }
+}
+
+void TSafeFile::Flush() {
+  if (handle_ < 0) throw EFileError(path_, EIO);
+  try {
+    WriteAll(handle_, buffer_, path_);
+  } catch (...) {
+    // What is missing now would be missing in the middle: this file can't be finished any more.
+    close(std::exchange(handle_, -1));
+    throw;
+  }
+  buffer_.clear();
+}
+
+void TSafeFile::Commit() {
+  Flush();
+  if (fsync(handle_) != 0) Fail(path_);
+  if (close(std::exchange(handle_, -1)) != 0) Fail(path_);
+  if (rename(besidePath_.c_str(), path_.c_str()) != 0) Fail(path_);
+  besidePath_.clear();
+  SyncFolder(FolderOrHere(path_));
+}
+
+TFileSet::TFileSet(const std::string &folder) : folder_(AddEndSlash(folder)) {}
+
+TFileSet::~TFileSet() {
+  if (committed_) return;
+  for (const TEntry &entry : entries_)
+    if (!entry.beside.empty()) unlink((FolderOf(Target(entry.name)) + entry.beside).c_str());
+}
+
+std::string TFileSet::Target(const std::string &name) const { return FollowLinks(folder_ + name); }
+
+void TFileSet::SetEntry(const std::string &name, const std::string &beside) {
+  for (TEntry &entry : entries_)
+    if (entry.name == name) {
+      if (!entry.beside.empty() && entry.beside != beside) unlink((FolderOf(Target(name)) + entry.beside).c_str());
+      entry.beside = beside;
+      return;
+    }
+  entries_.push_back({name, beside});
+}
+
+std::string TFileSet::NewFileBeside(const std::string &name) const {
+  if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
+  const std::string folder = FolderOf(Target(name));
+  ForcePath(folder);
+  return folder + NewBesideName();
+}
+
+void TFileSet::Put(const std::string &name, std::string_view content) {
+  const std::string path = NewFileBeside(name);
+  const std::string target = Target(name);
+  failed_ = true; // until this file is whole: a set without it would mix old and new
+  const int handle = OpenBeside(path, target);
+  SetEntry(name, FileNameOf(path));
+  try {
+    WriteAll(handle, content, target);
+  } catch (...) {
+    close(handle);
+    throw;
+  }
+  if (close(handle) != 0) Fail(target);
+  failed_ = false;
+}
+
+void TFileSet::PutFile(const std::string &name, const std::string &writtenPath) {
+  if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
+  std::string path = writtenPath;
+  if (FolderOf(path) != FolderOf(Target(name)) || !IsBesideName(FileNameOf(path))) {
+    path = NewFileBeside(name);
+    if (rename(writtenPath.c_str(), path.c_str()) != 0) Fail(writtenPath);
+  }
+  struct stat old;
+  if (stat(Target(name).c_str(), &old) == 0 && chmod(path.c_str(), old.st_mode & 07777) != 0) errno = 0;
+  SetEntry(name, FileNameOf(path));
+}
+
+void TFileSet::Remove(const std::string &name) {
+  if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
+  SetEntry(name, "");
+}
+
+void TFileSet::Commit() {
+  if (failed_) throw EFileError(folder_, EIO);
+  if (committed_ || entries_.empty()) return;
+  FinishListed(folder_);
+
+  std::set<std::string> folders;
+  std::string list(listHead);
+  for (const TEntry &entry : entries_) {
+    list += (entry.beside.empty() ? "-" : entry.beside) + " " + entry.name + "\n";
+    if (entry.beside.empty()) continue;
+    const std::string folder = FolderOf(Target(entry.name));
+    SyncFile(folder + entry.beside);
+    folders.insert(folder);
+    // A folder made for this set must be found from above.
+    for (size_t slash = entry.name.find('/'); slash != std::string::npos; slash = entry.name.find('/', slash + 1))
+      folders.insert(folder_ + entry.name.substr(0, slash + 1));
+  }
+  if (!folders.empty()) folders.insert(folder_);
+  for (const std::string &folder : folders) SyncFolder(folder);
+
+  if (entries_.size() == 1) {
+    Apply(folder_, entries_);
+    committed_ = true;
+    return;
+  }
+  try {
+    WriteFile(folder_ + std::string(listName), list + std::string(listEnd));
+  } catch (...) {
+    unlink((folder_ + std::string(listName)).c_str());
+    throw;
+  }
+  committed_ = true;
+  FinishListed(folder_);
+}
+
+void TFileSet::Apply(const std::string &folder, const std::vector<TEntry> &entries) {
+  std::set<std::string> folders;
+  for (const TEntry &entry : entries) {
+    const std::string target = FollowLinks(folder + entry.name);
+    const int result =
+        entry.beside.empty() ? unlink(target.c_str()) : rename((FolderOf(target) + entry.beside).c_str(), target.c_str());
+    if (result != 0 && errno != ENOENT && errno != ENOTDIR) Fail(target);
+    if (DirectoryExists(FolderOf(target))) folders.insert(FolderOf(target));
+  }
+  for (const std::string &changed : folders) SyncFolder(changed);
+}
+
+void TFileSet::FinishListed(const std::string &folder) {
+  const std::string listPath = folder + std::string(listName);
+  const auto list = ReadFileIfExists(listPath);
+  if (!list) return;
+  std::vector<TEntry> entries;
+  if (list->starts_with(listHead) && list->ends_with(listEnd)) {
+    std::string_view lines = *list;
+    lines = lines.substr(listHead.size(), lines.size() - listHead.size() - listEnd.size());
+    for (size_t end; (end = lines.find('\n')) != std::string_view::npos; lines.remove_prefix(end + 1)) {
+      const std::string_view line = lines.substr(0, end);
+      const std::string_view beside = line.substr(0, line.find(' '));
+      if (beside.size() == line.size() || !IsSafeName(line.substr(beside.size() + 1))) continue;
+      if (beside == "-") entries.push_back({std::string(line.substr(2)), ""});
+      else if (IsBesideName(beside)) entries.push_back({std::string(line.substr(beside.size() + 1)), std::string(beside)});
+    }
+  }
+  Apply(folder, entries);
+  if (unlink(listPath.c_str()) != 0) Fail(listPath);
+  // A list that came back after a power cut would remove files made since.
+  SyncFolder(folder);
+}
+
+void TFileSet::Recover(const std::string &folder) {
+  FinishListed(AddEndSlash(folder));
+  DropLeftovers(AddEndSlash(folder));
+}
+
+bool FileExists(const std::string &path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0 && !S_ISDIR(info.st_mode);
+}
+
+bool DirectoryExists(const std::string &path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+int64_t FileSize(const std::string &path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0 ? info.st_size : 0;
+}
+
+int64_t FileTime(const std::string &path) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0) return 0;
+  return int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec;
+}
+
+void ForcePath(const std::string &folder) {
+  if (folder.empty() || DirectoryExists(folder)) return;
+  const std::string plain = folder.substr(0, folder.find_last_not_of('/') + 1);
+  ForcePath(FolderOf(plain));
+  if (mkdir(plain.c_str(), 0777) != 0 && errno != EEXIST) Fail(plain);
+  if (!DirectoryExists(plain)) throw EFileError(plain, ENOTDIR);
+}
+
+void DeleteFile(const std::string &path) {
+  if (unlink(path.c_str()) != 0 && errno != ENOENT && errno != ENOTDIR) Fail(path);
+}

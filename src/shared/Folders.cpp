@@ -1,0 +1,110 @@
+#include "shared/Folders.h"
+#include "shared/Files.h"
+#include "shared/Ini.h"
+#include "shared/Paths.h"
+#include <array>
+#include <cstdlib>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace {
+
+std::string FolderFromEnvironment(const char *name) {
+  const char *value = std::getenv(name);
+  return value && *value == '/' ? AddEndSlash(value) : "";
+}
+
+std::string HomeFolder() {
+  const std::string home = FolderFromEnvironment("HOME");
+  if (!home.empty()) return home;
+  const passwd *user = getpwuid(getuid());
+  return user && user->pw_dir ? AddEndSlash(user->pw_dir) : "/";
+}
+
+/// A folder of the desktop, which keeps them in "user-dirs.dirs": XDG_MUSIC_DIR="$HOME/Music".
+std::string UserFolder(const std::string &variable, const std::string &usualName) {
+  const std::string home = HomeFolder();
+  const std::string configuration = FolderFromEnvironment("XDG_CONFIG_HOME");
+  std::string content;
+  try {
+    content = ReadFileIfExists((configuration.empty() ? home + ".config/" : configuration) + "user-dirs.dirs").value_or("");
+  } catch (const std::exception &) {
+    return home + usualName; // Its owner chose to hide it: the usual names serve.
+  }
+  const std::string start = "\n" + variable + "=\"";
+  const size_t at = ("\n" + content).find(start);
+  if (at == std::string::npos) return home + usualName;
+  const size_t first = at + start.size() - 1;
+  std::string folder = content.substr(first, content.find('"', first) - first);
+  if (folder.starts_with("$HOME")) folder = home + folder.substr(std::min<size_t>(folder.size(), 6));
+  return folder.starts_with('/') ? AddEndSlash(folder) : home + usualName;
+}
+
+std::string DefaultApplicationData() {
+  const std::string data = FolderFromEnvironment("XDG_DATA_HOME");
+  return (data.empty() ? HomeFolder() + ".local/share/" : data) + "Tovarelle/";
+}
+
+struct TWorkFolder {
+  std::string TFolders::*folder;
+  const char *key;
+};
+constexpr std::array workFolders = {
+    TWorkFolder{&TFolders::Archives, "ArchivePath"}, TWorkFolder{&TFolders::Campaigns, "CampaignPath"},
+    TWorkFolder{&TFolders::Blacklists, "BlacklistPath"}, TWorkFolder{&TFolders::Crm, "CRMPath"},
+    TWorkFolder{&TFolders::Sub, "SUBPath"}};
+
+} // namespace
+
+std::string ProgramFolder() {
+  const std::string given = FolderFromEnvironment("PROGRAM_FOLDER");
+  if (!given.empty()) return given;
+  char path[4096];
+  const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  return length > 0 ? FolderOf({path, static_cast<size_t>(length)}) : "/";
+}
+
+std::string AssetsFolder() { return ProgramFolder() + "assets/"; }
+
+std::string GetSysFolder(ShellFolder folder) {
+  switch (folder) {
+    case ShellFolder::Documents: return UserFolder("XDG_DOCUMENTS_DIR", "Documents/");
+    case ShellFolder::Music: return UserFolder("XDG_MUSIC_DIR", "Music/");
+    case ShellFolder::Pictures: return UserFolder("XDG_PICTURES_DIR", "Pictures/");
+    case ShellFolder::Home: return HomeFolder();
+  }
+  return "";
+}
+
+std::string GetMyDocsFolder() { return GetSysFolder(ShellFolder::Documents); }
+
+TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
+  const std::string stored = settings.ReadString("\\Paths", "AppData");
+  applicationData_ = stored.starts_with('/') ? AddEndSlash(stored) : DefaultApplicationData();
+  ForcePath(applicationData_);
+}
+
+TFolders TFolders::Defaults() {
+  const std::string own = GetMyDocsFolder() + "Tovarelle 3/";
+  TFolders folders;
+  folders.Campaigns = own + "Campaigns/";
+  folders.Archives = own + "Archives/";
+  folders.Blacklists = own + "Blacklists/";
+  folders.Crm = own + "CRM/";
+  folders.Sub = own + "SUB/";
+  return folders;
+}
+
+void TFolders::Load() {
+  const TIni options = TIni::FromFile(applicationData_ + "Options.Ini");
+  for (const auto &[folder, key] : workFolders)
+    if (const std::string stored = options.ReadString("Options", key); stored.starts_with('/'))
+      this->*folder = AddEndSlash(stored);
+}
+
+void TFolders::MemAllFolders() const {
+  const std::string path = applicationData_ + "Options.Ini";
+  TIni options = TIni::FromFile(path);
+  for (const auto &[folder, key] : workFolders) options.WriteString("Options", key, this->*folder);
+  options.SaveTo(path);
+}

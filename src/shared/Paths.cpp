@@ -1,0 +1,255 @@
+#include "shared/Paths.h"
+#include "shared/Files.h"
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <dirent.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+#include <vector>
+
+namespace {
+
+std::string LowerAscii(std::string_view text) {
+  std::string lower(text);
+  for (char &c : lower)
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 32);
+  return lower;
+}
+
+std::string WithSlashes(std::string_view path) {
+  std::string result(path);
+  std::replace(result.begin(), result.end(), '\\', '/');
+  return result;
+}
+
+/// Equal without letter case, by character; bytes that are no UTF-8 count as themselves.
+bool IsSameName(std::string_view a, std::string_view b) {
+  const auto next = [](std::string_view text, int32_t &at) -> int32_t {
+    const int32_t start = at;
+    UChar32 c;
+    U8_NEXT(text.data(), at, static_cast<int32_t>(text.size()), c);
+    if (c >= 0) return u_foldCase(c, U_FOLD_CASE_DEFAULT);
+    at = start + 1;
+    return -1 - static_cast<unsigned char>(text[static_cast<size_t>(start)]);
+  };
+  int32_t atA = 0, atB = 0;
+  while (atA < static_cast<int32_t>(a.size()) && atB < static_cast<int32_t>(b.size()))
+    if (next(a, atA) != next(b, atB)) return false;
+  return atA == static_cast<int32_t>(a.size()) && atB == static_cast<int32_t>(b.size());
+}
+
+/// The parts between the slashes, without "." and with ".." taken back. A ".." above the start stays.
+std::vector<std::string_view> PlainParts(std::string_view path) {
+  std::vector<std::string_view> parts;
+  const bool absolute = path.starts_with('/');
+  while (!path.empty()) {
+    const std::string_view part = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(path.size(), part.size() + 1));
+    if (part.empty() || part == ".") continue;
+    if (part != "..") parts.push_back(part);
+    else if (!parts.empty() && parts.back() != "..") parts.pop_back();
+    else if (!absolute) parts.push_back(part);
+  }
+  return parts;
+}
+
+std::string PlainPath(std::string_view path) {
+  std::string result = path.starts_with('/') ? "/" : "";
+  for (const std::string_view part : PlainParts(path)) result.append(part) += '/';
+  if (!path.ends_with('/') && result.size() > 1) result.pop_back();
+  return result;
+}
+
+bool Exists(const std::string &path) { return FileExists(path) || DirectoryExists(path); }
+
+/// Looks for the parts from `index` on below `folder`; several names that differ in case alone are all tried.
+std::string FindParts(const std::string &folder, const std::vector<std::string_view> &parts, size_t index) {
+  if (index == parts.size()) return folder;
+  const std::string exact = folder + std::string(parts[index]);
+  const auto below = [&](const std::string &path) {
+    if (index + 1 == parts.size()) return Exists(path) ? path : std::string();
+    return DirectoryExists(path) ? FindParts(path + "/", parts, index + 1) : std::string();
+  };
+  std::string found = below(exact);
+  if (!found.empty()) return found;
+  DIR *entries = opendir(folder.c_str());
+  if (!entries) return "";
+  std::vector<std::string> names;
+  while (const dirent *entry = readdir(entries))
+    if (IsSameName(entry->d_name, parts[index]) && entry->d_name != parts[index]) names.push_back(entry->d_name);
+  closedir(entries);
+  std::sort(names.begin(), names.end());
+  for (const std::string &name : names)
+    if (!(found = below(folder + name)).empty()) return found;
+  return "";
+}
+
+/// The existing path, empty when there is none.
+std::string FindExisting(const std::string &path) {
+  if (path.empty() || Exists(path)) return path;
+  const std::string start = path.starts_with('/') ? "/" : "./";
+  std::string found = FindParts(start, PlainParts(path), 0);
+  if (found.empty()) return "";
+  if (start == "./") found.erase(0, 2);
+  if (path.ends_with('/') && !found.ends_with('/')) found += '/';
+  return found;
+}
+
+bool BeginsWithDrive(std::string_view path) {
+  return path.size() >= 2 && std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':' &&
+         (path.size() == 2 || path[2] == '/' || path[2] == '\\');
+}
+
+/// The scheme in lower case, without ":"; empty without one.
+std::string SchemeOf(std::string_view reference) {
+  const size_t colon = reference.find(':');
+  if (colon == std::string_view::npos || colon == 0 || !std::isalpha(static_cast<unsigned char>(reference[0]))) return "";
+  for (const char c : reference.substr(0, colon))
+    if (!std::isalnum(static_cast<unsigned char>(c)) && c != '+' && c != '-' && c != '.') return "";
+  return LowerAscii(reference.substr(0, colon));
+}
+
+std::string_view WithoutBlanks(std::string_view text) {
+  const size_t first = text.find_first_not_of(" \t\r\n");
+  if (first == std::string_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
+}
+
+int HexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  const char lower = static_cast<char>(c | 32);
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+std::string DecodePercents(std::string_view text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const int high = text[i] == '%' && i + 2 < text.size() ? HexDigit(text[i + 1]) : -1;
+    const int low = high >= 0 ? HexDigit(text[i + 2]) : -1;
+    if (low < 0 || high + low == 0) result += text[i];
+    else {
+      result += static_cast<char>(high * 16 + low);
+      i += 2;
+    }
+  }
+  return result;
+}
+
+/// "Preferences.ini" is in every campaign's folder.
+bool IsCampaignFolder(const std::string &folder) { return !FindExisting(folder + "Preferences.ini").empty(); }
+
+/// The entry inside the campaign whose path ends as `path` does, empty when there is none.
+std::string FindByTail(const std::string &path, const std::string &campaignFolder) {
+  const std::string asItStands = FindExisting(path);
+  for (size_t slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+    const std::string root = path.substr(0, slash + 1), tail = path.substr(slash + 1);
+    if (tail.empty()) break;
+    // A bare file name says too little: it must have been in a folder of the campaign's name.
+    if (tail.find('/') == std::string::npos && !IsSameName(LastFolder(root), LastFolder(campaignFolder))) continue;
+    const std::string found = FindExisting(campaignFolder + tail);
+    // The same tail outside any campaign is another file ("/home/ann/Html/offer.pdf").
+    if (!found.empty() && (asItStands.empty() || IsCampaignFolder(root))) return found;
+  }
+  return "";
+}
+
+} // namespace
+
+std::string AddEndSlash(std::string_view path) {
+  const size_t last = path.find_last_not_of('/');
+  return std::string(path.substr(0, last == std::string_view::npos ? 0 : last + 1)) + "/";
+}
+
+std::string FileNameOf(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
+
+std::string FolderOf(std::string_view path) { return std::string(path.substr(0, path.rfind('/') + 1)); }
+
+std::string ExtensionOf(std::string_view path) {
+  const std::string name = FileNameOf(path);
+  const size_t dot = name.rfind('.');
+  return dot == std::string::npos ? "" : LowerAscii(std::string_view(name).substr(dot + 1));
+}
+
+std::string ExtractFilenameNoExt(std::string_view path) {
+  const std::string name = FileNameOf(path);
+  return name.substr(0, name.rfind('.'));
+}
+
+std::string LastFolder(std::string_view path) {
+  if (path.ends_with('/')) path.remove_suffix(1);
+  else if (path.find('/') == std::string_view::npos) return "";
+  return FileNameOf(path);
+}
+
+std::string MakeFilename(std::string_view name, std::string_view baseFolder) {
+  if (name.empty()) return "";
+  return PlainPath(name.starts_with('/') ? std::string(name) : AddEndSlash(baseFolder) + std::string(name));
+}
+
+std::string FindWhateverCase(const std::string &path) {
+  const std::string found = FindExisting(path);
+  return found.empty() ? path : found;
+}
+
+bool IsInside(std::string_view path, std::string_view folder) {
+  const auto parts = PlainParts(path), outer = PlainParts(folder);
+  return path.starts_with('/') == folder.starts_with('/') && parts.size() > outer.size() &&
+         std::equal(outer.begin(), outer.end(), parts.begin()) && parts[outer.size()] != "..";
+}
+
+std::string ResolveStoredPath(std::string_view stored, const std::string &campaignFolder) {
+  if (SchemeOf(stored) == "file") return ResolveStoredPath(PathOfReference(stored).value_or(""), campaignFolder);
+  if (stored.empty()) return "";
+  const std::string folder = AddEndSlash(campaignFolder);
+  std::string path = WithSlashes(stored);
+  if (!path.starts_with('/') && !BeginsWithDrive(path)) return FindWhateverCase(MakeFilename(path, folder));
+  // "C:" and the first "/" of "//server" can't be taken back by "..".
+  const size_t start = BeginsWithDrive(path) ? 2 : path.starts_with("//") ? 1 : 0;
+  path = path.substr(0, start) + PlainPath(path.substr(start));
+  if (IsInside(path, folder)) return FindWhateverCase(path);
+  const std::string inside = FindByTail(path, folder);
+  return inside.empty() ? FindWhateverCase(path) : inside;
+}
+
+ReferenceKind KindOfReference(std::string_view reference) {
+  reference = WithoutBlanks(reference);
+  if (reference.empty()) return ReferenceKind::Empty;
+  if (reference.front() == '#') return ReferenceKind::Anchor;
+  if (reference.front() == '{') return ReferenceKind::MergeField;
+  if (BeginsWithDrive(reference)) return ReferenceKind::LocalFile;
+  const std::string scheme = SchemeOf(reference);
+  if (scheme == "file") return ReferenceKind::LocalFile;
+  if (scheme == "cid") return ReferenceKind::Cid;
+  if (scheme == "mailto") return ReferenceKind::Mail;
+  static constexpr std::array network = {"http", "https", "ftp", "ftps", "news", "telnet", "wais", "gopher"};
+  if (std::find(network.begin(), network.end(), scheme) != network.end()) return ReferenceKind::Web;
+  if (!scheme.empty()) return ReferenceKind::Other;
+  if (reference.starts_with("//")) return ReferenceKind::Web;
+  const bool backslash = reference.substr(0, reference.find_first_of("?#")).find('\\') != std::string_view::npos;
+  return backslash ? ReferenceKind::LocalFile : ReferenceKind::SitePath;
+}
+
+std::string FileUrl(std::string_view path) {
+  std::string url = path.starts_with('/') ? "file://" : "file:///";
+  for (const char c : path) {
+    const auto byte = static_cast<unsigned char>(c);
+    if ((byte < 128 && std::isalnum(byte)) || std::string_view("/-_.~:,").find(c) != std::string_view::npos) url += c;
+    else url.append({'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
+  }
+  return url;
+}
+
+std::optional<std::string> PathOfReference(std::string_view reference) {
+  reference = WithoutBlanks(reference);
+  if (KindOfReference(reference) != ReferenceKind::LocalFile) return std::nullopt;
+  if (SchemeOf(reference) != "file") return WithSlashes(DecodePercents(reference));
+
+  reference.remove_prefix(5);
+  std::string path = WithSlashes(DecodePercents(reference.substr(0, reference.find_first_of("?#"))));
+  if (path.starts_with("///")) path.erase(0, 2);
+  else if (LowerAscii(path).starts_with("//localhost/")) path.erase(0, 11);
+  if (path.size() > 2 && path[0] == '/' && path[2] == '|') path[2] = ':';
+  if (path.starts_with('/') && BeginsWithDrive(std::string_view(path).substr(1))) path.erase(0, 1);
+  return path;
+}
