@@ -5,6 +5,12 @@ add_custom_target(assets ALL
   COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/assemble-assets.py ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/bin/assets
   COMMENT "Assets beside the program")
 
+# Tests and benchmarks are programs too, in folders of their own.
+foreach(folder tests benchmarks)
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/${folder})
+  file(CREATE_LINK ../bin/assets ${CMAKE_BINARY_DIR}/${folder}/assets SYMBOLIC)
+endforeach()
+
 # Program, libraries and assets stay together in one folder; bin/ gets a link to the program.
 set(PROGRAM_DESTINATION lib/tovarelle)
 set(CMAKE_INSTALL_RPATH "$ORIGIN")

@@ -1,34 +1,56 @@
 // The texts that people see, by key, in the language they chose. One table serves the whole process;
-// any thread may read it, also while the language changes.
+// any thread may read it, also while the language changes. Letter case doesn't count in keys.
+//
+// The tables are "Loc/<language>.dat" among the assets: UTF-8 rows of key TAB text TAB fallback key. Keys
+// that begin with "~" are addresses of online services (see Services.h).
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
 
-/// The text of a key in the present language; "|" becomes a line break ("<br>" with `html`). An empty text
-/// takes that of the row's fallback key. A key that no row has gives itself and, with `report`, is noted
-/// for "LocErrors.txt".
+/// The text of a key in the present language; "|" becomes a line break (CR LF, "<br>" with `html`). An
+/// empty text takes that of the row's fallback key. A key that no row has gives itself and, with `report`,
+/// is noted for "LocErrors.txt".
 std::string Loc(std::string_view key, bool html = false, bool report = true);
+/// For labels that show HTML: their line breaks are CR LF too.
+inline std::string LocHtml(std::string_view key) { return Loc(key); }
 /// Loc with its places ("%s", "%d", "%.1f", "%%") filled in order. Too few values leave a place empty.
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values);
 /// Loc in which every embedded "~" key is replaced by its own text.
 std::string LocUrl(std::string_view key);
 
-/// "fr", "us", "de", "es" or the code of a user's own table; "FR" before the first SetLanguage.
+/// In lower case: "fr", "us", "de", "es" or the code of a user's own table; "fr" before the first SetLanguage.
 std::string InterfaceLanguage();
 /// Day before month: French, German and Spanish.
 bool IsDayFirstLanguage();
+/// Those three also write "1,5" where others write "1.5".
+inline bool HasDecimalComma() { return IsDayFirstLanguage(); }
 std::string ProductTitle();
 
 /// Selects the table that LoadLanguage reads.
 void SetLanguage(std::string_view code, std::string_view userFile = "");
 /// False when the table is missing or damaged; the texts stay as they were.
 bool LoadLanguage();
-/// Rewrites one row in memory, for texts that depend on this machine.
+/// Rewrites one row in memory until the next LoadLanguage, for texts that depend on this machine.
 void SetLocText(std::string_view key, std::string_view text);
 /// Writes the keys that were asked for and missing to "LocErrors.txt" in the folder, when there are any.
 void WriteMissingKeys(const std::string &applicationDataFolder);
 
-/// Fills printf-like places with texts and numbers: what LocFormat does with a text at hand.
+/// Calls a function after each LoadLanguage that succeeded, on the thread that loaded, as long as it lives.
+/// Windows and models that keep texts refresh them there; the oldest observer comes first.
+class TLanguageObserver {
+public:
+  explicit TLanguageObserver(std::function<void()> languageChanged);
+  ~TLanguageObserver();
+  TLanguageObserver(const TLanguageObserver &) = delete;
+  TLanguageObserver &operator=(const TLanguageObserver &) = delete;
+
+private:
+  int id_;
+};
+
+/// A value for the places of FormatText, which does with a text at hand what LocFormat does by key. Its
+/// numbers are written as the language writes them: for people, not for files or servers.
 class TFormatValue {
 public:
   TFormatValue(std::string_view text) : text_(text) {}

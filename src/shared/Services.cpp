@@ -1,0 +1,83 @@
+#include "shared/Services.h"
+#include "shared/Files.h"
+#include "shared/Folders.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <atomic>
+#include <memory>
+
+namespace {
+
+using TAddresses = TNameMap<std::string>;
+
+std::atomic<std::shared_ptr<const TAddresses>> overridingAddresses;
+
+/// [Addresses] name=address; one that begins with "/" lies on [General] "Server".
+TAddresses ReadInstalledAddresses() {
+  const TIni ini = TIni::FromFile(AssetsFolder() + "Services.ini");
+  const std::string server = ini.ReadString("General", "Server");
+  TAddresses addresses;
+  for (const auto &[name, address] : ini.Values("Addresses"))
+    addresses["~" + name] = address.starts_with('/') ? server + address : address;
+  return addresses;
+}
+
+bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
+  return url.size() > scheme.size() && TSameName()(url.substr(0, scheme.size()), scheme);
+}
+
+} // namespace
+
+std::optional<std::string> FindServiceAddress(std::string_view key) {
+  static const TAddresses installed = ReadInstalledAddresses();
+  if (const auto overriding = overridingAddresses.load())
+    if (const auto found = overriding->find(key); found != overriding->end()) return found->second;
+  const auto found = installed.find(key);
+  return found == installed.end() ? std::nullopt : std::optional(found->second);
+}
+
+TUrlParts ParseURL(std::string_view url) {
+  TUrlParts parts;
+  if (ContainsUrlScheme(url, "http://")) parts.Port = "80";
+  else if (ContainsUrlScheme(url, "https://")) parts.Port = "443";
+  else return parts;
+  url.remove_prefix(url.find("://") + 3);
+  const size_t path = std::min(url.find_first_of("/?#"), url.size());
+  const std::string_view server = url.substr(0, path);
+  const size_t colon = std::min(server.find(':'), server.size());
+  parts.Host = server.substr(0, colon);
+  if (colon + 1 < server.size()) parts.Port = server.substr(colon + 1);
+  parts.Path = url.substr(path);
+  return parts;
+}
+
+TServiceInfos TServiceInfos::Load() {
+  return {ParseURL(Loc("~qvservice")), ParseURL(Loc("~qvserviceUpdate")), ParseURL(Loc("~qvserviceNewSession"))};
+}
+
+void TCheats::InitCheats(const std::string &applicationDataFolder) {
+  *this = {};
+  const TIni ini = TIni::FromFile(applicationDataFolder + "Cheats.ini");
+  for (const auto &[name, value] : ini.Values("General")) Addresses["~" + name] = value;
+  Activated = ini.ReadBool("General", "Activated");
+  RoutPolling = ini.ReadString("General", "RoutPolling");
+  RoutSend = ini.ReadString("General", "RoutSend");
+  for (const char *other : {"~Activated", "~RoutPolling", "~RoutSend"}) Addresses.erase(other);
+  std::erase_if(Addresses, [](const auto &address) { return address.second.empty(); });
+}
+
+void TCheats::DeInitCheats(const std::string &applicationDataFolder) const {
+  const std::string path = applicationDataFolder + "Cheats.ini";
+  if (!FileExists(path)) return;
+  TIni ini = TIni::FromFile(path);
+  ini.WriteBool("General", "Activated", Activated);
+  ini.WriteString("General", "RoutPolling", RoutPolling);
+  ini.WriteString("General", "RoutSend", RoutSend);
+  for (const auto &[key, address] : Addresses) ini.WriteString("General", key.substr(1), address);
+  ini.SaveTo(path);
+}
+
+void TCheats::ApplyCheatsHosts() const {
+  overridingAddresses.store(Activated ? std::make_shared<const TAddresses>(Addresses) : nullptr);
+}

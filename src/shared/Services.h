@@ -1,0 +1,41 @@
+// Addresses of the online services. They are settings of the installation, in "Services.ini" among the
+// assets, and are asked for by a key that begins with "~": Loc("~qvservice"). A developer can send the
+// program to other servers with a file "Cheats.ini" in the application-data folder.
+#pragma once
+#include "shared/NameMap.h"
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// `key` with its "~". None when the installation has no such service.
+std::optional<std::string> FindServiceAddress(std::string_view key);
+
+struct TUrlParts {
+  std::string Host, Port, Path;
+};
+/// Splits an http or https address; other addresses give three empty texts. The port is "80" or "443" when
+/// there is none; the path begins with its "/" and may be empty.
+TUrlParts ParseURL(std::string_view url);
+
+/// Where the program's own jobs connect to.
+struct TServiceInfos {
+  TUrlParts Account, Statistics, NewSession;
+  static TServiceInfos Load();
+};
+
+/// What "Cheats.ini" says: section [General], "Activated", the two routing servers, and one full address a
+/// service under its key without "~". Nothing counts while Activated is off.
+class TCheats {
+public:
+  bool Activated = false;
+  std::string RoutPolling; // routing servers joined by "|", instead of the account's
+  std::string RoutSend;    // "host:port", instead of the account's
+  TNameMap<std::string> Addresses;
+
+  /// Without the file nothing is overridden.
+  void InitCheats(const std::string &applicationDataFolder);
+  /// Writes the file only when there is one: the people who don't know it never get it.
+  void DeInitCheats(const std::string &applicationDataFolder) const;
+  /// Lets Loc and FindServiceAddress answer with these addresses, or with the installation's when off.
+  void ApplyCheatsHosts() const;
+};

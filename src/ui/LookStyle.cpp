@@ -1,3 +1,0 @@
-#include "ui/LookStyle.h"
-
-TLookStyle::TLookStyle() : QProxyStyle("Fusion") {}

@@ -1,0 +1,33 @@
+#include "shared/Loc.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+template <class... TValues> std::string Filled(std::string_view format, const TValues &...values) {
+  const TFormatValue list[] = {TFormatValue(values)..., TFormatValue("")};
+  return FormatText(format, list, sizeof...(values));
+}
+
+} // namespace
+
+TEST(FormatText, FillsPlacesInOrder) {
+  SetLanguage("us");
+  EXPECT_EQ(Filled("%s: %d of %d", "Sent", 3, 12L), "Sent: 3 of 12");
+  EXPECT_EQ(Filled("%.4d%.2d / %.1f / %3d / %x", 2024, 7, 1.25, 5, 255), "202407 / 1.2 /   5 / ff");
+  EXPECT_EQ(Filled("%d and %s", "text", 7), "text and 7") << "a translation may use the other letter";
+  EXPECT_EQ(Filled("%d %.1f", 2.6, 2), "3 2.0");
+}
+
+TEST(FormatText, KeepsWhatIsNoPlace) {
+  EXPECT_EQ(Filled("100 % of %s, 50%% sure, %", "all"), "100 % of all, 50% sure, %");
+  EXPECT_EQ(Filled("%s", "%s|%d"), "%s|%d") << "a value is no format";
+  EXPECT_EQ(Filled("a%sb%dc", "-"), "a-bc");
+  EXPECT_EQ(Filled("%999999999999d", 1).size(), 200u);
+}
+
+TEST(FormatText, WritesDecimalsAsTheLanguageDoes) {
+  for (const auto &[language, text] : {std::pair("fr", "1,5"), {"us", "1.5"}, {"DE", "1,5"}, {"es", "1,5"}}) {
+    SetLanguage(language);
+    EXPECT_EQ(Filled("%.1f", 1.5), text) << language;
+  }
+}

@@ -1,0 +1,59 @@
+#include "shared/Services.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gtest/gtest.h>
+
+TEST(Services, SplitsAddresses) {
+  const struct {
+    const char *url, *host, *port, *path;
+  } cases[] = {
+      {"http://127.0.0.1:8750/qv/ev", "127.0.0.1", "8750", "/qv/ev"},
+      {"HTTPS://example.com", "example.com", "443", ""},
+      {"http://example.com/a:b?c=http://d", "example.com", "80", "/a:b?c=http://d"},
+      {"http://example.com?a=1", "example.com", "80", "?a=1"},
+      {"ftp://example.com/", "", "", ""},
+      {"", "", "", ""},
+  };
+  for (const auto &[url, host, port, path] : cases) {
+    const TUrlParts parts = ParseURL(url);
+    EXPECT_EQ(parts.Host + "|" + parts.Port + "|" + parts.Path, std::string(host) + "|" + port + "|" + path) << url;
+  }
+}
+
+TEST(Services, AnInstallationNamesItsAddresses) {
+  EXPECT_EQ(Loc("~G"), "http://127.0.0.1:8750/");
+  EXPECT_EQ(Loc("~QVService"), "http://127.0.0.1:8750/qv/account");
+  EXPECT_EQ(Loc("~@"), "") << "no one gets a copy of people's messages by default";
+  EXPECT_EQ(Loc("~Unknown", false, false), "~Unknown");
+  const TServiceInfos infos = TServiceInfos::Load();
+  EXPECT_EQ(infos.Account.Port + infos.Statistics.Path + infos.NewSession.Host, "8750/qv/statistics127.0.0.1");
+}
+
+TEST(Services, CheatsReplaceAddressesWhileActivated) {
+  const TTemporaryFolder temporary;
+  const std::string &folder = temporary.Path();
+  TCheats cheats;
+  cheats.InitCheats(folder);
+  cheats.DeInitCheats(folder);
+  EXPECT_FALSE(FileExists(folder + "Cheats.ini"));
+
+  WriteFile(folder + "Cheats.ini", "[General]\r\nActivated=1\r\nRoutPolling=a:1|b:2\r\nRoutSend=c:25\r\n"
+                                   "QVSERVICE=http://test:1/x\r\nBlog=see ~qvservice and ~nobody\r\nProductBlog=\r\n");
+  cheats.InitCheats(folder);
+  EXPECT_EQ(cheats.RoutPolling + cheats.RoutSend, "a:1|b:2c:25");
+  cheats.ApplyCheatsHosts();
+  EXPECT_EQ(Loc("~qvservice"), "http://test:1/x");
+  EXPECT_EQ(LocUrl("~Blog"), "see http://test:1/x and ~nobody");
+  EXPECT_EQ(Loc("~ProductBlog"), "http://127.0.0.1:8750/pages/blog") << "an empty value overrides nothing";
+  EXPECT_EQ(TServiceInfos::Load().Account.Host, "test");
+
+  cheats.Activated = false;
+  cheats.ApplyCheatsHosts();
+  EXPECT_EQ(Loc("~qvservice"), "http://127.0.0.1:8750/qv/account");
+  cheats.DeInitCheats(folder);
+  TCheats stored;
+  stored.InitCheats(folder);
+  EXPECT_FALSE(stored.Activated);
+  EXPECT_EQ(stored.Addresses["~qvservice"], "http://test:1/x");
+}
