@@ -12,7 +12,7 @@ find_package(SQLite3 REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS
-  Core Gui Widgets Network WebEngineCore WebEngineWidgets Charts Svg SvgWidgets PrintSupport Pdf Test)
+  Core Gui DBus Widgets Network WebEngineCore WebEngineWidgets Charts Svg SvgWidgets PrintSupport Pdf Test)
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)

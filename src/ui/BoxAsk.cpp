@@ -1,0 +1,45 @@
+#include "ui/BoxAsk.h"
+#include "ui/ChoiceForm.h"
+#include "ui/MsgForm.h"
+#include "ui/PromptForm.h"
+#include "ui/WaitForm.h"
+#include <QCoreApplication>
+#include <QThread>
+
+namespace {
+template <class TFunction> void OnInterfaceThread(const TFunction &function) {
+  const auto application = QCoreApplication::instance();
+  if (QThread::currentThread() == application->thread()) function();
+  else QMetaObject::invokeMethod(application, function, Qt::BlockingQueuedConnection);
+}
+} // namespace
+
+TAnswer TBoxAsk::Ask(const TQuestion &question) {
+  TAnswer answer;
+  OnInterfaceThread([&] { answer = TMsgForm(question).Run(); });
+  return answer;
+}
+
+TTextAnswer TBoxAsk::AskText(const TTextQuestion &question) {
+  TTextAnswer answer;
+  OnInterfaceThread([&] { answer = TPromptForm(question).Run(); });
+  return answer;
+}
+
+std::optional<int> TBoxAsk::AskChoice(const TChoiceQuestion &question) {
+  std::optional<int> answer;
+  OnInterfaceThread([&] { answer = TChoiceForm(question).Run(); });
+  return answer;
+}
+
+void TBoxAsk::RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) {
+  std::exception_ptr failure; // must not pass through the event loop of another thread
+  OnInterfaceThread([&] {
+    try {
+      TWaitForm(caption, canStop).Run(work);
+    } catch (...) {
+      failure = std::current_exception();
+    }
+  });
+  if (failure) std::rethrow_exception(failure);
+}

@@ -1,0 +1,172 @@
+#include "ui/BoxForm.h"
+#include "shared/Ask.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/RichText.h"
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QFontMetrics>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
+#include <QTextDocument>
+#include <QVBoxLayout>
+#include <algorithm>
+#include <cctype>
+
+namespace {
+
+struct TBoxButton {
+  int button, result;
+  const char *name, *key;
+  QDialogButtonBox::ButtonRole role;
+};
+const TBoxButton BoxButtons[] = {
+    {Buttons::Yes, Modal::Yes, "YesBut", "qsYes", QDialogButtonBox::YesRole},
+    {Buttons::Ok, Modal::Ok, "OkBut", "qsOk", QDialogButtonBox::AcceptRole},
+    {Buttons::No, Modal::No, "NoBut", "qsNo", QDialogButtonBox::NoRole},
+    {Buttons::Abort, Modal::Abort, "AbortBut", "qsAbort", QDialogButtonBox::RejectRole},
+    {Buttons::Cancel, Modal::Cancel, "CancelBut", "qsCancel", QDialogButtonBox::RejectRole},
+};
+
+struct TBoxPicture {
+  int picture;
+  const char *icon;
+  Tone tone;
+};
+const TBoxPicture BoxPictures[] = {
+    {Picture::Information, "info", Tone::Accent},
+    {Picture::Stopped, "hand-palm", Tone::Danger},
+    {Picture::Error, "warning-circle", Tone::Danger},
+    {Picture::Question, "question", Tone::Accent},
+    {Picture::Program, "paper-plane-tilt", Tone::Accent},
+};
+
+bool SameName(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
+}
+
+/// The language key that a line "name=key" gives to the button; empty without one.
+std::string CaptionKey(std::string_view captions, std::string_view button) {
+  while (!captions.empty()) {
+    const auto end = std::min(captions.find_first_of("\r\n"), captions.size());
+    const auto line = captions.substr(0, end);
+    const auto equals = line.find('=');
+    if (equals != line.npos && SameName(line.substr(0, equals), button)) return std::string(line.substr(equals + 1));
+    captions.remove_prefix(std::min(end + 1, captions.size()));
+  }
+  return {};
+}
+
+} // namespace
+
+TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int picture) : TTradForm(form) {
+  setWindowTitle(QString::fromStdString(caption.empty() ? ProductTitle() : caption));
+  setWindowFlag(Qt::WindowStaysOnTopHint);
+  setWindowFlag(Qt::WindowContextHelpButtonHint, false);
+
+  picture_ = new QLabel;
+  text_ = new QLabel;
+  text_->setObjectName("MessageText");
+  text_->setWordWrap(true);
+  text_->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+  text_->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+  connect(text_, &QLabel::linkActivated, this, &TBoxForm::LinkClicked);
+  content_ = new QVBoxLayout;
+  content_->setSpacing(Space::Row);
+  content_->addWidget(text_);
+
+  const auto upper = new QHBoxLayout;
+  upper->setSpacing(Space::Group);
+  upper->addWidget(picture_, 0, Qt::AlignTop);
+  upper->addLayout(content_, 1);
+
+  buttons_ = new QDialogButtonBox;
+  footer_ = new QVBoxLayout;
+  footer_->setSpacing(Space::Row);
+  footer_->addWidget(buttons_);
+
+  const auto all = new QVBoxLayout(this);
+  all->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Group);
+  all->setSpacing(Space::Page);
+  all->addLayout(upper, 1);
+  all->addLayout(footer_);
+  all->setSizeConstraint(QLayout::SetMinimumSize);
+
+  const auto known = std::ranges::find(BoxPictures, picture, &TBoxPicture::picture);
+  picture_->setVisible(known != std::end(BoxPictures));
+  if (known != std::end(BoxPictures))
+    picture_->setPixmap(IconPixmap(known->icon, Size::LargeIcon, devicePixelRatioF(), known->tone));
+}
+
+void TBoxForm::SetText(const std::string &text, bool html) {
+  QString shown = QString::fromStdString(text);
+  text_->setTextFormat(html ? Qt::RichText : Qt::PlainText);
+  text_->setText(html ? RichText(shown) : shown.replace('|', '\n').remove('\r'));
+
+  // A word-wrapped label has no width of its own: as wide as its lines need, up to a comfortable line length.
+  QTextDocument measure;
+  measure.setDefaultFont(text_->font());
+  if (html) measure.setHtml(text_->text());
+  else measure.setPlainText(text_->text());
+  measure.setDocumentMargin(0);
+  const int widest = QFontMetrics(text_->font()).averageCharWidth() * 72;
+  const int width = std::clamp(int(measure.idealWidth()) + 4, 240, widest);
+  text_->setMinimumWidth(width);
+  const int height = text_->heightForWidth(width);
+  const int highest = screen()->availableSize().height() / 2;
+  if (height <= highest) {
+    text_->setMinimumHeight(height);
+    return;
+  }
+  const auto scroll = new QScrollArea;
+  scroll->setFrameShape(QFrame::NoFrame);
+  scroll->setWidgetResizable(true);
+  content_->replaceWidget(text_, scroll);
+  scroll->setWidget(text_);
+  scroll->setMinimumSize(width + 24, highest);
+}
+
+void TBoxForm::SetButtons(int buttons, std::string_view captions) {
+  buttons_->clear();
+  for (const auto &known : BoxButtons) {
+    const auto key = CaptionKey(captions, known.name);
+    if (key.empty() && !(buttons & known.button)) continue;
+    const auto button = buttons_->addButton(QString::fromStdString(Loc(key.empty() ? known.key : key)), known.role);
+    button->setObjectName(known.name);
+    button->setProperty("result", known.result);
+    connect(button, &QPushButton::clicked, this, [this, result = known.result] { done(result); });
+  }
+}
+
+QPushButton *TBoxForm::Button(int result) const {
+  for (const auto button : buttons_->buttons())
+    if (button->property("result").toInt() == result) return static_cast<QPushButton *>(button);
+  return nullptr;
+}
+
+void TBoxForm::SetDefault(int result, bool destroys) {
+  if (result == Modal::None) {
+    const auto safe = {Modal::Cancel, Modal::No, Modal::Abort}, confirming = {Modal::Yes, Modal::Ok};
+    for (const int candidate : destroys ? safe : confirming)
+      if (result == Modal::None && Button(candidate)) result = candidate;
+  }
+  if (destroys)
+    for (const int confirming : {Modal::Yes, Modal::Ok})
+      if (const auto button = Button(confirming)) button->setProperty("danger", true);
+  if (const auto button = Button(result)) {
+    button->setDefault(true);
+    button->setFocus();
+  }
+}
+
+QCheckBox *TBoxForm::AddNoMoreBox(const std::string &text, bool checked) {
+  const auto box = new QCheckBox(QString::fromStdString(text));
+  box->setObjectName("NoMoreCb");
+  box->setChecked(checked);
+  content_->addWidget(box);
+  return box;
+}

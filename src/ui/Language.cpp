@@ -1,0 +1,26 @@
+#include "ui/Language.h"
+#include "shared/Loc.h"
+#include <QCoreApplication>
+#include <QLibraryInfo>
+#include <QTranslator>
+
+namespace {
+/// The interface calls English "us"; a user's own table has a code that Qt may not know.
+QString ToolkitLanguage() {
+  const auto code = QString::fromStdString(InterfaceLanguage()).toLower();
+  return code == "us" ? "en" : code;
+}
+} // namespace
+
+QLocale InterfaceLocale() {
+  const auto language = ToolkitLanguage();
+  return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
+}
+
+void LoadToolkitTexts() {
+  static QTranslator *texts = nullptr;
+  if (!texts) texts = new QTranslator(QCoreApplication::instance());
+  QCoreApplication::removeTranslator(texts);
+  if (texts->load("qtbase_" + ToolkitLanguage(), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+    QCoreApplication::installTranslator(texts);
+}

@@ -1,0 +1,3 @@
+#include "ui/LookStyle.h"
+
+TLookStyle::TLookStyle() : QProxyStyle("Fusion") {}

@@ -1,0 +1,29 @@
+#include "ui/PromptForm.h"
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QRegularExpressionValidator>
+#include <QVBoxLayout>
+
+TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter)
+    : TBoxForm("PromptForm", question.caption, question.picture), edit_(new QLineEdit) {
+  SetText(question.text);
+  edit_->setObjectName("Edit");
+  edit_->setText(QString::fromStdString(question.value));
+  edit_->setAccessibleName(QString::fromStdString(question.text));
+  if (question.masked) edit_->setEchoMode(QLineEdit::Password);
+  if (!refusedCharacter.empty()) {
+    const auto refused = QRegularExpression::escape(QString::fromStdString(refusedCharacter));
+    edit_->setValidator(new QRegularExpressionValidator(QRegularExpression("[^" + refused + "]*"), edit_));
+  }
+  Content()->addWidget(edit_);
+  if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
+  SetButtons(Buttons::OkCancel);
+  SetDefault(Modal::Ok);
+  edit_->setFocus();
+  edit_->selectAll();
+}
+
+TTextAnswer TPromptForm::Run() {
+  const bool confirmed = ShowModal() == Modal::Ok;
+  return {.confirmed = confirmed, .value = edit_->text().toStdString(), .noMore = noMore_ && noMore_->isChecked()};
+}

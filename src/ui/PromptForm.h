@@ -1,0 +1,17 @@
+// Asks for a line of text.
+#pragma once
+#include "shared/Ask.h"
+#include "ui/BoxForm.h"
+
+class QLineEdit;
+
+class TPromptForm : public TBoxForm {
+  Q_OBJECT
+public:
+  explicit TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter = "");
+  TTextAnswer Run();
+
+private:
+  QLineEdit *edit_;
+  QCheckBox *noMore_ = nullptr;
+};

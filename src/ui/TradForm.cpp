@@ -1,0 +1,58 @@
+#include "ui/TradForm.h"
+#include "shared/Ask.h"
+#include <QApplication>
+#include <QKeyEvent>
+#include <QScreen>
+#include <algorithm>
+#include <vector>
+
+namespace {
+std::vector<TTradForm *> tradForms;
+}
+
+QWidget *TTradForm::WindowInUse() {
+  if (const auto modal = QApplication::activeModalWidget()) return modal;
+  return QApplication::activeWindow();
+}
+
+TTradForm::TTradForm(const std::string &form, QWidget *parent)
+    : QDialog(parent ? parent : WindowInUse()), texts_(new TFormTexts(this, form)) {
+  setObjectName(QString::fromStdString(form));
+  texts_->OnLanguageChange = [this] { LanguageChanged(); };
+  tradForms.push_back(this);
+}
+
+TTradForm::~TTradForm() { std::erase(tradForms, this); }
+
+TTradForm *TTradForm::Latest() { return tradForms.empty() ? nullptr : tradForms.back(); }
+
+void TTradForm::TradControls() { texts_->Fill(); }
+
+int TTradForm::ShowModal() {
+  closed_ = false;
+  const int result = exec();
+  return result == 0 ? Modal::Cancel : result;
+}
+
+void TTradForm::CenterOnScreen() {
+  adjustSize();
+  const auto area = screen()->availableGeometry();
+  move(area.center() - rect().center());
+}
+
+void TTradForm::reject() { done(Modal::Cancel); }
+
+void TTradForm::done(int result) {
+  if (result != Modal::Cancel) closed_ = false;
+  QDialog::done(result);
+}
+
+void TTradForm::keyPressEvent(QKeyEvent *event) {
+  if (event->matches(QKeySequence::Cancel)) closed_ = true;
+  QDialog::keyPressEvent(event);
+}
+
+void TTradForm::closeEvent(QCloseEvent *event) {
+  closed_ = true;
+  QDialog::closeEvent(event);
+}

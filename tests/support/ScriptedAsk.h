@@ -1,0 +1,59 @@
+// Answers what code asks, from a script: answers are given in the order they were added, and every question
+// is kept for the test to look at. A question without an answer fails the test and counts as closed.
+#pragma once
+#include "shared/Ask.h"
+#include <deque>
+#include <gtest/gtest.h>
+
+class TScriptedAsk : public TAsk {
+public:
+  /// What the next question is answered with: a button (Modal::Yes ...), a text or the index of a choice.
+  void Answer(int button) { answers_.push_back({.button = button}); }
+  void AnswerText(const std::string &text) { texts_.push_back({.confirmed = true, .value = text}); }
+  void AnswerChoice(std::optional<int> choice) { choices_.push_back(choice); }
+  void Answer(const TAnswer &answer) { answers_.push_back(answer); }
+  void AnswerText(const TTextAnswer &answer) { texts_.push_back(answer); }
+  /// Work with progress is told to stop at this step (1 is the first).
+  void StopAtStep(int64_t step) { stopAtStep_ = step; }
+
+  std::vector<std::string> Asked; // the texts of all questions
+
+  TAnswer Ask(const TQuestion &question) override {
+    Asked.push_back(question.text);
+    if (question.buttons == Buttons::Ok && question.buttonCaptions.empty() && answers_.empty())
+      return {.button = Modal::Ok};
+    return Next(answers_, question.text, TAnswer{.closed = true});
+  }
+  TTextAnswer AskText(const TTextQuestion &question) override {
+    Asked.push_back(question.text);
+    return Next(texts_, question.text, TTextAnswer{.value = question.value});
+  }
+  std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+    Asked.push_back(question.text);
+    return Next(choices_, question.text, std::optional<int>());
+  }
+  void RunWithProgress(const std::string &, bool canStop, const std::function<void(TProgress &)> &work) override {
+    struct TSteps : TProgress {
+      int64_t steps = 0, stopAt = 0;
+      bool Step(int64_t, int64_t) override { return stopAt == 0 || ++steps < stopAt; }
+      void Say(std::string_view) override {}
+    } progress;
+    if (canStop) progress.stopAt = stopAtStep_;
+    work(progress);
+  }
+
+private:
+  template <class T> T Next(std::deque<T> &answers, const std::string &question, T without) {
+    if (answers.empty()) {
+      ADD_FAILURE() << "no answer for: " << question;
+      return without;
+    }
+    T answer = answers.front();
+    answers.pop_front();
+    return answer;
+  }
+  std::deque<TAnswer> answers_;
+  std::deque<TTextAnswer> texts_;
+  std::deque<std::optional<int>> choices_;
+  int64_t stopAtStep_ = 0;
+};
