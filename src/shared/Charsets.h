@@ -38,6 +38,8 @@ bool IsMBCSCodePage(int codePage);
 std::string FoldText(std::string_view text);
 std::string LowerText(std::string_view text);
 std::string UpperText(std::string_view text);
+/// One character in lower case; a damaged byte (see Utf8.h) stays.
+char32_t LowerCharacter(char32_t character);
 /// Accents dropped, letter case kept.
 std::string Dessacentue(std::string_view text);
 /// Equal without letter case and accents.

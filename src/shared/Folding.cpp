@@ -53,8 +53,8 @@ char32_t FoldedCharacter(char32_t c) {
 }
 
 char32_t UnaccentedCharacter(char32_t c) { return IsAccent(c) ? DroppedMark : BaseLetter(c); }
-char32_t LowerCharacter(char32_t c) { return u_tolower(c); }
-char32_t UpperCharacter(char32_t c) { return u_toupper(c); }
+char32_t ToLower(char32_t c) { return u_tolower(c); }
+char32_t ToUpper(char32_t c) { return u_toupper(c); }
 
 // Maps characters one by one. Those of the alphabets that mail is mostly written in have a table.
 template <char32_t (*Compute)(char32_t)> class TCharacterMap {
@@ -128,7 +128,7 @@ std::string FoldText(std::string_view text) {
 
 std::string LowerText(std::string_view text) {
   if (!IsAscii(text))
-    return TCharacterMap<LowerCharacter>::Get().Map(text);
+    return TCharacterMap<ToLower>::Get().Map(text);
   std::string result(text);
   for (char &c : result)
     c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
@@ -137,11 +137,17 @@ std::string LowerText(std::string_view text) {
 
 std::string UpperText(std::string_view text) {
   if (!IsAscii(text))
-    return TCharacterMap<UpperCharacter>::Get().Map(text);
+    return TCharacterMap<ToUpper>::Get().Map(text);
   std::string result(text);
   for (char &c : result)
     c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
   return result;
+}
+
+char32_t LowerCharacter(char32_t character) {
+  if (character < 0x80)
+    return character >= 'A' && character <= 'Z' ? character + 32 : character;
+  return TCharacterMap<ToLower>::Get()[character];
 }
 
 std::string Dessacentue(std::string_view text) {
