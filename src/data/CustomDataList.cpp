@@ -1,0 +1,289 @@
+#include "data/CustomDataList.h"
+#include "data/Folding.h"
+#include "data/SortKeys.h"
+#include "data/TabFields.h"
+#include "shared/Errors.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <utility>
+
+TCustomDataList::TCustomDataList() : rows_(*this) {}
+
+TCustomDataList::TCustomDataList(const TCustomDataList &other)
+    : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
+      separator_(other.separator_), keyField_(other.keyField_), keySpec_(other.keySpec_), keys_(other.keys_),
+      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
+  rows_.Assign(other.rows_);
+}
+
+int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind, std::string_view name) {
+  const int count = GetfieldCount();
+  TFieldDef field;
+  setFieldDef(field, type, kind, name);
+  if (position < 0 || position >= count) {
+    fields_.fields_.push_back(field);
+    Changed(Columns);
+    return count;
+  }
+  fields_.fields_.insert(fields_.fields_.begin() + position, field);
+  std::string line;
+  for (const TRow row : rows_) {
+    line = row.TabLine();
+    const std::string_view next = FieldOfLine(line, position);
+    if (!next.data()) continue; // the row ends before
+    line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t');
+    lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
+  }
+  Changed(Columns | ManyRows);
+  return position;
+}
+
+void TCustomDataList::DeleteColumn(int field) {
+  if (field < 0 || field >= GetfieldCount()) return;
+  fields_.fields_.erase(fields_.fields_.begin() + field);
+  std::string line;
+  for (const TRow row : rows_) {
+    line = row.TabLine();
+    const std::string_view value = FieldOfLine(line, field);
+    if (!value.data()) continue;
+    const size_t start = static_cast<size_t>(value.data() - line.data()), stop = start + value.size();
+    if (stop < line.size()) line.erase(start, value.size() + 1);
+    else line.erase(start ? start - 1 : 0);
+    lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
+  }
+  if (keyField_ == field) ChangeKeyField(-1);
+  else if (keyField_ > field) --keyField_;
+  Changed(Columns | ManyRows);
+}
+
+std::vector<int> TCustomDataList::BuildFieldMapArray(const TCustomDataList &source) const {
+  if (source.GetfieldCount() != GetfieldCount()) return {};
+  std::vector<int> map;
+  for (const TFieldDef &field : fields_) {
+    int found = source.fields_.FindByName(field.FName);
+    if (found < 0 && field.Content != ContentKind::None) found = source.GetFieldByContent(field.Content, field.ContentOption);
+    if (found < 0) found = source.fields_.FindByCaption(field.GetCaption());
+    if (found < 0) return {};
+    map.push_back(found);
+  }
+  return map;
+}
+
+void TCustomDataList::Clear(bool columnsToo) {
+  const bool hadRows = GetCount() > 0;
+  rows_.Clear();
+  lines_.clear();
+  flags_.clear();
+  text_ = TTableText();
+  keys_.Clear();
+  if (columnsToo) {
+    fields_ = TFieldList();
+    keyField_ = -1;
+    filters_.Clear();
+  }
+  if (hadRows || columnsToo) Changed(columnsToo ? Columns | ManyRows : ManyRows);
+}
+
+void TCustomDataList::LoadFromDatalist(const TCustomDataList &source, unsigned flagMask) {
+  if (&source == this) return;
+  BeginUpdate();
+  Clear(true);
+  fields_ = source.fields_;
+  separator_ = source.separator_;
+  rows_.AddRows(source.rows_, flagMask, {});
+  Changed(Columns | ManyRows);
+  EndUpdate();
+}
+
+int TCustomDataList::GetFlagCount(RowFlag flag) const {
+  const unsigned mask = flag == RowFlag::ShownMarked ? 3 : FlagMask(flag); // the flags of removed rows are cleared
+  return static_cast<int>(std::count_if(flags_.begin(), flags_.end(), [&](uint8_t flags) { return (flags & mask) == mask; }));
+}
+
+void TCustomDataList::SetFlagOfAll(RowFlag flag, bool value) {
+  if (flag == RowFlag::ShownMarked) return;
+  for (uint8_t &flags : flags_)
+    if (!(flags & Gone)) flags = static_cast<uint8_t>(value ? flags | FlagMask(flag) : flags & ~FlagMask(flag));
+  Changed(ManyRows, 0, false);
+}
+
+void TCustomDataList::RandomSort() {
+  std::shuffle(rows_.ids_.begin(), rows_.ids_.end(), std::mt19937(std::random_device()()));
+  rows_.places_.clear();
+  Changed(ManyRows);
+}
+
+void TCustomDataList::ChangeKeyField(int field, const KeySpec &spec, bool refresh) {
+  keyField_ = field;
+  keySpec_ = spec;
+  filters_.Clear();
+  if (!refresh) return;
+  RefreshKeys();
+  ApplyFilters();
+}
+
+void TCustomDataList::RefreshKeys() {
+  keys_.BeginUpdate();
+  keys_.Clear();
+  if (keyField_ >= 0 && keySpec_.Kind == KeyKind::Mark) {
+    const int marked = GetFlagCount(RowFlag::Marked);
+    if (marked < GetCount()) keys_.AddKey(Loc("qsDTL_NotMarked"), GetCount() - marked);
+    if (marked) keys_.AddKey(Loc("qsDTL_Marked"), marked);
+  } else if (keyField_ >= 0 && keySpec_.Kind != KeyKind::None) {
+    for (const TRow row : rows_)
+      keys_.AddKey(KeyText(row.GetField(keyField_), keySpec_));
+  }
+  keys_.EndUpdate();
+}
+
+void TCustomDataList::AddKeyFilter(int keyIndex) {
+  filters_.Add(keyField_, keySpec_, keys_.getKeyValue(keyIndex));
+}
+
+void TCustomDataList::ApplyFilters() {
+  const TDataFilterList::TProbe filter(filters_, keyField_, keySpec_);
+  const bool all = keyField_ < 0 || !filters_.GetCount();
+  const bool byMark = keySpec_.Kind == KeyKind::Mark;
+  const bool marked = all || (byMark && filter.Has(Loc("qsDTL_Marked")));
+  const bool notMarked = all || (byMark && filter.Has(Loc("qsDTL_NotMarked")));
+  constexpr unsigned shown = FlagMask(RowFlag::Shown);
+  for (const TRow row : rows_) {
+    uint8_t &flags = flags_[row.Id()];
+    const bool passes = all || byMark ? (flags & FlagMask(RowFlag::Marked) ? marked : notMarked)
+                                      : filter.Has(KeyText(row.GetField(keyField_), keySpec_));
+    flags = static_cast<uint8_t>(passes ? flags | shown : flags & ~shown);
+  }
+  Changed(ManyRows, 0, false);
+}
+
+void TCustomDataList::EndUpdate() {
+  if (!updating_ || --updating_) return;
+  const unsigned change = std::exchange(pending_, NoChange);
+  const std::vector<TTableListener *> listeners = listeners_; // one may leave while it is told
+  for (TTableListener *listener : listeners) {
+    if (change & Columns) listener->ColumnsChanged();
+    if (change & (Columns | ManyRows)) listener->RowsChanged();
+    else if (change & OneRow) listener->RowChanged(TRow(*this, pendingRow_));
+  }
+}
+
+void TCustomDataList::AddListener(TTableListener &listener) { listeners_.push_back(&listener); }
+void TCustomDataList::RemoveListener(TTableListener &listener) { std::erase(listeners_, &listener); }
+
+void TCustomDataList::Changed(unsigned change, TRowId row, bool counts) {
+  if (counts && !(state_ & 1) && !dirty_) SetDirty(true);
+  if ((pending_ & OneRow) && (change & OneRow) && row != pendingRow_) change |= ManyRows;
+  pending_ |= change;
+  pendingRow_ = row;
+  BeginUpdate();
+  EndUpdate();
+}
+
+bool TCustomDataList::IsDirty() const { return dirty_ || fields_ != cleanFields_; }
+
+void TCustomDataList::SetDirty(bool dirty) {
+  SetDirtyQev(dirty);
+  if (OnDirty) OnDirty();
+}
+
+void TCustomDataList::SetDirtyQev(bool dirty) {
+  dirty_ = dirty;
+  if (!dirty) cleanFields_ = fields_;
+}
+
+void TCustomDataList::ClearState(unsigned state) {
+  state_ &= ~state;
+  if (!dirty_) cleanFields_ = fields_;
+}
+
+bool TCustomDataList::StartProgress(int current, int maximum) {
+  if (progress_++) return false;
+  if (OnProgress) OnProgress(ProgressStep::Start, current, maximum);
+  return true;
+}
+
+bool TCustomDataList::SetProgress(int position, int maximum) {
+  return OnProgress && OnProgress(ProgressStep::Position, position, maximum);
+}
+
+void TCustomDataList::ClearProgress() {
+  if (!progress_ || --progress_) return;
+  if (OnProgress) OnProgress(ProgressStep::End, 0, 0);
+}
+
+void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length) {
+  const char *const begin = bytes.get(), *const end = begin + length;
+  const bool fits = length <= TTableText::LargestBlock;
+  const uint32_t block = fits ? text_.AddBlock(std::move(bytes), static_cast<uint32_t>(length)) : 0;
+  for (const char *line = begin; line < end;) {
+    const char *next = static_cast<const char *>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
+    const char *stop = next ? next : end;
+    if (stop > line && stop[-1] == '\r') --stop;
+    const auto size = static_cast<size_t>(stop - line);
+    const TLineRef ref = fits ? text_.NameLine(block, static_cast<uint32_t>(line - begin), static_cast<uint32_t>(size))
+                              : text_.Add({line, size});
+    rows_.ids_.push_back(NewRow(ref));
+    line = next ? next + 1 : end;
+  }
+  rows_.places_.clear();
+}
+
+void TCustomDataList::DropEmptyEnd() {
+  while (GetCount() && rows_[GetCount() - 1].TabLine().empty()) {
+    RemoveRow(rows_.ids_.back());
+    rows_.ids_.pop_back();
+  }
+  rows_.places_.clear();
+}
+
+void TCustomDataList::SetColumns(std::vector<TFieldDef> columns) {
+  fields_.fields_ = std::move(columns);
+  Changed(Columns);
+}
+
+void TCustomDataList::ReserveRows(size_t count) {
+  lines_.reserve(count);
+  flags_.reserve(count);
+  rows_.ids_.reserve(count);
+}
+
+TRowId TCustomDataList::NewRow(TLineRef line) {
+  lines_.push_back(line);
+  flags_.push_back(FlagMask(RowFlag::Shown));
+  return static_cast<TRowId>(lines_.size() - 1);
+}
+
+void TCustomDataList::SetLine(TRowId id, std::string_view tabLine) {
+  lines_[id] = text_.Replace(lines_[id], tabLine);
+  if (text_.IsWasteful()) CompactText();
+  Changed(OneRow, id);
+}
+
+void TCustomDataList::RemoveRow(TRowId id) {
+  if (!Has(id)) return;
+  text_.Drop(lines_[id]);
+  lines_[id] = 0;
+  flags_[id] = Gone;
+}
+
+void TCustomDataList::CompactText() {
+  text_.MarkSparse();
+  for (TLineRef &line : lines_)
+    line = text_.Moved(line);
+}
+
+std::string_view TCustomDataList::Stored(std::string_view line, std::string &room) const {
+  while (!line.empty() && (line.back() == '\n' || line.back() == '\r'))
+    line.remove_suffix(1);
+  if (separator_ == '\t' && line.find_first_of("\r\n") == std::string_view::npos) return line;
+  room = line;
+  for (char &c : room)
+    c = c == separator_ ? '\t' : c == '\t' || c == '\r' || c == '\n' ? ' ' : c;
+  return room;
+}
+
+int AddContent(TCustomDataList &table, ContentKind kind, std::string_view caption) {
+  return table.InsertColumn(-1, FieldType::Str, kind, caption);
+}

@@ -1,0 +1,161 @@
+// A row table in memory: columns with a meaning, and rows of text fields with flags. All texts are UTF-8.
+//
+// A million rows take their text and 13 bytes each, and one edited field copies one row. Copying a table shares
+// its text: so a worker thread gets a copy of its own, made in a few milliseconds, and both go on separately.
+// The table itself belongs to one thread; several may read it while nobody changes it.
+#pragma once
+#include "data/DataFilterList.h"
+#include "data/FieldList.h"
+#include "data/KeyList.h"
+#include "data/RowList.h"
+#include "data/TableText.h"
+#include <functional>
+
+/// Told of a table's changes, once for all between BeginUpdate and EndUpdate.
+class TTableListener {
+public:
+  virtual ~TTableListener() = default;
+  virtual void ColumnsChanged() {}
+  /// Rows were added, removed, moved, shown or hidden, or many of them edited.
+  virtual void RowsChanged() {}
+  /// Fields or flags of this row alone.
+  virtual void RowChanged(const TRow &row) { (void)row; }
+};
+
+enum class ProgressStep { Start, Position, End };
+
+class TCustomDataList {
+public:
+  TCustomDataList();
+  virtual ~TCustomDataList() = default;
+  /// Shares the text; listeners and the progress event aren't copied.
+  TCustomDataList(const TCustomDataList &other);
+  TCustomDataList &operator=(const TCustomDataList &) = delete;
+
+  // Columns
+  TFieldList &Fields() { return fields_; }
+  const TFieldList &Fields() const { return fields_; }
+  int GetfieldCount() const { return fields_.GetCount(); }
+  std::string getFieldCaption(int field) const { return fields_[field].GetCaption(); }
+  ContentKind GetFieldContent(int field) const { return fields_[field].Content; }
+  /// The first column of the kind, -1 when there is none.
+  int GetFieldByContent(ContentKind kind, int option = 0) const { return fields_.FindByContent(kind, option); }
+  /// Appended for -1. Returns its index.
+  int InsertColumn(int position, FieldType type, ContentKind kind, std::string_view name);
+  void DeleteColumn(int field);
+  /// For each column of this table one of the source's with its caption, else its kind. Empty when the
+  /// numbers of columns differ or a column has no match.
+  std::vector<int> BuildFieldMapArray(const TCustomDataList &source) const;
+
+  // Rows
+  TRowList &Rows() { return rows_; }
+  const TRowList &Rows() const { return rows_; }
+  int GetCount() const { return rows_.GetCount(); }
+  TRow Get(int index) const { return rows_.Get(index); }
+  int IndexOf(const TRow &row) const { return rows_.IndexOf(row); }
+  TRow AddLine(std::string_view line) { return rows_[rows_.Add(line)]; }
+  TRow InsertLine(int index, std::string_view line) { return rows_[rows_.Insert(index, line)]; }
+  virtual void Clear(bool columnsToo = false);
+  /// The columns of another table and copies of its rows that have every flag of the mask.
+  void LoadFromDatalist(const TCustomDataList &source, unsigned flagMask = 0);
+  int GetFlagCount(RowFlag flag) const;
+  /// Sets or clears a flag in every row.
+  void SetFlagOfAll(RowFlag flag, bool value);
+  void RandomSort();
+  /// What the rows' text takes in memory.
+  size_t TextBytes() const { return text_.HeldBytes(); }
+
+  /// The separator of Getline, SetLine, AddLine and the table's file.
+  void SetSplit(char separator) { separator_ = separator; }
+  char GetSplit() const { return separator_; }
+
+  // Keys and filters: rows are grouped by the key of one column, and shown when theirs is among the filters.
+  int GetKeyField() const { return keyField_; }
+  const KeySpec &GetKeySpec() const { return keySpec_; }
+  /// -1 for none. Clears the filters; with `refresh` the keys are gathered and every row is shown.
+  void ChangeKeyField(int field, const KeySpec &spec = {}, bool refresh = true);
+  void RefreshKeys();
+  TKeyList &Keys() { return keys_; }
+  TDataFilterList &Filters() { return filters_; }
+  void ClearKeyFilters() { filters_.Clear(); }
+  /// Of a key by its index; the empty value outside the keys.
+  void AddKeyFilter(int keyIndex);
+  /// Shows the rows that pass the filters and hides the others.
+  void ApplyFilters();
+
+  // Changes
+  void BeginUpdate() { ++updating_; }
+  void EndUpdate();
+  void AddListener(TTableListener &listener);
+  void RemoveListener(TTableListener &listener);
+  /// Rows or columns have changed since the table was loaded or saved.
+  bool IsDirty() const;
+  void SetDirty(bool dirty);
+  /// Without telling anybody.
+  void SetDirtyQev(bool dirty);
+  std::function<void()> OnDirty;
+  /// State 1 is loading: changes don't count as such.
+  void SetState(unsigned state) { state_ |= state; }
+  void ClearState(unsigned state);
+
+  // The progress of a long pass. Passes may be nested: the outermost is reported.
+  bool StartProgress(int current, int maximum);
+  /// True when the person asked to cancel.
+  bool SetProgress(int position, int maximum = -1);
+  void ClearProgress();
+  std::function<bool(ProgressStep step, int position, int maximum)> OnProgress;
+
+  /// "d", "M" and "y" in the order of the dates that columns of type Date hold.
+  void SetDateFormat(std::string_view format) { dateFormat_ = format; }
+  const std::string &GetDateFormat() const { return dateFormat_; }
+
+protected:
+  TFieldList fields_;
+  TTableText text_;
+
+  /// Rows that a loader has read: lines in UTF-8 with tabs between the fields. The block is kept, not copied.
+  void AddLoadedRows(std::shared_ptr<char[]> lines, size_t length);
+  /// Without rows at the end that hold nothing.
+  void DropEmptyEnd();
+  void ReserveRows(size_t count);
+  void SetColumns(std::vector<TFieldDef> columns);
+
+private:
+  friend class TRow;
+  friend class TRowList;
+  static constexpr uint8_t Gone = 0x80; // beside the flags of a row
+
+  TRowId NewRow(TLineRef line);
+  bool Has(TRowId id) const { return id < flags_.size() && !(flags_[id] & Gone); }
+  std::string_view Line(TRowId id) const { return Has(id) ? text_.Get(lines_[id]) : std::string_view(); }
+  void SetLine(TRowId id, std::string_view tabLine);
+  void RemoveRow(TRowId id);
+  void CompactText();
+  /// The line in its stored form: split at the separator, no line breaks inside.
+  std::string_view Stored(std::string_view line, std::string &room) const;
+
+  enum TChange : unsigned { NoChange = 0, OneRow = 1, ManyRows = 2, Columns = 4 };
+  void Changed(unsigned change, TRowId row = 0, bool counts = true);
+
+  std::vector<TLineRef> lines_; // by row id
+  std::vector<uint8_t> flags_;  // by row id
+  TRowList rows_;
+  char separator_ = '\t';
+
+  int keyField_ = -1;
+  KeySpec keySpec_;
+  TKeyList keys_;
+  TDataFilterList filters_;
+
+  std::vector<TTableListener *> listeners_;
+  unsigned pending_ = NoChange;
+  TRowId pendingRow_ = 0;
+  int updating_ = 0, progress_ = 0;
+  unsigned state_ = 0;
+  bool dirty_ = false;
+  TFieldList cleanFields_; // what they were when the table was last clean
+  std::string dateFormat_ = "dMy";
+};
+
+/// Appends a column of that kind.
+int AddContent(TCustomDataList &table, ContentKind kind, std::string_view caption);

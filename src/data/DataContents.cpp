@@ -1,0 +1,102 @@
+#include "data/DataContents.h"
+#include "data/Folding.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+struct TKnownContent {
+  ContentKind kind;
+  std::string_view name; // a key, or the name itself when it is the same in every language
+  std::string_view headers; // in all languages, folded
+};
+
+constexpr TKnownContent KnownContents[] = {
+    {ContentKind::Greeting, "qsDTL_fcGreeting", "civilite|titre|greeting|salutation|title|anrede|tratamiento"},
+    {ContentKind::FirstName, "qsDTL_fcFirstName", "prenom|firstname|first name|givenname|given name|vorname|nombre"},
+    {ContentKind::LastName, "qsDTL_fcLastName", "nom|name|lastname|last name|surname|nachname|apellido|apellidos"},
+    {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion"},
+    {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
+     "complement adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
+    {ContentKind::Zip, "qsDTL_fcZip", "code postal|cp|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
+    {ContentKind::City, "qsDTL_fcCity", "ville|city|town|stadt|ort|ciudad"},
+    {ContentKind::Country, "qsDTL_fcCountry", "pays|country|land|pais"},
+    {ContentKind::Phone, "qsDTL_fcPhone", "telephone|tel|phone|telefon|telefono"},
+    {ContentKind::Mobile, "qsDTL_fcMobile", "mobile|portable|gsm|handy|mobiltelefon|movil"},
+    {ContentKind::Fax, "qsDTL_fcFax", "fax|telecopie"},
+    {ContentKind::Email, "Email", "email|e mail|mail|courriel|adresse email|email address|correo"},
+    {ContentKind::Url, "qsDTL_fcUrl", "url|site|web|website|webseite|sitio web"},
+    {ContentKind::Company, "qsDTL_fcCompany", "societe|company|firma|empresa"},
+    {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},
+    {ContentKind::Domain, "qsDTL_fcDomain", "domaine|domain|dominio"},
+    {ContentKind::BirthDate, "qsDTL_fcBirthDate",
+     "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|fecha de nacimiento"},
+    {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
+     "complement adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de direccion 2"},
+    {ContentKind::UserField1, "qsDTL_UserField1", ""},
+    {ContentKind::UserField2, "qsDTL_UserField2", ""},
+    {ContentKind::UserField3, "qsDTL_UserField3", ""},
+    {ContentKind::UserField4, "qsDTL_UserField4", ""},
+    {ContentKind::Comments, "qsDTL_Comments", ""},
+};
+
+// Columns of the program itself, by the captions they have in files.
+constexpr TKnownContent OwnContents[] = {
+    {ContentKind::Sent, "Envoyé", "envoye"},
+    {ContentKind::Md5, "MD5", "md5"},
+    {ContentKind::CampaignId, "CID", "cid"},
+    {ContentKind::BounceCause, "BounceCause", "bouncecause"},
+    {ContentKind::BounceDate, "BounceDate", "bouncedate"},
+    {ContentKind::AbuseDate, "AbuseDate", "abusedate"},
+    {ContentKind::AbuseCampaignId, "AbuseCID", "abusecid"},
+    {ContentKind::AbuseType, "AbuseType", "abusetype"},
+};
+
+std::string NameOfContent(const TKnownContent &content) {
+  return content.name.starts_with("qs") ? Loc(content.name) : std::string(content.name);
+}
+
+bool HasWord(std::string_view words, std::string_view word) {
+  while (!words.empty()) {
+    const size_t stop = words.find('|');
+    if (words.substr(0, stop) == word) return true;
+    if (stop == std::string_view::npos) break;
+    words.remove_prefix(stop + 1);
+  }
+  return false;
+}
+
+} // namespace
+
+int TDataContents::GetCount() { return static_cast<int>(std::size(KnownContents)); }
+
+TDataContent TDataContents::Get(int index) {
+  const TKnownContent &content = KnownContents[index];
+  return {content.kind, NameOfContent(content)};
+}
+
+std::string TDataContents::NameFromContent(ContentKind kind) {
+  for (const TKnownContent &content : KnownContents)
+    if (content.kind == kind) return NameOfContent(content);
+  for (const TKnownContent &content : OwnContents)
+    if (content.kind == kind) return NameOfContent(content);
+  return "";
+}
+
+ContentKind TDataContents::FromHeader(std::string_view caption) {
+  std::string word;
+  AppendFolded(word, caption);
+  std::replace(word.begin(), word.end(), '_', ' ');
+  std::replace(word.begin(), word.end(), '-', ' ');
+  word.erase(0, word.find_first_not_of(' '));
+  word.erase(word.find_last_not_of(' ') + 1);
+  if (word.empty()) return ContentKind::None;
+  for (const TKnownContent &content : KnownContents)
+    if (HasWord(content.headers, word)) return content.kind;
+  for (const TKnownContent &content : OwnContents)
+    if (HasWord(content.headers, word)) return content.kind;
+  if (word.starts_with("firstdate[")) return ContentKind::FirstHitDate;
+  if (word.starts_with("lastdate[")) return ContentKind::LastHitDate;
+  return ContentKind::None;
+}

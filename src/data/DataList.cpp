@@ -1,0 +1,137 @@
+#include "data/DataList.h"
+#include "data/ListLoader.h"
+#include "data/ListWriter.h"
+#include "shared/Errors.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+
+namespace {
+
+std::string SideFileOf(const std::string &path) { return FolderOf(path) + ExtractFilenameNoExt(path) + ".tabdeftvl"; }
+
+/// A side file that can't be read is as good as none: the list names its columns itself.
+std::optional<TListFormat> ReadSideFile(const std::string &path, int codePage) {
+  try {
+    const std::optional<std::string> text = ReadFileIfExists(SideFileOf(path));
+    size_t length = 0;
+    return text ? ReadDefinitions(*text, codePage, length) : std::nullopt;
+  } catch (const EFileError &) {
+    return std::nullopt;
+  }
+}
+
+} // namespace
+
+void TDataList::Clear(bool columnsToo) {
+  TCustomDataList::Clear(columnsToo);
+  fileName_.clear();
+  fileTime_ = 0;
+}
+
+bool TDataList::LoadFromFile(const std::string &path, const TLoadOptions &options) {
+  if (!options.Force && !fileName_.empty() && path == fileName_) return true;
+  if (formatFlags_ & ffSideFile) TFileSet::Recover(FolderOf(path));
+  const int64_t time = FileTime(path);
+  lastError_.clear();
+  bool loaded = false;
+  if (FileExists(path)) {
+    const size_t rows = static_cast<size_t>(FileSize(path)) / 100; // a guess that spares most of the growing
+    loaded = Load([&] { return FileSource(path); }, options, ReadSideFile(path, codePage_), rows);
+  } else {
+    BeginUpdate();
+    Clear(true);
+    EndUpdate();
+  }
+  unreadable_ = lastError_.empty() ? "" : path;
+  fileName_ = path;
+  fileTime_ = time;
+  return loaded;
+}
+
+bool TDataList::LoadFromText(std::string_view text, const TLoadOptions &options) {
+  lastError_.clear();
+  return Load([&] { return TextSource(text); }, options, std::nullopt, text.size() / 100);
+}
+
+bool TDataList::Load(const std::function<TByteSource()> &open, const TLoadOptions &options,
+                     const std::optional<TListFormat> &side, size_t expectedRows) {
+  BeginUpdate();
+  SetState(1);
+  Clear(true);
+  try {
+    TListLoader loader(open(), codePage_);
+    TListFormat format = loader.ReadFormat(options, lineFormat_, side);
+    SetSplit(format.Separator);
+    formatFlags_ = (formatFlags_ & ~(ffHeader | ffCompressed)) | format.Flags;
+    SetColumns(std::move(format.Columns));
+    ReserveRows(expectedRows);
+    while (const TListLoader::TLines lines = loader.Next())
+      AddLoadedRows(lines.bytes, lines.length);
+    DropEmptyEnd();
+  } catch (const std::exception &error) {
+    lastError_ = error.what();
+    Clear(true);
+  }
+  SetDirtyQev(false);
+  ClearState(1);
+  EndUpdate();
+  return lastError_.empty();
+}
+
+int TDataList::Save(const std::string &path, bool onlyWhenModified, const TRowList *rows) {
+  const std::string target = path.empty() ? fileName_ : path;
+  if (onlyWhenModified && !IsDirty() && target == fileName_ && FileExists(target)) return 0;
+  try {
+    TFileSet files(FolderOf(target));
+    if (!SaveInto(files, FileNameOf(target), rows)) return -1;
+    files.Commit();
+  } catch (const std::exception &error) {
+    lastError_ = error.what();
+    return -1;
+  }
+  if (!rows) Saved(target);
+  return 0;
+}
+
+bool TDataList::SaveInto(TFileSet &files, const std::string &name, const TRowList *rows) {
+  lastError_.clear();
+  const std::string beside = files.NewFileBeside(name);
+  if (!unreadable_.empty() && FolderOf(unreadable_) == FolderOf(beside) && FileNameOf(unreadable_) == FileNameOf(name)) {
+    lastError_ = LocFormat("qsDTL_NotReadBefore", unreadable_);
+    return false;
+  }
+  unsigned flags = formatFlags_;
+  if (!(flags & (ffEmbedded | ffSideFile))) flags |= specification_ == 3 ? ffSideFile : specification_ == 2 ? ffEmbedded : 0;
+  if (specification_ == 1) flags |= ffHeader;
+  try {
+    TSafeFile file(beside);
+    TListWriter writer([&file](std::string_view bytes) { file.Write(bytes); }, codePage_, allowLoss_);
+    writer.Write(*this, rows ? *rows : Rows(), flags);
+    file.Commit();
+  } catch (const std::exception &error) {
+    lastError_ = error.what();
+    return false;
+  }
+  files.PutFile(name, beside);
+  if (flags & ffSideFile) files.Put(SideFileOf(name), WriteDefinitions(Fields(), GetSplit(), flags, codePage_));
+  return true;
+}
+
+void TDataList::Saved(const std::string &path) {
+  fileName_ = path;
+  fileTime_ = FileTime(path);
+  SetDirty(false);
+}
+
+TRow TDataList::FindLoss() const {
+  bool lost = false;
+  for (const TRow row : Rows())
+    if (EncodeText(row.TabLine(), codePage_, &lost), lost) return row;
+  return {};
+}
+
+bool TDataList::GetChangedFromDisk() const {
+  return !fileName_.empty() && fileTime_ && FileTime(fileName_) > fileTime_;
+}
+
+void TDataList::ClearChangedFromDisk() { fileTime_ = FileTime(fileName_); }

@@ -1,0 +1,29 @@
+// The definition of a column: what it is called, what its values are and how wide a grid shows it.
+#pragma once
+#include "data/ContentKind.h"
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+struct TFieldDef {
+  std::string FName; // the caption
+  FieldType Type = FieldType::Str;
+  ContentKind Content = ContentKind::None;
+  uint8_t ContentOption = 0;
+  int MergeOperation = 0;
+  int MaxLength = 25; // of the longest value
+  int Width = 135;    // on the screen
+  std::vector<std::string> ValueList; // when it isn't empty, values are chosen from it
+
+  /// The caption, or the name of the content when there is none.
+  std::string GetCaption() const;
+  bool InContent(std::initializer_list<ContentKind> kinds) const;
+  /// Takes over everything but the caption and the longest value.
+  void Assign(const TFieldDef &other);
+  bool operator==(const TFieldDef &) const = default;
+};
+
+/// Empties the value list.
+inline void ClearEnum(TFieldDef &field) { field.ValueList.clear(); }
+/// A free column gets a type, a content and a caption.
+void setFieldDef(TFieldDef &field, FieldType type, ContentKind content, std::string_view caption);

@@ -1,0 +1,47 @@
+#include "data/Folding.h"
+#include "engine/blocks/CharTables.h"
+#include "shared/Charsets.h"
+#include <algorithm>
+
+namespace {
+bool ContinuesCharacter(char c) { return (c & 0xC0) == 0x80; }
+} // namespace
+
+void AppendFolded(std::string &out, std::string_view text) {
+  const size_t start = out.size();
+  out.resize(start + text.size());
+  char *target = out.data() + start;
+  unsigned char any = 0;
+  for (char c : text) {
+    any |= static_cast<unsigned char>(c);
+    *target++ = static_cast<char>(LowerNoAccentTable[c]);
+  }
+  if (any < 0x80) return;
+  out.resize(start);
+  out += FoldText(text);
+}
+
+bool SameCaption(std::string_view a, std::string_view b) {
+  return a == b || LowerText(a) == LowerText(b);
+}
+
+std::string_view Characters(std::string_view text, size_t offset, size_t length) {
+  size_t start = 0;
+  for (; offset && start < text.size(); --offset)
+    while (++start < text.size() && ContinuesCharacter(text[start])) {}
+  size_t end = start;
+  for (; length && end < text.size(); --length)
+    while (++end < text.size() && ContinuesCharacter(text[end])) {}
+  return text.substr(start, end - start);
+}
+
+std::string_view LastCharacters(std::string_view text, size_t length) {
+  size_t start = text.size();
+  for (; length && start; --length)
+    while (--start && ContinuesCharacter(text[start])) {}
+  return text.substr(start);
+}
+
+size_t CharacterCount(std::string_view text) {
+  return static_cast<size_t>(std::count_if(text.begin(), text.end(), [](char c) { return !ContinuesCharacter(c); }));
+}

@@ -1,0 +1,251 @@
+#include "data/ListFormat.h"
+#include "data/DataContents.h"
+#include "data/Folding.h"
+#include "data/TabFields.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+
+namespace {
+
+constexpr std::string_view BlockStart = "#TABDEF\t1\t", BlockEnd = "#END";
+constexpr std::string_view TypeTokens[] = {"Str", "Int", "Dec", "Bool", "Date"};
+
+int NumberOf(std::string_view text) {
+  int number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+std::vector<std::string> SplitText(std::string_view text, char separator) {
+  std::vector<std::string> parts;
+  for (size_t stop; (stop = text.find(separator)) != std::string_view::npos; text.remove_prefix(stop + 1))
+    parts.emplace_back(text.substr(0, stop));
+  parts.emplace_back(text);
+  return parts;
+}
+
+/// Cuts the next line off.
+std::string_view TakeLine(std::string_view &text) {
+  const size_t stop = text.find('\n');
+  std::string_view line = text.substr(0, stop);
+  text.remove_prefix(stop == std::string_view::npos ? text.size() : stop + 1);
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+std::string InOneField(std::string_view text) {
+  std::string result(text);
+  for (char &c : result)
+    if (c == '\t' || c == '\r' || c == '\n') c = ' ';
+  return result;
+}
+
+TFieldDef ReadColumn(std::string_view line) {
+  TFieldDef column;
+  column.FName = FieldOfLine(line, 0);
+  const auto *type = std::find(std::begin(TypeTokens), std::end(TypeTokens), FieldOfLine(line, 1));
+  if (type != std::end(TypeTokens)) column.Type = static_cast<FieldType>(type - std::begin(TypeTokens));
+  column.Content = static_cast<ContentKind>(NumberOf(FieldOfLine(line, 2)));
+  column.ContentOption = static_cast<uint8_t>(NumberOf(FieldOfLine(line, 3)));
+  column.MergeOperation = NumberOf(FieldOfLine(line, 4));
+  column.MaxLength = NumberOf(FieldOfLine(line, 5));
+  column.Width = std::clamp(NumberOf(FieldOfLine(line, 6)), 0, 4000);
+  if (const std::string_view values = FieldOfLine(line, 7); !values.empty()) column.ValueList = SplitText(values, '|');
+  return column;
+}
+
+/// What stands between separators, double quotes respected.
+std::vector<std::string> SplitQuoted(std::string_view line, char separator) {
+  std::vector<std::string> fields(1);
+  bool inside = false;
+  for (char c : line) {
+    if (c == '"') inside = !inside;
+    if (c == separator && !inside) fields.emplace_back();
+    else fields.back() += c;
+  }
+  return fields;
+}
+
+bool StandsInQuotes(const std::string &field) { return field.size() > 1 && field.front() == '"' && field.back() == '"'; }
+
+std::string WithoutQuotes(const std::string &field) {
+  if (!StandsInQuotes(field)) return field;
+  std::string text;
+  for (size_t i = 1; i + 1 < field.size(); ++i) {
+    text += field[i];
+    if (field[i] == '"' && field[i + 1] == '"') ++i;
+  }
+  return text;
+}
+
+bool LooksLikeAddress(std::string_view text) {
+  const size_t at = text.find('@');
+  return at != std::string_view::npos && at > 0 && text.find('.', at + 2) < text.size() - 1 &&
+         text.find_first_of(" ,;<>", 0) == std::string_view::npos && text.find('@', at + 1) == std::string_view::npos;
+}
+
+char RecogniseSeparator(const TFirstLines &lines) {
+  for (char separator : {'\t', ';', ','}) {
+    size_t count = 0;
+    const bool same = std::all_of(lines.begin(), lines.end(), [&](const std::string &line) {
+      if (line.empty()) return true;
+      const size_t fields = SplitQuoted(line, separator).size();
+      if (!count) count = fields;
+      return fields == count;
+    });
+    if (same && count > 1) return separator;
+  }
+  return '\t';
+}
+
+bool IsQuotedFile(const TFirstLines &lines, char separator) {
+  if (separator != '\t') return true; // lists of other programs: any field may be quoted
+  if (lines.empty() || lines[0].empty()) return false;
+  const auto first = SplitQuoted(lines[0], separator);
+  if (std::all_of(first.begin(), first.end(), StandsInQuotes)) return true;
+  if (lines.size() < 2 || lines[1].empty()) return false;
+  const auto second = SplitQuoted(lines[1], separator);
+  return std::all_of(second.begin(), second.end(), [](const std::string &f) { return f.empty() || StandsInQuotes(f); });
+}
+
+/// Without the lines of which a quoted field with line breaks makes several.
+TFirstLines WithoutBrokenLines(const TFirstLines &lines) {
+  const auto isBroken = [](const std::string &line) { return std::count(line.begin(), line.end(), '"') % 2 != 0; };
+  TFirstLines whole;
+  for (auto line = lines.begin(); line != lines.end(); ++line) {
+    if (!isBroken(*line) || line == lines.begin()) {
+      whole.push_back(*line);
+      continue;
+    }
+    const auto last = std::find_if(line + 1, lines.end(), isBroken);
+    if (last != lines.end()) line = last;
+  }
+  return whole;
+}
+
+using TSplitLines = std::vector<std::vector<std::string>>;
+
+bool IsLinkId(const std::string &text) {
+  return !text.empty() && text.find_first_not_of("0123456789", text[0] == '-') == std::string::npos && text != "-";
+}
+
+bool IsHeaderLine(const TSplitLines &lines) {
+  const auto hasAddress = [](const std::vector<std::string> &line) { return std::any_of(line.begin(), line.end(), LooksLikeAddress); };
+  if (hasAddress(lines[0])) return false;
+  const auto isKnown = [](const std::string &field) { return TDataContents::FromHeader(field) != ContentKind::None; };
+  return std::any_of(lines[0].begin(), lines[0].end(), isKnown) || std::any_of(lines.begin() + 1, lines.end(), hasAddress);
+}
+
+/// A foreign file names its columns; what they mean is known from the names alone.
+void NameColumns(std::vector<TFieldDef> &columns, const std::vector<std::string> &captions) {
+  for (size_t i = 0; i < captions.size(); ++i) {
+    TFieldDef &column = columns[i];
+    column.FName = captions[i];
+    const ContentKind kind = TDataContents::FromHeader(captions[i]);
+    const auto before = columns.begin() + static_cast<std::ptrdiff_t>(i);
+    const bool isTaken = std::any_of(columns.begin(), before, [&](const TFieldDef &other) { return other.Content == kind; });
+    if (kind == ContentKind::Email || !isTaken) column.Content = kind;
+    if (column.Content == ContentKind::Sent) column.Type = FieldType::Int;
+  }
+  const bool hasEmail = std::any_of(columns.begin(), columns.end(), [](const TFieldDef &c) { return c.Content == ContentKind::Email; });
+  for (TFieldDef &column : columns)
+    if (hasEmail && column.Content == ContentKind::None && IsLinkId(column.FName)) {
+      column.Content = ContentKind::TrackedLink;
+      column.Type = FieldType::Bool;
+    }
+}
+
+} // namespace
+
+std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned flags, int codePage) {
+  std::string text(BlockStart);
+  text += std::to_string(static_cast<unsigned char>(separator)) + '\t' + std::to_string(flags) + "\r\n";
+  for (const TFieldDef &field : fields) {
+    std::string values;
+    for (const std::string &value : field.ValueList)
+      values += (values.empty() ? "" : "|") + value;
+    text += InOneField(field.GetCaption()) + '\t' + std::string(TypeTokens[static_cast<size_t>(field.Type)]);
+    for (int number : {static_cast<int>(field.Content), int(field.ContentOption), field.MergeOperation, field.MaxLength, field.Width})
+      text += '\t' + std::to_string(number);
+    text += '\t' + InOneField(values) + "\r\n";
+  }
+  text += std::string(BlockEnd) + "\r\n";
+  return codePage == Utf8CodePage ? text : EncodeText(text, codePage);
+}
+
+std::optional<TListFormat> ReadDefinitions(std::string_view text, int codePage, size_t &length) {
+  if (!text.starts_with(BlockStart)) return std::nullopt;
+  std::string_view rest = text;
+  const std::string_view head = TakeLine(rest);
+  TListFormat format;
+  if (const int separator = NumberOf(FieldOfLine(head, 2)); separator > 0) format.Separator = static_cast<char>(separator);
+  format.Flags = static_cast<unsigned>(NumberOf(FieldOfLine(head, 3)));
+  while (!rest.empty()) {
+    const std::string_view line = TakeLine(rest);
+    if (line == BlockEnd) {
+      length = text.size() - rest.size();
+      return format;
+    }
+    format.Columns.push_back(ReadColumn(codePage == Utf8CodePage ? DecodeMixed(line) : DecodeText(line, codePage)));
+  }
+  return std::nullopt;
+}
+
+TFirstLines FirstLines(std::string_view text, int codePage) {
+  constexpr size_t enough = 20;
+  TFirstLines lines;
+  while (!text.empty() && lines.size() < enough) {
+    const std::string_view line = TakeLine(text);
+    lines.push_back(codePage == Utf8CodePage ? DecodeMixed(line) : DecodeText(line, codePage));
+  }
+  return lines;
+}
+
+bool FitsLines(const TListFormat &format, const TFirstLines &lines) {
+  if (lines.empty()) return true;
+  const std::vector<std::string> first = SplitText(lines[0], format.Separator);
+  if (first.size() != format.Columns.size()) return false;
+  return !(format.Flags & ffHeader) ||
+         std::equal(first.begin(), first.end(), format.Columns.begin(), [&](const std::string &caption, const TFieldDef &column) {
+           std::string written = InOneField(column.GetCaption());
+           std::replace(written.begin(), written.end(), format.Separator, ' ');
+           return SameCaption(caption, written);
+         });
+}
+
+TListFormat RecogniseFormat(const TFirstLines &allLines, char separator, HeaderLine header, std::string_view captions) {
+  const TFirstLines lines = WithoutBrokenLines(allLines);
+  TListFormat format;
+  format.Separator = separator ? separator : RecogniseSeparator(lines);
+  format.Quoted = IsQuotedFile(lines, format.Separator);
+  TSplitLines rows;
+  for (const std::string &line : lines) {
+    if (line.empty()) continue;
+    rows.push_back(format.Quoted ? SplitQuoted(line, format.Separator) : SplitText(line, format.Separator));
+    for (std::string &field : rows.back())
+      if (format.Quoted) field = WithoutQuotes(field);
+  }
+  const bool eachEndsEmpty = std::all_of(rows.begin(), rows.end(), [](const auto &row) { return row.size() > 1 && row.back().empty(); });
+  if (format.Quoted && !rows.empty() && eachEndsEmpty) {
+    format.EndsWithSeparator = true;
+    for (auto &row : rows)
+      row.pop_back();
+  }
+  const bool hasHeader = !rows.empty() && (header == HeaderLine::Present || (header == HeaderLine::Recognised && IsHeaderLine(rows)));
+  if (hasHeader) format.Flags = ffHeader;
+  size_t count = 0;
+  for (const auto &row : rows)
+    count = std::max(count, row.size());
+  std::vector<std::string> names;
+  if (!captions.empty()) names = SplitText(captions, format.Separator);
+  else if (hasHeader) names = rows[0];
+  format.Columns.resize(std::max(count, names.size()));
+  NameColumns(format.Columns, names);
+  const std::string word = Loc("qsDTL_ChampStr");
+  for (size_t i = 0; i < format.Columns.size(); ++i)
+    if (format.Columns[i].FName.empty()) format.Columns[i].FName = word + "_" + std::to_string(i + 1);
+  return format;
+}

@@ -1,0 +1,97 @@
+#include "data/ListParser.h"
+#include <algorithm>
+#include <cstring>
+
+namespace {
+// A quote that isn't closed within so much text was no opening one.
+constexpr std::ptrdiff_t LongestQuotedField = 1 << 16;
+
+const char *FindChar(const char *begin, const char *end, char c) {
+  return static_cast<const char *>(std::memchr(begin, c, static_cast<size_t>(end - begin)));
+}
+} // namespace
+
+size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken) {
+  char *const end = bytes + length;
+  if (!quoted_) {
+    const void *last = isEnd ? nullptr : memrchr(bytes, '\n', length);
+    taken = isEnd ? length : last ? static_cast<size_t>(static_cast<const char *>(last) - bytes) + 1 : 0;
+    if (separator_ != '\t')
+      for (char *c = bytes; c < bytes + taken; ++c)
+        *c = *c == separator_ ? '\t' : *c == '\t' ? ' ' : *c;
+    return taken;
+  }
+  char *out = bytes;
+  const char *at = bytes;
+  while (at < end) {
+    const char *const row = at;
+    fields_.clear();
+    TStop stop;
+    do {
+      TField field;
+      stop = ReadField(at, end, isEnd, field);
+      fields_.push_back(field);
+    } while (stop == TStop::Separator);
+    if (stop == TStop::Incomplete) {
+      at = row;
+      break;
+    }
+    const bool hasLineEnd = at[-1] == '\n';
+    out = WriteRow(out);
+    if (hasLineEnd) *out++ = '\n';
+  }
+  taken = static_cast<size_t>(at - bytes);
+  return static_cast<size_t>(out - bytes);
+}
+
+/// Inside quotes another program doubles each quote. One that is neither doubled nor followed by the field's end
+/// belongs to the text; after a line break it tells that the field wasn't quoted at all.
+TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool isEnd, TField &field) const {
+  if (at == end || *at != '"') return ReadPlainField(at, end, isEnd, field);
+  const char *const begin = at + 1;
+  for (const char *from = begin;;) {
+    const char *quote = FindChar(from, end, '"');
+    if (!quote || quote + 1 == end || (quote[1] == '\r' && quote + 2 == end)) {
+      if (!isEnd && end - begin < LongestQuotedField) return TStop::Incomplete;
+      if (!quote) return ReadPlainField(at, end, isEnd, field);
+    }
+    const char *next = quote + 1;
+    if (next < end && *next == '"') {
+      from = next + 1;
+      continue;
+    }
+    if (next < end && *next == '\r') ++next;
+    if (next == end || *next == separator_ || *next == '\n') {
+      field = {begin, quote, true};
+      const bool isSeparator = next < end && *next == separator_;
+      at = next < end ? next + 1 : next;
+      return isSeparator ? TStop::Separator : TStop::Line;
+    }
+    if (FindChar(begin, quote, '\n')) return ReadPlainField(at, end, isEnd, field);
+    from = quote + 1;
+  }
+}
+
+TListParser::TStop TListParser::ReadPlainField(const char *&at, const char *end, bool isEnd, TField &field) const {
+  const char *stop = std::find_if(at, end, [this](char c) { return c == separator_ || c == '\n'; });
+  if (stop == end && !isEnd) return TStop::Incomplete;
+  field = {at, stop, false};
+  const bool isSeparator = stop < end && *stop == separator_;
+  if (!isSeparator && stop > at && stop[-1] == '\r') --field.end;
+  at = stop < end ? stop + 1 : stop;
+  return isSeparator ? TStop::Separator : TStop::Line;
+}
+
+char *TListParser::WriteRow(char *out) const {
+  size_t count = fields_.size();
+  if (endsWithSeparator_ && count > 1 && fields_.back().begin == fields_.back().end) --count;
+  for (size_t i = 0; i < count; ++i) {
+    if (i) *out++ = '\t';
+    for (const char *c = fields_[i].begin; c < fields_[i].end; ++c) {
+      if (fields_[i].quoted && *c == '"' && c + 1 < fields_[i].end && c[1] == '"') ++c;
+      if (*c == '\r' && c + 1 < fields_[i].end && c[1] == '\n') ++c;
+      *out++ = *c == '\t' || *c == '\r' || *c == '\n' ? ' ' : *c;
+    }
+  }
+  return out;
+}

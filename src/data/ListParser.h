@@ -1,0 +1,28 @@
+// Turns the bytes of a list's file into stored lines, in place: one row a line, fields between tabs.
+#pragma once
+#include "data/ListFormat.h"
+
+class TListParser {
+public:
+  TListParser() = default;
+  explicit TListParser(const TListFormat &format)
+      : separator_(format.Separator), quoted_(format.Quoted), endsWithSeparator_(format.EndsWithSeparator) {}
+
+  /// Returns the length of the lines, which then stand at the start of the bytes. `taken` tells how many bytes
+  /// they came from: what follows is the beginning of a row that isn't complete yet, unless this is the end.
+  size_t Parse(char *bytes, size_t length, bool isEnd, size_t &taken);
+
+private:
+  struct TField {
+    const char *begin, *end;
+    bool quoted;
+  };
+  enum class TStop { Separator, Line, Incomplete };
+  TStop ReadField(const char *&at, const char *end, bool isEnd, TField &field) const;
+  TStop ReadPlainField(const char *&at, const char *end, bool isEnd, TField &field) const;
+  char *WriteRow(char *out) const;
+
+  std::vector<TField> fields_;
+  char separator_ = '\t';
+  bool quoted_ = false, endsWithSeparator_ = false;
+};

@@ -1,0 +1,219 @@
+#include "data/SortKeys.h"
+#include "data/CustomDataList.h"
+#include "data/Folding.h"
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <thread>
+
+namespace {
+
+// What a column's key begins with, so that empty values come first and what doesn't fit the type comes last.
+enum TValueRank : char { EmptyValue = 1, TypedValue = 2, OtherValue = 3 };
+
+void AppendInOrder(std::string &out, uint64_t number) {
+  for (int shift = 56; shift >= 0; shift -= 8)
+    out += static_cast<char>(number >> shift);
+}
+
+void AppendTextKey(std::string &out, std::string_view text) {
+  const size_t start = out.size();
+  AppendFolded(out, text);
+  std::replace(out.begin() + static_cast<std::ptrdiff_t>(start), out.end(), '\0', '\1');
+  out += '\0'; // a text sorts before the longer ones that begin with it
+}
+
+void AppendReversedKey(std::string &out, std::string_view text) {
+  TFolder fold;
+  std::string_view folded = fold(text);
+  while (!folded.empty()) {
+    const std::string_view last = LastCharacters(folded, 1);
+    out += last;
+    folded.remove_suffix(last.size());
+  }
+  out += '\0';
+}
+
+void AppendFlagKey(std::string &out, std::string_view text) {
+  TFolder fold;
+  const std::string_view value = fold(text);
+  const bool isTrue = !value.empty() && value != "0" && value != "false" && value != "non" && value != "no";
+  out += isTrue ? '\2' : '\1';
+}
+
+/// Day, month and year in the order of `format`, or the year first, then the time.
+void AppendDateKey(std::string &out, std::string_view text, const std::string &format) {
+  if (text.empty()) {
+    out += EmptyValue;
+    return;
+  }
+  uint64_t parts[6] = {};
+  int count = 0;
+  size_t firstLength = 0;
+  for (const char *at = text.data(), *end = at + text.size(); at < end && count < 6;) {
+    if (*at < '0' || *at > '9') {
+      ++at;
+      continue;
+    }
+    const char *start = at;
+    at = std::from_chars(at, end, parts[count]).ptr;
+    if (!count++) firstLength = static_cast<size_t>(at - start);
+  }
+  if (count < 3) {
+    out += OtherValue;
+    AppendTextKey(out, text);
+    return;
+  }
+  uint64_t year = parts[0], month = parts[1], day = parts[2];
+  if (firstLength < 3) {
+    int place = 0;
+    char last = 0;
+    for (char letter : format) {
+      if (letter == last || place == 3) continue;
+      last = letter;
+      if (letter == 'y' || letter == 'Y') year = parts[place++];
+      else if (letter == 'M' || letter == 'm') month = parts[place++];
+      else if (letter == 'd' || letter == 'D') day = parts[place++];
+    }
+  }
+  if (year < 100) year += year < 50 ? 2000 : 1900;
+  out += TypedValue;
+  AppendInOrder(out, ((((year * 100 + month) * 100 + day) * 100 + parts[3]) * 100 + parts[4]) * 100 + parts[5]);
+}
+
+void AppendTypedKey(std::string &out, std::string_view text, FieldType type, const std::string &dateFormat) {
+  switch (type) {
+    case FieldType::Int:
+    case FieldType::Dec: return AppendNumberKey(out, text);
+    case FieldType::Bool: return AppendFlagKey(out, text);
+    case FieldType::Date: return AppendDateKey(out, text, dateFormat);
+    case FieldType::Str: return AppendTextKey(out, text);
+  }
+}
+
+/// One thread's share of a sort: the keys of neighbouring indexes in one text.
+struct TKeyRun {
+  std::string text;
+  std::vector<uint64_t> ends;
+  std::string_view Get(size_t i) const {
+    const uint64_t start = i ? ends[i - 1] : 0;
+    return std::string_view(text).substr(start, ends[i] - start);
+  }
+};
+
+struct TSortEntry {
+  uint64_t begin; // of the key, as a number in byte order: settles most comparisons
+  uint32_t index;
+};
+
+uint64_t BeginOf(std::string_view key) {
+  uint64_t number = 0;
+  std::memcpy(&number, key.data(), std::min<size_t>(key.size(), 8));
+  return std::endian::native == std::endian::little ? __builtin_bswap64(number) : number;
+}
+
+void ForEachRun(size_t runs, const std::function<void(size_t)> &work) {
+  std::vector<std::jthread> threads;
+  for (size_t i = 1; i < runs; ++i)
+    threads.emplace_back(work, i);
+  work(0);
+}
+
+} // namespace
+
+void AppendNumberKey(std::string &out, std::string_view text) {
+  while (!text.empty() && text.front() == ' ')
+    text.remove_prefix(1);
+  if (text.empty()) {
+    out += EmptyValue;
+    return;
+  }
+  char number[64];
+  const size_t length = std::min(text.size(), sizeof number);
+  std::replace_copy(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(length), number, ',', '.');
+  double value = 0;
+  const auto [end, error] = std::from_chars(number + (number[0] == '+'), number + length, value);
+  if (error != std::errc() || end != number + length) {
+    out += OtherValue;
+    AppendTextKey(out, text);
+    return;
+  }
+  const auto bits = std::bit_cast<uint64_t>(value == 0 ? 0.0 : value);
+  out += TypedValue;
+  AppendInOrder(out, bits >> 63 ? ~bits : bits | uint64_t(1) << 63);
+}
+
+void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
+  const size_t start = out.size();
+  if (key.Field == TSortKey::MarkField) {
+    out += row.GetFlag(RowFlag::Marked) ? '\2' : '\1';
+  } else {
+    const std::string_view text = row.GetField(key.Field);
+    const bool isColumn = key.Field >= 0 && key.Field < row.Table().GetfieldCount();
+    if (key.Type == CompareType::Plain || !isColumn) AppendTextKey(out, text);
+    else if (key.Type == CompareType::Length) AppendInOrder(out, CharacterCount(text));
+    else if (key.Type == CompareType::RightToLeft) AppendReversedKey(out, text);
+    else AppendTypedKey(out, text, row.Table().Fields()[key.Field].Type, row.Table().GetDateFormat());
+  }
+  if (key.Descending)
+    for (size_t i = start; i < out.size(); ++i)
+      out[i] = static_cast<char>(~out[i]);
+}
+
+std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::string &, uint32_t)> &appendKey) {
+  constexpr size_t worthAThread = 50000;
+  const size_t runs = std::clamp<size_t>(count / worthAThread, 1, std::min(8u, std::max(1u, std::thread::hardware_concurrency())));
+  const size_t share = (count + runs - 1) / runs;
+  std::vector<TKeyRun> keys(runs);
+  std::vector<TSortEntry> entries(count), merged(runs > 1 ? count : 0);
+  const auto isBefore = [&](const TSortEntry &a, const TSortEntry &b) {
+    if (a.begin != b.begin) return a.begin < b.begin;
+    const int order = keys[a.index / share].Get(a.index % share).compare(keys[b.index / share].Get(b.index % share));
+    return order ? order < 0 : a.index < b.index;
+  };
+  ForEachRun(runs, [&](size_t run) {
+    TKeyRun &mine = keys[run];
+    const size_t first = run * share, last = std::min(count, first + share);
+    mine.ends.reserve(last - first);
+    for (size_t i = first; i < last; ++i) {
+      appendKey(mine.text, static_cast<uint32_t>(i));
+      mine.ends.push_back(mine.text.size());
+      entries[i] = {BeginOf(mine.Get(i - first)), static_cast<uint32_t>(i)};
+    }
+    std::sort(entries.begin() + first, entries.begin() + last, isBefore);
+  });
+  for (size_t width = 1; width < runs; width *= 2) {
+    const size_t pairs = (runs + 2 * width - 1) / (2 * width);
+    ForEachRun(pairs, [&](size_t pair) {
+      const auto at = [&](size_t run) { return entries.begin() + static_cast<std::ptrdiff_t>(std::min(count, run * share)); };
+      const size_t first = pair * 2 * width;
+      std::merge(at(first), at(first + width), at(first + width), at(first + 2 * width),
+                 merged.begin() + (at(first) - entries.begin()), isBefore);
+    });
+    entries.swap(merged);
+  }
+  std::vector<uint32_t> order(count);
+  std::transform(entries.begin(), entries.end(), order.begin(), [](const TSortEntry &entry) { return entry.index; });
+  return order;
+}
+
+void AppendSearchKey(std::string &out, std::string_view value, const KeySpec &spec) {
+  if (spec.Kind == KeyKind::Number) AppendNumberKey(out, value);
+  else if (spec.Kind == KeyKind::Domain) AppendFolded(out, value.substr(value.find('@') + 1));
+  else AppendFolded(out, value);
+}
+
+std::string_view KeyText(std::string_view value, const KeySpec &spec) {
+  switch (spec.Kind) {
+    case KeyKind::None:
+    case KeyKind::Mark: return {};
+    case KeyKind::Domain: {
+      const size_t at = value.find('@');
+      return at == std::string_view::npos ? std::string_view() : value.substr(at + 1);
+    }
+    case KeyKind::Begin: return Characters(value, spec.Offset, spec.Length);
+    case KeyKind::End: return LastCharacters(value, spec.Length);
+    default: return value;
+  }
+}

@@ -1,0 +1,19 @@
+// Sort keys are bytes: a row comes before another when its key does in plain byte order. The key of a sort by
+// several columns is the keys of the columns one after the other, and a descending column has its bits inverted.
+#pragma once
+#include "data/RowList.h"
+#include <functional>
+
+void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key);
+
+/// A number's key: numbers in their order, after the empty text and before what is no number.
+void AppendNumberKey(std::string &out, std::string_view text);
+
+/// The numbers from 0 to count - 1 in the order of their keys, equal keys in their own order. Large sorts use
+/// several threads: `appendKey` is called from all of them.
+std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::string &out, uint32_t index)> &appendKey);
+
+/// The part of a value by which a comparison groups and compares rows.
+std::string_view KeyText(std::string_view value, const KeySpec &spec);
+/// What a binary search compares: the key of a number, else the folded text that the comparison looks at.
+void AppendSearchKey(std::string &out, std::string_view value, const KeySpec &spec);

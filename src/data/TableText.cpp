@@ -1,0 +1,102 @@
+#include "data/TableText.h"
+#include "shared/Errors.h"
+#include <cstring>
+#include <utility>
+
+TTableText::TTableText() {
+  blocks_.push_back({std::make_shared<char[]>(1), 0, 0, 0, false});
+}
+
+TTableText::TTableText(const TTableText &other)
+    : blocks_(other.blocks_), freeBlocks_(other.freeBlocks_), living_(other.living_), held_(other.held_) {
+  other.sharedBelow_ = other.blocks_[other.tail_].used;
+}
+
+TTableText &TTableText::operator=(const TTableText &other) {
+  return *this = TTableText(other);
+}
+
+TLineRef TTableText::Add(std::string_view line) {
+  if (line.empty()) return 0;
+  if (line.size() > UINT32_MAX) throw ETovarelle("row table: line too long");
+  const auto length = static_cast<uint32_t>(line.size());
+  const bool alone = length > BlockSize;
+  uint32_t target = tail_;
+  if (alone) {
+    target = NewBlock(length);
+  } else if (!tail_ || blocks_[tail_].size - blocks_[tail_].used < length) {
+    target = NewBlock(BlockSize);
+    const uint32_t before = std::exchange(tail_, target);
+    sharedBelow_ = 0;
+    FreeIfDead(before);
+  }
+  TBlockOfLines &block = blocks_[target];
+  const uint32_t offset = block.used;
+  std::memmove(block.bytes.get() + offset, line.data(), length);
+  block.used += length;
+  block.living += length;
+  living_ += length;
+  return uint64_t(target) << 46 | uint64_t(offset) << 24 | std::min(length, WholeBlock);
+}
+
+TLineRef TTableText::Replace(TLineRef old, std::string_view line) {
+  const uint32_t offset = old >> 24 & MaxOffset, length = old & WholeBlock;
+  TBlockOfLines &tail = blocks_[tail_];
+  const bool isLast = old && old >> 46 == tail_ && offset + length == tail.used && offset >= sharedBelow_;
+  if (isLast && !line.empty() && line.size() <= tail.size - offset) { // rows filled field by field stay in place
+    tail.used = offset;
+    tail.living -= length;
+    living_ -= length;
+    return Add(line);
+  }
+  const TLineRef added = Add(line);
+  Drop(old);
+  return added;
+}
+
+void TTableText::Drop(TLineRef line) {
+  if (!line) return;
+  const auto length = static_cast<uint32_t>(Get(line).size());
+  const auto block = static_cast<uint32_t>(line >> 46);
+  blocks_[block].living -= length;
+  living_ -= length;
+  if (block != tail_) FreeIfDead(block);
+}
+
+void TTableText::MarkSparse() {
+  for (TBlockOfLines &block : blocks_)
+    block.sparse = block.bytes && block.living < block.size - block.size / 4;
+  blocks_[tail_].sparse = false;
+}
+
+TLineRef TTableText::Moved(TLineRef line) {
+  return line && blocks_[line >> 46].sparse ? Replace(line, Get(line)) : line;
+}
+
+uint32_t TTableText::AddBlock(std::shared_ptr<char[]> bytes, uint32_t used) {
+  held_ += used;
+  TBlockOfLines block{std::move(bytes), used, used, 0, false};
+  if (!freeBlocks_.empty()) {
+    const uint32_t index = freeBlocks_.back();
+    freeBlocks_.pop_back();
+    blocks_[index] = std::move(block);
+    return index;
+  }
+  if (blocks_.size() >> 18) throw ETovarelle("row table: too large");
+  blocks_.push_back(std::move(block));
+  return static_cast<uint32_t>(blocks_.size() - 1);
+}
+
+uint32_t TTableText::NewBlock(uint32_t size) {
+  const uint32_t index = AddBlock(std::make_shared_for_overwrite<char[]>(size), size);
+  blocks_[index].used = 0;
+  return index;
+}
+
+void TTableText::FreeIfDead(uint32_t index) {
+  TBlockOfLines &block = blocks_[index];
+  if (!index || block.living) return;
+  held_ -= block.size;
+  block = TBlockOfLines();
+  freeBlocks_.push_back(index);
+}
