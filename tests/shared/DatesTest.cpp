@@ -1,0 +1,122 @@
+#include "shared/Dates.h"
+#include "shared/Loc.h"
+#include <cstdlib>
+#include <ctime>
+#include <gtest/gtest.h>
+
+namespace {
+
+const TDateTime evening(2024, 2, 29, 18, 5, 9, 45);
+const TDateTime midnight(2023, 12, 31);
+
+void LoadDateLanguage(const char *code) {
+  SetLanguage(code);
+  ASSERT_TRUE(LoadLanguage());
+}
+
+} // namespace
+
+TEST(Dates, FollowTheCalendar) {
+  const struct {
+    TDateTime date;
+    const char *text;
+  } cases[] = {
+      {evening, "2024-02-29 18:05:09.045"},
+      {IncDay(evening, 1), "2024-03-01 18:05:09.045"},
+      {IncSecond(midnight, -1), "2023-12-30 23:59:59.000"},
+      {IncMinute(midnight, 1440), "2024-01-01 00:00:00.000"},
+      {TDateTime(1969, 12, 31, 23), "1969-12-31 23:00:00.000"},
+      {TDateTime(2023, 2, 29), ""},
+      {TDateTime(2023, 13, 1), ""},
+      {TDateTime(2023, 1, 1, 24), ""},
+      {IncDay(TDateTime(), 1), ""},
+  };
+  for (const auto &[date, text] : cases) EXPECT_EQ(FormatDateTime("yyyy-mm-dd hh:nn:ss.zzz", date), text);
+  EXPECT_EQ(SecondsBetween(midnight, IncSecond(midnight, -90)), 90);
+  EXPECT_LT(TDateTime(), TDateTime(1, 1, 1));
+  EXPECT_EQ(evening.Fields().dayOfWeek, 5);
+}
+
+TEST(Dates, FillMasks) {
+  const struct {
+    const char *language, *mask;
+    TDateTime date;
+    const char *text;
+  } cases[] = {
+      {"fr", "dddd dd mmmm yyyy", evening, "jeudi 29 février 2024"},
+      {"de", "ddd d. mmmm yy", evening, "Do 29. Februar 24"},
+      {"us", "M/dd/yyyy h:nn AM/PM", evening, "2/29/2024 6:05 PM"},
+      {"us", "h:nn am/pm", midnight, "12:00 AM"},
+      {"us", "yyyyMMddhhmm", evening, "202402291805"},
+      {"us", "hh 'h' n \"min\" m", evening, "18 h 5 min 2"},
+      {"us", "'open", evening, "open"},
+  };
+  for (const auto &[language, mask, date, text] : cases) {
+    LoadDateLanguage(language);
+    EXPECT_EQ(FormatDateTime(mask, date), text) << mask;
+  }
+}
+
+TEST(Dates, ShowAsTheLanguageWritesThem) {
+  LoadDateLanguage("es");
+  EXPECT_EQ(InterfaceDateTime(evening) + "|" + GetShortDateMask(), "29/02/2024 18:05|  /  /    ");
+  LoadDateLanguage("us");
+  EXPECT_EQ(InterfaceDateTime(evening) + "|" + GetShortDateMask(), "2/29/2024 6:05 PM| /  /    ");
+  EXPECT_EQ(InterfaceDateTime(TDateTime()), "");
+}
+
+TEST(Dates, AreReadFromTheirStoredForms) {
+  const TDateTime minute(2024, 2, 29, 18, 5), second(2024, 2, 29, 18, 5, 9), day(2024, 2, 29), none;
+  const struct {
+    TDateTime read, expected;
+  } cases[] = {
+      {ReadStamp("202402291805"), minute},          {ReadStamp("20240229180509045"), second},
+      {ReadStamp("202402301805"), none},            {ReadStamp("20240229"), none},
+      {ReadStamp("2024-02-2918"), none},            {ReadDate("29/02/2024", true), day},
+      {ReadDate("2/29/2024", false), day},          {ReadDate("2/29/2024", true), none},
+      {ReadDate("29/02", true), none},              {ReadDate("29/02/2024/1", true), none},
+      {ReadDate("", true), none},                   {DecodeDateISO8601(" 20240229t180509 "), second},
+      {DecodeDateISO8601("20240229T180509Z", true), second}, {DecodeDateISO8601("20240229T180509Z"), none},
+      {DecodeDateISO8601("20240229T180509", true), none},    {DecodeDateISO8601("20240229 180509"), none},
+      {DecodeDateISO8601("20240229T18x509"), none},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].read, cases[i].expected) << i;
+  EXPECT_EQ(EncodeDateISO8601(evening) + EncodeDateISO8601(evening, true), "20240229T18050920240229T180509Z");
+}
+
+TEST(Dates, NameCampaigns) {
+  EXPECT_EQ(EncodeDateID(evening), "07E8021D1205");
+  using TTexts = std::array<std::string, 5>;
+  EXPECT_EQ(DecodeCampaignID("07e8021D1205ABCD"), (TTexts{"2024", "2", "29", "18", "5"}));
+  EXPECT_EQ(DecodeCampaignID("07E8021D183C"), (TTexts{"2024", "2", "29", "0", "59"}));
+  EXPECT_EQ(DecodeCampaignID("07E8021D12"), TTexts());
+  EXPECT_EQ(DecodeCampaignID("07E8021D12G5"), TTexts());
+}
+
+TEST(Dates, MoveBetweenLocalTimeAndUtc) {
+  const char *zone = std::getenv("TZ");
+  const std::string before = zone ? zone : "";
+  setenv("TZ", "XXX-5:30", 1);
+  tzset();
+  EXPECT_EQ(UTCToLocal(TDateTime(2024, 1, 1, 20)), TDateTime(2024, 1, 2, 1, 30));
+  EXPECT_EQ(LocalToUTC(UTCToLocal(evening)), evening);
+  EXPECT_NEAR(SecondsBetween(TDateTime::Now(), UTCTimeNow()), 19800, 1);
+  zone ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
+  tzset();
+}
+
+TEST(Dates, TellWhatIsOverAndWhatIsLeft) {
+  const TDateTime today = TDateTime::Now();
+  EXPECT_TRUE(IsExpired(FormatDateTime("dd/mm/yyyy", today)));
+  EXPECT_FALSE(IsExpired(FormatDateTime("dd/mm/yyyy", IncDay(today, 1))));
+  EXPECT_TRUE(IsExpired("soon"));
+  EXPECT_TRUE(IsExpired(""));
+  EXPECT_EQ(FormatDuration(3930), "1 h5 '30 \"");
+
+  LoadDateLanguage("us");
+  const struct {
+    int64_t seconds;
+    const char *text;
+  } cases[] = {{-5, "0 s"}, {59, "59 s"}, {61, "1 min 01 s"}, {172799, "47 h 59 min 59 s"}, {172800, "2 days"}};
+  for (const auto &[seconds, text] : cases) EXPECT_EQ(RemainingTime(evening, IncSecond(evening, seconds)), text);
+}
