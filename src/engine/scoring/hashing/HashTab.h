@@ -1,0 +1,96 @@
+// A set of text keys with one number for each, in an open-addressing table. Keys are compared through a
+// conversion table, so a set can ignore letter case or accents. Keys are bytes of single-byte text.
+//
+// The place of a key in the table is part of the file format of THashFile: neither the hash nor the sizes
+// that a table grows through may change. An entry is known by the index of its slot, which holds until the
+// table grows; blocks of keys hold until the next insertion.
+#pragma once
+#include "engine/blocks/BlockList.h"
+#include <string>
+#include <vector>
+
+class THashTab {
+public:
+  enum TOption : uint32_t {
+    ExactKeys = 0,
+    LowerKeys = 1,      // letter case is ignored
+    AsciiKeys = 2,      // accents are ignored
+    AsciiLowerKeys = 3, // both
+    ReadOnly = 4,       // every change is refused
+    Duplicates = 8,     // a key may be inserted more than once
+  };
+
+  explicit THashTab(uint32_t options = LowerKeys) : options_(options) {}
+  virtual ~THashTab() = default;
+
+  int32_t Count() const { return count_; }
+  /// How many entries the table takes before it grows, and its slots.
+  int32_t Capacity() const { return capacity_; }
+  int32_t TableSize() const { return static_cast<int32_t>(slots_.size()); }
+  uint32_t Options() const { return options_; }
+
+  /// True when the key was added. An empty key is refused.
+  bool Insert(TBlock key, uint32_t data);
+  /// Also tells the index of the key, new or not; -1 when it was refused.
+  bool InsertKey(TBlock key, uint32_t data, int32_t &index);
+  void Delete(int32_t index);
+  virtual void Clear();
+
+  /// The index of the key, -1 when it isn't there.
+  int32_t FindKey(TBlock key) const;
+  int32_t Find(TBlock key, uint32_t &data) const;
+  bool Exists(TBlock key) const { return FindKey(key) >= 0; }
+  /// The longest beginning of the text that is a key.
+  void FindPrefix(TBlock text, TBlock &prefix) const;
+  /// Moves on to the next entry with the same key, or to -1.
+  void NextSame(int32_t &index) const;
+
+  /// All entries in the order of their slots: for (int32_t i = First(); i >= 0; Next(i))
+  int32_t First() const;
+  void Next(int32_t &index) const;
+
+  /// Empty, or 0, when there is no such entry.
+  void getBlock(int32_t index, TBlock &key) const;
+  void getStr(int32_t index, std::string &key) const;
+  uint32_t GetData(int32_t index) const;
+  void SetData(int32_t index, uint32_t data);
+  void FillBlockList(TBlockList &list) const;
+
+  /// Makes room for `count` entries; never less than there are.
+  void SetCapacity(int32_t count);
+  void Compress() { SetCapacity(count_); }
+
+protected:
+  // As it stands in a file.
+  struct TSlot {
+    int32_t State = emptySlot; // its own index when the slot is in use
+    uint32_t KeyLength = 0;
+    uint32_t Key = 0; // offset in keys_
+    uint32_t Data = 0;
+  };
+  static constexpr int32_t emptySlot = -1, deletedSlot = -2;
+
+  bool IsReadOnly() const { return (options_ & ReadOnly) != 0; }
+  bool IsUsed(int32_t index) const { return index >= 0 && index < TableSize() && slots_[static_cast<size_t>(index)].State == index; }
+  const TSlot &Slot(int32_t index) const { return slots_[static_cast<size_t>(index)]; }
+  const TByteTable &Conversion() const;
+  TBlock KeyOf(const TSlot &slot) const { return TBlock(keys_.data() + slot.Key, static_cast<int32_t>(slot.KeyLength)); }
+  /// Called after every change.
+  void Changed() { ++changes_; }
+
+  uint32_t options_;
+  int32_t capacity_ = 0, count_ = 0;
+  std::vector<TSlot> slots_;
+  std::string keys_;
+  uint32_t longestKey_ = 0;
+  bool convertsKeys_ = false; // keys are stored as their images in the conversion table
+  uint64_t changes_ = 0;
+
+private:
+  void Grow();
+  int32_t StartIndex(uint32_t hash) const;
+  int32_t After(int32_t index) const { return index + 1 == TableSize() ? 0 : index + 1; }
+  int32_t FindFrom(int32_t index, int32_t steps, TBlock key) const;
+  bool SameKey(const TSlot &slot, TBlock key) const;
+  int32_t Fill(int32_t index, TBlock key, uint32_t data);
+};
