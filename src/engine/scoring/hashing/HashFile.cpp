@@ -19,11 +19,20 @@ struct THashHeader {
 };
 static_assert(sizeof(THashHeader) == 48);
 
+struct TFileSlot {
+  int32_t State;
+  uint32_t KeyLength, Key, Data;
+};
+constexpr int32_t emptySlot = -1, deletedSlot = -2; // the State of a slot in use is its index
+
 bool LiesInside(THashArea area, std::string_view image) { return uint64_t(area.Offset) + area.Size <= image.size(); }
 
 std::string_view BytesOf(THashArea area, std::string_view image) { return image.substr(area.Offset, area.Size); }
 
-template <class T> std::string_view AsBytes(const T &value) { return std::string_view(reinterpret_cast<const char *>(&value), sizeof value); }
+template <class T> char *PutBytes(char *output, const T &value) {
+  std::memcpy(output, &value, sizeof value);
+  return output + sizeof value;
+}
 
 } // namespace
 
@@ -80,39 +89,34 @@ void THashFile::SaveToFile(const std::string &path) {
 }
 
 void THashFile::SaveToStream(std::string &image) const {
-  std::vector<TSlot> slots = slots_;
-  std::string keys, records;
-  keys.reserve(keys_.size());
-  records.reserve(records_.size());
-  for (TSlot &slot : slots) {
-    if (slot.State < 0)
-      continue;
-    const TBlock key = KeyOf(slot);
-    slot.Key = static_cast<uint32_t>(keys.size());
-    keys.append(key.View());
-    if (HasRecords()) {
-      const size_t record = slot.Data;
-      slot.Data = static_cast<uint32_t>(records.size());
-      records.append(records_, record, static_cast<size_t>(recordSize_));
-    }
-  }
-  THashHeader header{};
-  header.Options = options_ & ~ReadOnly;
-  header.TableSize = static_cast<uint32_t>(slots.size());
-  header.Capacity = static_cast<uint32_t>(capacity_);
-  header.Count = static_cast<uint32_t>(count_);
-  header.RecSize = HasRecords() ? static_cast<uint32_t>(recordSize_) : 0;
-  const uint64_t slotBytes = slots.size() * sizeof(TSlot), total = sizeof header + slotBytes + keys.size() + records.size();
+  const uint32_t recordSize = HasRecords() ? static_cast<uint32_t>(recordSize_) : 0;
+  uint64_t keyBytes = 0;
+  for (const TSlot &slot : slots_)
+    keyBytes += slot.KeyLength;
+  const uint64_t slotBytes = slots_.size() * sizeof(TFileSlot), recordBytes = uint64_t(recordSize) * static_cast<uint32_t>(count_);
+  const uint64_t total = sizeof(THashHeader) + slotBytes + keyBytes + recordBytes;
   if (total > UINT32_MAX)
     throw std::length_error("hash file size");
-  header.Total = static_cast<uint32_t>(total);
-  header.Slots = {sizeof header, static_cast<uint32_t>(slotBytes)};
-  header.Keys = {header.Slots.Offset + header.Slots.Size, static_cast<uint32_t>(keys.size())};
-  header.Records = {records.empty() ? 0 : header.Keys.Offset + header.Keys.Size, static_cast<uint32_t>(records.size())};
+  const THashArea slots{sizeof(THashHeader), static_cast<uint32_t>(slotBytes)};
+  const THashArea keys{slots.Offset + slots.Size, static_cast<uint32_t>(keyBytes)};
+  const THashArea records{recordBytes > 0 ? keys.Offset + keys.Size : 0, static_cast<uint32_t>(recordBytes)};
 
-  image.clear();
-  image.reserve(total + 1);
-  image.append("H").append(AsBytes(header)).append(reinterpret_cast<const char *>(slots.data()), slotBytes).append(keys).append(records);
+  image.assign(1 + total, 'H');
+  char *slotOutput = PutBytes(image.data() + 1, THashHeader{static_cast<uint32_t>(total), options_ & ~ReadOnly, static_cast<uint32_t>(slots_.size()),
+                                                            static_cast<uint32_t>(capacity_), static_cast<uint32_t>(count_), recordSize, slots, keys, records});
+  char *const firstKey = slotOutput + slotBytes, *keyOutput = firstKey;
+  char *const firstRecord = firstKey + keyBytes, *recordOutput = firstRecord;
+  for (int32_t i = 0; i < TableSize(); ++i) {
+    const TSlot &slot = Slot(i);
+    if (!slot.IsUsed()) {
+      slotOutput = PutBytes(slotOutput, TFileSlot{slot.EndsSearch() ? emptySlot : deletedSlot, 0, 0, 0});
+      continue;
+    }
+    const auto recordOffset = static_cast<uint32_t>(recordOutput - firstRecord);
+    slotOutput = PutBytes(slotOutput, TFileSlot{i, slot.KeyLength, static_cast<uint32_t>(keyOutput - firstKey), recordSize > 0 ? recordOffset : slot.Data});
+    keyOutput = std::copy_n(keys_.data() + slot.Key, slot.KeyLength, keyOutput);
+    recordOutput = std::copy_n(records_.data() + (recordSize > 0 ? slot.Data : 0), recordSize, recordOutput);
+  }
 }
 
 bool THashFile::LoadFromFile(const std::string &path) {
@@ -141,31 +145,41 @@ bool THashFile::LoadFromBuf(std::string_view image) {
   if (header.Count > header.Capacity || header.Capacity >= std::max(header.TableSize, 1u) || header.RecSize > INT32_MAX)
     return false;
 
-  std::vector<TSlot> slots(header.TableSize);
-  std::memcpy(slots.data(), BytesOf(header.Slots, image).data(), slotBytes);
-  uint32_t count = 0, longestKey = 0;
-  for (size_t i = 0; i < slots.size(); ++i) {
-    const TSlot &slot = slots[i];
-    if (slot.State == emptySlot || slot.State == deletedSlot)
-      continue;
-    if (slot.State < 0 || static_cast<size_t>(slot.State) != i || uint64_t(slot.Key) + slot.KeyLength > header.Keys.Size)
-      return false;
-    if (header.RecSize > 0 && uint64_t(slot.Data) + header.RecSize > header.Records.Size)
-      return false;
-    ++count;
-    longestKey = std::max(longestKey, slot.KeyLength);
-  }
-  if (count != header.Count || longestKey > INT32_MAX)
-    return false;
-
-  slots_ = std::move(slots);
+  const uint32_t oldOptions = options_;
+  const int32_t oldRecordSize = recordSize_;
+  options_ = header.Options & (AsciiLowerKeys | Duplicates);
+  recordSize_ = header.RecSize > 0 ? static_cast<int32_t>(header.RecSize) : -1;
+  capacity_ = static_cast<int32_t>(header.Capacity);
   keys_ = BytesOf(header.Keys, image);
   records_ = BytesOf(header.Records, image);
-  capacity_ = static_cast<int32_t>(header.Capacity);
-  count_ = static_cast<int32_t>(count);
-  recordSize_ = header.RecSize > 0 ? static_cast<int32_t>(header.RecSize) : -1;
-  longestKey_ = longestKey;
-  options_ = header.Options & (AsciiLowerKeys | Duplicates);
+  if (TakeSlots(BytesOf(header.Slots, image)) && static_cast<uint32_t>(count_) == header.Count)
+    return true;
+  Clear();
+  options_ = oldOptions;
+  recordSize_ = oldRecordSize;
+  return false;
+}
+
+/// False when a slot doesn't point into the keys and records.
+bool THashFile::TakeSlots(std::string_view image) {
+  slots_.resize(image.size() / sizeof(TFileSlot));
+  for (size_t i = 0; i < slots_.size(); ++i) {
+    TFileSlot slot;
+    std::memcpy(&slot, image.data() + i * sizeof slot, sizeof slot);
+    if (slot.State == deletedSlot)
+      slots_[i] = TSlot::Deleted();
+    if (slot.State == emptySlot || slot.State == deletedSlot)
+      continue;
+    if (slot.State < 0 || static_cast<size_t>(slot.State) != i || slot.KeyLength == 0 || slot.KeyLength > INT32_MAX ||
+        uint64_t(slot.Key) + slot.KeyLength > keys_.size())
+      return false;
+    if (HasRecords() && uint64_t(slot.Data) + static_cast<uint32_t>(recordSize_) > records_.size())
+      return false;
+    const TBlock key(keys_.data() + slot.Key, static_cast<int32_t>(slot.KeyLength));
+    slots_[i] = {slot.KeyLength, slot.Key, slot.Data, HashKey(key)};
+    longestKey_ = std::max(longestKey_, slot.KeyLength);
+    ++count_;
+  }
   return true;
 }
 

@@ -44,6 +44,7 @@ public:
   const std::string &FileName() const { return fileName_; }
 
 private:
+  bool TakeSlots(std::string_view image);
   bool HasRecords() const { return recordSize_ > 0; }
 
   int32_t recordSize_ = -1;

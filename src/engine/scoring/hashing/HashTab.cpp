@@ -10,15 +10,6 @@ namespace {
 constexpr uint32_t hashFactor = 131;
 constexpr int32_t smallestCapacity = 32;
 
-uint32_t AddToHash(uint32_t hash, uint8_t byte) { return hash * hashFactor + byte; }
-
-uint32_t HashOf(TBlock key, const TByteTable &conversion) {
-  uint32_t hash = 0;
-  for (char c : key.View())
-    hash = AddToHash(hash, conversion[c]);
-  return hash;
-}
-
 /// The factor is odd, so there is a number that undoes it: the hash of a text gives that of its beginnings.
 constexpr uint32_t undoFactor = [] {
   uint32_t inverse = hashFactor;
@@ -37,6 +28,20 @@ const TByteTable &THashTab::Conversion() const {
   return *tables[options_ & 3];
 }
 
+/// Each byte is added to the hash of the bytes before it times the factor. Four at a time, or every byte
+/// would have to wait for the multiplication before it.
+uint32_t THashTab::HashKey(TBlock key) const {
+  const TByteTable &conversion = Conversion();
+  constexpr uint32_t factor2 = hashFactor * hashFactor, factor3 = factor2 * hashFactor, factor4 = factor3 * hashFactor;
+  uint32_t hash = 0;
+  const char *c = key.Ptr, *end = c + key.Len;
+  for (; end - c >= 4; c += 4)
+    hash = hash * factor4 + (conversion[c[0]] * factor3 + conversion[c[1]] * factor2 + conversion[c[2]] * hashFactor + conversion[c[3]]);
+  for (; c < end; ++c)
+    hash = hash * hashFactor + conversion[*c];
+  return hash;
+}
+
 /// Files hold keys at these places, so the product must be rounded as it always was: to 64 bits. A plain
 /// double puts keys of large tables elsewhere.
 int32_t THashTab::StartIndex(uint32_t hash) const {
@@ -48,17 +53,16 @@ int32_t THashTab::StartIndex(uint32_t hash) const {
 }
 
 bool THashTab::SameKey(const TSlot &slot, TBlock key) const {
-  if (slot.KeyLength != static_cast<uint32_t>(key.Len))
-    return false;
   const TByteTable &conversion = Conversion();
   const char *stored = keys_.data() + slot.Key;
   return std::equal(stored, stored + key.Len, key.Ptr, [&](char a, char b) { return a == b || conversion[a] == conversion[b]; });
 }
 
-/// Searches the slots from `index` to the first empty one, at most `steps` of them.
-int32_t THashTab::FindFrom(int32_t index, int32_t steps, TBlock key) const {
-  for (; steps > 0 && Slot(index).State != emptySlot; --steps) {
-    if (Slot(index).State != deletedSlot && SameKey(Slot(index), key))
+/// Searches the slots from `index` to the first that never held an entry, at most `steps` of them.
+int32_t THashTab::FindFrom(int32_t index, int32_t steps, TBlock key, uint32_t hash) const {
+  for (; steps > 0 && !Slot(index).EndsSearch(); --steps) {
+    const TSlot &slot = Slot(index);
+    if (slot.Hash == hash && slot.KeyLength == static_cast<uint32_t>(key.Len) && SameKey(slot, key))
       return index;
     index = After(index);
   }
@@ -76,27 +80,33 @@ bool THashTab::InsertKey(TBlock key, uint32_t data, int32_t &index) {
     return false;
   if (count_ >= capacity_)
     Grow();
-  const int32_t start = StartIndex(HashOf(key, Conversion()));
+  const uint32_t hash = HashKey(key);
   if (!(options_ & Duplicates))
-    index = FindFrom(start, TableSize(), key);
+    index = FindHashed(key, hash);
   if (index >= 0)
     return false;
-  index = Fill(start, key, data);
+  index = Fill({static_cast<uint32_t>(key.Len), AddKey(key), data, hash});
   return true;
 }
 
-/// Puts the entry into the first free slot from `index` on.
-int32_t THashTab::Fill(int32_t index, TBlock key, uint32_t data) {
-  while (IsUsed(index))
-    index = After(index);
-  if (keys_.size() + static_cast<size_t>(key.Len) > std::numeric_limits<uint32_t>::max())
+/// Stores the bytes and returns their offset.
+uint32_t THashTab::AddKey(TBlock key) {
+  const size_t offset = keys_.size();
+  if (offset + static_cast<size_t>(key.Len) > std::numeric_limits<uint32_t>::max())
     throw std::length_error("hash table keys");
-  const auto offset = static_cast<uint32_t>(keys_.size()), length = static_cast<uint32_t>(key.Len);
-  keys_.append(key.Ptr, length);
+  keys_.append(key.Ptr, static_cast<size_t>(key.Len));
   if (convertsKeys_)
     BlockConvert(TBlock(keys_.data() + offset, key.Len), Conversion());
-  slots_[static_cast<size_t>(index)] = {index, length, offset, data};
-  longestKey_ = std::max(longestKey_, length);
+  longestKey_ = std::max(longestKey_, static_cast<uint32_t>(key.Len));
+  return static_cast<uint32_t>(offset);
+}
+
+/// Puts the entry into the first free slot from its place on.
+int32_t THashTab::Fill(const TSlot &entry) {
+  int32_t index = StartIndex(entry.Hash);
+  while (IsUsed(index))
+    index = After(index);
+  slots_[static_cast<size_t>(index)] = entry;
   ++count_;
   Changed();
   return index;
@@ -105,7 +115,7 @@ int32_t THashTab::Fill(int32_t index, TBlock key, uint32_t data) {
 void THashTab::Delete(int32_t index) {
   if (IsReadOnly() || !IsUsed(index))
     return;
-  slots_[static_cast<size_t>(index)] = {deletedSlot, 0, 0, 0};
+  slots_[static_cast<size_t>(index)] = TSlot::Deleted();
   --count_;
   Changed();
 }
@@ -121,7 +131,7 @@ void THashTab::Clear() {
 }
 
 int32_t THashTab::FindKey(TBlock key) const {
-  return count_ == 0 || IsEmptyBlock(key) ? -1 : FindFrom(StartIndex(HashOf(key, Conversion())), TableSize(), key);
+  return count_ == 0 || IsEmptyBlock(key) ? -1 : FindHashed(key, HashKey(key));
 }
 
 int32_t THashTab::Find(TBlock key, uint32_t &data) const {
@@ -136,8 +146,8 @@ void THashTab::FindPrefix(TBlock text, TBlock &prefix) const {
     return;
   const TByteTable &conversion = Conversion();
   TBlock tried(text.Ptr, static_cast<int32_t>(std::min(static_cast<uint32_t>(text.Len), longestKey_)));
-  for (uint32_t hash = HashOf(tried, conversion); tried.Len > 0; --tried.Len) {
-    if (FindFrom(StartIndex(hash), TableSize(), tried) >= 0) {
+  for (uint32_t hash = HashKey(tried); tried.Len > 0; --tried.Len) {
+    if (FindHashed(tried, hash) >= 0) {
       prefix = tried;
       return;
     }
@@ -151,10 +161,10 @@ void THashTab::NextSame(int32_t &index) const {
     return;
   }
   // The search ends where the one for the first entry began: a table may have no empty slot.
-  const TBlock key = KeyOf(Slot(index));
-  const int32_t start = StartIndex(HashOf(key, Conversion()));
+  const TSlot &entry = Slot(index);
+  const int32_t start = StartIndex(entry.Hash);
   const int32_t searched = index >= start ? index - start + 1 : index - start + 1 + TableSize();
-  index = FindFrom(After(index), TableSize() - searched, key);
+  index = FindFrom(After(index), TableSize() - searched, KeyOf(entry), entry.Hash);
 }
 
 int32_t THashTab::First() const {
@@ -202,17 +212,11 @@ void THashTab::SetCapacity(int32_t count) {
     throw std::length_error("hash table size");
   std::vector<TSlot> oldSlots(static_cast<size_t>(tableSize));
   oldSlots.swap(slots_);
-  std::string oldKeys;
-  oldKeys.swap(keys_);
-  keys_.reserve(oldKeys.size());
   capacity_ = capacity;
   count_ = 0;
-  for (const TSlot &slot : oldSlots) {
-    if (slot.State < 0)
-      continue;
-    const TBlock key(oldKeys.data() + slot.Key, static_cast<int32_t>(slot.KeyLength));
-    Fill(StartIndex(HashOf(key, Conversion())), key, slot.Data);
-  }
+  for (const TSlot &slot : oldSlots)
+    if (slot.IsUsed())
+      Fill(slot);
 }
 
 void THashTab::Grow() { SetCapacity(static_cast<int32_t>(std::min<int64_t>(int64_t(capacity_) * 2, std::numeric_limits<int32_t>::max()))); }

@@ -3,7 +3,7 @@
 //
 // The place of a key in the table is part of the file format of THashFile: neither the hash nor the sizes
 // that a table grows through may change. An entry is known by the index of its slot, which holds until the
-// table grows; blocks of keys hold until the next insertion.
+// table grows; blocks of keys hold until the next insertion. The bytes of deleted keys are freed by Clear.
 #pragma once
 #include "engine/blocks/BlockList.h"
 #include <string>
@@ -61,20 +61,23 @@ public:
   void Compress() { SetCapacity(count_); }
 
 protected:
-  // As it stands in a file.
   struct TSlot {
-    int32_t State = emptySlot; // its own index when the slot is in use
-    uint32_t KeyLength = 0;
-    uint32_t Key = 0; // offset in keys_
+    uint32_t KeyLength = 0; // 0: the slot is free
+    uint32_t Key = 0;       // offset in keys_; of a free slot 1 when it held an entry once
     uint32_t Data = 0;
+    uint32_t Hash = 0;
+
+    static TSlot Deleted() { return {0, 1, 0, 0}; }
+    bool IsUsed() const { return KeyLength > 0; }
+    bool EndsSearch() const { return KeyLength == 0 && Key == 0; }
   };
-  static constexpr int32_t emptySlot = -1, deletedSlot = -2;
 
   bool IsReadOnly() const { return (options_ & ReadOnly) != 0; }
-  bool IsUsed(int32_t index) const { return index >= 0 && index < TableSize() && slots_[static_cast<size_t>(index)].State == index; }
+  bool IsUsed(int32_t index) const { return index >= 0 && index < TableSize() && Slot(index).IsUsed(); }
   const TSlot &Slot(int32_t index) const { return slots_[static_cast<size_t>(index)]; }
   const TByteTable &Conversion() const;
   TBlock KeyOf(const TSlot &slot) const { return TBlock(keys_.data() + slot.Key, static_cast<int32_t>(slot.KeyLength)); }
+  uint32_t HashKey(TBlock key) const;
   /// Called after every change.
   void Changed() { ++changes_; }
 
@@ -90,7 +93,9 @@ private:
   void Grow();
   int32_t StartIndex(uint32_t hash) const;
   int32_t After(int32_t index) const { return index + 1 == TableSize() ? 0 : index + 1; }
-  int32_t FindFrom(int32_t index, int32_t steps, TBlock key) const;
+  int32_t FindFrom(int32_t index, int32_t steps, TBlock key, uint32_t hash) const;
+  int32_t FindHashed(TBlock key, uint32_t hash) const { return FindFrom(StartIndex(hash), TableSize(), key, hash); }
   bool SameKey(const TSlot &slot, TBlock key) const;
-  int32_t Fill(int32_t index, TBlock key, uint32_t data);
+  uint32_t AddKey(TBlock key);
+  int32_t Fill(const TSlot &entry);
 };
