@@ -59,12 +59,12 @@ TServiceInfos TServiceInfos::Load() {
 void TCheats::InitCheats(const std::string &applicationDataFolder) {
   *this = {};
   const TIni ini = TIni::FromFile(applicationDataFolder + "Cheats.ini");
-  for (const auto &[name, value] : ini.Values("General")) Addresses["~" + name] = value;
+  const TNameMap<bool> others = {{"Activated", true}, {"RoutPolling", true}, {"RoutSend", true}};
+  for (const auto &[name, value] : ini.Values("General"))
+    if (!value.empty() && !others.contains(name)) Addresses["~" + name] = value;
   Activated = ini.ReadBool("General", "Activated");
   RoutPolling = ini.ReadString("General", "RoutPolling");
   RoutSend = ini.ReadString("General", "RoutSend");
-  for (const char *other : {"~Activated", "~RoutPolling", "~RoutSend"}) Addresses.erase(other);
-  std::erase_if(Addresses, [](const auto &address) { return address.second.empty(); });
 }
 
 void TCheats::DeInitCheats(const std::string &applicationDataFolder) const {

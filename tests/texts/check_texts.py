@@ -1,0 +1,128 @@
+#!/usr/bin/env python3
+"""Finds texts that people would miss: a key used in code, forms or pages that the tables lack, format
+places that differ between the languages, characters that Windows-1252 lacks.
+
+usage: check_texts.py REPOSITORY"""
+import itertools
+import re
+import sys
+import xml.etree.ElementTree as ElementTree
+from pathlib import Path
+
+sys.dont_write_bytecode = True
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "cmake"))
+from texts import LANGUAGES, read_texts
+
+PLACE = re.compile(r"%%|%[-0+]*\d*(?:\.\d+)?([sduxXfg])")
+KEY = re.compile(r"(?<![\w~.-])(?:qs[A-Za-z]\w*(?:-\d+)?|~[A-Za-z@]\w*)(?![\w.]*\.\.\.)")
+CODE_TOKEN = re.compile(r'''//[^\n]*|/\*.*?\*/|R"(?P<mark>\w*)\((?P<raw>.*?)\)(?P=mark)"|"(?P<text>(?:\\.|[^"\\\n])*)"|'(?:\\.|[^'\\\n])+\'''', re.S)
+PAGE_STRING = re.compile(r'''"([^"\n]*)"|'([^'\n]*)\'''')
+
+# Where a form keeps a text, and the property under which the tables have it.
+FORM_PROPERTIES = {"text": "Caption", "title": "Caption", "windowTitle": "Caption", "toolTip": "Hint",
+                   "placeholderText": "Placeholder"}
+FIELDS = ("QLineEdit", "QPlainTextEdit", "QTextEdit")
+
+
+def places(text):
+    return [kind for kind in PLACE.findall(text) if kind]
+
+
+def faults_of_rows(rows):
+    for row in rows.values():
+        first = places(row.texts[0])
+        for language, text in zip(LANGUAGES, row.texts):
+            if text and row.texts[0] and places(text) != first:
+                yield f"{row.place}: {row.key}: {language} has the places {places(text)}, {LANGUAGES[0]} has {first}"
+            try:
+                text.encode("cp1252")
+            except UnicodeEncodeError as error:
+                yield f"{row.place}: {row.key}: Windows-1252 has no {text[error.start]!r} ({language})"
+
+
+def members(braces):
+    for part in braces.split(","):
+        numbers = re.fullmatch(r"(\d+)\.\.(\d+)", part)
+        if numbers:
+            yield from (str(n).zfill(len(numbers[1])) for n in range(int(numbers[1]), int(numbers[2]) + 1))
+        else:
+            yield part
+
+
+def read_families(path):
+    """The prefixes that code may name alone, and the keys that must exist."""
+    prefixes, keys = set(), {}
+    for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
+        if not line or line.startswith("#"):
+            continue
+        parts = re.split(r"\{([^}]*)\}", line.rstrip("*"))
+        prefixes.add(parts[0].lower())
+        if not line.endswith("*"):
+            choices = [members(part) if i % 2 else [part] for i, part in enumerate(parts)]
+            keys.update({"".join(chosen): f"texts/{path.name}:{number}" for chosen in itertools.product(*choices)})
+    return prefixes, keys
+
+
+def keys_in_code(text):
+    for token in CODE_TOKEN.finditer(text):
+        literal = token["text"] if token["text"] is not None else token["raw"]
+        for key in KEY.findall(literal or ""):
+            yield token.start(), key
+
+
+def keys_in_page(text):
+    for token in PAGE_STRING.finditer(text):
+        for key in KEY.findall(token[1] or token[2] or ""):
+            yield token.start(), key
+
+
+def keys_in_form(text):
+    root = ElementTree.fromstring(text)
+    form = re.sub(r"^T(?=[A-Z])", "", root.findtext("class") or "")
+    top = root.find("widget")
+
+    def visible(holder, tag, name):
+        string = holder.find(f"{tag}[@name='{name}']/string")
+        return string is not None and string.text and string.get("notr") != "true"
+
+    for component in itertools.chain(root.iter("widget"), root.iter("action")):
+        path = form if component is top else f"{form}.{component.get('name')}"
+        for name, property_ in FORM_PROPERTIES.items():
+            if visible(component, "property", name):
+                yield 0, f"{path}.{'Text' if name == 'text' and component.get('class') in FIELDS else property_}"
+        if visible(component, "attribute", "title"):
+            yield 0, f"{path}.Tab"
+        for child, property_ in (("item", "Items.Text"), ("column", "Columns")):
+            if any(visible(each, "property", "text") for each in component.findall(child)):
+                yield 0, f"{path}.{property_}"
+
+
+def used_keys(repository):
+    readers = {".cpp": keys_in_code, ".h": keys_in_code, ".ui": keys_in_form, ".html": keys_in_page, ".htm": keys_in_page, ".js": keys_in_page}
+    for folder in ("src", "service", "assets/pages"):
+        for path in sorted((repository / folder).rglob("*")):
+            if path.suffix in readers and path.is_file():
+                text = path.read_text(encoding="utf-8")
+                for position, key in readers[path.suffix](text):
+                    yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, position) + 1}", key
+
+
+def service_keys(repository):
+    path = repository / "assets/Services.ini"
+    return {"~" + line.split("=")[0].lower() for line in path.read_text(encoding="utf-8").splitlines() if "=" in line}
+
+
+def find_faults(repository):
+    rows, faults = read_texts(repository / "texts")
+    faults += faults_of_rows(rows)
+    prefixes, families = read_families(repository / "texts/families.txt")
+    known = rows.keys() | service_keys(repository)
+    used = [(place, key) for key, place in families.items()]
+    used += [(place, key) for place, key in used_keys(repository) if key.lower() not in prefixes]
+    return faults + [f"{place}: no table has the text {key}" for place, key in used if key.lower() not in known]
+
+
+if __name__ == "__main__":
+    found = find_faults(Path(sys.argv[1]))
+    print("\n".join(found))
+    sys.exit(1 if found else 0)
