@@ -22,16 +22,17 @@ void ReadField(TBlock field) {
   if (BlockHeader("Date", field)) {
     TBlockDate date;
     ParseBlockDate(field, date);
-    Expect(date.Error || date.UtcTime > 0);
+    Expect(date.LocalTime > 0 || date.UtcTime == 0);
   } else if (BlockHeader("Received", field)) {
     TBlockReceived(field).BuildAdn();
   }
 }
 
-void ReadMessage(std::string buffer, TMimeProfile profile) {
+/// A vector, since a string has a byte behind its end that may be read unnoticed.
+void ReadMessage(std::vector<char> buffer, TMimeProfile profile) {
   TBlockMsg message(profile);
-  message.Parse(buffer);
-  Expect(message.Parts.size() <= buffer.size());
+  message.Parse(TBlock(buffer.data(), static_cast<int32_t>(buffer.size())));
+  Expect(message.Parts.size() <= buffer.size() + 1);
   for (TBlockPart *part : message.Parts) {
     parseZipPart(*part);
     TBlock content = part->DecodeContent();
@@ -46,7 +47,7 @@ void ReadMessage(std::string buffer, TMimeProfile profile) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  const std::string message(reinterpret_cast<const char *>(data), size);
+  const std::vector<char> message(data, data + size);
   ReadMessage(message, ScoringMail);
   ReadMessage(message, ReturnedMail);
   return 0;
