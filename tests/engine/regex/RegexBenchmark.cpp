@@ -1,0 +1,104 @@
+// Times the patterns of KeywordPatterns.h over a folder of messages, beside PCRE2's interpreter.
+//   regex_benchmark FOLDER [-v]     -v lists each pattern with its two times
+// A pattern counts when both find it in the same messages.
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <pcre2.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string_view>
+#include <vector>
+
+#include "engine/regex/KeywordPatterns.h"
+#include "engine/regex/RegExpr.h"
+
+namespace {
+
+constexpr int rounds = 5;
+
+class TPcre {
+public:
+  explicit TPcre(const char *pattern) {
+    int error;
+    PCRE2_SIZE offset;
+    code_ = pcre2_compile(reinterpret_cast<PCRE2_SPTR>(pattern), PCRE2_ZERO_TERMINATED, PCRE2_DOLLAR_ENDONLY, &error,
+                          &offset, nullptr);
+    if (code_) data_ = pcre2_match_data_create_from_pattern(code_, nullptr);
+  }
+  TPcre(const TPcre &) = delete;
+  ~TPcre() {
+    pcre2_match_data_free(data_);
+    pcre2_code_free(code_);
+  }
+  bool Matches(std::string_view text) const {
+    return code_ && pcre2_match(code_, reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), 0, 0, data_, nullptr) > 0;
+  }
+
+private:
+  pcre2_code *code_ = nullptr;
+  pcre2_match_data *data_ = nullptr;
+};
+
+std::vector<std::string> ReadMessages(const char *folder) {
+  std::vector<std::string> messages;
+  for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    std::ifstream file(entry.path(), std::ios::binary);
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    messages.push_back(text.substr(0, text.find('\0')));
+  }
+  return messages;
+}
+
+template <class Search> double Seconds(const std::vector<std::string> &messages, std::vector<bool> &found, Search search) {
+  found.clear();
+  const auto start = std::chrono::steady_clock::now();
+  for (const std::string &message : messages) found.push_back(search(message));
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+double Median(std::vector<double> times) {
+  std::nth_element(times.begin(), times.begin() + rounds / 2, times.end());
+  return times[rounds / 2];
+}
+
+}  // namespace
+
+int main(int argc, char **argv) {
+  if (argc < 2) return std::fprintf(stderr, "usage: regex_benchmark FOLDER [-v]\n"), 2;
+  const std::vector<std::string> messages = ReadMessages(argv[1]);
+  const bool verbose = argc > 2 && std::string_view(argv[2]) == "-v";
+  double own = 0, ownWithGroups = 0, pcre = 0, all = 0;
+  int same = 0;
+  for (const char *pattern : KeywordPatterns) {
+    TRegExpr expression(pattern);
+    const TPcre other(pattern);
+    std::vector<double> times[3];
+    std::vector<bool> found, foundByPcre;
+    for (int round = 0; round < rounds; ++round) {
+      times[0].push_back(Seconds(messages, found, [&](const std::string &text) { return expression.ExecInPlace(text); }));
+      times[1].push_back(Seconds(messages, found, [&](const std::string &text) { return expression.Matches(text); }));
+      times[2].push_back(Seconds(messages, foundByPcre, [&](const std::string &text) { return other.Matches(text); }));
+    }
+    const double medians[] = {Median(times[0]), Median(times[1]), Median(times[2])};
+    const bool equal = found == foundByPcre;
+    all += medians[1];
+    if (equal) {
+      ++same;
+      ownWithGroups += medians[0];
+      own += medians[1];
+      pcre += medians[2];
+    }
+    if (verbose)
+      std::printf("%8.2f ms %8.2f ms %6.2f  %4td %s%s\n", medians[1] * 1e3, medians[2] * 1e3, medians[2] / medians[1],
+                  std::count(found.begin(), found.end(), true), pattern, equal ? "" : "   (PCRE2 answers otherwise)");
+  }
+  std::printf("%zu patterns, %zu messages: %.0f ms\n", std::size(KeywordPatterns), messages.size(), all * 1e3);
+  std::printf("%d patterns that mean the same: %.0f ms, with positions %.0f ms, PCRE2 %.0f ms\n", same, own * 1e3,
+              ownWithGroups * 1e3, pcre * 1e3);
+  std::printf("PCRE2 takes %.2f times as long (%.2f with positions)\n", pcre / own, pcre / ownWithGroups);
+}
