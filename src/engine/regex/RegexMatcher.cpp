@@ -12,9 +12,7 @@ namespace {
 constexpr uint32_t NoPosition = RegexUnlimited;
 
 struct TGroupSlot {
-  uint32_t Start = NoPosition;
-  uint32_t End = NoPosition;
-  uint32_t Iterations = 0;
+  uint32_t Start, End, Iterations;
 };
 
 /// What to do when the way taken so far fails.
@@ -107,18 +105,41 @@ private:
   bool SearchStart(const RegexStart &start, uint32_t lastStart) {
     if (start.Places == RegexStart::Where::Nowhere) return false;
     if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && Attempt(start.Record, 0);
-    for (uint32_t pos = 0; pos <= lastStart && steps_ >= 0; ++pos) {
-      if (start.Places == RegexStart::Where::AtFirstBytes && !program_.ByteSets.Has(start.FirstBytes, text_[pos])) continue;
-      if (Attempt(start.Record, pos)) return true;
+    uint32_t pos = 0;
+    int64_t needleAt = -1;
+    while (steps_ >= 0 && GoToNeedle(start.Needle, pos, needleAt) && pos <= lastStart) {
+      const bool possible =
+          start.Places == RegexStart::Where::Anywhere || program_.ByteSets.Has(start.FirstBytes, text_[pos]);
+      if (possible && Attempt(start.Record, pos)) return true;
+      ++pos;
     }
     return false;
+  }
+
+  /// Moves pos on to the next place from where a match could reach a needle; needleAt remembers the needle
+  /// found last. False when there is none.
+  bool GoToNeedle(const RegexNeedle &needle, uint32_t &pos, int64_t &needleAt) const {
+    if (needle.Sets.empty()) return true;
+    while (needleAt < int64_t{pos} + needle.MinBefore) {
+      if (length_ - pos < needle.MinBefore) return false;
+      const uint32_t found = needle.Find(program_.ByteSets, text_, length_, pos + needle.MinBefore);
+      if (found == RegexNeedle::NotFound) return false;
+      const uint32_t bound = std::max(pos, found - std::min(found, needle.MaxBefore));
+      if (needle.MaxBefore == needle.MinBefore) {
+        pos = bound;
+      } else {
+        for (pos = found; pos > bound && program_.ByteSets.Has(needle.BytesBefore, text_[pos - 1]);) --pos;
+      }
+      needleAt = found;
+    }
+    return true;
   }
 
   void BeginAttempt(uint32_t pos) {
     --steps_;
     matchStart_ = pos;
     stack_.Clear();
-    std::fill_n(slots_, groupCount_, TGroupSlot());
+    std::fill_n(slots_, groupCount_, TGroupSlot{NoPosition, NoPosition, 0});
   }
 
   /// Begins with one alternative and inside all groups around it.

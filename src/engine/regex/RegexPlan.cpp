@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/regex/RegexNeedleFinder.h"
+
 using enum RegexOp;
 
 namespace {
@@ -87,7 +89,9 @@ void FillFirstBytes(RegexProgram &program, std::vector<RegexNode> &nodes) {
     if (node.Op <= opNotDigit) node.FirstBytes = program.ByteSets.Add(firstBytes.Of(node));
 }
 
-RegexStart PlanStart(RegexProgram &program, const std::vector<RegexNode> &nodes, uint32_t record, uint32_t opener) {
+RegexStart PlanStart(RegexProgram &program, const std::vector<RegexNode> &nodes, const std::vector<RegexAlt> &alts,
+                     uint32_t record) {
+  const uint32_t opener = alts[record].Start;
   RegexStart start;
   start.Record = record;
   const RegexNode &first = nodes[opener + 1];
@@ -105,6 +109,8 @@ RegexStart PlanStart(RegexProgram &program, const std::vector<RegexNode> &nodes,
   } else if (first.Op == opEol) {
     start.Places = RegexStart::Where::Nowhere;
   }
+  if (start.Places == RegexStart::Where::Anywhere || start.Places == RegexStart::Where::AtFirstBytes)
+    start.Needle = FindRegexNeedle(program, nodes, alts, opener + 1);
   return start;
 }
 
@@ -112,7 +118,7 @@ std::vector<RegexStart> PlanStarts(RegexProgram &program, const std::vector<Rege
                                    const std::vector<RegexAlt> &alts) {
   std::vector<RegexStart> starts;
   for (uint32_t record = 0; record < alts.size(); ++record)
-    if (alts[record].FirstMandatory) starts.push_back(PlanStart(program, nodes, record, alts[record].Start));
+    if (alts[record].FirstMandatory) starts.push_back(PlanStart(program, nodes, alts, record));
   return starts;
 }
 

@@ -1,5 +1,6 @@
-// How the matcher finds the places worth an attempt: sets of bytes, and the plan made for each alternative
-// that a match can begin with. Nothing here decides a match; it only passes over positions that can't begin one.
+// How the matcher finds the places worth an attempt: sets of bytes, needles of several sets in a row, and the
+// plan made for each alternative that a match can begin with. Nothing here decides a match; it only passes
+// over positions that can't begin one.
 #pragma once
 #include <array>
 #include <bitset>
@@ -20,6 +21,31 @@ private:
   uint32_t count_ = 0;
 };
 
+/// Bytes that every match of an alternative holds in a row, such as "@" and a letter in "\w+@[a-z]+".
+struct RegexNeedle {
+  static constexpr uint32_t NotFound = 0xFFFFFFFF;
+
+  /// A test that sixteen places take at once. It accepts what its set accepts, and a little more.
+  struct TProbe {
+    uint32_t Offset = 0;
+    uint8_t Mask = 0;
+    uint8_t Value = 0;
+  };
+
+  std::vector<uint32_t> Sets;  // none: there is no needle
+  TProbe Probes[2];            // for the two rarest of them
+  // Where the needle stands: how many bytes a match has before it, and which ones these can be.
+  uint32_t MinBefore = 0;
+  uint32_t MaxBefore = 0;
+  uint32_t BytesBefore = 0;
+
+  /// The first place at or after from.
+  uint32_t Find(const RegexByteSets &sets, const uint8_t *text, uint32_t length, uint32_t from) const;
+
+private:
+  bool IsAt(const RegexByteSets &sets, const uint8_t *text) const;
+};
+
 /// An alternative that a match can begin with. Where a program has such starts, each is searched through the
 /// whole subject before the next is tried: "b|a" finds the b of "ab".
 struct RegexStart {
@@ -27,4 +53,5 @@ struct RegexStart {
   uint32_t Record = 0;
   Where Places = Where::Anywhere;
   uint32_t FirstBytes = 0;
+  RegexNeedle Needle;
 };

@@ -66,13 +66,22 @@ double Median(std::vector<double> times) {
   return times[rounds / 2];
 }
 
-}  // namespace
+/// What rules look at most: single header fields.
+std::vector<std::string> HeaderLines(const std::vector<std::string> &messages) {
+  std::vector<std::string> lines;
+  for (const std::string &message : messages) {
+    const std::string_view header = std::string_view(message).substr(0, message.find("\n\n"));
+    for (size_t at = 0; at < header.size();) {
+      const size_t end = std::min(header.find('\n', at), header.size());
+      lines.emplace_back(header.substr(at, end - at));
+      at = end + 1;
+    }
+  }
+  return lines;
+}
 
-int main(int argc, char **argv) {
-  if (argc < 2) return std::fprintf(stderr, "usage: regex_benchmark FOLDER [-v]\n"), 2;
-  const std::vector<std::string> messages = ReadMessages(argv[1]);
-  const bool verbose = argc > 2 && std::string_view(argv[2]) == "-v";
-  double own = 0, ownWithGroups = 0, pcre = 0, all = 0;
+void Compare(const char *what, const std::vector<std::string> &texts, bool verbose) {
+  double own = 0, ownWithPositions = 0, pcre = 0;
   int same = 0;
   for (const char *pattern : KeywordPatterns) {
     TRegExpr expression(pattern);
@@ -80,25 +89,34 @@ int main(int argc, char **argv) {
     std::vector<double> times[3];
     std::vector<bool> found, foundByPcre;
     for (int round = 0; round < rounds; ++round) {
-      times[0].push_back(Seconds(messages, found, [&](const std::string &text) { return expression.ExecInPlace(text); }));
-      times[1].push_back(Seconds(messages, found, [&](const std::string &text) { return expression.Matches(text); }));
-      times[2].push_back(Seconds(messages, foundByPcre, [&](const std::string &text) { return other.Matches(text); }));
+      times[0].push_back(Seconds(texts, found, [&](const std::string &text) { return expression.ExecInPlace(text); }));
+      times[1].push_back(Seconds(texts, found, [&](const std::string &text) { return expression.Matches(text); }));
+      times[2].push_back(Seconds(texts, foundByPcre, [&](const std::string &text) { return other.Matches(text); }));
     }
     const double medians[] = {Median(times[0]), Median(times[1]), Median(times[2])};
     const bool equal = found == foundByPcre;
-    all += medians[1];
     if (equal) {
       ++same;
-      ownWithGroups += medians[0];
+      ownWithPositions += medians[0];
       own += medians[1];
       pcre += medians[2];
     }
     if (verbose)
-      std::printf("%8.2f ms %8.2f ms %6.2f  %4td %s%s\n", medians[1] * 1e3, medians[2] * 1e3, medians[2] / medians[1],
+      std::printf("%8.2f ms %8.2f ms %6.2f  %5td %s%s\n", medians[1] * 1e3, medians[2] * 1e3, medians[2] / medians[1],
                   std::count(found.begin(), found.end(), true), pattern, equal ? "" : "   (PCRE2 answers otherwise)");
   }
-  std::printf("%zu patterns, %zu messages: %.0f ms\n", std::size(KeywordPatterns), messages.size(), all * 1e3);
-  std::printf("%d patterns that mean the same: %.0f ms, with positions %.0f ms, PCRE2 %.0f ms\n", same, own * 1e3,
-              ownWithGroups * 1e3, pcre * 1e3);
-  std::printf("PCRE2 takes %.2f times as long (%.2f with positions)\n", pcre / own, pcre / ownWithGroups);
+  std::printf("%zu %s, %zu patterns, %d of them with the answers of PCRE2. These take\n", texts.size(), what,
+              std::size(KeywordPatterns), same);
+  std::printf("  %6.0f ms, with positions %.0f ms; PCRE2 %.0f ms: %.2f times as long (%.2f with positions)\n", own * 1e3,
+              ownWithPositions * 1e3, pcre * 1e3, pcre / own, pcre / ownWithPositions);
+}
+
+}  // namespace
+
+int main(int argc, char **argv) {
+  if (argc < 2) return std::fprintf(stderr, "usage: regex_benchmark FOLDER [-v]\n"), 2;
+  const std::vector<std::string> messages = ReadMessages(argv[1]);
+  const bool verbose = argc > 2 && std::string_view(argv[2]) == "-v";
+  Compare("messages", messages, verbose);
+  Compare("header lines", HeaderLines(messages), verbose);
 }

@@ -1,0 +1,47 @@
+// Input: a pattern, a line feed, a subject. The answer is the same with and without positions, and with and
+// without the search aids of the program.
+#include <cstdlib>
+#include <string_view>
+
+#include "engine/regex/RegexCompiler.h"
+#include "engine/regex/RegexMatcher.h"
+
+namespace {
+
+struct TAnswer {
+  RegexResult Result;
+  RegexSpan Spans[15];
+};
+
+TAnswer Answer(const RegexProgram &program, std::string_view subject, bool isStart, size_t wanted) {
+  TAnswer answer;
+  answer.Result = RegexExec(program, {subject, isStart, 100'000}, {answer.Spans, wanted});
+  return answer;
+}
+
+void RequireEqual(const TAnswer &a, const TAnswer &b, size_t spans) {
+  if (a.Result == RegexResult::GaveUp || b.Result == RegexResult::GaveUp) return;
+  if (a.Result != b.Result || !std::equal(a.Spans, a.Spans + spans, b.Spans)) std::abort();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
+  const std::string_view input(reinterpret_cast<const char *>(data), size);
+  const size_t end = input.find('\n');
+  if (end == std::string_view::npos) return 0;
+  RegexProgram program;
+  if (RegexCompile(program, input.substr(0, end)) != RegexError::None) return 0;
+  const std::string_view subject = input.substr(end + 1);
+  RegexProgram plain = program;
+  for (auto *starts : {&plain.Starts, &plain.FlatStarts})
+    for (RegexStart &start : *starts) start = {start.Record};
+  for (const bool isStart : {true, false}) {
+    const TAnswer answer = Answer(program, subject, isStart, 15);
+    for (const RegexSpan span : answer.Spans)
+      if (span.Start > span.End || span.Start < -1 || span.End > static_cast<int64_t>(subject.size())) std::abort();
+    RequireEqual(answer, Answer(program, subject, isStart, 1), 1);
+    RequireEqual(answer, Answer(plain, subject, isStart, 15), 15);
+  }
+  return 0;
+}
