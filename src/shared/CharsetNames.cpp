@@ -1,4 +1,7 @@
 #include "shared/Charsets.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <mutex>
 
@@ -24,11 +27,6 @@ constexpr TCharsetName BuiltInCharsets[] = {
   {"ks_c_5601-1987", 949},  {"ibm437", 437},          {"ibm850", 850},          {"ibm852", 852},
   {"ibm866", 866},          {"macintosh", 10000},     {"windows-874", 874}};
 
-bool SameName(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
-}
-
 std::mutex userCodePagesMutex;
 std::vector<std::pair<std::string, int>> userCodePages;
 
@@ -44,11 +42,11 @@ template <size_t Count> bool IsInRanges(int codePage, const TCodePageRange (&ran
 
 int GetCodepageFromCharset(std::string_view charset) {
   for (const auto &[name, codePage] : BuiltInCharsets)
-    if (SameName(name, charset))
+    if (EqualNoCase(name, charset))
       return codePage;
   const std::lock_guard guard(userCodePagesMutex);
   for (const auto &[name, codePage] : userCodePages)
-    if (SameName(name, charset))
+    if (EqualNoCase(name, charset))
       return codePage;
   return -1;
 }
@@ -63,6 +61,17 @@ std::vector<std::pair<std::string, int>> UserCodePages() {
   return userCodePages;
 }
 
+void InitUserCharsetsCodePages(const std::string &file) {
+  std::vector<std::pair<std::string, int>> codePages;
+  for (const std::string &line : ParseTokens(ReadFileIfExists(file).value_or(""), "\r\n")) {
+    const size_t equals = line.find('=');
+    const int64_t number = equals == std::string::npos ? 0 : converttoint(std::string_view(line).substr(equals + 1));
+    if (number > 0 && number <= Utf8CodePage)
+      codePages.emplace_back(Trim(line.substr(0, equals)), static_cast<int>(number));
+  }
+  SetUserCodePages(codePages);
+}
+
 const std::vector<std::string> &DefaultCharsets() {
   static const std::vector<std::string> names = [] {
     std::vector<std::string> list;
@@ -75,7 +84,11 @@ const std::vector<std::string> &DefaultCharsets() {
 
 bool isOneOfDefaultCharset(std::string_view charset) {
   const auto &names = DefaultCharsets();
-  return std::any_of(names.begin(), names.end(), [&](const auto &name) { return SameName(name, charset); });
+  return std::any_of(names.begin(), names.end(), [&](const auto &name) { return EqualNoCase(name, charset); });
+}
+
+std::string LocCharset(std::string_view charset) {
+  return isOneOfDefaultCharset(charset) ? Loc("qsCharset_" + LowerText(charset)) : std::string(charset);
 }
 
 bool IsSBCSCodePage(int codePage) {

@@ -24,9 +24,13 @@ int GetCodepageFromCharset(std::string_view charset);
 /// The charset names that the user added, with their code pages; they replace the former ones.
 void SetUserCodePages(const std::vector<std::pair<std::string, int>> &codePages);
 std::vector<std::pair<std::string, int>> UserCodePages();
+/// Reads them from "UserCP.dat", whose lines are name=number; a missing file means none.
+void InitUserCharsetsCodePages(const std::string &file);
 /// True for the names of DefaultCharsets, which the encoding list offers.
 bool isOneOfDefaultCharset(std::string_view charset);
 const std::vector<std::string> &DefaultCharsets();
+/// The name that people read, "Greek (ISO 8859-7)"; a charset of the user's has none but its own.
+std::string LocCharset(std::string_view charset);
 /// One byte is one character.
 bool IsSBCSCodePage(int codePage);
 /// The meaning of a byte depends on what came before, such as ISO-2022-JP: such a text can't be cut anywhere.

@@ -1,6 +1,7 @@
 #include "shared/Strings.h"
 #include "shared/Charsets.h"
 #include "shared/Entities.h"
+#include "shared/Loc.h"
 #include "shared/Urls.h"
 #include "shared/Utf8.h"
 #include <algorithm>
@@ -260,6 +261,12 @@ int64_t converttoint(std::string_view text, int64_t missing) {
   int64_t value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size() ? value : missing;
+}
+
+std::string GetStrSize(int64_t bytes) {
+  if (bytes < 1000)
+    return LocFormat("qsOctets", bytes);
+  return bytes < 1000000 ? LocFormat("qsKo", bytes / 1024.0) : LocFormat("qsMo", bytes / 1048576.0);
 }
 
 size_t CharCount(char character, std::string_view text) { return std::count(text.begin(), text.end(), character); }

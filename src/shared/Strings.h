@@ -67,6 +67,8 @@ bool IsNumeric(std::string_view text);
 bool IsMinusDigit(std::string_view text);
 bool IsIp(std::string_view text);
 int64_t converttoint(std::string_view text, int64_t missing = 0);
+/// A size in bytes as people read it: "12.5 KB".
+std::string GetStrSize(int64_t bytes);
 size_t CharCount(char character, std::string_view text);
 
 /// Lower case with a capital at the start and behind each "-": the names of months and days, first names.

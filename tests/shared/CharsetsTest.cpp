@@ -1,5 +1,7 @@
 #include "shared/Charsets.h"
+#include "shared/Files.h"
 #include "shared/Utf8.h"
+#include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
 namespace {
@@ -94,7 +96,12 @@ TEST(CharsetsTest, NamesOfCharsets) {
   SetUserCodePages({{"x-unknown", 1251}, {"utf-8", 1}});
   EXPECT_EQ(GetCodepageFromCharset("X-Unknown"), 1251);
   EXPECT_EQ(GetCodepageFromCharset("utf-8"), 65001) << "a user's name never hides a built-in one";
-  SetUserCodePages({});
+  const TTemporaryFolder folder;
+  WriteFile(folder / "UserCP.dat", "x-own=1253\r\nnonsense\r\nx-bad=abc\r\n");
+  InitUserCharsetsCodePages(folder / "UserCP.dat");
+  EXPECT_THAT(UserCodePages(), testing::ElementsAre(testing::Pair("x-own", 1253)));
+  InitUserCharsetsCodePages(folder / "missing");
+  EXPECT_EQ(GetCodepageFromCharset("x-own"), -1);
   EXPECT_EQ(DefaultCharsets().size(), 30u);
   EXPECT_TRUE(isOneOfDefaultCharset("EUC-KR"));
   EXPECT_FALSE(isOneOfDefaultCharset("us-ascii"));

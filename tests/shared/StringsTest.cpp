@@ -1,4 +1,6 @@
 #include "shared/Strings.h"
+#include "shared/Loc.h"
+#include "shared/TextStream.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -109,6 +111,38 @@ TEST(StringsTest, CapitalsAndNames) {
   for (const char *refused : {"a.b", "a;b", "a]", "a\"b", "a\tb", "a|b", "ÿ"})
     EXPECT_FALSE(CorrectDatabaseString(refused)) << refused;
   EXPECT_EQ(CleanDatabaseString("a.b'é\\ÿ"), "a_b_é__");
+}
+
+TEST(StringsTest, SizesAsPeopleReadThem) {
+  SetLanguage("fr");
+  ASSERT_TRUE(LoadLanguage());
+  EXPECT_EQ(GetStrSize(999), "999 octets");
+  EXPECT_EQ(GetStrSize(1536), "1,5 Ko");
+  EXPECT_EQ(GetStrSize(999999), "976,6 Ko");
+  EXPECT_EQ(GetStrSize(5 << 20), "5,0 Mo");
+}
+
+TEST(TextStreamTest, Lines) {
+  std::string line;
+  TTextStream lines("a\r\n\nb\rc\r\nlast");
+  for (const char *expected : {"a", "", "b\rc", "last"}) {
+    ASSERT_TRUE(lines.ReadLine(line));
+    EXPECT_EQ(line, expected);
+  }
+  EXPECT_FALSE(lines.ReadLine(line));
+  EXPECT_FALSE(TTextStream("").ReadLine(line));
+
+  std::string bytes;
+  TTextStream::WriteLineWide(bytes, "é\u0A00\u010A");
+  EXPECT_EQ(bytes, std::string("\xE9\0\0\x0A\x0A\x01\r\0\n\0", 10));
+  TTextStream::WriteLineWide(bytes, "");
+  bytes += std::string("x\0", 2);
+  TTextStream wide(bytes);
+  for (const char *expected : {"é\u0A00\u010A", "", "x"}) {
+    ASSERT_TRUE(wide.ReadLineWide(line));
+    EXPECT_EQ(line, expected);
+  }
+  EXPECT_FALSE(wide.ReadLineWide(line));
 }
 
 } // namespace

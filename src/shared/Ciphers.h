@@ -1,0 +1,20 @@
+// Enciphering texts with Blowfish, and the digest that identifies a recipient. Results are Base64.
+#pragma once
+#include "shared/Charsets.h"
+#include <string>
+#include <string_view>
+
+// Stored passwords. The key is the RIPEMD-256 digest of Secrets().StoredPasswords. F begins as the
+// enciphered block of eight bytes 0xFF; each block P gives C = E(P xor F), then F becomes C xor F; a shorter
+// last block is combined with E(F) by xor.
+
+std::string EncodeBlowfish(std::string_view password);
+/// A text that was not enciphered here gives something without meaning.
+std::string DecodeBlowfish(std::string_view stored);
+
+/// The exchange with the online mailing lists. The key is the SHA-1 digest of the key text; blocks are chained
+/// as CBC, beginning with the enciphered block of zeros, and a shorter last block is combined with E(C) by xor.
+std::string BlowfishString(std::string_view text, std::string_view keyText, bool decipher);
+
+/// The key of a recipient: StringToMD5 of the text in lower case, taken over its bytes in the charset.
+std::string lowercaseStringToMd5(std::string_view text, int codePage = Utf8CodePage);

@@ -1,0 +1,181 @@
+#include "shared/Emails.h"
+#include "engine/blocks/CharTables.h"
+#include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <map>
+
+namespace {
+
+constexpr size_t npos = std::string_view::npos;
+constexpr uint32_t HostCharacters = cbLower | cbUpper | cbDigit | cbDot | cbDash;
+constexpr uint32_t UserCharacters = cbLower | cbUpper | cbDigit | cbMailSpecial;
+
+size_t FindAt(std::string_view address) {
+  bool quoted = false;
+  for (size_t at = 0; at < address.size(); ++at) {
+    if (address[at] == '"')
+      quoted = !quoted;
+    if (address[at] == '@' && !quoted)
+      return at;
+  }
+  return npos;
+}
+
+// Between double quotes all is allowed but control characters: a line end would begin another header line.
+size_t FindRefused(std::string_view text, uint32_t allowed, bool mayBeQuoted) {
+  bool quoted = false;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (mayBeQuoted && text[at] == '"')
+      quoted = !quoted;
+    if (static_cast<uint8_t>(text[at]) < ' ' || (!quoted && !CharClassTable.Has(text[at], allowed)))
+      return at;
+  }
+  return npos;
+}
+
+int CharacterNumber(std::string_view text, size_t at) {
+  return 1 + static_cast<int>(std::count_if(text.begin(), text.begin() + at, [](char c) { return (static_cast<uint8_t>(c) & 0xC0) != 0x80; }));
+}
+
+// Valid, and nothing in it that a correction would touch.
+bool IsPlainEmail(std::string_view address) {
+  return IsEmail(address) && address.find_first_of("\"'/") == npos && address.find("..") == npos && address.find(".@") == npos &&
+         address.find("@.") == npos && address.front() != '.' && address.back() != '.' && !BeginsNoCase(address, "www.");
+}
+
+std::string WithoutWrapping(std::string_view text) {
+  const std::string address = Unquote(Replace(text, "\u00A0", " "));
+  const size_t open = address.rfind('<'), close = address.rfind('>');
+  if (open != npos && close != npos && open < close)
+    if (const std::string inside = Trim(address.substr(open + 1, close - open - 1)); IsEmail(inside))
+      return inside;
+  return IsEmail(address) ? address : Replace(address, "\"", "");
+}
+
+void RestoreAt(std::string &address) {
+  constexpr std::string_view typed = "à";
+  const size_t at = address.rfind(typed);
+  const bool isWord = at == npos || at == 0 || address[at - 1] == ' ' || address.substr(at + typed.size(), 1) == " ";
+  if (!isWord && address.find('@') == npos)
+    address.replace(at, typed.size(), "@");
+}
+
+// A blank between words of the user part stays, and with it the fault: joining "Ann ann@site.com" would
+// make the address of somebody else.
+void RemoveBlanks(std::string &address) {
+  if (const size_t at = FindAt(address); at != npos)
+    address = Trim(address.substr(0, at)) + "@" + Replace(address.substr(at + 1), " ", "");
+}
+
+void RestoreLastDot(std::string &address) {
+  const size_t slash = address.rfind('/');
+  if (slash != npos && slash + 3 >= address.size() && slash + 1 < address.size())
+    address[slash] = '.';
+}
+
+// One kind of slip is mended at a time; false when there was none.
+bool CorrectEmailAddress(std::string &address) {
+  const std::string before = address;
+  for (std::string_view prefix : {"mailto:", "www."})
+    if (BeginsNoCase(address, prefix)) {
+      address.erase(0, prefix.size());
+      return true;
+    }
+  for (const auto &[wrong, right] : {std::pair(",", "."), {";", "."}, {"..", "."}, {".@", "@"}, {"@.", "@"}})
+    if ((address = Replace(address, wrong, right)) != before)
+      return true;
+  while (address.starts_with('.'))
+    address.erase(0, 1);
+  while (address.ends_with('.'))
+    address.pop_back();
+  return address != before;
+}
+
+// By lower-case form, as they were written.
+using TAddresses = std::map<std::string, std::string>;
+
+TAddresses ValidAddresses(std::string_view text) {
+  TAddresses addresses;
+  for (const std::string &entry : FillTestEmails(text, false))
+    if (IsEmail(entry))
+      addresses.try_emplace(LowerText(entry), entry);
+  return addresses;
+}
+
+std::string Joined(const TAddresses &addresses) {
+  std::string text;
+  for (const auto &[key, address] : addresses)
+    text.append(text.empty() ? "" : ";").append(address);
+  return text;
+}
+
+} // namespace
+
+EmailError FindEmailError(std::string_view address, int *position) {
+  const auto fault = [&](EmailError error, size_t at) {
+    if (position)
+      *position = CharacterNumber(address, at);
+    return error;
+  };
+  if (address.empty())
+    return fault(EmailError::Empty, 0);
+  const size_t separator = FindAt(address);
+  if (separator == npos)
+    return fault(EmailError::NoAt, address.size());
+  if (separator == 0)
+    return fault(EmailError::NothingBeforeAt, 0);
+  if (const size_t at = FindRefused(address.substr(0, separator), UserCharacters, true); at != npos)
+    return fault(EmailError::CharacterBeforeAt, at);
+  const std::string_view domain = address.substr(separator + 1);
+  if (const size_t at = FindRefused(domain, HostCharacters, false); at != npos)
+    return fault(EmailError::CharacterInDomain, separator + 1 + at);
+  return domain.find('.') == npos ? fault(EmailError::DomainWithoutDot, separator + 1) : EmailError::None;
+}
+
+bool IsEmail(std::string_view address) { return FindEmailError(address) == EmailError::None; }
+
+std::string CorrectEmail(std::string_view text) {
+  text = TrimView(text);
+  if (IsPlainEmail(text))
+    return std::string(text);
+  std::string address = WithoutWrapping(text);
+  RestoreAt(address);
+  RestoreLastDot(address);
+  RemoveBlanks(address);
+  address = Dessacentue(address);
+  if (address.find('"') == npos)
+    for (int round = 0; round < 10 && CorrectEmailAddress(address); ++round) {
+    }
+  return IsEmail(address) ? address : std::string(text);
+}
+
+std::string EmailDomain(std::string_view address) {
+  const size_t at = address.rfind('@');
+  return at == npos ? "" : LowerText(address.substr(at + 1));
+}
+
+std::string MailDomain(std::string_view text) { return Trim(text.substr(text.find('@') + 1)); }
+
+std::string KeepOnlyEmails(std::string_view text) { return Joined(ValidAddresses(text)); }
+
+std::string AddTestEmailsToRepository(std::string_view addresses, std::string_view repository) {
+  TAddresses all = ValidAddresses(repository);
+  all.merge(ValidAddresses(addresses));
+  return Joined(all);
+}
+
+std::string DelTestEmailsInRepository(std::string_view addresses, std::string_view repository) {
+  TAddresses kept = ValidAddresses(repository);
+  for (const auto &[key, address] : ValidAddresses(addresses))
+    kept.erase(key);
+  return Joined(kept);
+}
+
+std::vector<std::string> FillTestEmails(std::string_view text, bool correct) {
+  std::vector<std::string> entries;
+  for (const std::string &token : ParseTokens(text, ";\r\n"))
+    if (const std::string entry = Trim(token); !entry.empty())
+      entries.push_back(correct ? CorrectEmail(entry) : entry);
+  return entries;
+}

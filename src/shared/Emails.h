@@ -1,0 +1,37 @@
+// E-mail addresses that people type and import: judging them, mending their usual slips, lists of them with ";".
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// What makes an address invalid; "qsHeadFailMsg_err" and the number in two digits is the key of its text.
+enum class EmailError {
+  None = 0,
+  Empty = 1,
+  NoAt = 2,
+  NothingBeforeAt = 3,
+  CharacterBeforeAt = 4,
+  CharacterInDomain = 5,
+  DomainWithoutDot = 6,
+};
+
+/// `position` counts characters from 1 up to the fault.
+EmailError FindEmailError(std::string_view address, int *position = nullptr);
+bool IsEmail(std::string_view address);
+/// The address without the slips of typing: quotes and brackets around it, a comma for a dot, an "à" for the "@"
+/// (they share a key), accents, blanks. What can't be made an address comes back trimmed and otherwise as it was.
+std::string CorrectEmail(std::string_view address);
+
+/// In lower case; empty without "@".
+std::string EmailDomain(std::string_view address);
+/// The trimmed text behind the first "@", or the whole text without one.
+std::string MailDomain(std::string_view text);
+
+// Lists: addresses between ";" or line ends. Results are sorted, without duplicates in any letter case, and
+// hold valid addresses only.
+
+std::string KeepOnlyEmails(std::string_view text);
+std::string AddTestEmailsToRepository(std::string_view addresses, std::string_view repository);
+std::string DelTestEmailsInRepository(std::string_view addresses, std::string_view repository);
+/// Every entry in its order, corrected if wanted.
+std::vector<std::string> FillTestEmails(std::string_view text, bool correct);

@@ -1,0 +1,82 @@
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+TEST(EmailsTest, WhatIsWrongAndWhere) {
+  struct TCase {
+    const char *address;
+    EmailError error;
+    int position;
+  };
+  const TCase cases[] = {
+    {"a@b.c", EmailError::None, 0},
+    {"first.last+tag_1@sub-1.site.com", EmailError::None, 0},
+    {"o'brien@site.ie", EmailError::None, 0},
+    {"\"john doe\"@site.com", EmailError::None, 0},
+    {"", EmailError::Empty, 1},
+    {"Zoé", EmailError::NoAt, 4},
+    {"@site.com", EmailError::NothingBeforeAt, 1},
+    {"zoé dupont@site.com", EmailError::CharacterBeforeAt, 3},
+    {"a b@site.com", EmailError::CharacterBeforeAt, 2},
+    {"é\"@\r\"@site.com", EmailError::CharacterBeforeAt, 1},
+    {"\"a\r\nBcc: b\"@site.com", EmailError::CharacterBeforeAt, 3},
+    {"a@site_x.com", EmailError::CharacterInDomain, 7},
+    {"a@b.com;c@d.com", EmailError::CharacterInDomain, 8},
+    {"a@b.com\n", EmailError::CharacterInDomain, 8},
+    {"a@site", EmailError::DomainWithoutDot, 3},
+  };
+  for (const auto &[address, error, position] : cases) {
+    int at = 0;
+    EXPECT_EQ(FindEmailError(address, &at), error) << address;
+    EXPECT_EQ(at, position) << address;
+    EXPECT_EQ(IsEmail(address), error == EmailError::None);
+  }
+}
+
+TEST(EmailsTest, SlipsOfTypingAreMended) {
+  const std::pair<const char *, const char *> cases[] = {
+    {" ann@site.com\t", "ann@site.com"},
+    {"ann@site.com\u00A0", "ann@site.com"},
+    {"\"'ann@site.com'\"", "ann@site.com"},
+    {"\"Ann, B.\" <ann@site.com>", "ann@site.com"},
+    {"annàsite.fr", "ann@site.fr"},
+    {"ann@site/fr", "ann@site.fr"},
+    {"rené@société.fr", "rene@societe.fr"},
+    {"ann,b@site;com", "ann.b@site.com"},
+    {"ann..b.@.site..com.", "ann.b@site.com"},
+    {"ann @ site .com", "ann@site.com"},
+    {"mailto:ann@site.com", "ann@site.com"},
+    {"www.ann@site.com", "ann@site.com"},
+    {"", ""}};
+  for (const auto &[typed, corrected] : cases)
+    EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
+}
+
+// The corrected text is written over what the person typed: it must be right or untouched.
+TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
+  for (const char *text : {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com", "a@site.com;b@site.com", "a@b.com c@d.com",
+                           "o'brien@site.ie", "\"john doe\"@site.com", "Jean Dupont", "ann@site"})
+    EXPECT_EQ(CorrectEmail(text), text);
+}
+
+TEST(EmailsTest, Domains) {
+  EXPECT_EQ(EmailDomain("Ann@Site.COM"), "site.com");
+  EXPECT_EQ(EmailDomain("site.com"), "");
+  EXPECT_EQ(MailDomain("Ann@ Site.com "), "Site.com");
+  EXPECT_EQ(MailDomain(" site.com "), "site.com");
+}
+
+TEST(EmailsTest, Lists) {
+  EXPECT_EQ(KeepOnlyEmails("b@x.com; A@x.com\r\nnobody;;B@X.com\na@x.com"), "A@x.com;b@x.com");
+  EXPECT_EQ(AddTestEmailsToRepository("C@x.com;a@X.com;bad", "b@x.com;a@x.com"), "a@x.com;b@x.com;C@x.com");
+  EXPECT_EQ(DelTestEmailsInRepository("A@x.com;bad", "b@x.com;a@x.com;bad"), "b@x.com");
+  EXPECT_EQ(KeepOnlyEmails(""), "");
+  EXPECT_THAT(FillTestEmails("b@x,com; a@x.com;\r\nb@x.com", true), ElementsAre("b@x.com", "a@x.com", "b@x.com"));
+  EXPECT_THAT(FillTestEmails("b@x,com;", false), ElementsAre("b@x,com"));
+}
+
+} // namespace
