@@ -1,6 +1,4 @@
 #include "ui/FormTexts.h"
-#include "shared/Loc.h"
-#include "ui/Language.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QComboBox>
@@ -15,16 +13,9 @@
 #include <QTableWidget>
 #include <QTextEdit>
 #include <QTreeWidget>
-#include <algorithm>
 #include <optional>
-#include <vector>
 
 namespace {
-
-std::vector<TFormTexts *> &OpenFormTexts() {
-  static std::vector<TFormTexts *> open;
-  return open;
-}
 
 const char *const FormProperties[] = {"Caption", "Hint", "Text", "Placeholder", "Items.Text", "Columns", "Tab"};
 
@@ -104,10 +95,11 @@ std::optional<QString> ReadOrWrite(QObject *object, const std::string &property,
 
 } // namespace
 
-TFormTexts::TFormTexts(QWidget *owner, const std::string &form) : QObject(owner), owner_(owner), form_(form) {
-  OpenFormTexts().push_back(this);
-  connect(this, &QObject::destroyed, [this] { std::erase(OpenFormTexts(), this); });
-}
+TFormTexts::TFormTexts(QWidget *owner, const std::string &form)
+    : QObject(owner), owner_(owner), form_(form), languageObserver_([this] {
+        Fill();
+        if (OnLanguageChange) OnLanguageChange();
+      }) {}
 
 void TFormTexts::Fill() {
   FillObject(owner_, form_);
@@ -138,14 +130,4 @@ void TFormTexts::FillProperty(QObject *object, const std::string &path, const ch
   auto text = QString::fromStdString(row);
   text.remove('\r');
   filled_[{object, property}] = *ReadOrWrite(object, property, &text);
-}
-
-void TFormTexts::ChangeAll() {
-  LoadToolkitTexts();
-  const auto open = OpenFormTexts();
-  for (const auto texts : open) {
-    if (std::ranges::find(OpenFormTexts(), texts) == OpenFormTexts().end()) continue; // closed by one before it
-    texts->Fill();
-    if (texts->OnLanguageChange) texts->OnLanguageChange();
-  }
 }

@@ -10,8 +10,8 @@
 //   Columns      header of a table or tree, one column a line
 //   Tab          tab of a page of a tab control
 #pragma once
+#include "shared/Loc.h"
 #include <QObject>
-#include <QPointer>
 #include <functional>
 #include <map>
 #include <string>
@@ -24,13 +24,11 @@ public:
   /// `form` is the name its rows begin with. Frames inside that have texts of their own are left to them.
   TFormTexts(QWidget *owner, const std::string &form);
 
-  /// Fills the texts. Called at the end of the owner's constructor, and again for components made later.
+  /// Called at the end of the owner's constructor, and again for components made later. A change of language
+  /// fills the texts by itself.
   void Fill();
-  /// Called after a change of language, for texts that the owner composes itself.
+  /// Called after that, for texts that the owner composes itself.
   std::function<void()> OnLanguageChange;
-
-  /// After LoadLanguage: every open window changes its texts.
-  static void ChangeAll();
 
 private:
   void FillObject(QObject *object, const std::string &path);
@@ -38,5 +36,6 @@ private:
   void FillProperty(QObject *object, const std::string &path, const char *property);
   QWidget *owner_;
   std::string form_;
+  TLanguageObserver languageObserver_;
   std::map<std::pair<QObject *, std::string>, QString> filled_; // to leave alone what the owner has changed since
 };

@@ -10,12 +10,6 @@ QString ToolkitLanguage() {
   const auto code = QString::fromStdString(InterfaceLanguage()).toLower();
   return code == "us" ? "en" : code;
 }
-} // namespace
-
-QLocale InterfaceLocale() {
-  const auto language = ToolkitLanguage();
-  return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
-}
 
 void LoadToolkitTexts() {
   static QTranslator *texts = nullptr;
@@ -23,4 +17,15 @@ void LoadToolkitTexts() {
   QCoreApplication::removeTranslator(texts);
   if (texts->load("qtbase_" + ToolkitLanguage(), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
     QCoreApplication::installTranslator(texts);
+}
+} // namespace
+
+QLocale InterfaceLocale() {
+  const auto language = ToolkitLanguage();
+  return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
+}
+
+void StartToolkitTexts() {
+  static const TLanguageObserver observer(LoadToolkitTexts);
+  LoadToolkitTexts();
 }

@@ -3,5 +3,5 @@
 #include <QLocale>
 
 QLocale InterfaceLocale();
-/// Gives Qt's own dialogs and menus their texts. Called at start and on a change of language.
-void LoadToolkitTexts();
+/// Gives Qt's own dialogs and menus their texts, now and after each change of language.
+void StartToolkitTexts();

@@ -176,7 +176,7 @@ void StartLook() {
   QApplication::setStyle(new TLookStyle);
   QApplication::setFont(Face(Type::Body));
   SetScheme(scheme);
-  LoadToolkitTexts();
+  StartToolkitTexts();
 }
 
 #include "Look.moc"

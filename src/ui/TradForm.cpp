@@ -1,5 +1,6 @@
 #include "ui/TradForm.h"
 #include "shared/Ask.h"
+#include "ui/NoDialogs.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QScreen>
@@ -29,6 +30,7 @@ TTradForm *TTradForm::Latest() { return tradForms.empty() ? nullptr : tradForms.
 void TTradForm::TradControls() { texts_->Fill(); }
 
 int TTradForm::ShowModal() {
+  TNoDialogs::Check();
   closed_ = false;
   const int result = exec();
   return result == 0 ? Modal::Cancel : result;

@@ -1,0 +1,61 @@
+// The page inside a TIE4WebBrowser: decides what it may load and where it may go, and takes the calls of its script.
+#pragma once
+#include "ui/web/ExternalAutoObject.h"
+#include <QWebEnginePage>
+#include <QWebEngineUrlRequestInterceptor>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+enum class PageKind {
+  Program, // a page of the program: scripts, window.external, no network
+  Content, // HTML that belongs to a person: no scripts, no window.external, no network unless allowed
+  Web      // a web site: scripts and network, nothing else
+};
+
+class TRequestFilter : public QWebEngineUrlRequestInterceptor {
+  Q_OBJECT
+public:
+  TRequestFilter(PageKind kind, QObject *parent) : QWebEngineUrlRequestInterceptor(parent), kind_(kind) {}
+  void interceptRequest(QWebEngineUrlRequestInfo &info) override;
+  bool Network = false;
+  std::vector<std::string> Folders; // whose files the content may show
+
+private:
+  bool IsAllowed(const QUrl &url) const;
+  PageKind kind_;
+};
+
+class TBrowserPage : public QWebEnginePage {
+  Q_OBJECT
+public:
+  TBrowserPage(PageKind kind, QObject *parent);
+  void SetExternal(std::shared_ptr<TIEExternalAutoObject> external);
+  TRequestFilter *Filter() const { return filter_; }
+  /// Asked before the page goes elsewhere; answers at once, without a dialog.
+  std::function<bool(const QUrl &)> MayNavigate;
+  std::function<void(const QUrl &)> OnNewWindow;
+  /// True while the page's script waits for a person's answer.
+  bool IsAsking() const { return asking_ > 0; }
+
+signals:
+  /// A link was clicked that leads out of what this page shows.
+  void LinkClicked(const QUrl &url);
+
+protected:
+  bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool mainFrame) override;
+  QWebEnginePage *createWindow(WebWindowType type) override;
+  bool javaScriptPrompt(const QUrl &origin, const QString &message, const QString &text, QString *result) override;
+  void javaScriptAlert(const QUrl &origin, const QString &message) override;
+  bool javaScriptConfirm(const QUrl &origin, const QString &message) override;
+  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &message, int line,
+                                const QString &source) override;
+
+private:
+  bool StaysHere(const QUrl &url) const;
+  PageKind kind_;
+  TRequestFilter *filter_;
+  std::shared_ptr<TIEExternalAutoObject> external_;
+  int asking_ = 0;
+};

@@ -1,0 +1,171 @@
+#include "ui/web/IE4WebBrowser.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QAuthenticator>
+#include <QContextMenuEvent>
+#include <QDesktopServices>
+#include <QJsonDocument>
+#include <QMenu>
+#include <QTimer>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEngineScript>
+#include <QWebEngineSettings>
+
+namespace {
+QString AsScript(const QJsonArray &list) { return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact)); }
+constexpr int HighestPicture = 30000;
+} // namespace
+
+TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
+    : QWebEngineView(parent), page_(new TBrowserPage(kind, this)), watch_(new QTimer(this)) {
+  setPage(page_);
+  watch_->setSingleShot(true);
+  connect(watch_, &QTimer::timeout, this, [this] {
+    stop();
+    End(false);
+  });
+  connect(page_, &QWebEnginePage::loadStarted, this, &TIE4WebBrowser::Begin);
+  connect(page_, &QWebEnginePage::loadFinished, this, &TIE4WebBrowser::End, Qt::QueuedConnection);
+  connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] { End(false); }, Qt::QueuedConnection);
+  connect(page_, &QWebEnginePage::urlChanged, this,
+          [this](const QUrl &url) { emit OnNavigateComplete2(url.toString()); }, Qt::QueuedConnection);
+  connect(page_, &TBrowserPage::LinkClicked, this, [this](const QUrl &url) { emit LinkClicked(url.toString()); });
+  connect(page_, &QWebEnginePage::proxyAuthenticationRequired, this,
+          [this](const QUrl &, QAuthenticator *authenticator, const QString &) {
+            const auto known = OnProxyCredentials ? OnProxyCredentials() : std::nullopt;
+            if (!known) return void(*authenticator = {});
+            authenticator->setUser(QString::fromStdString(known->first));
+            authenticator->setPassword(QString::fromStdString(known->second));
+          });
+}
+
+// The page lives a little longer than this object; its last signals must not arrive here.
+TIE4WebBrowser::~TIE4WebBrowser() { page_->disconnect(this); }
+
+void TIE4WebBrowser::Navigate2(const std::string &address) {
+  Begin();
+  const auto url = QString::fromStdString(address);
+  load(url.contains(':') ? QUrl(url) : QUrl(QString(ProgramOrigin) + "/" + url));
+}
+
+void TIE4WebBrowser::ShowHtml(const std::string &html, const std::vector<std::string> &folders, const TContent &files) {
+  shownContent_ = std::make_unique<QObject>();
+  page_->Filter()->Folders = folders;
+  Begin();
+  load(ContentServer()->Add(shownContent_.get(), [html, files](const std::string &path) -> std::optional<TContentFile> {
+    if (path.empty()) return TContentFile{"text/html; charset=utf-8", html};
+    return files ? files(path) : std::nullopt;
+  }));
+}
+
+void TIE4WebBrowser::Begin() {
+  state_ = Loading;
+  watch_->start(timeout_);
+}
+
+void TIE4WebBrowser::End(bool loaded) {
+  if (state_ != Loading && loaded) return;
+  watch_->stop();
+  state_ = loaded ? Loaded : Failed;
+  if (!loaded) qWarning("page not loaded: %s", qPrintable(page_->requestedUrl().toString(QUrl::RemoveQuery)));
+  Change(std::exchange(changes_, {}));
+  for (const auto &then : std::exchange(waiting_, {})) then(loaded);
+  emit OnDocumentComplete(loaded);
+}
+
+void TIE4WebBrowser::Change(const TPageChanges &changes) {
+  if (state_ == Loading || state_ == Empty) return changes_.Append(changes);
+  if (state_ == Failed || changes.IsEmpty()) return;
+  page_->runJavaScript("__program.change(" + AsScript(changes.Json()) + ")");
+}
+
+void TIE4WebBrowser::WhenReady(std::function<void(bool)> then) {
+  if (state_ == Loading) waiting_.push_back(std::move(then));
+  else then(state_ == Loaded);
+}
+
+void TIE4WebBrowser::RunScript(const std::string &script, std::function<void(const TPageValue &)> then) {
+  WhenReady([this, script, then = std::move(then)](bool loaded) {
+    if (!loaded) return then ? then({}) : void();
+    if (!then) return page_->runJavaScript(QString::fromStdString(script));
+    page_->runJavaScript(QString::fromStdString(script), QWebEngineScript::MainWorld, [view = QPointer(this), then](const QVariant &result) {
+      if (view) QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
+    });
+  });
+}
+
+void TIE4WebBrowser::CallEvent(const std::string &property, const std::vector<TPageValue> &arguments,
+                               std::function<void(bool, const TPageValue &)> then) {
+  QJsonArray list;
+  for (const auto &argument : arguments) list.append(argument.Json());
+  const auto call = AsScript({TPageValue(property).Json(), list});
+  RunScript("__program.fire(..." + call.toStdString() + ")", [then = std::move(then)](const TPageValue &result) {
+    if (then) then(result.Json().isObject(), result.Json()["r"]);
+  });
+}
+
+void TIE4WebBrowser::TakePicture(int width, std::function<void(const QImage &)> then) {
+  WhenReady([this, width, then = std::move(then)](bool loaded) {
+    if (!loaded) return then({});
+    if (!isVisible()) {
+      setAttribute(Qt::WA_DontShowOnScreen);
+      show();
+    }
+    resize(width, height());
+    // Laid out anew at this width before its height is asked for; painted at that height before it is taken.
+    QTimer::singleShot(50, this, [this, then] {
+      resize(size().width(), std::clamp(int(page_->contentsSize().height()), 1, HighestPicture));
+      QTimer::singleShot(200, this, [this, then] { then(grab().toImage()); });
+    });
+  });
+}
+
+void TIE4WebBrowser::SetDownloadOptions(const TDownloadOptions &options) {
+  page_->settings()->setAttribute(QWebEngineSettings::AutoLoadImages, options.pictures);
+  if (!options.scripts) page_->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, false);
+  page_->Filter()->Network = options.network;
+}
+
+void TIE4WebBrowser::OnBeforeNavigate2(std::function<bool(const std::string &)> may) {
+  page_->MayNavigate = [may = std::move(may)](const QUrl &url) { return may(url.toString().toStdString()); };
+}
+
+void TIE4WebBrowser::OnNewWindow2(std::function<void(const std::string &)> open) {
+  page_->OnNewWindow = [open = std::move(open)](const QUrl &url) { open(url.toString().toStdString()); };
+}
+
+QMenu *TIE4WebBrowser::EditMenu() {
+  const auto request = lastContextMenuRequest();
+  const bool editable = request && request->isContentEditable();
+  if (!editable && !page_->hasSelection()) return nullptr;
+  const auto menu = new QMenu(this);
+  const auto add = [&](const char *key, const char *icon, QWebEnginePage::WebAction action) {
+    const auto item = menu->addAction(Icon(icon), QString::fromStdString(Loc(key)));
+    item->setEnabled(page_->action(action)->isEnabled());
+    connect(item, &QAction::triggered, this, [this, action] { page_->triggerAction(action); });
+  };
+  if (editable) add("qsCut", "scissors", QWebEnginePage::Cut);
+  add("qsCopy", "copy", QWebEnginePage::Copy);
+  if (editable) add("qsPaste", "clipboard-text", QWebEnginePage::Paste);
+  add("qsSelectAll", "selection-all", QWebEnginePage::SelectAll);
+  return menu;
+}
+
+void TIE4WebBrowser::contextMenuEvent(QContextMenuEvent *event) {
+  QTimer::singleShot(0, this, [this, at = event->pos()] {
+    const auto menu = OnContextMenu ? OnContextMenu(at) : EditMenu();
+    if (!menu) return;
+    if (!OnContextMenu) menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(mapToGlobal(at));
+  });
+}
+
+// Light and dark: the page takes its style sheet again.
+void TIE4WebBrowser::changeEvent(QEvent *event) {
+  QWebEngineView::changeEvent(event);
+  if (event->type() != QEvent::PaletteChange || state_ != Loaded || page_->url().scheme() != "app") return;
+  page_->setBackgroundColor(Colors().window);
+  page_->runJavaScript("for (const l of document.querySelectorAll('link[rel=stylesheet]'))"
+                       " l.href = l.href.split('?')[0] + '?' + Date.now()");
+}

@@ -1,0 +1,77 @@
+// A web view of the program: one of its own pages, a person's HTML or a web site (see PageKind).
+//
+// Nothing here waits. What needs the loaded page is handed to WhenReady; changes may be given at any time and
+// arrive once it is loaded. A page that can't be loaded counts as ended, and is reported.
+#pragma once
+#include "ui/web/BrowserPage.h"
+#include "ui/web/PageServer.h"
+#include <QImage>
+#include <QWebEngineView>
+
+class QMenu;
+class QTimer;
+
+class TIE4WebBrowser : public QWebEngineView {
+  Q_OBJECT
+public:
+  explicit TIE4WebBrowser(PageKind kind, QWidget *parent = nullptr);
+  ~TIE4WebBrowser() override;
+
+  /// A page of the program by its file name ("send.html"), or any address that the kind allows.
+  void Navigate2(const std::string &address);
+  /// Shows HTML with the files that it refers to. Relative addresses ask `files`; those of local files are
+  /// shown when they lie in one of the `folders`.
+  void ShowHtml(const std::string &html, const std::vector<std::string> &folders = {}, const TContent &files = {});
+  bool Busy() const { return state_ == Loading; }
+  bool HasFailed() const { return state_ == Failed; }
+
+  void SetExternal(std::shared_ptr<TIEExternalAutoObject> external) { page_->SetExternal(std::move(external)); }
+  void Change(const TPageChanges &changes);
+  /// Runs at once when no page is loading, else when that has ended; told whether there is a page.
+  void WhenReady(std::function<void(bool loaded)> then);
+  /// Runs a script; `then` gets its result, empty when it failed or the page went away.
+  void RunScript(const std::string &script, std::function<void(const TPageValue &)> then = {});
+  /// Calls the function that the page has stored in a property of window.external.
+  void CallEvent(const std::string &property, const std::vector<TPageValue> &arguments = {},
+                 std::function<void(bool done, const TPageValue &result)> then = {});
+  /// The whole page as a picture, `width` pixels wide, also of a view that nobody sees. Empty when it failed.
+  void TakePicture(int width, std::function<void(const QImage &)> then);
+
+  struct TDownloadOptions {
+    bool pictures = true, scripts = true, network = false;
+  };
+  /// For content and web sites; content never runs scripts.
+  void SetDownloadOptions(const TDownloadOptions &options);
+  /// A page that takes longer counts as failed.
+  void SetTimeout(int milliseconds) { timeout_ = milliseconds; }
+
+  /// False keeps the page where it is. Answers at once; what needs a dialog is posted.
+  void OnBeforeNavigate2(std::function<bool(const std::string &address)> may);
+  void OnNewWindow2(std::function<void(const std::string &address)> open);
+  /// The menu to show at a place of the page; none shows no menu. Without it fields and selections have one.
+  std::function<QMenu *(const QPoint &)> OnContextMenu;
+  /// User name and password of the proxy; none refuses.
+  std::function<std::optional<std::pair<std::string, std::string>>()> OnProxyCredentials;
+
+signals:
+  void OnDocumentComplete(bool loaded);
+  void OnNavigateComplete2(const QString &address);
+  void LinkClicked(const QString &address);
+
+protected:
+  void contextMenuEvent(QContextMenuEvent *event) override;
+  void changeEvent(QEvent *event) override;
+
+private:
+  enum TState { Empty, Loading, Loaded, Failed };
+  void Begin();
+  void End(bool loaded);
+  QMenu *EditMenu();
+  TBrowserPage *page_;
+  QTimer *watch_;
+  TState state_ = Empty;
+  int timeout_ = 60000;
+  TPageChanges changes_;
+  std::vector<std::function<void(bool)>> waiting_;
+  std::unique_ptr<QObject> shownContent_;
+};

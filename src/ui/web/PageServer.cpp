@@ -1,0 +1,134 @@
+#include "ui/web/PageServer.h"
+#include "shared/Files.h"
+#include "shared/Folders.h"
+#include "shared/Paths.h"
+#include "ui/web/PageTemplate.h"
+#include <QBuffer>
+#include <QCoreApplication>
+#include <QMimeDatabase>
+#include <QTimer>
+#include <QUuid>
+#include <QWebEngineProfile>
+#include <QWebEngineUrlRequestJob>
+#include <QWebEngineUrlScheme>
+#include <unistd.h>
+
+namespace {
+
+// The engine takes new schemes only before the application object exists, and runs as root only without its sandbox.
+const bool webPrepared = [] {
+  if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+  QWebEngineUrlScheme app("app");
+  app.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+  app.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+  QWebEngineUrlScheme::registerScheme(app);
+  QWebEngineUrlScheme content("content");
+  content.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+  content.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::LocalScheme |
+                   QWebEngineUrlScheme::LocalAccessAllowed);
+  QWebEngineUrlScheme::registerScheme(content);
+  return true;
+}();
+
+void Reply(QWebEngineUrlRequestJob *job, const QByteArray &type, const QByteArray &bytes) {
+  const auto buffer = new QBuffer(job);
+  buffer->setData(bytes);
+  job->reply(type, buffer);
+}
+
+bool IsTemplate(const std::string &extension) { return extension == "html" || extension == "css"; }
+
+/// The pages are ours and in UTF-8; the engine must not guess.
+QByteArray TypeOfPageFile(const std::string &path) {
+  const auto type = QMimeDatabase().mimeTypeForFile(QString::fromStdString(path), QMimeDatabase::MatchExtension).name();
+  return type.startsWith("text/") || type.endsWith("javascript") ? type.toUtf8() + "; charset=utf-8" : type.toUtf8();
+}
+
+QWebEngineProfile *NewProfile() {
+  const auto profile = new QWebEngineProfile(QCoreApplication::instance()); // off the record
+  profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+  return profile;
+}
+
+} // namespace
+
+TPageServer::TPageServer(QObject *parent)
+    : QWebEngineUrlSchemeHandler(parent), folders_{AssetsFolder() + "pages/"} {}
+
+QString TPageServer::AddCaller(QObject *page, TAskingCall run) {
+  const auto number = QUuid::createUuid().toString(QUuid::Id128);
+  callers_[number] = {page, std::move(run)};
+  connect(page, &QObject::destroyed, this, [this, number] { callers_.erase(number); });
+  return number;
+}
+
+void TPageServer::requestStarted(QWebEngineUrlRequestJob *job) {
+  const auto path = job->requestUrl().path().toStdString();
+  if (path == "/call") return AnswerCall(job);
+  const auto name = path.substr(std::min<size_t>(1, path.size()));
+  const auto bytes = FindPage(name);
+  if (!bytes) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+  Reply(job, TypeOfPageFile(name), QByteArray::fromStdString(IsTemplate(ExtensionOf(name)) ? FillPageTemplate(*bytes) : *bytes));
+}
+
+std::optional<std::string> TPageServer::FindPage(const std::string &name) const {
+  for (const auto &folder : folders_)
+    if (IsInside(folder + name, folder) && FileExists(folder + name)) return ReadFile(folder + name);
+  return {};
+}
+
+// An address such as this one could stand in a foreign page too, as that of a picture.
+void TPageServer::AnswerCall(QWebEngineUrlRequestJob *job) {
+  const auto query = job->requestUrl().query(QUrl::FullyEncoded);
+  const auto caller = callers_.find(query.section('&', 0, 0));
+  if (job->initiator() != QUrl(ProgramOrigin) || caller == callers_.end())
+    return job->fail(QWebEngineUrlRequestJob::RequestDenied);
+  const auto call = QByteArray::fromPercentEncoding(query.section('&', 1).toUtf8());
+  QTimer::singleShot(0, caller->second.page, [job = QPointer(job), run = caller->second.run, call] {
+    const auto answer = run(call);
+    if (job) Reply(job, "application/json", answer);
+  });
+}
+
+QUrl TContentServer::Add(QObject *owner, TContent content) {
+  const auto host = QString("c%1").arg(++last_);
+  contents_[host] = std::move(content);
+  connect(owner, &QObject::destroyed, this, [this, host] { contents_.erase(host); });
+  return QUrl("content://" + host + "/");
+}
+
+void TContentServer::requestStarted(QWebEngineUrlRequestJob *job) {
+  const auto url = job->requestUrl();
+  const auto content = contents_.find(url.host());
+  const auto file = content == contents_.end() ? std::nullopt : content->second(url.path().mid(1).toStdString());
+  if (!file) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+  Reply(job, QByteArray::fromStdString(file->type), QByteArray::fromStdString(file->bytes));
+}
+
+TPageServer *PageServer() {
+  static const auto server = new TPageServer(QCoreApplication::instance());
+  return server;
+}
+
+TContentServer *ContentServer() {
+  static const auto server = new TContentServer(QCoreApplication::instance());
+  return server;
+}
+
+QWebEngineProfile *ProgramProfile() {
+  static const auto profile = [] {
+    const auto made = NewProfile();
+    made->installUrlSchemeHandler("app", PageServer());
+    return made;
+  }();
+  return profile;
+}
+
+QWebEngineProfile *ForeignProfile() {
+  static const auto profile = [] {
+    const auto made = NewProfile();
+    made->installUrlSchemeHandler("content", ContentServer());
+    return made;
+  }();
+  return profile;
+}
