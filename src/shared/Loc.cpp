@@ -6,7 +6,6 @@
 #include "shared/Services.h"
 #include "shared/NameMap.h"
 #include <algorithm>
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -24,15 +23,19 @@ struct TLanguageChoice {
   std::string code = "fr", userFile;
 };
 
-/// Tables are replaced, never changed, so that readers need no lock while a new one is made.
-std::atomic<std::shared_ptr<const TLocTable>> presentTable = std::make_shared<const TLocTable>();
-
-/// Guards everything below.
+/// Guards everything below, for moments only: a table is replaced, never changed, so that it is read and
+/// made without the lock.
 std::mutex locMutex;
+std::shared_ptr<const TLocTable> presentTable = std::make_shared<const TLocTable>();
 TLanguageChoice languageChoice;
 std::set<std::string> missingKeys;
 std::vector<std::pair<int, std::function<void()>>> languageObservers;
 int lastObserver = 0;
+
+std::shared_ptr<const TLocTable> PresentTable() {
+  const std::lock_guard lock(locMutex);
+  return presentTable;
+}
 
 /// None when a row isn't one. A table of ours that is cut short or holds stray bytes is damaged too; a
 /// user's own may have been written by any editor.
@@ -104,7 +107,7 @@ bool IsServiceKeyCharacter(char c) {
 std::string Loc(std::string_view key, bool html, bool report) {
   if (key.starts_with('~'))
     if (auto address = FindServiceAddress(key)) return *std::move(address);
-  const auto table = presentTable.load();
+  const auto table = PresentTable();
   if (const auto text = FindLocText(*table, key)) return WithLineBreaks(*text, html ? "<br>" : "\r\n");
   if (report && !key.empty()) {
     const std::lock_guard lock(locMutex);
@@ -147,6 +150,13 @@ void SetLanguage(std::string_view code, std::string_view userFile) {
   languageChoice = {std::move(lowerCode), std::string(userFile)};
 }
 
+bool InitTrad(const TSettings &settings) {
+  SetLanguage(settings.ReadString("", "lng", "US"), settings.ReadString("", "lngFile"));
+  return LoadLanguage();
+}
+
+std::string RetreiveInstallLng(const TSettings &settings) { return settings.ReadString("", "InstallLng", "US"); }
+
 bool LoadLanguage() {
   TLanguageChoice choice;
   {
@@ -161,17 +171,19 @@ bool LoadLanguage() {
     return false;
   }
   if (!table) return false;
-  presentTable.store(std::move(table));
-
+  {
+    const std::lock_guard lock(locMutex);
+    presentTable = std::move(table);
+  }
   TellLanguageObservers();
   return true;
 }
 
 void SetLocText(std::string_view key, std::string_view text) {
-  const std::lock_guard lock(locMutex); // two writers would lose one of the rows
-  auto table = std::make_shared<TLocTable>(*presentTable.load());
+  const std::lock_guard lock(locMutex);
+  auto table = std::make_shared<TLocTable>(*presentTable);
   (*table)[std::string(key)].text = text;
-  presentTable.store(std::move(table));
+  presentTable = std::move(table);
 }
 
 void WriteMissingKeys(const std::string &applicationDataFolder) {

@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+class TSettings;
+
 /// The text of a key in the present language; "|" becomes a line break (CR LF, "<br>" with `html`). An
 /// empty text takes that of the row's fallback key. A key that no row has gives itself and, with `report`,
 /// is noted for "LocErrors.txt".
@@ -26,6 +28,11 @@ bool IsDayFirstLanguage();
 /// Those three also write "1,5" where others write "1.5".
 inline bool HasDecimalComma() { return IsDayFirstLanguage(); }
 std::string ProductTitle();
+
+/// At start: selects and loads the language that the person has chosen in the options.
+bool InitTrad(const TSettings &settings);
+/// The language in which the program was installed.
+std::string RetreiveInstallLng(const TSettings &settings);
 
 /// Selects the table that LoadLanguage reads.
 void SetLanguage(std::string_view code, std::string_view userFile = "");

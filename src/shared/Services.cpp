@@ -4,14 +4,14 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include <algorithm>
-#include <atomic>
-#include <memory>
+#include <mutex>
 
 namespace {
 
 using TAddresses = TNameMap<std::string>;
 
-std::atomic<std::shared_ptr<const TAddresses>> overridingAddresses;
+std::mutex overridingMutex;
+TAddresses overridingAddresses;
 
 /// [Addresses] name=address; one that begins with "/" lies on [General] "Server".
 TAddresses ReadInstalledAddresses() {
@@ -31,8 +31,10 @@ bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
 
 std::optional<std::string> FindServiceAddress(std::string_view key) {
   static const TAddresses installed = ReadInstalledAddresses();
-  if (const auto overriding = overridingAddresses.load())
-    if (const auto found = overriding->find(key); found != overriding->end()) return found->second;
+  {
+    const std::lock_guard lock(overridingMutex);
+    if (const auto found = overridingAddresses.find(key); found != overridingAddresses.end()) return found->second;
+  }
   const auto found = installed.find(key);
   return found == installed.end() ? std::nullopt : std::optional(found->second);
 }
@@ -79,5 +81,6 @@ void TCheats::DeInitCheats(const std::string &applicationDataFolder) const {
 }
 
 void TCheats::ApplyCheatsHosts() const {
-  overridingAddresses.store(Activated ? std::make_shared<const TAddresses>(Addresses) : nullptr);
+  const std::lock_guard lock(overridingMutex);
+  overridingAddresses = Activated ? Addresses : TAddresses();
 }

@@ -1,5 +1,6 @@
 #include "shared/Loc.h"
 #include "shared/Files.h"
+#include "shared/Settings.h"
 #include "support/TemporaryFolder.h"
 #include <atomic>
 #include <gtest/gtest.h>
@@ -133,6 +134,17 @@ TEST(Loc, KnowsTheShippedLanguages) {
     EXPECT_EQ(IsDayFirstLanguage(), dayFirst);
     EXPECT_EQ(ProductTitle(), "Tovarelle 3");
   }
+}
+
+TEST(Loc, StartsInTheChosenLanguage) {
+  TSettings settings(locFolder.Path() + "settings");
+  ASSERT_TRUE(InitTrad(settings));
+  EXPECT_EQ(Loc("qsYes") + RetreiveInstallLng(settings), "YesUS");
+  settings.Write("", "lng", std::string("DE"));
+  ASSERT_TRUE(InitTrad(settings));
+  EXPECT_EQ(Loc("qsYes"), "Ja");
+  settings.Write("", "lngFile", locFolder.Path() + "gone.dat");
+  EXPECT_FALSE(InitTrad(settings));
 }
 
 TEST(Loc, ThreadsReadWhileTheLanguageChanges) {
