@@ -312,8 +312,10 @@ void BlockFirstLine(TBlock &source, TBlock &line) {
 void BlockNextLine(TBlock &source, TBlock &line) {
   if (!CutOrTakeAll(source, line, BlockChrPos(source, '\n'), 1))
     return;
-  BlockRightTrimChars(line, "\r");
-  BlockLeftTrimChars(source, "\r");
+  while (line.Len > 0 && line.Ptr[line.Len - 1] == '\r')
+    --line.Len;
+  while (source.Len > 0 && *source.Ptr == '\r')
+    OffsetBlock(source, 1);
 }
 
 void exBlockLastLine(TBlock &source, TBlock &line) {
