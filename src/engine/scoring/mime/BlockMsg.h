@@ -1,5 +1,5 @@
 // A received message taken apart. Whatever the nesting of its multiparts, Parts is a flat list of what they
-// hold, in order; a message without parts is its own only part. Nothing fails: the worst message has parts.
+// hold, in order; a message that is no multipart is its own only part. Parsing never fails, whatever comes.
 //
 //   TBlockMsg message;
 //   message.Parse(buffer);   // writes into the buffer, which must outlive the message or its next Clear

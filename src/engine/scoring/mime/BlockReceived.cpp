@@ -199,7 +199,7 @@ private:
 
 std::string GetReceivedAdn(TBlock text, bool whole) { return TReceivedSigner(0).Sign(text, whole); }
 
-TBlock NextAtom(TBlock &text) {
+TBlock TBlockReceived::NextAtom(TBlock &text) {
   BlockLeftTrim(text);
   if (IsEmptyBlock(text))
     return TBlock();

@@ -21,6 +21,8 @@ public:
   void BuildAdn();
   /// A remark that a server added, not a hop.
   bool isSmtpComment() const;
+  /// Cuts the next word, sign, quoted string or comment.
+  static TBlock NextAtom(TBlock &text);
 
 private:
   TBlockReceived() = default;
@@ -28,7 +30,5 @@ private:
   void ParseFromIp();
 };
 
-/// Cuts the next word, sign, quoted string or comment.
-TBlock NextAtom(TBlock &text);
 /// `whole`: the text is a single word.
 std::string GetReceivedAdn(TBlock text, bool whole);

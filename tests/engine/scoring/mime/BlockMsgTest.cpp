@@ -210,14 +210,37 @@ TEST(BlockMsg, IsReusedAfterClear) {
   EXPECT_THAT(p.Contents(), ElementsAre("text"));
 }
 
-TEST(BlockMsg, DeepNestingEnds) {
-  std::string text;
+TEST(BlockMsg, HostileMessagesEndSoon) {
+  constexpr size_t largest = 204800;
+  auto filled = [](std::string text, std::string_view repeated) {
+    while (text.size() + repeated.size() <= largest)
+      text += repeated;
+    return text;
+  };
+  std::string nested;
   for (int i = 0; i < 10000; ++i)
-    text += "Content-Type: multipart/mixed; boundary=b" + std::to_string(i) + "\n\n--b" + std::to_string(i) + "\n";
-  text += "\nthe end";
-  double time = Milliseconds([&text] {
-    TParsed p(text);
-    EXPECT_EQ(p.message.GetPartCount(), 1);
-  });
-  EXPECT_LT(time, 500);
+    nested += "Content-Type: multipart/mixed; boundary=" + std::to_string(i) + "\n\n--" + std::to_string(i) + "\n";
+  EXPECT_THAT(TParsed(nested + "\nthe end").Contents(), ElementsAre(testing::EndsWith("the end")));
+
+  const std::string multipart = "Content-Type: multipart/mixed; boundary=b\n\n";
+  const std::string texts[] = {
+    nested + "\nthe end",
+    filled(multipart, "--b\n\nx\n"),
+    filled(multipart, "--b\nContent-Type: multipart/mixed; boundary=b\n\n"),
+    filled("", "a:\n"),
+    filled("Subject:" + std::string(50000, ' ') + "\n", " x\n"),
+    filled("Content-Type: x", ";type=\""),
+    filled("Content-Type: x; name=", "=?utf-8?Q?=41?= "),
+    filled("a: b\n\n", "begin 9\n"),
+    filled("Content-Type: text/plain\nContent-Transfer-Encoding: base64\n\n", "!?\n"),
+    filled("Content-Type: text/plain; charset=iso-2022-jp\n\n", "\x1B$"),
+  };
+  for (const std::string &text : texts) {
+    double time = Milliseconds([&text] {
+      TParsed p(text);
+      for (TBlockPart *part : p.message.Parts)
+        part->DecodeContent();
+    });
+    EXPECT_LT(time, 500) << text.substr(0, 80);
+  }
 }
