@@ -211,10 +211,22 @@ private:
     return number <= thisYear + 1 ? 2000 + number : number >= 70 ? 1900 + number : 0;
   }
 
-  void SetDay(int day) { day_ = day, hasDay_ = true; }
-  void SetMonth(int month) { month_ = month, hasMonth_ = true; }
-  void SetYear(int year) { year_ = year, hasYear_ = true; }
-  void SetZone(int zone) { date_.Zone = zone, hasZone_ = true; }
+  void SetDay(int day) {
+    day_ = day;
+    hasDay_ = true;
+  }
+  void SetMonth(int month) {
+    month_ = month;
+    hasMonth_ = true;
+  }
+  void SetYear(int year) {
+    year_ = year;
+    hasYear_ = true;
+  }
+  void SetZone(int zone) {
+    date_.Zone = zone;
+    hasZone_ = true;
+  }
 
   TBlockDate &date_;
   int day_ = 0, month_ = 0, year_ = 0, hour_ = 0, minute_ = 0, second_ = 0;
@@ -222,14 +234,36 @@ private:
   char sign_ = 0;
 };
 
-/// Takes `count` digits off the text; false unless their number lies in the range.
-bool CutNumber(TBlock &text, int count, int lowest, int highest, int &number) {
-  TBlock digits(text.Ptr, count);
-  if (text.Len < count || !IsDateNumber(digits))
-    return false;
-  number = DateNumber(digits);
-  OffsetBlock(text, count);
-  return number >= lowest && number <= highest;
+struct TDateFields {
+  int Year = 0, Month = 1, Day = 1, Hour = 0, Minute = 0, Second = 0;
+
+  TTime Encode() const { return ttEncode(Year, Month, Day, Second, Minute, Hour); }
+};
+
+TDateFields FieldsOf(const std::tm &t) {
+  return {t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec};
+}
+
+struct TDateSpecifier {
+  std::string_view Name;
+  int TDateFields::*Field;
+  int Lowest, Highest;
+};
+constexpr std::string_view ShortYear = "yy";
+constexpr TDateSpecifier DateSpecifiers[] = {
+  {"yyyy", &TDateFields::Year, 0, 9999}, {ShortYear, &TDateFields::Year, 0, 99},  {"mm", &TDateFields::Month, 1, 12},
+  {"dd", &TDateFields::Day, 1, 31},      {"hh", &TDateFields::Hour, 0, 23},       {"nn", &TDateFields::Minute, 0, 59},
+  {"ss", &TDateFields::Second, 0, 59}};
+
+/// Takes the specifier at the start of the format off it; null when there is none.
+const TDateSpecifier *CutSpecifier(std::string_view &format) {
+  for (const TDateSpecifier &specifier : DateSpecifiers) {
+    if (BlockBeginByStr(format, specifier.Name)) {
+      format.remove_prefix(specifier.Name.size());
+      return &specifier;
+    }
+  }
+  return nullptr;
 }
 
 } // namespace
@@ -259,40 +293,24 @@ std::string ttFormat(TTime time) {
 }
 
 std::string ttToStr(std::string_view format, TTime time) {
-  std::tm parts = UtcParts(time);
+  const TDateFields fields = FieldsOf(UtcParts(time));
   std::string text;
-  auto number = [&text](int value, size_t width) {
-    std::string digits = std::to_string(value);
-    text.append(digits.size() < width ? width - digits.size() : 0, '0').append(digits);
-  };
   while (!format.empty()) {
-    size_t length = 2;
-    if (BlockBeginByStr(format, "yyyy"))
-      number(parts.tm_year + 1900, length = 4);
-    else if (BlockBeginByStr(format, "yy"))
-      number((parts.tm_year + 1900) % 100, 2);
-    else if (BlockBeginByStr(format, "mmm"))
-      text += MonthNames[parts.tm_mon], length = 3;
-    else if (BlockBeginByStr(format, "mm"))
-      number(parts.tm_mon + 1, 2);
-    else if (BlockBeginByStr(format, "dd"))
-      number(parts.tm_mday, 2);
-    else if (BlockBeginByStr(format, "hh"))
-      number(parts.tm_hour, 2);
-    else if (BlockBeginByStr(format, "nn"))
-      number(parts.tm_min, 2);
-    else if (BlockBeginByStr(format, "ss"))
-      number(parts.tm_sec, 2);
-    else
-      text += format[0], length = 1;
-    format.remove_prefix(length);
+    if (BlockBeginByStr(format, "mmm")) {
+      text += MonthNames[fields.Month - 1];
+      format.remove_prefix(3);
+    } else if (const TDateSpecifier *specifier = CutSpecifier(format)) {
+      const std::string digits = "000" + std::to_string(fields.*specifier->Field);
+      text.append(digits, digits.size() - specifier->Name.size());
+    } else {
+      text += format[0];
+      format.remove_prefix(1);
+    }
   }
   return text;
 }
 
-TTime st2tt(const std::tm &t) {
-  return ttEncode(t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_sec, t.tm_min, t.tm_hour);
-}
+TTime st2tt(const std::tm &systemTime) { return FieldsOf(systemTime).Encode(); }
 
 TTime Ft2Tt(uint64_t fileTime) {
   constexpr uint64_t epoch = 11644473600; // 1970 in seconds since 1601
@@ -325,35 +343,25 @@ bool DecodeDateBlock(std::string_view format, TBlock text, TTime &time) {
   time = 0;
   if (format.empty() || text.Len < static_cast<int32_t>(format.size()))
     return false;
-  int year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0;
+  TDateFields fields;
   while (!format.empty()) {
-    size_t length = 2;
-    bool fits;
-    if (BlockBeginByStr(format, "yyyy")) {
-      length = 4;
-      fits = CutNumber(text, 4, 0, 9999, year);
-    } else if (BlockBeginByStr(format, "yy")) {
-      fits = CutNumber(text, 2, 0, 99, year);
-      year += year < 70 ? 2000 : 1900;
-    } else if (BlockBeginByStr(format, "mm")) {
-      fits = CutNumber(text, 2, 1, 12, month);
-    } else if (BlockBeginByStr(format, "dd")) {
-      fits = CutNumber(text, 2, 1, 31, day);
-    } else if (BlockBeginByStr(format, "hh")) {
-      fits = CutNumber(text, 2, 0, 23, hour);
-    } else if (BlockBeginByStr(format, "nn")) {
-      fits = CutNumber(text, 2, 0, 59, minute);
-    } else if (BlockBeginByStr(format, "ss")) {
-      fits = CutNumber(text, 2, 0, 59, second);
-    } else {
-      length = 1;
-      fits = text.Ptr[0] == format[0];
+    const TDateSpecifier *specifier = CutSpecifier(format);
+    if (!specifier) {
+      if (text.Ptr[0] != format[0])
+        return false;
       OffsetBlock(text, 1);
+      format.remove_prefix(1);
+      continue;
     }
-    if (!fits)
+    const TBlock digits(text.Ptr, static_cast<int32_t>(specifier->Name.size()));
+    int &field = fields.*specifier->Field;
+    field = DateNumber(digits);
+    if (!IsDateNumber(digits) || field < specifier->Lowest || field > specifier->Highest)
       return false;
-    format.remove_prefix(length);
+    if (specifier->Name == ShortYear)
+      field += field < 70 ? 2000 : 1900;
+    OffsetBlock(text, digits.Len);
   }
-  time = ttEncode(year, month, day, second, minute, hour);
+  time = fields.Encode();
   return true;
 }

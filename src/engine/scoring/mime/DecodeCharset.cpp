@@ -46,9 +46,12 @@ bool DecodeCharset(TBlock source, TBlock &result, TCharset *charset, bool raw, T
 }
 
 bool GetEncodedWord(TBlock text, TEncodedWord &word) {
-  return CutBefore(text, "=?", word.Before) && CutBefore(text, "?", word.Charset) && word.Charset.Len > 0 &&
-         CutBefore(text, "?", word.Encoding) && word.Encoding.Len == 1 &&
-         (IsQuotedPrintable(word.Encoding) || IsBase64(word.Encoding)) && CutBefore(text, "?=", word.Text) && (word.After = text, true);
+  if (!CutBefore(text, "=?", word.Before) || !CutBefore(text, "?", word.Charset) || word.Charset.Len == 0 ||
+      !CutBefore(text, "?", word.Encoding) || word.Encoding.Len != 1 ||
+      !(IsQuotedPrintable(word.Encoding) || IsBase64(word.Encoding)) || !CutBefore(text, "?=", word.Text))
+    return false;
+  word.After = text;
+  return true;
 }
 
 void DecodeInlineCharset(TBlock text, TCharset &charset, std::string &decoded) {
