@@ -77,9 +77,10 @@ bool TRegExpr::ExecPrim(int offset) {
   if (skipped > subject.size()) return false;
   const RegexResult result = RegexExec(*program_, {subject.substr(skipped), skipped == 0}, slots_);
   gaveUp_ = result == RegexResult::GaveUp;
+  if (result != RegexResult::Match) return false;
   for (RegexSpan &slot : slots_)
     if (slot.Start >= 0) slot = {slot.Start + offset - 1, slot.End + offset - 1};
-  return result == RegexResult::Match;
+  return true;
 }
 
 bool TRegExpr::IsSet(int group) const {

@@ -65,7 +65,7 @@ class TMatcher {
 public:
   TMatcher(const RegexProgram &program, const RegexSubject &subject, bool flat, bool wantsGroups)
       : program_(program), nodes_(flat ? program.FlatNodes.data() : program.Nodes.data()),
-        alts_(flat ? program.FlatAlts.data() : program.Alts.data()), starts_(flat ? program.FlatStarts : program.Starts),
+        alts_(flat ? program.FlatAlts.data() : program.Alts.data()), flat_(flat),
         groupCount_(flat ? program.FlatNextGroupNumber : program.NextGroupNumber),
         lastNode_(nodes_[0].B), text_(reinterpret_cast<const uint8_t *>(subject.Text.data())),
         length_(static_cast<uint32_t>(subject.Text.size())), isStart_(subject.IsStart),
@@ -80,12 +80,12 @@ public:
     if (!TailFits()) return false;
     if (matchEnd_ > 0) return true;
     const uint32_t lastStart = length_ - std::max(program_.MinLength, 1U);
-    if (starts_.empty()) {
+    if (program_.Starts.empty()) {
       for (uint32_t pos = 0; pos <= lastStart && steps_ >= 0; ++pos)
         if (AttemptAll(pos)) return true;
       return false;
     }
-    for (const RegexStart &start : starts_)
+    for (const RegexStart &start : program_.Starts)
       if (SearchStart(start, lastStart)) return true;
     return false;
   }
@@ -104,16 +104,21 @@ private:
 
   bool SearchStart(const RegexStart &start, uint32_t lastStart) {
     if (start.Places == RegexStart::Where::Nowhere) return false;
-    if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && Attempt(start.Record, 0);
+    const uint32_t record = flat_ ? start.FlatRecord : start.Record;
+    if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && Attempt(record, 0);
     uint32_t pos = 0;
     int64_t needleAt = -1;
     while (steps_ >= 0 && GoToNeedle(start.Needle, pos, needleAt) && pos <= lastStart) {
-      const bool possible =
-          start.Places == RegexStart::Where::Anywhere || program_.ByteSets.Has(start.FirstBytes, text_[pos]);
-      if (possible && Attempt(start.Record, pos)) return true;
+      const bool possible = start.Places == RegexStart::Where::Anywhere || IsFirstByte(start, pos);
+      if (possible && Attempt(record, pos)) return true;
       ++pos;
+      while (possible && start.FailsForWholeRun && pos <= lastStart && IsFirstByte(start, pos)) ++pos;
     }
     return false;
+  }
+
+  bool IsFirstByte(const RegexStart &start, uint32_t pos) const {
+    return program_.ByteSets.Has(start.FirstBytes, text_[pos]);
   }
 
   /// Moves pos on to the next place from where a match could reach a needle; needleAt remembers the needle
@@ -198,6 +203,11 @@ private:
 
   bool HasByte(const RegexNode &node, uint8_t c) const { return program_.ByteSets.Has(node.FirstBytes, c); }
 
+  /// False when the node surely fails at pos.
+  bool MayMatch(const RegexNode &node, uint32_t pos) const {
+    return node.Op > opNotDigit || node.MinCount == 0 || (pos < length_ && HasByte(node, text_[pos]));
+  }
+
   /// The literal of an opChar or opString; pos + its length lies inside the subject.
   bool HasLiteral(const RegexNode &node, uint32_t pos) const {
     const char *literal = program_.Literals.data() + node.A;
@@ -231,6 +241,7 @@ private:
       const uint32_t size = group.End - group.Start;
       if (size == 0) return most;
       for (; count < most && length_ - pos >= size && SameText(group.Start, pos, size, node.CaseMask); ++count) pos += size;
+      steps_ -= (count + int64_t{1}) * size / 16;
     } else if (node.Op == opString) {
       const uint32_t size = node.B - node.A + 1;
       for (; count < most && length_ - pos >= size && HasLiteral(node, pos); ++count) pos += size;
@@ -389,7 +400,8 @@ private:
       TBacktrack &top = stack_.Top();
       const TBacktrack entry = top;
       if (entry.What == TBacktrack::GiveBack) {
-        top.B -= entry.C;
+        do top.B -= entry.C;
+        while (top.B > entry.A && !MayMatch(nodes_[entry.Node + 1], top.B));
         pos = top.B;
         i = entry.Node + 1;
         if (pos == entry.A) stack_.Pop();
@@ -429,7 +441,7 @@ private:
   const RegexProgram &program_;
   const RegexNode *nodes_;
   const RegexAlt *alts_;
-  const std::vector<RegexStart> &starts_;
+  bool flat_;
   uint32_t groupCount_;
   uint32_t lastNode_;
   const uint8_t *text_;

@@ -57,8 +57,7 @@ struct TRow {
 /// Walks what follows the start of an alternative without a choice and gathers its rows of bytes.
 class TRowGatherer {
 public:
-  TRowGatherer(const RegexProgram &program, const std::vector<RegexNode> &nodes, const std::vector<RegexAlt> &alts)
-      : program_(program), nodes_(nodes), alts_(alts) {}
+  explicit TRowGatherer(const RegexProgram &program) : program_(program), nodes_(program.Nodes), alts_(program.Alts) {}
 
   std::vector<TRow> Gather(uint32_t i) {
     while (rows_.size() < mostRows && nodes_[i].Op != opEnd) i = Take(i);
@@ -213,13 +212,14 @@ double ChooseProbes(RegexNeedle &needle, const std::vector<RegexBytes> &row) {
 
 }  // namespace
 
-RegexNeedle FindRegexNeedle(RegexProgram &program, const std::vector<RegexNode> &nodes,
-                            const std::vector<RegexAlt> &alts, uint32_t first) {
+RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
   // Costs in nanoseconds a byte: of sixteen places at once, of looking closer at one, of an attempt there.
   constexpr double scan = 0.06, look = 3, attempt = 40;
+  const std::vector<TRow> rows = TRowGatherer(program).Gather(first);
   RegexNeedle best;
+  const TRow *bestRow = nullptr;
   double bestCost = 1.5;  // of trying the places with the right first byte
-  for (const TRow &row : TRowGatherer(program, nodes, alts).Gather(first)) {
+  for (const TRow &row : rows) {
     RegexNeedle needle;
     const double passes = ChooseProbes(needle, row.Bytes);
     double hits = 1;
@@ -228,11 +228,13 @@ RegexNeedle FindRegexNeedle(RegexProgram &program, const std::vector<RegexNode> 
     const double cost = scan + passes * look + hits * attemptsForHit * attempt;
     if (cost >= bestCost) continue;
     bestCost = cost;
-    for (const RegexBytes &bytes : row.Bytes) needle.Sets.push_back(program.ByteSets.Add(bytes));
-    needle.MinBefore = static_cast<uint32_t>(row.MinBefore);
-    needle.MaxBefore = static_cast<uint32_t>(row.MaxBefore);
-    needle.BytesBefore = program.ByteSets.Add(row.Before);
-    best = std::move(needle);
+    best = needle;
+    bestRow = &row;
   }
+  if (!bestRow) return best;
+  for (const RegexBytes &bytes : bestRow->Bytes) best.Sets.push_back(program.ByteSets.Add(bytes));
+  best.MinBefore = static_cast<uint32_t>(bestRow->MinBefore);
+  best.MaxBefore = static_cast<uint32_t>(bestRow->MaxBefore);
+  best.BytesBefore = program.ByteSets.Add(bestRow->Before);
   return best;
 }

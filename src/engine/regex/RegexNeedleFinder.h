@@ -4,5 +4,4 @@
 #include "engine/regex/RegexProgram.h"
 
 /// first: the alternative's first node. The needle is empty when none is worth its search.
-RegexNeedle FindRegexNeedle(RegexProgram &program, const std::vector<RegexNode> &nodes,
-                            const std::vector<RegexAlt> &alts, uint32_t first);
+RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first);

@@ -145,7 +145,7 @@ private:
 
 void ExpandStarts(RegexProgram &program) {
   // Far above any pattern a person writes; a long row of optional items grows by its square.
-  constexpr size_t mostCopiedNodes = 1 << 21;
+  constexpr size_t mostCopiedNodes = 1 << 19;
   size_t copied = 0;
   for (;;) {
     TStartExpander expander(program.Nodes, program.Alts);
@@ -286,6 +286,7 @@ void FinishRegexProgram(RegexProgram &program) {
   std::vector<RegexAlt> alts = program.Alts;
   program.MatchesEmptyRest = MeasureLengths(program.Nodes, alts, 1) == 0;
   program.MinLength = MeasureLengths(program.Nodes, program.Alts, 0);
+  FillFirstBytes(program);
   TFlattener(program.Nodes, program.Alts).WriteTo(program);
-  PlanRegexSearch(program);
+  PlanStarts(program);
 }

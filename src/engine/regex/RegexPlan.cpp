@@ -83,50 +83,44 @@ private:
   const RegexProgram &program_;
 };
 
-void FillFirstBytes(RegexProgram &program, std::vector<RegexNode> &nodes) {
-  const TFirstBytes firstBytes(program);
-  for (RegexNode &node : nodes)
-    if (node.Op <= opNotDigit) node.FirstBytes = program.ByteSets.Add(firstBytes.Of(node));
-}
-
-RegexStart PlanStart(RegexProgram &program, const std::vector<RegexNode> &nodes, const std::vector<RegexAlt> &alts,
-                     uint32_t record) {
-  const uint32_t opener = alts[record].Start;
+RegexStart PlanStart(RegexProgram &program, uint32_t record) {
   RegexStart start;
   start.Record = record;
-  const RegexNode &first = nodes[opener + 1];
-  if (first.MinCount == 0) return start;
+  const uint32_t opener = program.Alts[record].Start;
+  const RegexNode &first = program.Nodes[opener + 1];
   if (first.Op <= opNotDigit) {
     start.Places = RegexStart::Where::AtFirstBytes;
     start.FirstBytes = first.FirstBytes;
+    start.FailsForWholeRun = first.MaxCount == RegexUnlimited && first.Op != opString && !program.HasBackRefs;
   } else if (first.Op == opOpenChoice) {
     RegexBytes bytes;
-    for (uint32_t i = opener + 2; i < first.B; i += 2) bytes |= program.ByteSets.Get(nodes[i].FirstBytes);
+    for (uint32_t i = opener + 2; i < first.B; i += 2) bytes |= program.ByteSets.Get(program.Nodes[i].FirstBytes);
     start.Places = RegexStart::Where::AtFirstBytes;
     start.FirstBytes = program.ByteSets.Add(bytes);
   } else if (first.Op == opBol) {
     start.Places = RegexStart::Where::AtSubjectStart;
+    return start;
   } else if (first.Op == opEol) {
     start.Places = RegexStart::Where::Nowhere;
+    return start;
   }
-  if (start.Places == RegexStart::Where::Anywhere || start.Places == RegexStart::Where::AtFirstBytes)
-    start.Needle = FindRegexNeedle(program, nodes, alts, opener + 1);
+  start.Needle = FindRegexNeedle(program, opener + 1);
   return start;
-}
-
-std::vector<RegexStart> PlanStarts(RegexProgram &program, const std::vector<RegexNode> &nodes,
-                                   const std::vector<RegexAlt> &alts) {
-  std::vector<RegexStart> starts;
-  for (uint32_t record = 0; record < alts.size(); ++record)
-    if (alts[record].FirstMandatory) starts.push_back(PlanStart(program, nodes, alts, record));
-  return starts;
 }
 
 }  // namespace
 
-void PlanRegexSearch(RegexProgram &program) {
-  FillFirstBytes(program, program.Nodes);
-  FillFirstBytes(program, program.FlatNodes);
-  program.Starts = PlanStarts(program, program.Nodes, program.Alts);
-  program.FlatStarts = PlanStarts(program, program.FlatNodes, program.FlatAlts);
+void FillFirstBytes(RegexProgram &program) {
+  const TFirstBytes firstBytes(program);
+  for (RegexNode &node : program.Nodes)
+    if (node.Op <= opNotDigit) node.FirstBytes = program.ByteSets.Add(firstBytes.Of(node));
+}
+
+void PlanStarts(RegexProgram &program) {
+  for (uint32_t record = 0; record < program.Alts.size(); ++record)
+    if (program.Alts[record].FirstMandatory) program.Starts.push_back(PlanStart(program, record));
+  // The flat program has the same starts in the same order.
+  auto start = program.Starts.begin();
+  for (uint32_t record = 0; record < program.FlatAlts.size(); ++record)
+    if (program.FlatAlts[record].FirstMandatory) (start++)->FlatRecord = record;
 }

@@ -1,5 +1,9 @@
-// Derives from a finished program what lets the matcher pass over hopeless positions quickly.
+// Derives from a program's nodes what lets the matcher pass over hopeless positions quickly.
 #pragma once
 #include "engine/regex/RegexProgram.h"
 
-void PlanRegexSearch(RegexProgram &program);
+/// Gives each item the set of bytes it can begin with.
+void FillFirstBytes(RegexProgram &program);
+
+/// Makes the plan of each alternative that a match can begin with, once the flat program is there too.
+void PlanStarts(RegexProgram &program);

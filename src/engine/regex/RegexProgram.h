@@ -113,7 +113,7 @@ struct RegexProgram {
   // What the matcher derives from the nodes.
   RegexByteSets ByteSets;
   std::vector<uint32_t> CapturingGroups;  // numbers of the groups that give a position, in order
-  std::vector<RegexStart> Starts, FlatStarts;
+  std::vector<RegexStart> Starts;
   bool MatchesEmptyRest = false;  // whether an empty subject matches where "^" doesn't hold
 };
 

@@ -4,18 +4,14 @@
 #include <bit>
 #include <cstring>
 
-RegexBytes RegexByteSets::Get(uint32_t set) const {
-  RegexBytes bytes;
-  for (int c = 0; c < 256; ++c) bytes[static_cast<size_t>(c)] = Has(set, static_cast<uint8_t>(c));
-  return bytes;
-}
-
 uint32_t RegexByteSets::Add(const RegexBytes &bytes) {
-  for (uint32_t set = 0; set < count_; ++set)
-    if (Get(set) == bytes) return set;
-  if (count_ % 8 == 0) tables_.emplace_back();
-  for (size_t c = 0; c < 256; ++c) tables_.back()[c] |= static_cast<uint8_t>(bytes[c] << (count_ % 8));
-  return count_++;
+  const auto known = std::find(sets_.begin(), sets_.end(), bytes);
+  if (known != sets_.end()) return static_cast<uint32_t>(known - sets_.begin());
+  const size_t bit = sets_.size() % 8;
+  if (bit == 0) tables_.emplace_back();
+  for (size_t c = 0; c < 256; ++c) tables_.back()[c] |= static_cast<uint8_t>(bytes[c] << bit);
+  sets_.push_back(bytes);
+  return static_cast<uint32_t>(sets_.size() - 1);
 }
 
 namespace {

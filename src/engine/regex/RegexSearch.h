@@ -14,11 +14,11 @@ class RegexByteSets {
 public:
   uint32_t Add(const RegexBytes &bytes);
   bool Has(uint32_t set, uint8_t c) const { return tables_[set >> 3][c] >> (set & 7) & 1; }
-  RegexBytes Get(uint32_t set) const;
+  const RegexBytes &Get(uint32_t set) const { return sets_[set]; }
 
 private:
   std::vector<std::array<uint8_t, 256>> tables_;
-  uint32_t count_ = 0;
+  std::vector<RegexBytes> sets_;
 };
 
 /// Bytes that every match of an alternative holds in a row, such as "@" and a letter in "\w+@[a-z]+".
@@ -51,7 +51,10 @@ private:
 struct RegexStart {
   enum class Where : uint8_t { Anywhere, AtFirstBytes, AtSubjectStart, Nowhere };
   uint32_t Record = 0;
+  uint32_t FlatRecord = 0;
   Where Places = Where::Anywhere;
   uint32_t FirstBytes = 0;
+  /// It begins with an unlimited run of the first bytes: where an attempt fails, the others in the run do too.
+  bool FailsForWholeRun = false;
   RegexNeedle Needle;
 };

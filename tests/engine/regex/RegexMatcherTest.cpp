@@ -172,6 +172,9 @@ TEST(RegexMatcher, GivesUpInsteadOfHanging) {
   const std::string subject(3000, 'a');
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("(a+)+(a+)+[^a]"), {subject}), RegexResult::GaveUp);
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("b(a+)+c"), {subject}), RegexResult::NoMatch);
+  const std::string longSubject(1'000'000, 'a');
+  EXPECT_EQ(RegexExec(*TRegExpr::Compile("^(a+)\\1[^a]"), {longSubject}), RegexResult::GaveUp);
+  EXPECT_EQ(RegexExec(*TRegExpr::Compile("[ab]+[^a]"), {longSubject}), RegexResult::NoMatch);
 }
 
 TEST(RegexMatcher, MatchesWithManyGroupsAndLongRepetitions) {
