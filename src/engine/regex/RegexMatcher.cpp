@@ -18,18 +18,22 @@ struct TGroupSlot {
 /// What to do when the way taken so far fails.
 struct TBacktrack {
   enum Kind : uint32_t {
-    GiveBack,       // an item shortens its run: A its least end, B its present end, C the width of a repetition
-    TakeOne,        // a lazy item takes one more at A, having B
-    Continue,       // go on with Node at A
+    GiveBack,         // an item shortens its run: A its least end, B its present end, C the width of a repetition
+    TakeOne,          // a lazy item takes one more at A, having B
+    Continue,         // go on with Node at A
     NextAlternative,  // enter the alternative of the opAlt Node at A
-    Iterate,        // a lazy group is entered once more at A
-    ChooseOne,      // a lazy choice of literals takes one more at A, having B
-    RestoreSlot,    // group Node gets Start, End and Iterations back; then look further
+    Iterate,          // a lazy group is entered once more at A
+    ChooseOne,        // a lazy choice of literals takes one more at A, having B
+    RestoreSlot,      // group Node gets Start, End and Iterations back; then look further
   };
   Kind What;
   uint32_t Node;
   uint32_t A, B, C;
 };
+
+/// A match that needs more entries than this has lost itself.
+constexpr uint32_t MostBacktracks = 1 << 22;
+struct TTooManyBacktracks {};
 
 class TBacktrackStack {
 public:
@@ -41,11 +45,10 @@ public:
     if (size_ == capacity_) Grow();
     entries_[size_++] = entry;
   }
-  /// A match that needs more than this has lost itself.
-  bool Overflows() const { return size_ > (1U << 22); }
 
 private:
   [[gnu::noinline]] void Grow() {
+    if (capacity_ >= MostBacktracks) throw TTooManyBacktracks();
     std::unique_ptr<TBacktrack[]> larger(new TBacktrack[size_t{capacity_} * 2]);
     std::copy_n(entries_, size_, larger.get());
     allocated_ = std::move(larger);
@@ -82,7 +85,7 @@ public:
     const uint32_t lastStart = length_ - std::max(program_.MinLength, 1U);
     if (program_.Starts.empty()) {
       for (uint32_t pos = 0; pos <= lastStart && steps_ >= 0; ++pos)
-        if (AttemptAll(pos)) return true;
+        if (program_.ByteSets.Has(program_.FirstBytes, text_[pos]) && AttemptAll(pos)) return true;
       return false;
     }
     for (const RegexStart &start : program_.Starts)
@@ -109,7 +112,7 @@ private:
     uint32_t pos = 0;
     int64_t needleAt = -1;
     while (steps_ >= 0 && GoToNeedle(start.Needle, pos, needleAt) && pos <= lastStart) {
-      const bool possible = start.Places == RegexStart::Where::Anywhere || IsFirstByte(start, pos);
+      const bool possible = IsFirstByte(start, pos);
       if (possible && Attempt(record, pos)) return true;
       ++pos;
       while (possible && start.FailsForWholeRun && pos <= lastStart && IsFirstByte(start, pos)) ++pos;
@@ -393,10 +396,7 @@ private:
   /// Finds the last decision that can be taken otherwise.
   bool Backtrack(uint32_t &i, uint32_t &pos) {
     while (!stack_.Empty()) {
-      if (--steps_ < 0 || stack_.Overflows()) {
-        steps_ = -1;
-        return false;
-      }
+      if (--steps_ < 0) return false;
       TBacktrack &top = stack_.Top();
       const TBacktrack entry = top;
       if (entry.What == TBacktrack::GiveBack) {
@@ -470,7 +470,11 @@ RegexResult RegexExec(const RegexProgram &program, const RegexSubject &subject, 
   if (subject.Text.size() < program.MinLength) return RegexResult::NoMatch;
   const bool wantsGroups = spans.size() > 1 && !program.CapturingGroups.empty();
   TMatcher matcher(program, subject, !wantsGroups && !program.HasBackRefs, wantsGroups);
-  if (!matcher.Search()) return matcher.GaveUp() ? RegexResult::GaveUp : RegexResult::NoMatch;
+  try {
+    if (!matcher.Search()) return matcher.GaveUp() ? RegexResult::GaveUp : RegexResult::NoMatch;
+  } catch (const TTooManyBacktracks &) {
+    return RegexResult::GaveUp;
+  }
   if (!spans.empty()) spans[0] = matcher.Match();
   for (size_t i = 1; i < spans.size() && i <= program.CapturingGroups.size(); ++i)
     spans[i] = matcher.Group(program.CapturingGroups[i - 1]);

@@ -83,27 +83,29 @@ private:
   const RegexProgram &program_;
 };
 
+/// What an alternative can begin with, as far as a look at its first item tells.
+RegexBytes FirstBytesAfter(const RegexProgram &program, uint32_t opener) {
+  const RegexNode *first = &program.Nodes[opener + 1];
+  while (first->Op == opCaseExact || first->Op == opCaseFold) ++first;
+  const auto bytesOf = [&](const RegexNode &node) { return program.ByteSets.Get(node.FirstBytes); };
+  if (first->MinCount > 0 && first->Op <= opNotDigit) return bytesOf(*first);
+  if (first->MinCount == 0 || first->Op != opOpenChoice) return RegexBytes().set();
+  RegexBytes bytes;
+  for (const RegexNode *literal = first + 1; literal < &program.Nodes[first->B]; literal += 2) bytes |= bytesOf(*literal);
+  return bytes;
+}
+
 RegexStart PlanStart(RegexProgram &program, uint32_t record) {
-  RegexStart start;
-  start.Record = record;
   const uint32_t opener = program.Alts[record].Start;
   const RegexNode &first = program.Nodes[opener + 1];
-  if (first.Op <= opNotDigit) {
-    start.Places = RegexStart::Where::AtFirstBytes;
-    start.FirstBytes = first.FirstBytes;
-    start.FailsForWholeRun = first.MaxCount == RegexUnlimited && first.Op != opString && !program.HasBackRefs;
-  } else if (first.Op == opOpenChoice) {
-    RegexBytes bytes;
-    for (uint32_t i = opener + 2; i < first.B; i += 2) bytes |= program.ByteSets.Get(program.Nodes[i].FirstBytes);
-    start.Places = RegexStart::Where::AtFirstBytes;
-    start.FirstBytes = program.ByteSets.Add(bytes);
-  } else if (first.Op == opBol) {
-    start.Places = RegexStart::Where::AtSubjectStart;
-    return start;
-  } else if (first.Op == opEol) {
-    start.Places = RegexStart::Where::Nowhere;
-    return start;
-  }
+  RegexStart start;
+  start.Record = record;
+  if (first.Op == opBol) start.Places = RegexStart::Where::AtSubjectStart;
+  if (first.Op == opEol) start.Places = RegexStart::Where::Nowhere;
+  if (start.Places != RegexStart::Where::AtFirstBytes) return start;
+  start.FirstBytes = program.ByteSets.Add(FirstBytesAfter(program, opener));
+  start.FailsForWholeRun =
+      first.Op <= opNotDigit && first.Op != opString && first.MaxCount == RegexUnlimited && !program.HasBackRefs;
   start.Needle = FindRegexNeedle(program, opener + 1);
   return start;
 }
@@ -123,4 +125,9 @@ void PlanStarts(RegexProgram &program) {
   auto start = program.Starts.begin();
   for (uint32_t record = 0; record < program.FlatAlts.size(); ++record)
     if (program.FlatAlts[record].FirstMandatory) (start++)->FlatRecord = record;
+
+  RegexBytes first;
+  for (const RegexAlt &alt : program.Alts)
+    if (alt.Parent < 0) first |= FirstBytesAfter(program, alt.Start);
+  program.FirstBytes = program.ByteSets.Add(first);
 }

@@ -114,6 +114,7 @@ struct RegexProgram {
   RegexByteSets ByteSets;
   std::vector<uint32_t> CapturingGroups;  // numbers of the groups that give a position, in order
   std::vector<RegexStart> Starts;
+  uint32_t FirstBytes = 0;  // without starts: the set of bytes that a match can begin with
   bool MatchesEmptyRest = false;  // whether an empty subject matches where "^" doesn't hold
 };
 

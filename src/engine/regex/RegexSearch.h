@@ -49,10 +49,10 @@ private:
 /// An alternative that a match can begin with. Where a program has such starts, each is searched through the
 /// whole subject before the next is tried: "b|a" finds the b of "ab".
 struct RegexStart {
-  enum class Where : uint8_t { Anywhere, AtFirstBytes, AtSubjectStart, Nowhere };
+  enum class Where : uint8_t { AtFirstBytes, AtSubjectStart, Nowhere };
   uint32_t Record = 0;
   uint32_t FlatRecord = 0;
-  Where Places = Where::Anywhere;
+  Where Places = Where::AtFirstBytes;
   uint32_t FirstBytes = 0;
   /// It begins with an unlimited run of the first bytes: where an attempt fails, the others in the run do too.
   bool FailsForWholeRun = false;

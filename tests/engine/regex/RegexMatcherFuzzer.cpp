@@ -34,7 +34,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (RegexCompile(program, input.substr(0, end)) != RegexError::None) return 0;
   const std::string_view subject = input.substr(end + 1);
   RegexProgram plain = program;
-  for (RegexStart &start : plain.Starts) start = {start.Record, start.FlatRecord};
+  plain.FirstBytes = plain.ByteSets.Add(RegexBytes().set());
+  for (RegexStart &start : plain.Starts) {
+    start = {start.Record, start.FlatRecord};
+    start.FirstBytes = plain.FirstBytes;
+  }
   for (const bool isStart : {true, false}) {
     const TAnswer answer = Answer(program, subject, isStart, 15);
     for (const RegexSpan span : answer.Spans)

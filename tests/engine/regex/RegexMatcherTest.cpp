@@ -43,7 +43,7 @@ TEST(RegexMatcher, SearchesEachAlternativeThroughTheWholeSubject) {
       {"a?b", "bab", {{1, 3}}},
       {"x*", "abxx", {{2, 4}}},
       {"x*", "ab", {{0, 0}}},
-      {"a|(?i)b", "Ba", {{0, 1}}},  // a switch at an alternative's start: the leftmost match
+      {"a|(?i)b", "-Ba", {{1, 2}}},  // a switch at an alternative's start: the leftmost match
   });
 }
 
