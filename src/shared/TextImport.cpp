@@ -1,0 +1,97 @@
+#include "shared/TextImport.h"
+#include "shared/Charsets.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Utf8.h"
+#include <algorithm>
+#include <memory>
+#include <unicode/ucsdet.h>
+
+namespace {
+
+constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
+
+struct TMark {
+  std::string_view bytes;
+  int codePage;
+};
+constexpr TMark ByteOrderMarks[] = {{"\xEF\xBB\xBF", Utf8CodePage}, {"\xFF\xFE", Utf16CodePage}, {"\xFE\xFF", Utf16BigEndianCodePage}};
+
+// What the first META tag with a charset says, -1 without one.
+int CodePageOfPage(std::string_view html) {
+  for (size_t at = 0; (at = PosFromNoCase("<meta", html, at)) != std::string_view::npos; ++at) {
+    const std::string_view tag = html.substr(at, html.substr(at).find('>'));
+    const size_t name = PosFromNoCase("charset=", tag);
+    if (name == std::string_view::npos)
+      continue;
+    std::string_view value = tag.substr(name + std::string_view("charset=").size());
+    value.remove_prefix(std::min(value.find_first_not_of("\"' "), value.size()));
+    return GetCodepageFromCharset(value.substr(0, value.find_first_of("\"'/; >")));
+  }
+  return -1;
+}
+
+// What the choice begins with. The library takes short western texts for central European or Turkish ones.
+int GuessCodePage(std::string_view bytes) {
+  constexpr size_t enough = 20000;
+  constexpr std::string_view latin[] = {"ISO-8859-1", "ISO-8859-2", "ISO-8859-9", "windows-1250", "windows-1254"};
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<UCharsetDetector, decltype(&ucsdet_close)> detector(ucsdet_open(&error), ucsdet_close);
+  ucsdet_setText(detector.get(), bytes.data(), static_cast<int32_t>(std::min(bytes.size(), enough)), &error);
+  const UCharsetMatch *match = ucsdet_detect(detector.get(), &error);
+  const char *name = match ? ucsdet_getName(match, &error) : nullptr;
+  if (U_FAILURE(error) || !name || std::find(std::begin(latin), std::end(latin), name) != std::end(latin))
+    return WindowsCodePage;
+  const int codePage = GetCodepageFromCharset(name);
+  return codePage == -1 ? WindowsCodePage : codePage;
+}
+
+std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
+  std::vector<std::string> charsets = DefaultCharsets();
+  for (const auto &[name, codePage] : UserCodePages())
+    charsets.push_back(name);
+  const int guess = GuessCodePage(bytes);
+  TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
+  for (const std::string &charset : charsets) {
+    if (GetCodepageFromCharset(charset) == guess)
+      question.chosen = static_cast<int>(question.choices.size());
+    question.choices.push_back(LocCharset(charset));
+  }
+  const std::optional<int> choice = ask.AskChoice(question);
+  if (!choice || *choice < 0 || *choice >= static_cast<int>(charsets.size()))
+    return std::nullopt;
+  return GetCodepageFromCharset(charsets[*choice]);
+}
+
+} // namespace
+
+std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes, bool html, TAsk &ask) {
+  for (const auto &[mark, codePage] : ByteOrderMarks)
+    if (bytes.starts_with(mark))
+      return DecodeText(bytes.substr(mark.size()), codePage);
+
+  const int named = html ? CodePageOfPage(bytes) : -1;
+  // Many pages are UTF-8 whatever they say: letters of a single-byte charset hardly ever look like it by chance.
+  const bool maySayOtherwise = named != -1 && named != Utf8CodePage && !IsSBCSCodePage(named);
+  if (!maySayOtherwise && IsValidUtf8(bytes) && !(named == -1 && bytes.find('\x1B') != std::string_view::npos))
+    return std::string(bytes);
+
+  bool lost = true;
+  std::string text;
+  if (named != -1)
+    text = DecodeText(bytes, named, &lost);
+  while (lost) {
+    const std::optional<int> codePage = AskCodePage(bytes, ask);
+    if (!codePage)
+      return std::nullopt;
+    text = DecodeText(bytes, *codePage, &lost);
+    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters")))
+      break;
+  }
+  return text;
+}
+
+std::optional<std::string> TextFileImport(const std::string &file, TAsk &ask) {
+  return StreamConvertCodePageToUnicode(ReadFile(file), false, ask);
+}
