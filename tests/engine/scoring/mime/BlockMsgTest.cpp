@@ -1,6 +1,6 @@
 #include "engine/scoring/mime/BlockMsg.h"
 #include "engine/blocks/BlockDecode.h"
-#include <chrono>
+#include <ctime>
 #include <gmock/gmock.h>
 
 namespace {
@@ -38,10 +38,11 @@ std::string Encoded(const std::string &data) {
   return text;
 }
 
+// Of processor time: other programs on the machine don't count.
 template <class TAction> double Milliseconds(TAction action) {
-  auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();
   action();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 } // namespace
