@@ -18,6 +18,8 @@ void XorInto(TCipherBlock &block, const TCipherBlock &other) {
     block[i] ^= other[i];
 }
 
+} // namespace
+
 // Blocks chained through a feedback, which both ways of enciphering differ in alone.
 class TChainedBlowfish {
 public:
@@ -28,28 +30,29 @@ public:
     digest.CalculateDigest(key, reinterpret_cast<const CryptoPP::byte *>(keyText.data()), keyText.size());
     encipher_.SetKey(key, key.size());
     decipher_.SetKey(key, key.size());
-    feedback_.fill(firstByte);
-    encipher_.ProcessBlock(feedback_.data());
+    start_.fill(firstByte);
+    encipher_.ProcessBlock(start_.data());
   }
 
-  std::string Process(std::string_view text, bool decipher) {
+  std::string Process(std::string_view text, bool decipher) const {
     std::string result(text);
+    TCipherBlock feedback = start_;
     for (size_t at = 0; at < result.size(); at += BlowfishBlockSize) {
       const size_t size = std::min(BlowfishBlockSize, result.size() - at);
       TCipherBlock block{};
       std::copy_n(result.begin() + at, size, block.begin());
       if (size < BlowfishBlockSize) {
-        encipher_.ProcessBlock(feedback_.data());
-        XorInto(block, feedback_);
+        encipher_.ProcessBlock(feedback.data());
+        XorInto(block, feedback);
       } else if (decipher) {
         const TCipherBlock cipherBlock = block;
         decipher_.ProcessBlock(block.data());
-        XorInto(block, feedback_);
-        Advance(cipherBlock);
+        XorInto(block, feedback);
+        Advance(feedback, cipherBlock);
       } else {
-        XorInto(block, feedback_);
+        XorInto(block, feedback);
         encipher_.ProcessBlock(block.data());
-        Advance(block);
+        Advance(feedback, block);
       }
       std::copy_n(block.begin(), size, result.begin() + at);
     }
@@ -57,17 +60,19 @@ public:
   }
 
 private:
-  void Advance(TCipherBlock cipherBlock) {
+  void Advance(TCipherBlock &feedback, TCipherBlock cipherBlock) const {
     if (kind_ == Feedback::CipherBlockXorFeedback)
-      XorInto(cipherBlock, feedback_);
-    feedback_ = cipherBlock;
+      XorInto(cipherBlock, feedback);
+    feedback = cipherBlock;
   }
 
   CryptoPP::Blowfish::Encryption encipher_;
   CryptoPP::Blowfish::Decryption decipher_;
-  TCipherBlock feedback_;
+  TCipherBlock start_;
   Feedback kind_;
 };
+
+namespace {
 
 std::string ToBase64(std::string_view bytes) {
   std::string text;
@@ -91,9 +96,18 @@ std::string EncodeBlowfish(std::string_view password) { return ToBase64(Password
 
 std::string DecodeBlowfish(std::string_view stored) { return DecodeMixed(PasswordCipher().Process(FromBase64(stored), true)); }
 
+TMailingListCipher::TMailingListCipher(std::string_view keyText)
+    : cipher_(std::make_unique<TChainedBlowfish>(CryptoPP::SHA1(), keyText, 0, TChainedBlowfish::Feedback::CipherBlock)) {}
+
+TMailingListCipher::~TMailingListCipher() = default;
+
+std::string TMailingListCipher::Encipher(std::string_view text) const { return ToBase64(cipher_->Process(text, false)); }
+
+std::string TMailingListCipher::Decipher(std::string_view text) const { return cipher_->Process(FromBase64(text), true); }
+
 std::string BlowfishString(std::string_view text, std::string_view keyText, bool decipher) {
-  TChainedBlowfish cipher(CryptoPP::SHA1(), keyText, 0, TChainedBlowfish::Feedback::CipherBlock);
-  return decipher ? cipher.Process(FromBase64(text), true) : ToBase64(cipher.Process(text, false));
+  const TMailingListCipher cipher(keyText);
+  return decipher ? cipher.Decipher(text) : cipher.Encipher(text);
 }
 
 std::string lowercaseStringToMd5(std::string_view text, int codePage) {

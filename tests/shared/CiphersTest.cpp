@@ -25,7 +25,10 @@ TEST(CiphersTest, StoredPasswords) {
 TEST(CiphersTest, MailingListLines) {
   const std::pair<const char *, const char *> cases[] = {
     {"", ""}, {"1\t2", "XWQ7"}, {"12345678", "EMw2mj8MVP0="}, {"jean@site.com\tDupont\t0", "hGryyjgR6C2/+SMrPQEqI2ralLUjJw=="}};
+  const TMailingListCipher list("list password");
   for (const auto &[text, enciphered] : cases) {
+    EXPECT_EQ(list.Encipher(text), enciphered) << "each line begins afresh";
+    EXPECT_EQ(list.Decipher(enciphered), text);
     EXPECT_EQ(BlowfishString(text, "list password", false), enciphered);
     EXPECT_EQ(BlowfishString(enciphered, "list password", true), text);
   }
