@@ -72,6 +72,8 @@ TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int pict
   text_ = new QLabel;
   text_->setObjectName("MessageText");
   text_->setWordWrap(true);
+  text_->hide();
+  text_->setTextFormat(Qt::RichText);
   text_->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
   text_->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
   connect(text_, &QLabel::linkActivated, this, &TBoxForm::LinkClicked);
@@ -103,16 +105,15 @@ TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int pict
 }
 
 void TBoxForm::SetText(const std::string &text, bool html) {
-  QString shown = QString::fromStdString(text);
-  text_->setTextFormat(html ? Qt::RichText : Qt::PlainText);
-  text_->setText(html ? RichText(shown) : shown.replace('|', '\n').remove('\r'));
+  const auto shown = RichText(html ? text : EscapeHtmlLines(text));
+  text_->setVisible(!text.empty());
+  text_->setText("<div style='line-height:125%'>" + shown + "</div>");
 
   // A word-wrapped label has no width of its own: as wide as its lines need, up to a comfortable line length.
   QTextDocument measure;
   measure.setDefaultFont(text_->font());
-  if (html) measure.setHtml(text_->text());
-  else measure.setPlainText(text_->text());
   measure.setDocumentMargin(0);
+  measure.setHtml(text_->text());
   const int widest = QFontMetrics(text_->font()).averageCharWidth() * 72;
   const int width = std::clamp(int(measure.idealWidth()) + 4, 240, widest);
   text_->setMinimumWidth(width);
@@ -159,6 +160,7 @@ void TBoxForm::SetDefault(int result, bool destroys) {
       if (const auto button = Button(confirming)) button->setProperty("danger", true);
   if (const auto button = Button(result)) {
     button->setDefault(true);
+    button->setProperty("plain", destroys); // one coloured button is enough
     button->setFocus();
   }
 }

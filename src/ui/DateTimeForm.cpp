@@ -6,7 +6,20 @@
 #include <QCalendarWidget>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QTextCharFormat>
 #include <QTimeEdit>
+
+namespace {
+/// The calendar refuses days outside its range but writes them like the others: six weeks around are seen with it.
+void GreyOutside(QCalendarWidget &calendar) {
+  QTextCharFormat grey;
+  grey.setForeground(Colors().disabledText);
+  for (int day = 1; day <= 42; ++day) {
+    calendar.setDateTextFormat(calendar.minimumDate().addDays(-day), grey);
+    calendar.setDateTextFormat(calendar.maximumDate().addDays(day), grey);
+  }
+}
+} // namespace
 
 TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &help)
     : TBoxForm("DateTimeForm", "", Picture::None), calendar_(new QCalendarWidget), time_(new QTimeEdit) {
@@ -18,6 +31,7 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
   calendar_->setSelectedDate(now.date());
   if (notBeforeToday) calendar_->setMinimumDate(now.date());
   if (days > 0) calendar_->setMaximumDate(now.date().addDays(days - 1));
+  GreyOutside(*calendar_);
 
   time_->setObjectName("Time");
   time_->setLocale(InterfaceLocale());

@@ -38,8 +38,8 @@ public:
 
   QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State) override {
     if (mode == QIcon::Disabled) return DrawIcon(name_, size, Colors().disabledText, Colors().disabledText);
-    const auto line = mode == QIcon::Selected ? Colors().onFill : ToneColor(tone_);
-    return DrawIcon(name_, size, line, tone_ == Tone::Text && mode != QIcon::Selected ? Colors().accent : line);
+    const auto line = ToneColor(tone_);
+    return DrawIcon(name_, size, line, tone_ == Tone::Text ? Colors().accent : line);
   }
   void paint(QPainter *painter, const QRect &area, QIcon::Mode mode, QIcon::State state) override {
     const double scale = painter->device()->devicePixelRatioF();

@@ -7,6 +7,7 @@
 #include <QDBusVariant>
 #include <QFontDatabase>
 #include <QPalette>
+#include <QToolTip>
 
 namespace {
 
@@ -32,6 +33,7 @@ const TColors LightColors{
     .danger = 0xC23434,
     .dangerSoft = 0xFBE5E4,
     .dangerFill = 0xC93C3C,
+    .tip = 0x2B3242,
 };
 
 const TColors DarkColors{
@@ -56,6 +58,7 @@ const TColors DarkColors{
     .danger = 0xF28B86,
     .dangerSoft = 0x4B2729,
     .dangerFill = 0xC44444,
+    .tip = 0x454D5E,
 };
 
 bool dark = false;
@@ -81,8 +84,8 @@ QPalette PaletteOf(const TColors &c) {
   set(QPalette::HighlightedText, c.onFill, c.onFill);
   set(QPalette::Link, c.accent, c.disabledText);
   set(QPalette::LinkVisited, c.accent, c.disabledText);
-  set(QPalette::ToolTipBase, c.text, c.text);
-  set(QPalette::ToolTipText, c.window, c.window);
+  set(QPalette::ToolTipBase, c.tip, c.tip);
+  set(QPalette::ToolTipText, Qt::white, Qt::white);
   set(QPalette::Light, c.surface, c.surface);
   set(QPalette::Midlight, c.panel, c.panel);
   set(QPalette::Mid, c.border, c.border);
@@ -102,9 +105,19 @@ bool SaysDark(QVariant value) {
   return value.toUInt() == 1;
 }
 
+/// In lists what is chosen has a soft ground, so that pictures and coloured texts stay readable on it.
+QPalette ListPaletteOf(const TColors &c) {
+  auto palette = PaletteOf(c);
+  palette.setColor(QPalette::Highlight, c.accentSoft);
+  palette.setColor(QPalette::HighlightedText, c.text);
+  return palette;
+}
+
 void Apply(bool toDark) {
   dark = toDark;
   QApplication::setPalette(PaletteOf(Colors()));
+  for (const auto list : {"QAbstractItemView", "QCalToolButton"}) QApplication::setPalette(ListPaletteOf(Colors()), list);
+  QToolTip::setPalette(PaletteOf(Colors()));
 }
 
 /// Hears the desktop change between light and dark.

@@ -25,6 +25,7 @@ struct TColors {
   QColor success, successSoft;
   QColor warning, warningSoft;
   QColor danger, dangerSoft, dangerFill;
+  QColor tip; // behind the white text of tool tips
 };
 
 const TColors &Colors();

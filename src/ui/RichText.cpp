@@ -1,12 +1,13 @@
 #include "ui/RichText.h"
 #include <QRegularExpression>
+#include <algorithm>
 
-QString RichText(const QString &text) {
+QString RichText(const std::string &text) {
   static const QRegularExpression link("<link>(.*?)</link>", QRegularExpression::CaseInsensitiveOption |
                                                                  QRegularExpression::DotMatchesEverythingOption);
   static const QRegularExpression color("<color\\s*=\\s*\"?([#\\w]+)\"?\\s*>", QRegularExpression::CaseInsensitiveOption);
   static const QRegularExpression colorEnd("</color>", QRegularExpression::CaseInsensitiveOption);
-  QString html = text;
+  auto html = QString::fromStdString(text);
   html.replace(link, "<a href=\"\\1\">\\1</a>").replace(color, "<font color=\"\\1\">").replace(colorEnd, "</font>");
   return html.remove('\r').replace('\n', "<br>").replace('|', "<br>");
 }
@@ -22,4 +23,15 @@ std::string EscapeHtml(std::string_view text) {
     default: safe += c;
     }
   return safe;
+}
+
+std::string EscapeHtmlLines(std::string_view text) {
+  std::string safe;
+  while (true) {
+    const auto end = std::min(text.find('|'), text.size());
+    safe += EscapeHtml(text.substr(0, end));
+    if (end == text.size()) return safe;
+    safe += '|';
+    text.remove_prefix(end + 1);
+  }
 }

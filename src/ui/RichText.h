@@ -5,6 +5,8 @@
 #include <string_view>
 
 /// "|" and line ends break the line; "<link>...</link>" is a link whose anchor is its own text; "<color=x>" colours.
-QString RichText(const QString &text);
+QString RichText(const std::string &text);
 /// A text that came from outside (file name, server answer, subject), made safe to stand in such an HTML text.
 std::string EscapeHtml(std::string_view text);
+/// The same for a whole plain text, whose line breaks stay.
+std::string EscapeHtmlLines(std::string_view text);

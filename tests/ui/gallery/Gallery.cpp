@@ -1,0 +1,86 @@
+#include "shared/Loc.h"
+#include "ui/Look.h"
+#include "ui/gallery/Pieces.h"
+#include <QApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QPainter>
+#include <QPushButton>
+#include <QVBoxLayout>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+void Settle() {
+  QElapsedTimer time;
+  time.start();
+  while (time.elapsed() < 60) QApplication::processEvents(QEventLoop::AllEvents, 20);
+}
+
+/// All pictures of a folder on one sheet, to look over them quickly.
+QImage Sheet(const std::vector<QPixmap> &pictures) {
+  constexpr int Width = 1500, Gap = 14;
+  int x = 0, y = 0, row = 0;
+  std::vector<QPoint> places;
+  for (const auto &picture : pictures) {
+    if (x > 0 && x + picture.width() > Width) y += row + Gap, x = row = 0;
+    places.emplace_back(x, y);
+    x += picture.width() + Gap;
+    row = std::max(row, picture.height());
+  }
+  QImage sheet(Width, y + row, QImage::Format_RGB32);
+  sheet.fill(QColor(128, 128, 140));
+  QPainter painter(&sheet);
+  for (size_t i = 0; i < pictures.size(); ++i) painter.drawImage(places[i], pictures[i].toImage());
+  return sheet;
+}
+
+/// One folder for each language and scheme, one picture for each piece.
+void TakePictures(const QString &target, const std::string &only) {
+  for (const auto language : {"fr", "us", "de", "es"})
+    for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
+      SetLanguage(language);
+      LoadLanguage();
+      SetScheme(scheme);
+      const auto folder = target + "/" + language + "-" + name;
+      QDir().mkpath(folder);
+      std::vector<QPixmap> pictures;
+      for (const auto &piece : GalleryPieces()) {
+        if (!only.empty() && piece.name.find(only) == std::string::npos) continue;
+        const auto widget = piece.make();
+        widget->show();
+        Settle();
+        pictures.push_back(widget->grab());
+        pictures.back().save(folder + "/" + QString::fromStdString(piece.name) + ".png");
+        pictures.back().setDevicePixelRatio(1);
+      }
+      Sheet(pictures).save(target + "/" + language + "-" + name + ".png");
+    }
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+  QApplication application(argc, argv);
+  SetLanguage("fr");
+  LoadLanguage();
+  StartLook();
+  if (argc > 2 && !std::strcmp(argv[1], "--pictures")) {
+    TakePictures(argv[2], argc > 3 ? argv[3] : "");
+    return 0;
+  }
+  QWidget window;
+  const auto column = new QVBoxLayout(&window);
+  for (const auto &piece : GalleryPieces()) {
+    const auto button = new QPushButton(QString::fromStdString(piece.name));
+    column->addWidget(button);
+    QObject::connect(button, &QPushButton::clicked, [make = piece.make] {
+      const auto shown = make().release();
+      shown->setAttribute(Qt::WA_DeleteOnClose);
+      shown->show();
+    });
+  }
+  window.show();
+  return application.exec();
+}
