@@ -214,6 +214,18 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
       return DrawProgress(*painter, QRectF(option->rect), range > 0 ? (double(bar->progress) - bar->minimum) / range : -1);
     }
     break;
+  case CE_Header:
+    if (const auto given = qstyleoption_cast<const QStyleOptionHeader *>(option)) {
+      drawControl(CE_HeaderSection, given, painter, widget);
+      auto label = *given;
+      const bool sorted = given->sortIndicator != QStyleOptionHeader::None;
+      label.rect = visualRect(given->direction, given->rect, given->rect.adjusted(8, 0, sorted ? -22 : -6, 0));
+      drawControl(CE_HeaderLabel, &label, painter, widget);
+      if (!sorted) return;
+      label.rect = visualRect(given->direction, given->rect, {given->rect.right() - 20, given->rect.y(), 12, given->rect.height()});
+      return drawPrimitive(PE_IndicatorHeaderArrow, &label, painter, widget);
+    }
+    break;
   case CE_HeaderSection:
     painter->fillRect(option->rect, option->state & State_MouseOver ? c.hover : c.panel);
     painter->fillRect(option->rect.x(), option->rect.bottom(), option->rect.width(), 1, c.border);
@@ -331,8 +343,6 @@ QRect TLookStyle::subElementRect(SubElement element, const QStyleOption *option,
     const auto field = qstyleoption_cast<const QStyleOptionFrame *>(option);
     return field && field->lineWidth > 0 && !IsInCell(widget) ? option->rect.adjusted(8, 2, -8, -2) : option->rect.adjusted(5, 0, -5, 0);
   }
-  if (element == SE_HeaderArrow)
-    return visualRect(option->direction, option->rect, {option->rect.right() - 20, option->rect.y(), 12, option->rect.height()});
   if (element == SE_ProgressBarGroove || element == SE_ProgressBarContents) return option->rect;
   return QProxyStyle::subElementRect(element, option, widget);
 }
