@@ -215,7 +215,7 @@ void TCustomDataList::ClearProgress() {
 
 void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length) {
   const char *const begin = bytes.get(), *const end = begin + length;
-  const bool fits = length <= TTableText::LargestBlock;
+  const bool fits = length <= TTableText::BlockSize;
   const uint32_t block = fits ? text_.AddBlock(std::move(bytes), static_cast<uint32_t>(length)) : 0;
   for (const char *line = begin; line < end;) {
     const char *next = static_cast<const char *>(std::memchr(line, '\n', static_cast<size_t>(end - line)));

@@ -35,8 +35,7 @@ bool TDataList::LoadFromFile(const std::string &path, const TLoadOptions &option
   lastError_.clear();
   bool loaded = false;
   if (FileExists(path)) {
-    const size_t rows = static_cast<size_t>(FileSize(path)) / 100; // a guess that spares most of the growing
-    loaded = Load([&] { return FileSource(path); }, options, ReadSideFile(path, codePage_), rows);
+    loaded = Load([&] { return FileSource(path); }, options, ReadSideFile(path, codePage_), static_cast<size_t>(FileSize(path)));
   } else {
     BeginUpdate();
     Clear(true);
@@ -50,21 +49,21 @@ bool TDataList::LoadFromFile(const std::string &path, const TLoadOptions &option
 
 bool TDataList::LoadFromText(std::string_view text, const TLoadOptions &options) {
   lastError_.clear();
-  return Load([&] { return TextSource(text); }, options, std::nullopt, text.size() / 100);
+  return Load([&] { return TextSource(text); }, options, std::nullopt, text.size());
 }
 
 bool TDataList::Load(const std::function<TByteSource()> &open, const TLoadOptions &options,
-                     const std::optional<TListFormat> &side, size_t expectedRows) {
+                     const std::optional<TListFormat> &side, size_t length) {
   BeginUpdate();
   SetState(1);
   Clear(true);
   try {
-    TListLoader loader(open(), codePage_);
+    TListLoader loader(open(), codePage_, length);
     TListFormat format = loader.ReadFormat(options, lineFormat_, side);
     SetSplit(format.Separator);
     formatFlags_ = (formatFlags_ & ~(ffHeader | ffCompressed)) | format.Flags;
     SetColumns(std::move(format.Columns));
-    ReserveRows(expectedRows);
+    ReserveRows(length / 100); // a guess that spares most of the growing
     while (const TListLoader::TLines lines = loader.Next())
       AddLoadedRows(lines.bytes, lines.length);
     DropEmptyEnd();
@@ -108,6 +107,9 @@ bool TDataList::SaveInto(TFileSet &files, const std::string &name, const TRowLis
     TListWriter writer([&file](std::string_view bytes) { file.Write(bytes); }, codePage_, allowLoss_);
     writer.Write(*this, rows ? *rows : Rows(), flags);
     file.Commit();
+  } catch (const EFileError &error) { // name the file that the person knows
+    lastError_ = EFileError(FolderOf(beside) + FileNameOf(name), error.SystemError()).what();
+    return false;
   } catch (const std::exception &error) {
     lastError_ = error.what();
     return false;

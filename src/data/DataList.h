@@ -72,7 +72,7 @@ public:
 
 private:
   bool Load(const std::function<TByteSource()> &open, const TLoadOptions &options, const std::optional<TListFormat> &side,
-            size_t expectedRows);
+            size_t length);
 
   std::string fileName_, unreadable_, lineFormat_, lastError_;
   int codePage_ = Utf8CodePage;

@@ -8,17 +8,21 @@ bool ContinuesCharacter(char c) { return (c & 0xC0) == 0x80; }
 } // namespace
 
 void AppendFolded(std::string &out, std::string_view text) {
-  const size_t start = out.size();
-  out.resize(start + text.size());
-  char *target = out.data() + start;
-  unsigned char any = 0;
-  for (char c : text) {
-    any |= static_cast<unsigned char>(c);
-    *target++ = static_cast<char>(LowerNoAccentTable[c]);
+  while (!text.empty()) {
+    const size_t start = out.size();
+    out.resize(start + text.size());
+    char *target = out.data() + start;
+    const char *at = text.data(), *const end = at + text.size();
+    while (at < end && !(*at & 0x80))
+      *target++ = static_cast<char>(LowerNoAccentTable[*at++]);
+    if (at == end) return;
+    out.resize(static_cast<size_t>(target - out.data()));
+    const char *const other = at;
+    while (at < end && (*at & 0x80))
+      ++at;
+    out += FoldText({other, static_cast<size_t>(at - other)});
+    text.remove_prefix(static_cast<size_t>(at - text.data()));
   }
-  if (any < 0x80) return;
-  out.resize(start);
-  out += FoldText(text);
 }
 
 bool SameCaption(std::string_view a, std::string_view b) {

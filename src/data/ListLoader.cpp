@@ -109,13 +109,15 @@ TByteSource TextSource(std::string_view text) {
   };
 }
 
+TListLoader::TListLoader(TByteSource source, int codePage, size_t expected)
+    : source_(std::move(source)), codePage_(codePage), blockSize_(std::clamp<size_t>(expected + 1, 1 << 14, TTableText::BlockSize)) {}
+
 void TListLoader::Fill() {
   const size_t left = used_ - start_;
-  const size_t size = std::max<size_t>(TTableText::BlockSize, left * 2);
-  auto block = std::make_shared_for_overwrite<char[]>(size);
+  const size_t size = std::max(blockSize_, left * 2);
+  auto block = NewTextBlock(size);
   if (left) std::memcpy(block.get(), block_.get() + start_, left);
   block_ = std::move(block);
-  size_ = size;
   start_ = 0;
   used_ = left;
   if (atEnd_) return;
@@ -134,6 +136,7 @@ void TListLoader::SkipMark() {
     auto text = std::make_shared<std::string>(DecodeText(bytes, marked ? Utf16CodePage : codePage_));
     source_ = [text, source = TextSource(*text)](char *room, size_t length) { return source(room, length); };
     codePage_ = Utf8CodePage;
+    blockSize_ = std::min<size_t>(text->size() + 1, TTableText::BlockSize);
     atEnd_ = false;
     start_ = used_ = 0;
     Fill();
@@ -155,6 +158,7 @@ TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_vie
       return got < size ? got + rest(room + got, size - got) : got;
     };
     auto inflater = std::make_shared<TInflater>(joined);
+    blockSize_ = TTableText::BlockSize;
     source_ = [inflater](char *room, size_t size) { return inflater->Read(room, size); };
     atEnd_ = false;
     start_ = used_ = 0;
@@ -194,7 +198,7 @@ TListLoader::TLines TListLoader::Decoded(TLines lines) const {
   const std::string_view bytes(lines.bytes.get(), lines.length);
   if (codePage_ == Utf8CodePage ? IsValidUtf8(bytes) : !HasHighBytes(bytes)) return lines;
   const std::string text = codePage_ == Utf8CodePage ? DecodeFields(bytes) : DecodeText(bytes, codePage_);
-  auto block = std::make_shared_for_overwrite<char[]>(text.size());
+  auto block = NewTextBlock(text.size());
   std::copy(text.begin(), text.end(), block.get());
   return {std::move(block), text.size()};
 }

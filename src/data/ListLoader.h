@@ -12,7 +12,8 @@ TByteSource TextSource(std::string_view text);
 
 class TListLoader {
 public:
-  TListLoader(TByteSource source, int codePage) : source_(std::move(source)), codePage_(codePage) {}
+  /// `expected` is about how many bytes will come.
+  TListLoader(TByteSource source, int codePage, size_t expected);
 
   /// Reads the file's beginning. `side` are the definitions of its side file, if it has one.
   TListFormat ReadFormat(const TLoadOptions &options, std::string_view captions, const std::optional<TListFormat> &side);
@@ -34,7 +35,7 @@ private:
   TByteSource source_;
   int codePage_;
   std::shared_ptr<char[]> block_; // what is read and not handed out yet
-  size_t size_ = 0, start_ = 0, used_ = 0;
+  size_t blockSize_, start_ = 0, used_ = 0;
   bool atEnd_ = false, skipLine_ = false;
   TListParser parser_;
 };

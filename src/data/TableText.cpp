@@ -1,7 +1,27 @@
 #include "data/TableText.h"
 #include "shared/Errors.h"
+#include <algorithm>
 #include <cstring>
+#include <sys/mman.h>
 #include <utility>
+
+namespace {
+constexpr uint32_t SmallBlock = 1 << 14; // of a small table; larger ones grow by larger blocks
+}
+
+std::shared_ptr<char[]> NewTextBlock(size_t size) {
+  constexpr size_t page = 1 << 21;
+  if (size < 2 * page) return std::make_shared_for_overwrite<char[]>(size);
+  const size_t length = (size + page - 1) / page * page;
+  void *const mapped = mmap(nullptr, length + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) throw std::bad_alloc();
+  char *const start = static_cast<char *>(mapped);
+  const size_t before = (page - reinterpret_cast<uintptr_t>(start) % page) % page;
+  if (before) munmap(start, before);
+  munmap(start + before + length, page - before);
+  madvise(start + before, length, MADV_HUGEPAGE); // only a wish
+  return {start + before, [length](char *block) { munmap(block, length); }};
+}
 
 TTableText::TTableText() {
   blocks_.push_back({std::make_shared<char[]>(1), 0, 0, 0, false});
@@ -25,7 +45,8 @@ TLineRef TTableText::Add(std::string_view line) {
   if (alone) {
     target = NewBlock(length);
   } else if (!tail_ || blocks_[tail_].size - blocks_[tail_].used < length) {
-    target = NewBlock(BlockSize);
+    const size_t fitting = std::clamp<size_t>(held_, std::max(SmallBlock, length), BlockSize);
+    target = NewBlock(static_cast<uint32_t>(fitting));
     const uint32_t before = std::exchange(tail_, target);
     sharedBelow_ = 0;
     FreeIfDead(before);
@@ -88,7 +109,7 @@ uint32_t TTableText::AddBlock(std::shared_ptr<char[]> bytes, uint32_t used) {
 }
 
 uint32_t TTableText::NewBlock(uint32_t size) {
-  const uint32_t index = AddBlock(std::make_shared_for_overwrite<char[]>(size), size);
+  const uint32_t index = AddBlock(NewTextBlock(size), size);
   blocks_[index].used = 0;
   return index;
 }

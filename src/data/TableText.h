@@ -1,4 +1,4 @@
-// The lines of a row table, packed into blocks of a megabyte; a line is named by 8 bytes. An edited line
+// The lines of a row table, packed into blocks of a few megabytes; a line is named by 8 bytes. An edited line
 // is written anew at the end, and a block without a living line is freed. So a copy of the whole text
 // costs no more than its list of blocks, which both copies share.
 #pragma once
@@ -10,9 +10,12 @@
 /// Block 18 bits, offset 22 bits, length 24 bits. 0 is the empty line.
 using TLineRef = uint64_t;
 
+/// Room for text, without a value yet. Large ones lie on large pages, which the system hands out much faster.
+std::shared_ptr<char[]> NewTextBlock(size_t size);
+
 class TTableText {
 public:
-  static constexpr uint32_t BlockSize = 1 << 20, LargestBlock = 1 << 22;
+  static constexpr uint32_t BlockSize = 1 << 22;
 
   TTableText();
   /// Shares the text. Not to be made while another thread changes the original.
@@ -32,7 +35,7 @@ public:
   TLineRef Replace(TLineRef old, std::string_view line);
   void Drop(TLineRef line);
 
-  /// Takes a block filled by the caller, at most LargestBlock long, whose lines it then names.
+  /// Takes a block filled by the caller, at most BlockSize long, whose lines it then names.
   uint32_t AddBlock(std::shared_ptr<char[]> bytes, uint32_t used);
   TLineRef NameLine(uint32_t block, uint32_t offset, uint32_t length) {
     if (!length) return 0;
@@ -42,7 +45,7 @@ public:
   }
 
   /// Dead lines take so much room that the living ones should move together: MarkSparse, then Moved for each line.
-  bool IsWasteful() const { return held_ > living_ + living_ / 2 + 16 * BlockSize; }
+  bool IsWasteful() const { return held_ > living_ + living_ / 2 + 4 * BlockSize; }
   void MarkSparse();
   TLineRef Moved(TLineRef line);
 
@@ -50,7 +53,7 @@ public:
 
 private:
   static constexpr uint32_t WholeBlock = (1 << 24) - 1;
-  static constexpr uint32_t MaxOffset = LargestBlock - 1;
+  static constexpr uint32_t MaxOffset = BlockSize - 1;
   struct TBlockOfLines {
     std::shared_ptr<char[]> bytes;
     uint32_t used = 0, size = 0, living = 0;

@@ -1,5 +1,6 @@
 // Rows, columns, keys and searches of a table in memory.
 #include "data/DataList.h"
+#include "data/RowSearch.h"
 #include <gmock/gmock.h>
 
 namespace {
@@ -15,7 +16,7 @@ std::vector<std::string> Column(const TRowList &rows, int field = 0) {
 
 std::unique_ptr<TDataList> Table(std::string_view text) {
   auto table = std::make_unique<TDataList>();
-  EXPECT_TRUE(table->LoadFromText(text)) << table->LastError();
+  EXPECT_TRUE(table->LoadFromText(text, {.Header = HeaderLine::Present})) << table->LastError();
   return table;
 }
 
@@ -85,6 +86,194 @@ TEST(Sorting, ByTextNumberAndSeveralKeys) {
   EXPECT_THAT(Column(table->Rows(), 2), ElementsAre("9", "10", "-2,5", "9", ""));
   table->Rows().Sort(0, CompareType::Length, false);
   EXPECT_THAT(Column(table->Rows()), ElementsAre("emile", "Émile", "Zoe", "zoé", ""));
+}
+
+TEST(Sorting, LargeTablesSortLikeSmallOnes) {
+  TDataList table;
+  table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
+  table.BeginUpdate();
+  uint32_t number = 1;
+  for (int i = 0; i < 230000; ++i) { // enough for several threads
+    number = number * 1664525 + 1013904223;
+    table.AddLine("name " + std::to_string(number >> 20) + "\t" + std::to_string(i));
+  }
+  table.EndUpdate();
+  table.Rows().Sort(0, CompareType::Plain);
+  for (int i = 1; i < table.GetCount(); ++i) {
+    const TRow before = table.Get(i - 1), row = table.Get(i);
+    const int order = before.GetField(0).compare(row.GetField(0));
+    ASSERT_TRUE(order < 0 || (order == 0 && before.GetInteger(1) < row.GetInteger(1))) << i;
+  }
+}
+
+TEST(Sorting, DatesFollowTheirFormat) {
+  const auto table = Table("Date\n03/02/2024\n2024-01-31\n01/12/2023\n01/03/2024 10:30\n01/03/2024 09:00\n");
+  table->Fields()[0].Type = FieldType::Date;
+  table->Rows().Sort(0, CompareType::ByType);
+  EXPECT_THAT(Column(table->Rows()), ElementsAre("01/12/2023", "2024-01-31", "03/02/2024", "01/03/2024 09:00", "01/03/2024 10:30"));
+  table->SetDateFormat("MM/dd/yyyy");
+  table->Rows().Sort(0, CompareType::ByType);
+  EXPECT_THAT(Column(table->Rows()), ElementsAre("01/12/2023", "01/03/2024 09:00", "01/03/2024 10:30", "2024-01-31", "03/02/2024"));
+}
+
+TEST(Finding, InASortedListBesideTheTable) {
+  const auto table = Table("Email\nzoe@a.org\nBob@b.org\nbob@b.org\nanne@c.org\nbobby@b.org\n");
+  TRowList sorted(*table);
+  sorted.Assign(table->Rows());
+  sorted.Sort(0, CompareType::Plain);
+  EXPECT_EQ(table->Get(0).GetField(0), "zoe@a.org"); // the table keeps its order
+  EXPECT_EQ(sorted.Find(0, "BOB@b.org"), 1);
+  EXPECT_EQ(sorted.Find(0, "bob"), -1);
+  int first = 0, last = sorted.GetCount() - 1;
+  EXPECT_TRUE(sorted.FindRangeFromTo(0, {}, first, last, "bob@b.org"));
+  EXPECT_THAT((std::vector{first, last}), ElementsAre(1, 2));
+  EXPECT_TRUE(sorted.FindRange(0, {KeyKind::Begin}, first, last, "bob"));
+  EXPECT_THAT((std::vector{first, last}), ElementsAre(1, 3));
+  EXPECT_FALSE(sorted.FindRange(0, {}, first, last, "carl"));
+  EXPECT_EQ(first, -1);
+  int place = 0;
+  sorted.FindToInsertInRange(0, {}, place, 0, sorted.GetCount() - 1, "carl");
+  EXPECT_EQ(place, 4);
+}
+
+TEST(Finding, ValuesAreComparedByCharacter) {
+  const auto table = Table("Nom\nÉléonore\n");
+  const TRow row = table->Get(0);
+  EXPECT_EQ(row.CompareToValue(0, {}, false, "eleonore"), 0);
+  EXPECT_EQ(row.CompareToValue(0, {}, false, "eleono"), 2);
+  EXPECT_LT(row.CompareToValue(0, {}, false, "f"), 0);
+  EXPECT_GT(row.CompareToValue(0, {}, true, "f"), 0);
+  EXPECT_EQ(row.CompareToValue(0, {KeyKind::Contains}, false, "NORE"), 5);
+  EXPECT_EQ(row.CompareToValue(0, {KeyKind::Begin, 3, 0}, false, "élé"), 0);
+  EXPECT_EQ(row.CompareToValue(0, {KeyKind::End, 2, 0}, false, "re"), 0);
+  EXPECT_TRUE(row.RegExpr(0, "^.{8}$"));
+  EXPECT_FALSE(row.RegExpr(4, "."));
+}
+
+TEST(Columns, InsertedAndDeletedWithTheirFields) {
+  const auto table = Table("A\tB\tC\n1\t2\t3\n4\n\n7\t8\t9\textra\n");
+  table->InsertColumn(1, FieldType::Str, ContentKind::None, "New");
+  table->InsertColumn(-1, FieldType::Str, ContentKind::None, "Last");
+  EXPECT_EQ(table->Get(0).Getline(), "1\t\t2\t3");
+  EXPECT_EQ(table->Get(1).Getline(), "4");
+  table->Get(1).SetField(2, "5");
+  table->DeleteColumn(0);
+  EXPECT_EQ(table->Get(0).Getline(), "\t2\t3");
+  EXPECT_EQ(table->Get(1).Getline(), "\t5");
+  table->DeleteColumn(2);
+  EXPECT_EQ(table->Get(0).Getline(), "\t2");
+  EXPECT_EQ(table->Fields().Header('|'), "New|B|" + table->getFieldCaption(2) + "|Last");
+}
+
+TEST(Columns, RowsOfAnotherTableComeThroughAMap) {
+  const auto source = Table("Name\tEmail\nZoé\tz@a.org\nBob\tb@a.org\n");
+  const auto target = Table("Courriel\tName\n");
+  const std::vector<int> map = target->BuildFieldMapArray(*source);
+  ASSERT_THAT(map, ElementsAre(1, 0));
+  source->Get(1).SetFlag(RowFlag::Marked, true);
+  target->Rows().AddRows(source->Rows(), FlagMask(RowFlag::Marked), map);
+  ASSERT_EQ(target->GetCount(), 1);
+  EXPECT_EQ(target->Get(0).Getline(), "b@a.org\tBob");
+  TDataList marked;
+  marked.LoadFromDatalist(*source, FlagMask(RowFlag::Marked));
+  EXPECT_THAT(Column(marked.Rows()), ElementsAre("Bob"));
+}
+
+TEST(Keys, GroupRowsAndFilterThem) {
+  const auto table = Table("Email\na@x.org\nb@Y.org\nc@y.org\nnobody\n");
+  table->ChangeKeyField(0, {KeyKind::Domain});
+  const TKeyList &keys = table->Keys();
+  ASSERT_EQ(keys.GetCount(), 3);
+  EXPECT_EQ(keys.getKeyValue(0), "");
+  EXPECT_EQ(keys.getKeyValue(2), "Y.org");
+  EXPECT_EQ(keys.GetKeyCount(2), 2);
+  EXPECT_EQ(keys.IndexOf("y.ORG"), 2);
+  table->AddKeyFilter(2);
+  table->ApplyFilters();
+  EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 2);
+  EXPECT_FALSE(table->Get(0).GetFlag(RowFlag::Shown));
+  table->ChangeKeyField(-1);
+  EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 4);
+  table->Get(1).SetFlag(RowFlag::Marked, true);
+  table->ChangeKeyField(0, {KeyKind::Mark});
+  ASSERT_EQ(keys.GetCount(), 2);
+  table->Filters().Add(0, {KeyKind::Mark}, table->Get(1).GetCalcField(0, {KeyKind::Mark}));
+  table->ApplyFilters();
+  EXPECT_EQ(table->GetFlagCount(RowFlag::ShownMarked), 1);
+  EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 1);
+}
+
+struct TSearchCase {
+  const char *text;
+  SearchMatch match;
+  int field; // -1: all
+  std::vector<std::string> found;
+};
+
+TEST(Searching, EveryKindOfMatch) {
+  const auto table = Table("Prénom\tNom\nÉmile\tZola\nEmma\tBovary\nJulien\tSorel\n");
+  const TSearchCase cases[] = {
+      {"EM", SearchMatch::Contains, -1, {"Émile", "Emma"}},
+      {"o", SearchMatch::Contains, 1, {"Émile", "Emma", "Julien"}},
+      {"o", SearchMatch::Contains, 0, {}},
+      {"emma", SearchMatch::Equal, -1, {"Emma"}},
+      {"mma", SearchMatch::Equal, -1, {}},
+      {"zo", SearchMatch::Begins, -1, {"Émile"}},
+      {"Y", SearchMatch::Ends, -1, {"Emma"}},
+      {"ile", SearchMatch::Ends, -1, {"Émile"}},
+      {"^.{5}$", SearchMatch::Pattern, 0, {"Émile"}},
+      {"", SearchMatch::Contains, -1, {}},
+      {"e\tz", SearchMatch::Begins, -1, {}},
+  };
+  for (const TSearchCase &test : cases) {
+    SCOPED_TRACE(test.text);
+    TSearchOptions options;
+    options.Text = test.text;
+    options.Match = test.match;
+    options.Scope = test.field < 0 ? SearchScope::AllFields : SearchScope::OneField;
+    options.Field = test.field;
+    options.Action = SearchAction::Mark;
+    options.ClearMarks = true;
+    EXPECT_EQ(FullSearch(table->Rows(), options), static_cast<int>(test.found.size()));
+    std::vector<std::string> found;
+    for (const TRow row : table->Rows())
+      if (row.GetFlag(RowFlag::Marked)) found.emplace_back(row.GetField(0));
+    EXPECT_EQ(found, test.found);
+  }
+  TSearchOptions next;
+  next.Text = "em";
+  EXPECT_EQ(FullSearch(table->Rows(), next), 1);
+  next.Continue = true;
+  EXPECT_EQ(FullSearch(table->Rows(), next, 0), 2);
+  EXPECT_EQ(FullSearch(table->Rows(), next, 1), 0);
+}
+
+struct TCountingListener : TTableListener {
+  int columns = 0, rows = 0, single = 0;
+  void ColumnsChanged() override { ++columns; }
+  void RowsChanged() override { ++rows; }
+  void RowChanged(const TRow &) override { ++single; }
+};
+
+TEST(Changes, AreToldOnceAndCounted) {
+  const auto table = Table("A\n1\n2\n");
+  TCountingListener listener;
+  table->AddListener(listener);
+  EXPECT_FALSE(table->IsDirty());
+  table->Get(0).SetFlag(RowFlag::Marked, true);
+  EXPECT_EQ(listener.single, 1);
+  EXPECT_FALSE(table->IsDirty()); // flags aren't saved
+  table->BeginUpdate();
+  for (const TRow row : table->Rows())
+    row.SetField(0, "x");
+  table->AddLine("3");
+  EXPECT_EQ(listener.rows, 0);
+  table->EndUpdate();
+  EXPECT_EQ(listener.rows, 1);
+  EXPECT_TRUE(table->IsDirty());
+  table->SetDirty(false);
+  table->Fields()[0].FName = "B";
+  EXPECT_TRUE(table->IsDirty());
 }
 
 } // namespace

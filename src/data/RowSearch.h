@@ -1,0 +1,24 @@
+// Finds the rows that a search asks for. Letter case and accents don't count, except in patterns.
+#pragma once
+#include "data/Folding.h"
+#include "data/RowList.h"
+#include "data/SearchOptions.h"
+#include "data/TextPattern.h"
+#include <optional>
+
+class TRowSearch {
+public:
+  /// Throws ERegExpr for a faulty pattern.
+  explicit TRowSearch(const TSearchOptions &options);
+  bool Matches(const TRow &row) const;
+
+private:
+  bool MatchesFolded(std::string_view text) const;
+  const TSearchOptions options_;
+  std::string sought_;
+  std::optional<TTextPattern> pattern_;
+};
+
+/// Runs a search over the rows in their order. SearchAction::Select gives the place of the first match + 1, sought
+/// behind `current` to continue; the others mark every match and give how many there were. 0 when nothing matches.
+int FullSearch(const TRowList &rows, const TSearchOptions &options, int current = -1);
