@@ -257,6 +257,8 @@ void TFileSet::Put(const std::string &name, std::string_view content) {
     close(handle);
     throw;
   }
+  // Only a hint: the disk starts now, and Commit waits half as long.
+  sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
   if (close(handle) != 0) Fail(target);
   failed_ = false;
 }
