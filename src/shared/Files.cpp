@@ -57,12 +57,6 @@ std::string FolderOrHere(const std::string &path) {
   return folder.empty() ? "./" : folder;
 }
 
-std::string NewBesideName() {
-  static const unsigned start = std::random_device()();
-  static std::atomic<unsigned> count = start;
-  return std::string(besidePrefix) + std::to_string(getpid()) + "-" + std::to_string(count++);
-}
-
 void WriteAll(int handle, std::string_view bytes, const std::string &path) {
   while (!bytes.empty()) {
     const ssize_t written = write(handle, bytes.data(), bytes.size());
@@ -101,7 +95,8 @@ int OpenBeside(const std::string &besidePath, const std::string &target) {
 /// True for a name that a list may hold: below the folder, in plain form.
 bool IsSafeName(std::string_view name) {
   return !name.empty() && name.find_first_of(std::string_view("\n\0", 2)) == std::string_view::npos &&
-         name.front() != '/' && name.back() != '/' && IsInside("/a/" + std::string(name), "/a/");
+         name.front() != '/' && name.back() != '/' && !IsSaveLeftover(name) &&
+         IsInside("/a/" + std::string(name), "/a/");
 }
 
 bool IsBesideName(std::string_view name) {
@@ -129,6 +124,16 @@ void DropLeftovers(const std::string &folder, int depth = 0) {
 }
 
 } // namespace
+
+std::string NewFileBeside(const std::string &folder) {
+  static std::atomic<unsigned> count = std::random_device()();
+  return folder + std::string(besidePrefix) + std::to_string(getpid()) + "-" + std::to_string(count++);
+}
+
+bool IsSaveLeftover(std::string_view path) {
+  const std::string name = FileNameOf(path);
+  return IsBesideName(name) || name == listName;
+}
 
 std::optional<std::string> ReadFileIfExists(const std::string &path) {
   const THandle handle(path, O_RDONLY);
@@ -170,7 +175,7 @@ void WritePrivateFile(const std::string &path, std::string_view content) {
 }
 
 TSafeFile::TSafeFile(const std::string &path) : path_(FollowLinks(path)) {
-  besidePath_ = FolderOf(path_) + NewBesideName();
+  besidePath_ = ::NewFileBeside(FolderOf(path_));
   handle_ = OpenBeside(besidePath_, path_);
 }
 
@@ -222,27 +227,23 @@ TFileSet::TFileSet(const std::string &folder) : folder_(AddEndSlash(folder)) {}
 
 TFileSet::~TFileSet() {
   if (committed_) return;
-  for (const TEntry &entry : entries_)
-    if (!entry.beside.empty()) unlink((FolderOf(Target(entry.name)) + entry.beside).c_str());
+  for (const auto &[name, beside] : entries_)
+    if (!beside.empty()) unlink((FolderOf(Target(name)) + beside).c_str());
 }
 
 std::string TFileSet::Target(const std::string &name) const { return FollowLinks(folder_ + name); }
 
 void TFileSet::SetEntry(const std::string &name, const std::string &beside) {
-  for (TEntry &entry : entries_)
-    if (entry.name == name) {
-      if (!entry.beside.empty() && entry.beside != beside) unlink((FolderOf(Target(name)) + entry.beside).c_str());
-      entry.beside = beside;
-      return;
-    }
-  entries_.push_back({name, beside});
+  std::string &known = entries_[name];
+  if (!known.empty() && known != beside) unlink((FolderOf(Target(name)) + known).c_str());
+  known = beside;
 }
 
 std::string TFileSet::NewFileBeside(const std::string &name) const {
   if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
   const std::string folder = FolderOf(Target(name));
   ForcePath(folder);
-  return folder + NewBesideName();
+  return ::NewFileBeside(folder);
 }
 
 void TFileSet::Put(const std::string &name, std::string_view content) {
@@ -287,15 +288,16 @@ void TFileSet::Commit() {
 
   std::set<std::string> folders;
   std::string list(listHead);
-  for (const TEntry &entry : entries_) {
-    list += (entry.beside.empty() ? "-" : entry.beside) + " " + entry.name + "\n";
-    if (entry.beside.empty()) continue;
-    const std::string folder = FolderOf(Target(entry.name));
-    SyncFile(folder + entry.beside);
+  for (const auto &[name, beside] : entries_) {
+    const std::string target = Target(name), folder = FolderOf(target);
+    if (DirectoryExists(target)) throw EFileError(target, EISDIR);
+    list += (beside.empty() ? "-" : beside) + " " + name + "\n";
+    if (beside.empty()) continue;
+    SyncFile(folder + beside);
     folders.insert(folder);
     // A folder made for this set must be found from above.
-    for (size_t slash = entry.name.find('/'); slash != std::string::npos; slash = entry.name.find('/', slash + 1))
-      folders.insert(folder_ + entry.name.substr(0, slash + 1));
+    for (size_t slash = name.find('/'); slash != std::string::npos; slash = name.find('/', slash + 1))
+      folders.insert(folder_ + name.substr(0, slash + 1));
   }
   if (!folders.empty()) folders.insert(folder_);
   for (const std::string &folder : folders) SyncFolder(folder);
@@ -315,12 +317,12 @@ void TFileSet::Commit() {
   FinishListed(folder_);
 }
 
-void TFileSet::Apply(const std::string &folder, const std::vector<TEntry> &entries) {
+void TFileSet::Apply(const std::string &folder, const TEntries &entries) {
   std::set<std::string> folders;
-  for (const TEntry &entry : entries) {
-    const std::string target = FollowLinks(folder + entry.name);
+  for (const auto &[name, beside] : entries) {
+    const std::string target = FollowLinks(folder + name);
     const int result =
-        entry.beside.empty() ? unlink(target.c_str()) : rename((FolderOf(target) + entry.beside).c_str(), target.c_str());
+        beside.empty() ? unlink(target.c_str()) : rename((FolderOf(target) + beside).c_str(), target.c_str());
     if (result != 0 && errno != ENOENT && errno != ENOTDIR) Fail(target);
     if (DirectoryExists(FolderOf(target))) folders.insert(FolderOf(target));
   }
@@ -331,7 +333,7 @@ void TFileSet::FinishListed(const std::string &folder) {
   const std::string listPath = folder + std::string(listName);
   const auto list = ReadFileIfExists(listPath);
   if (!list) return;
-  std::vector<TEntry> entries;
+  TEntries entries;
   if (list->starts_with(listHead) && list->ends_with(listEnd)) {
     std::string_view lines = *list;
     lines = lines.substr(listHead.size(), lines.size() - listHead.size() - listEnd.size());
@@ -339,8 +341,8 @@ void TFileSet::FinishListed(const std::string &folder) {
       const std::string_view line = lines.substr(0, end);
       const std::string_view beside = line.substr(0, line.find(' '));
       if (beside.size() == line.size() || !IsSafeName(line.substr(beside.size() + 1))) continue;
-      if (beside == "-") entries.push_back({std::string(line.substr(2)), ""});
-      else if (IsBesideName(beside)) entries.push_back({std::string(line.substr(beside.size() + 1)), std::string(beside)});
+      if (beside == "-") entries.emplace(line.substr(2), "");
+      else if (IsBesideName(beside)) entries.emplace(line.substr(beside.size() + 1), beside);
     }
   }
   Apply(folder, entries);

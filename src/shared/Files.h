@@ -3,10 +3,10 @@
 // disk or a crash leaves the old content.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 /// The whole file. Throws EFileError.
 std::string ReadFile(const std::string &path);
@@ -63,19 +63,23 @@ public:
   static void Recover(const std::string &folder);
 
 private:
-  struct TEntry {
-    std::string name, beside; // `beside` is a file name; none: the file is to be removed
-  };
+  /// Names with that of the new content beside them; none: the file is to be removed.
+  using TEntries = std::map<std::string, std::string>;
   std::string Target(const std::string &name) const;
   void SetEntry(const std::string &name, const std::string &beside);
   /// Brings written files into place. Doing it again changes nothing, so that Recover can finish what was begun.
-  static void Apply(const std::string &folder, const std::vector<TEntry> &entries);
+  static void Apply(const std::string &folder, const TEntries &entries);
   static void FinishListed(const std::string &folder);
 
   std::string folder_;
-  std::vector<TEntry> entries_;
+  TEntries entries_;
   bool failed_ = false, committed_ = false;
 };
+
+/// A free path in the folder ("" or ending with "/") under which IsSaveLeftover knows the file when the program is killed.
+std::string NewFileBeside(const std::string &folder);
+/// True for what an interrupted save left behind and for what is being written: no part of any content.
+bool IsSaveLeftover(std::string_view path);
 
 bool FileExists(const std::string &path);
 bool DirectoryExists(const std::string &path);

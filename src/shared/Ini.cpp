@@ -1,5 +1,6 @@
 #include "shared/Ini.h"
 #include "shared/Files.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -10,12 +11,6 @@ std::string_view TrimIni(std::string_view text) {
   const size_t first = text.find_first_not_of(" \t");
   if (first == std::string_view::npos) return {};
   return text.substr(first, text.find_last_not_of(" \t") - first + 1);
-}
-
-bool IsSameIniName(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return a.size() == b.size() &&
-         std::equal(a.begin(), a.end(), b.begin(), [&](char x, char y) { return lower(x) == lower(y); });
 }
 
 bool IsCommentOrBlank(std::string_view line) {
@@ -82,7 +77,7 @@ void TIni::SaveTo(const std::string &path) const { WriteFile(path, Text()); }
 
 const TIni::TSection *TIni::FindSection(std::string_view name) const {
   for (size_t i = 1; i < sections_.size(); ++i)
-    if (IsSameIniName(sections_[i].name, name)) return &sections_[i];
+    if (EqualNoCase(sections_[i].name, name)) return &sections_[i];
   return nullptr;
 }
 
@@ -102,7 +97,7 @@ TIni::TSection &TIni::NeedSection(std::string_view name) {
 std::optional<std::string> TIni::Find(std::string_view section, std::string_view key) const {
   if (const TSection *found = FindSection(section))
     for (const std::string &line : found->lines)
-      if (const auto [name, value] = SplitLine(line); !name.empty() && IsSameIniName(name, key)) return std::string(value);
+      if (const auto [name, value] = SplitLine(line); !name.empty() && EqualNoCase(name, key)) return std::string(value);
   return std::nullopt;
 }
 
@@ -128,7 +123,7 @@ void TIni::WriteString(std::string_view section, std::string_view key, std::stri
   std::vector<std::string> &lines = NeedSection(section).lines;
   const std::string newLine = OneLine(key) + "=" + ValueText(value);
   for (std::string &line : lines)
-    if (const std::string_view name = SplitLine(line).first; !name.empty() && IsSameIniName(name, key)) {
+    if (const std::string_view name = SplitLine(line).first; !name.empty() && EqualNoCase(name, key)) {
       line = newLine;
       return;
     }
@@ -179,13 +174,13 @@ void TIni::EraseKey(std::string_view section, std::string_view key) {
   if (TSection *found = FindSection(section))
     std::erase_if(found->lines, [&](const std::string &line) {
       const std::string_view name = SplitLine(line).first;
-      return !name.empty() && IsSameIniName(name, key);
+      return !name.empty() && EqualNoCase(name, key);
     });
 }
 
 void TIni::EraseSection(std::string_view section) {
   if (sections_.empty()) return;
   sections_.erase(std::remove_if(sections_.begin() + 1, sections_.end(),
-                                 [&](const TSection &found) { return IsSameIniName(found.name, section); }),
+                                 [&](const TSection &found) { return EqualNoCase(found.name, section); }),
                   sections_.end());
 }

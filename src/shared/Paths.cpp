@@ -1,43 +1,15 @@
 #include "shared/Paths.h"
+#include "shared/Charsets.h"
 #include "shared/Files.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <array>
 #include <cctype>
 #include <dirent.h>
-#include <unicode/uchar.h>
-#include <unicode/utf8.h>
 #include <vector>
 
 namespace {
-
-std::string LowerAscii(std::string_view text) {
-  std::string lower(text);
-  for (char &c : lower)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 32);
-  return lower;
-}
-
-std::string WithSlashes(std::string_view path) {
-  std::string result(path);
-  std::replace(result.begin(), result.end(), '\\', '/');
-  return result;
-}
-
-/// Equal without letter case, by character; bytes that are no UTF-8 count as themselves.
-bool IsSameName(std::string_view a, std::string_view b) {
-  const auto next = [](std::string_view text, int32_t &at) -> int32_t {
-    const int32_t start = at;
-    UChar32 c;
-    U8_NEXT(text.data(), at, static_cast<int32_t>(text.size()), c);
-    if (c >= 0) return u_foldCase(c, U_FOLD_CASE_DEFAULT);
-    at = start + 1;
-    return -1 - static_cast<unsigned char>(text[static_cast<size_t>(start)]);
-  };
-  int32_t atA = 0, atB = 0;
-  while (atA < static_cast<int32_t>(a.size()) && atB < static_cast<int32_t>(b.size()))
-    if (next(a, atA) != next(b, atB)) return false;
-  return atA == static_cast<int32_t>(a.size()) && atB == static_cast<int32_t>(b.size());
-}
 
 /// The parts between the slashes, without "." and with ".." taken back. A ".." above the start stays.
 std::vector<std::string_view> PlainParts(std::string_view path) {
@@ -77,7 +49,7 @@ std::string FindParts(const std::string &folder, const std::vector<std::string_v
   if (!entries) return "";
   std::vector<std::string> names;
   while (const dirent *entry = readdir(entries))
-    if (IsSameName(entry->d_name, parts[index]) && entry->d_name != parts[index]) names.push_back(entry->d_name);
+    if (EqualNoCase(entry->d_name, parts[index]) && entry->d_name != parts[index]) names.push_back(entry->d_name);
   closedir(entries);
   std::sort(names.begin(), names.end());
   for (const std::string &name : names)
@@ -107,33 +79,14 @@ std::string SchemeOf(std::string_view reference) {
   if (colon == std::string_view::npos || colon == 0 || !std::isalpha(static_cast<unsigned char>(reference[0]))) return "";
   for (const char c : reference.substr(0, colon))
     if (!std::isalnum(static_cast<unsigned char>(c)) && c != '+' && c != '-' && c != '.') return "";
-  return LowerAscii(reference.substr(0, colon));
+  return LowerText(reference.substr(0, colon));
 }
 
-std::string_view WithoutBlanks(std::string_view text) {
-  const size_t first = text.find_first_not_of(" \t\r\n");
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
-}
-
-int HexDigit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  const char lower = static_cast<char>(c | 32);
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
-std::string DecodePercents(std::string_view text) {
-  std::string result;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const int high = text[i] == '%' && i + 2 < text.size() ? HexDigit(text[i + 1]) : -1;
-    const int low = high >= 0 ? HexDigit(text[i + 2]) : -1;
-    if (low < 0 || high + low == 0) result += text[i];
-    else {
-      result += static_cast<char>(high * 16 + low);
-      i += 2;
-    }
-  }
-  return result;
+/// Undoes percent-encoding. A path has no zero byte, behind which the system would see its end.
+std::string DecodePath(std::string_view text) {
+  std::string path = WithForwardSlashes(HTTPDecode(text, true));
+  std::erase(path, '\0');
+  return path;
 }
 
 /// "Preferences.ini" is in every campaign's folder.
@@ -146,7 +99,7 @@ std::string FindByTail(const std::string &path, const std::string &campaignFolde
     const std::string root = path.substr(0, slash + 1), tail = path.substr(slash + 1);
     if (tail.empty()) break;
     // A bare file name says too little: it must have been in a folder of the campaign's name.
-    if (tail.find('/') == std::string::npos && !IsSameName(LastFolder(root), LastFolder(campaignFolder))) continue;
+    if (tail.find('/') == std::string::npos && !EqualNoCase(LastFolder(root), LastFolder(campaignFolder))) continue;
     const std::string found = FindExisting(campaignFolder + tail);
     // The same tail outside any campaign is another file ("/home/ann/Html/offer.pdf").
     if (!found.empty() && (asItStands.empty() || IsCampaignFolder(root))) return found;
@@ -168,7 +121,7 @@ std::string FolderOf(std::string_view path) { return std::string(path.substr(0, 
 std::string ExtensionOf(std::string_view path) {
   const std::string name = FileNameOf(path);
   const size_t dot = name.rfind('.');
-  return dot == std::string::npos ? "" : LowerAscii(std::string_view(name).substr(dot + 1));
+  return dot == std::string::npos ? "" : LowerText(std::string_view(name).substr(dot + 1));
 }
 
 std::string ExtractFilenameNoExt(std::string_view path) {
@@ -187,6 +140,32 @@ std::string MakeFilename(std::string_view name, std::string_view baseFolder) {
   return PlainPath(name.starts_with('/') ? std::string(name) : AddEndSlash(baseFolder) + std::string(name));
 }
 
+std::string WithForwardSlashes(std::string_view path) {
+  std::string result(path);
+  std::replace(result.begin(), result.end(), '\\', '/');
+  return result;
+}
+
+std::string ExternalFileName(std::string_view pathOrAddress) {
+  const size_t slash = pathOrAddress.find_last_of("/\\");
+  return slash == std::string_view::npos ? "" : std::string(pathOrAddress.substr(slash + 1));
+}
+
+std::string ExternalFilePath(std::string_view pathOrAddress) {
+  return std::string(pathOrAddress.substr(0, pathOrAddress.find_last_of("/\\") + 1));
+}
+
+void ReplacePath(std::string &path, std::string_view oldRoot, std::string_view newRoot) {
+  if (path.size() > oldRoot.size() && path[oldRoot.size()] == '/' && BeginsNoCase(path, oldRoot))
+    path.replace(0, oldRoot.size(), newRoot);
+}
+
+std::string GetFileName(std::string_view address) {
+  std::string name(address);
+  std::replace_if(name.begin(), name.end(), [](char c) { return std::string_view("\"*/:<>?\\|").find(c) != std::string_view::npos; }, '_');
+  return name;
+}
+
 std::string FindWhateverCase(const std::string &path) {
   const std::string found = FindExisting(path);
   return found.empty() ? path : found;
@@ -202,7 +181,7 @@ std::string ResolveStoredPath(std::string_view stored, const std::string &campai
   if (SchemeOf(stored) == "file") return ResolveStoredPath(PathOfReference(stored).value_or(""), campaignFolder);
   if (stored.empty()) return "";
   const std::string folder = AddEndSlash(campaignFolder);
-  std::string path = WithSlashes(stored);
+  std::string path = WithForwardSlashes(stored);
   if (!path.starts_with('/') && !BeginsWithDrive(path)) return FindWhateverCase(MakeFilename(path, folder));
   // "C:" and the first "/" of "//server" can't be taken back by "..".
   const size_t start = BeginsWithDrive(path) ? 2 : path.starts_with("//") ? 1 : 0;
@@ -213,7 +192,7 @@ std::string ResolveStoredPath(std::string_view stored, const std::string &campai
 }
 
 ReferenceKind KindOfReference(std::string_view reference) {
-  reference = WithoutBlanks(reference);
+  reference = TrimView(reference);
   if (reference.empty()) return ReferenceKind::Empty;
   if (reference.front() == '#') return ReferenceKind::Anchor;
   if (reference.front() == '{') return ReferenceKind::MergeField;
@@ -241,14 +220,14 @@ std::string FileUrl(std::string_view path) {
 }
 
 std::optional<std::string> PathOfReference(std::string_view reference) {
-  reference = WithoutBlanks(reference);
+  reference = TrimView(reference);
   if (KindOfReference(reference) != ReferenceKind::LocalFile) return std::nullopt;
-  if (SchemeOf(reference) != "file") return WithSlashes(DecodePercents(reference));
+  if (SchemeOf(reference) != "file") return DecodePath(reference);
 
   reference.remove_prefix(5);
-  std::string path = WithSlashes(DecodePercents(reference.substr(0, reference.find_first_of("?#"))));
+  std::string path = DecodePath(reference.substr(0, reference.find_first_of("?#")));
   if (path.starts_with("///")) path.erase(0, 2);
-  else if (LowerAscii(path).starts_with("//localhost/")) path.erase(0, 11);
+  else if (BeginsNoCase(path, "//localhost/")) path.erase(0, 11);
   if (path.size() > 2 && path[0] == '/' && path[2] == '|') path[2] = ':';
   if (path.starts_with('/') && BeginsWithDrive(std::string_view(path).substr(1))) path.erase(0, 1);
   return path;

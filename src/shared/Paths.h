@@ -19,6 +19,16 @@ std::string LastFolder(std::string_view path);
 /// The full path of a name, relative names resolved against the folder; empty for an empty name.
 std::string MakeFilename(std::string_view name, std::string_view baseFolder);
 
+/// The path with "/" for "\\".
+std::string WithForwardSlashes(std::string_view path);
+/// What follows the last "/" or "\\" of a path or address, and what stands up to and with it; empty without one.
+std::string ExternalFileName(std::string_view pathOrAddress);
+std::string ExternalFilePath(std::string_view pathOrAddress);
+/// When the path lies in `oldRoot`, whatever the letter case, it moves to `newRoot`. Neither root ends with "/".
+void ReplacePath(std::string &path, std::string_view oldRoot, std::string_view newRoot);
+/// A text as a name of a file that every system takes: the name of the local copy of an outside object.
+std::string GetFileName(std::string_view address);
+
 /// The existing file or folder that `path` names when letter case doesn't count; `path` itself when none does.
 std::string FindWhateverCase(const std::string &path);
 /// True when `path` lies inside `folder` after "." and ".." are resolved.

@@ -3,20 +3,16 @@
 #include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Paths.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdlib>
 #include <fcntl.h>
-#include <strings.h>
 #include <sys/file.h>
 #include <unistd.h>
 
 namespace {
-
-bool IsSameSettingName(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 std::string EscapeSetting(std::string_view text) {
   std::string escaped;
@@ -120,29 +116,29 @@ void TSettings::Store() {
 
 const TSettings::TValue *TSettings::Find(std::string_view key, std::string_view name) const {
   for (const TKey &known : keys_)
-    if (IsSameSettingName(known.name, key))
+    if (EqualNoCase(known.name, key))
       for (const auto &value : known.values)
-        if (IsSameSettingName(value.first, name)) return &value.second;
+        if (EqualNoCase(value.first, name)) return &value.second;
   return nullptr;
 }
 
 void TSettings::Apply(const TChange &change) {
   const auto isSubKey = [&](const TKey &known) {
-    return IsSameSettingName(known.name, change.key) ||
-           IsSameSettingName(known.name.substr(0, change.key.size() + 1), change.key + "\\");
+    return EqualNoCase(known.name, change.key) ||
+           EqualNoCase(known.name.substr(0, change.key.size() + 1), change.key + "\\");
   };
   if (change.name.empty() && !change.value) {
     std::erase_if(keys_, isSubKey);
     return;
   }
   auto key = std::find_if(keys_.begin(), keys_.end(),
-                          [&](const TKey &known) { return IsSameSettingName(known.name, change.key); });
+                          [&](const TKey &known) { return EqualNoCase(known.name, change.key); });
   if (key == keys_.end()) {
     if (!change.value) return;
     key = keys_.insert(keys_.end(), {change.key, {}});
   }
   const auto value = std::find_if(key->values.begin(), key->values.end(),
-                                  [&](const auto &known) { return IsSameSettingName(known.first, change.name); });
+                                  [&](const auto &known) { return EqualNoCase(known.first, change.name); });
   if (!change.value) {
     if (value != key->values.end()) key->values.erase(value);
   } else if (value != key->values.end()) value->second = *change.value;
@@ -181,7 +177,7 @@ bool TSettings::Has(std::string_view key, std::string_view name) const { return 
 std::vector<std::string> TSettings::Names(std::string_view key) const {
   std::vector<std::string> names;
   for (const TKey &known : keys_)
-    if (IsSameSettingName(known.name, key))
+    if (EqualNoCase(known.name, key))
       for (const auto &value : known.values) names.push_back(value.first);
   return names;
 }

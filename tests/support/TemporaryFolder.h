@@ -1,14 +1,18 @@
-// A new empty folder that is deleted with all it holds when the test ends.
+// Folders of a test.
 #pragma once
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
 #include <stdexcept>
 #include <string>
 
+/// A new empty folder that is deleted with all it holds when the test ends.
 class TTemporaryFolder {
 public:
-  TTemporaryFolder() {
-    std::string name = (std::filesystem::temp_directory_path() / "test-XXXXXX").string();
+  explicit TTemporaryFolder(const std::filesystem::path &parent = std::filesystem::temp_directory_path()) {
+    std::string name = (parent / "test-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
     path_ = name + "/";
   }
@@ -25,3 +29,17 @@ public:
 private:
   std::string path_;
 };
+
+/// Contents by name relative to the folder.
+using TFiles = std::map<std::string, std::string>;
+
+inline TFiles FilesBelow(const std::string &folder) {
+  TFiles files;
+  if (!std::filesystem::exists(folder)) return files;
+  for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
+    if (entry.is_directory()) continue;
+    std::ifstream content(entry.path(), std::ios::binary);
+    files[entry.path().lexically_relative(folder).string()] = {std::istreambuf_iterator<char>(content), {}};
+  }
+  return files;
+}

@@ -10,14 +10,12 @@
 #include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
-#include <map>
 #include <set>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
-using TFiles = std::map<std::string, std::string>;
 
 namespace {
 
@@ -95,13 +93,6 @@ const TFiles oldFiles = {{"Preferences.ini", "old"}, {"Html/Content.html", "old"
 const TFiles newFiles = {{"Preferences.ini", "new"}, {"Html/Content.html", "new"}, {"Recipients/Recipients.txt", "new"},
                          {"Elsewhere.txt", "new"}, {"Html/Included/New.png", "new"}};
 
-TFiles FilesBelow(const std::string &folder) {
-  TFiles files;
-  for (const auto &entry : fs::recursive_directory_iterator(folder))
-    if (!entry.is_directory()) files[entry.path().lexically_relative(folder).string()] = ReadFile(entry.path().string());
-  return files;
-}
-
 } // namespace
 
 class InterruptedSave : public testing::Test {
@@ -143,7 +134,8 @@ protected:
     return WEXITSTATUS(status) == powerCutCode;
   }
 
-  TTemporaryFolder disk_;
+  // In memory where that can be: hundreds of saves would wait for a real disk.
+  TTemporaryFolder disk_{access("/dev/shm", W_OK) == 0 ? fs::path("/dev/shm") : fs::temp_directory_path()};
 };
 
 TEST_F(InterruptedSave, PowerCutLeavesOldOrNewFiles) {

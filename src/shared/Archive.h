@@ -1,0 +1,55 @@
+// ZIP archives. Writing replaces the archive only when the new one is whole. Extracting takes archives from
+// anyone: nothing lands outside the folder, links are left out, and what is larger than the limits, the free
+// space or its own announcement is refused. Either all files are extracted or none.
+//
+// Names in an archive are relative, with "/". The person can stop both by the progress: that throws EAbort.
+#pragma once
+#include "shared/Ask.h"
+#include "shared/Errors.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The archive is damaged, is none, or can't be trusted.
+class EArchiveError : public ETovarelle {
+public:
+  using ETovarelle::ETovarelle;
+};
+
+/// As "Options.Ini" [Options] "CompressType" counts them.
+enum class CompressionMethod { Stored = 0, Deflate = 1, Best = 2 };
+
+/// A text in memory, which must live until the archive is written, or a file.
+struct TArchiveEntry {
+  std::string name;
+  std::string_view content = {};
+  std::string file = {};
+};
+
+/// Every file below the folder under its path in the folder.
+std::vector<TArchiveEntry> ArchiveEntriesOf(const std::string &folder);
+
+struct TArchiveOptions {
+  CompressionMethod method = CompressionMethod::Deflate;
+  std::string comment = {};
+};
+void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry> &entries,
+                     const TArchiveOptions &options = {}, TProgress *progress = nullptr);
+
+struct TExtraction {
+  /// "Html/*.png" takes files directly in that folder, "Content.txt" those in any folder, "*.*" all.
+  std::vector<std::string> masks = {"*.*"};
+  bool keepPaths = true;
+  int64_t maxBytes = int64_t{8} << 30;
+  int64_t maxFiles = 100'000;
+};
+/// Gives the names of the extracted files, relative to the folder, which is made when it is missing.
+std::vector<std::string> ExtractArchive(const std::string &archive, const std::string &folder,
+                                        const TExtraction &what = {}, TProgress *progress = nullptr);
+
+std::string ReadArchiveComment(const std::string &archive);
+void WriteArchiveComment(const std::string &archive, const std::string &comment);
+
+/// Deletes the folder for temporary extraction in the application-data folder.
+void DeleteTmpArchiveDirectory(const std::string &applicationData);

@@ -1,0 +1,212 @@
+#include "shared/FileTrees.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Folders.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+struct TFolderEntry {
+  std::string name;
+  bool isFolder; // not through a link
+};
+
+/// Sorted by name. A folder that can't be read throws, since its files would seem to be gone.
+std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
+  DIR *handle = opendir(folder.c_str());
+  if (!handle && errno == ENOENT) return {};
+  if (!handle) throw EFileError(folder, errno);
+  std::vector<TFolderEntry> entries;
+  while (const dirent *entry = readdir(handle)) {
+    const std::string name = entry->d_name;
+    if (name == "." || name == ".." || IsSaveLeftover(name)) continue;
+    struct stat info;
+    entries.push_back({name, lstat((folder + name).c_str(), &info) == 0 && S_ISDIR(info.st_mode)});
+  }
+  closedir(handle);
+  std::sort(entries.begin(), entries.end(), [](const auto &a, const auto &b) { return a.name < b.name; });
+  return entries;
+}
+
+template <class TVisit> void VisitFiles(const std::string &folder, bool withSubfolders, const TVisit &visit) {
+  for (const TFolderEntry &entry : ReadFolder(folder)) {
+    const std::string path = folder + entry.name;
+    if (!entry.isFolder && !DirectoryExists(path)) visit(path);
+    else if (entry.isFolder && withSubfolders) VisitFiles(path + "/", true, visit);
+  }
+}
+
+void CopyTreeInto(const std::string &source, const std::string &target) {
+  ForcePath(target);
+  for (const TFolderEntry &entry : ReadFolder(source)) {
+    if (entry.isFolder) CopyTreeInto(source + entry.name + "/", target + entry.name + "/");
+    else if (FileExists(source + entry.name)) CopyFile(source + entry.name, target + entry.name);
+  }
+}
+
+std::string WithoutEndSlash(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
+
+} // namespace
+
+void DelTree(const std::string &folder) {
+  const std::string path = MakeFilename(AddEndSlash(folder), "/");
+  if (path == "/" || path == GetSysFolder(ShellFolder::Home)) throw EFileError(path, EPERM);
+  std::error_code error;
+  std::filesystem::remove_all(WithoutEndSlash(path), error);
+  if (error) throw EFileError(path, error.value());
+}
+
+void CopyFile(const std::string &source, const std::string &target) {
+  struct stat info;
+  std::ifstream content(source, std::ios::binary);
+  if (!content || stat(source.c_str(), &info) != 0) throw EFileError(source, errno);
+  TSafeFile copy(target);
+  std::string buffer(256 * 1024, '\0');
+  do {
+    content.read(buffer.data(), static_cast<std::streamsize>(buffer.size()));
+    copy.Write({buffer.data(), static_cast<size_t>(content.gcount())});
+  } while (content);
+  if (content.bad()) throw EFileError(source, EIO);
+  copy.Commit();
+  const timespec times[2] = {{0, UTIME_NOW}, info.st_mtim};
+  utimensat(AT_FDCWD, target.c_str(), times, 0);
+}
+
+bool CopyPath(const std::string &destinationFolder, const std::string &sourceFolder) {
+  if (!DirectoryExists(sourceFolder)) return false;
+  ForcePath(destinationFolder);
+  VisitFiles(AddEndSlash(sourceFolder), false,
+             [&](const std::string &path) { CopyFile(path, AddEndSlash(destinationFolder) + FileNameOf(path)); });
+  return true;
+}
+
+void CopyTree(const std::string &sourceFolder, const std::string &destination) {
+  if (!DirectoryExists(sourceFolder)) throw EFileError(sourceFolder, ENOENT);
+  const std::string target =
+      WithoutEndSlash(DirectoryExists(destination) ? AddEndSlash(destination) + LastFolder(sourceFolder) : destination);
+  if (IsInside(target, sourceFolder)) throw EFileError(target, EINVAL);
+  if (DirectoryExists(target)) return CopyTreeInto(AddEndSlash(sourceFolder), target + "/");
+  ForcePath(FolderOf(target));
+  const std::string beside = MakeTempFileName(FolderOf(target));
+  try {
+    CopyTreeInto(AddEndSlash(sourceFolder), beside + "/");
+    MovePath(beside, target);
+  } catch (...) {
+    DelTree(beside);
+    throw;
+  }
+}
+
+void MovePath(const std::string &source, const std::string &target) {
+  const std::string from = WithoutEndSlash(source), to = WithoutEndSlash(target);
+  if (DirectoryExists(to)) throw EFileError(to, EEXIST);
+  if (rename(from.c_str(), to.c_str()) == 0) return;
+  if (errno != EXDEV) throw EFileError(from, errno);
+  if (DirectoryExists(from)) {
+    CopyTree(from, to);
+    DelTree(from);
+  } else {
+    CopyFile(from, to);
+    DeleteFile(from);
+  }
+}
+
+bool IsFileMatch(std::string_view name, std::string_view mask) {
+  if (mask == "*.*") return true;
+  // Where to go on when the characters behind the last "*" don't fit: one character later in the name.
+  size_t star = std::string_view::npos, retry = 0, n = 0, m = 0;
+  while (n < name.size()) {
+    // A character may be several bytes.
+    const auto length = [](std::string_view text, size_t at) {
+      size_t end = at + 1;
+      while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
+      return end - at;
+    };
+    const size_t nameLength = length(name, n), maskLength = m < mask.size() ? length(mask, m) : 0;
+    if (maskLength && mask[m] == '*') {
+      star = m++;
+      retry = n;
+    } else if (maskLength && (mask[m] == '?' || EqualNoCase(name.substr(n, nameLength), mask.substr(m, maskLength)))) {
+      n += nameLength;
+      m += maskLength;
+    } else if (star != std::string_view::npos) {
+      retry += length(name, retry);
+      n = retry;
+      m = star + 1;
+    } else return false;
+  }
+  return mask.find_first_not_of('*', m) == std::string_view::npos;
+}
+
+std::vector<std::string> GetFiles(const std::string &folder, std::string_view mask, bool withSubfolders) {
+  std::vector<std::string> files;
+  VisitFiles(AddEndSlash(folder), withSubfolders, [&](const std::string &path) {
+    if (IsFileMatch(FileNameOf(path), mask)) files.push_back(path);
+  });
+  return files;
+}
+
+std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view excluded, bool datesFromFiles) {
+  const std::string root = AddEndSlash(folder);
+  std::vector<TSubFolder> folders;
+  for (const TFolderEntry &entry : ReadFolder(root)) {
+    if (!DirectoryExists(root + entry.name) || EqualNoCase(entry.name, excluded)) continue;
+    TSubFolder found{entry.name, datesFromFiles ? 0 : FileTime(root + entry.name)};
+    if (datesFromFiles)
+      VisitFiles(root + entry.name + "/", true, [&](const std::string &path) {
+        if (!IsFileMatch(FileNameOf(path), "*preferences.ini*")) found.changed = std::max(found.changed, FileTime(path));
+      });
+    folders.push_back(std::move(found));
+  }
+  return folders;
+}
+
+int64_t FolderSize(const std::string &folder) {
+  int64_t size = 0;
+  VisitFiles(AddEndSlash(folder), true, [&](const std::string &path) { size += FileSize(path); });
+  return size;
+}
+
+void CreateEmptyFile(const std::string &path) { WriteFile(path, ""); }
+
+std::string GetPrefixTempFileName(std::string_view prefix) {
+  std::string path = std::filesystem::temp_directory_path().string() + "/" + std::string(prefix) + "XXXXXX";
+  const int handle = mkstemp(path.data());
+  if (handle < 0) throw EFileError(path, errno);
+  close(handle);
+  return path;
+}
+
+std::string MakeTempFileName(const std::string &folder) {
+  if (!folder.empty()) return NewFileBeside(AddEndSlash(folder));
+  // Other people's programs see this folder, so the name can't be foreseen.
+  std::random_device random;
+  char name[32];
+  std::snprintf(name, sizeof name, "/!QV%08x%08x", random(), random());
+  return std::filesystem::temp_directory_path().string() + name;
+}
+
+bool DirectoryAccessCorrect(const std::string &folder) {
+  constexpr std::string_view line = "QV read/write test\r\n";
+  const std::string path = AddEndSlash(folder) + "QV.txt";
+  try {
+    if (!DirectoryExists(folder)) return false;
+    WriteFile(path, line);
+    const bool isSame = ReadFile(path) == line;
+    DeleteFile(path);
+    return isSame;
+  } catch (const EFileError &) {
+    return false;
+  }
+}

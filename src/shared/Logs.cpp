@@ -1,0 +1,59 @@
+#include "shared/Logs.h"
+#include "shared/Dates.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Paths.h"
+#include <algorithm>
+#include <fcntl.h>
+#include <fstream>
+#include <unistd.h>
+#include <zlib.h>
+
+namespace {
+
+/// Writes the line in one call, so that those of several threads and processes don't mix.
+void AppendLine(const std::string &file, std::string line) {
+  std::replace_if(line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
+  line += "\r\n";
+  try {
+    ForcePath(FolderOf(file));
+  } catch (const EFileError &) {
+    return;
+  }
+  const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+  if (handle < 0) return;
+  [[maybe_unused]] const ssize_t written = write(handle, line.data(), line.size());
+  close(handle);
+}
+
+uLong Crc32OfFile(const std::string &path) {
+  std::ifstream content(path, std::ios::binary);
+  std::string buffer(256 * 1024, '\0');
+  uLong crc = crc32(0, nullptr, 0);
+  while (content.read(buffer.data(), static_cast<std::streamsize>(buffer.size())), content.gcount() > 0)
+    crc = crc32(crc, reinterpret_cast<const Bytef *>(buffer.data()), static_cast<uInt>(content.gcount()));
+  return crc;
+}
+
+} // namespace
+
+void WriteLog(const std::string &file, std::string_view text) {
+  AppendLine(file, "\"" + InterfaceDateTime(TDateTime::Now()) + "\"," + std::string(text));
+}
+
+void AddEntryToLog(const std::string &file, std::string_view text, bool withDate) {
+  if (text == ClearLog) unlink(file.c_str());
+  else AppendLine(file, (withDate ? InterfaceDateTime(TDateTime::Now()) + "\t" : "") + std::string(text));
+}
+
+void MemMajHisto(const std::string &applicationData, const std::string &file) {
+  const std::string path = file.empty() ? "/proc/self/exe" : file;
+  char program[4096];
+  const ssize_t length = file.empty() ? readlink(path.c_str(), program, sizeof program) : 0;
+  const std::string name = FileNameOf(length > 0 ? std::string(program, static_cast<size_t>(length)) : file);
+  const TDateTime changed = UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000));
+  char crc[9];
+  std::snprintf(crc, sizeof crc, "%08lX", Crc32OfFile(path));
+  AppendLine(AddEndSlash(applicationData) + "HistoQV.txt", name + "\t" + FormatDateTime("yyyy-mm-dd hh:nn:ss", changed) +
+                                                               "\t" + std::to_string(FileSize(path)) + "\t" + crc);
+}

@@ -1,0 +1,146 @@
+#include "shared/Programs.h"
+#include "shared/Files.h"
+#include "shared/Folders.h"
+#include "shared/Ini.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include <cerrno>
+#include <cstdlib>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <unordered_map>
+
+namespace {
+
+/// None when the program could not be started. It reads nothing and its output is dropped.
+std::optional<pid_t> StartProgram(const std::vector<std::string> &command) {
+  std::vector<char *> arguments;
+  for (const std::string &argument : command) arguments.push_back(const_cast<char *>(argument.c_str()));
+  arguments.push_back(nullptr);
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  for (const int handle : {0, 1, 2}) posix_spawn_file_actions_addopen(&files, handle, "/dev/null", O_RDWR, 0);
+  pid_t process = 0;
+  const int error = posix_spawnp(&process, arguments[0], &files, nullptr, arguments.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
+  return error == 0 ? std::optional(process) : std::nullopt;
+}
+
+int WaitFor(pid_t process) {
+  int status = 0;
+  while (waitpid(process, &status, 0) < 0)
+    if (errno != EINTR) return -1;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+/// The folders that a list in the environment names, the more important first.
+std::vector<std::string> FoldersInVariable(const char *variable, const std::string &usual) {
+  const char *value = std::getenv(variable);
+  std::vector<std::string> folders = ParseTokens(value && *value ? value : usual, ":");
+  for (std::string &folder : folders) folder = AddEndSlash(folder);
+  return folders;
+}
+
+std::vector<std::string> DataFolders() {
+  auto folders = FoldersInVariable("XDG_DATA_DIRS", "/usr/local/share:/usr/share");
+  const auto own = FoldersInVariable("XDG_DATA_HOME", GetSysFolder(ShellFolder::Home) + ".local/share");
+  folders.insert(folders.begin(), own.begin(), own.end());
+  return folders;
+}
+
+std::vector<std::string> ConfigurationFolders() {
+  auto folders = FoldersInVariable("XDG_CONFIG_HOME", GetSysFolder(ShellFolder::Home) + ".config");
+  for (const std::string &folder : FoldersInVariable("XDG_CONFIG_DIRS", "/etc/xdg")) folders.push_back(folder);
+  return folders;
+}
+
+TIni ReadableIni(const std::string &path) {
+  try {
+    return TIni::FromFile(path);
+  } catch (const std::exception &) {
+    return {};
+  }
+}
+
+std::optional<TDesktopProgram> ReadDesktopFile(const std::string &id) {
+  if (id.find('/') != std::string::npos) return std::nullopt;
+  for (const std::string &folder : DataFolders()) {
+    const TIni entry = ReadableIni(folder + "applications/" + id);
+    if (entry.Find("Desktop Entry", "Exec"))
+      return TDesktopProgram{entry.ReadString("Desktop Entry", "Name"), entry.ReadString("Desktop Entry", "Icon")};
+  }
+  return std::nullopt;
+}
+
+std::optional<TDesktopProgram> FirstInstalled(const TIni &list, std::string_view section, std::string_view mimeType) {
+  for (const std::string &id : ParseTokens(list.ReadString(section, mimeType), ";"))
+    if (auto program = ReadDesktopFile(id)) return program;
+  return std::nullopt;
+}
+
+bool NameHolds(std::string_view name, std::string_view part) {
+  return PosFromNoCase(part, name) != std::string_view::npos;
+}
+
+} // namespace
+
+bool BrowseUrl(const std::string &address) {
+  // An address from a message must not be taken for an option.
+  if (address.empty() || address.front() == '-') return false;
+  const auto process = StartProgram({"xdg-open", address});
+  if (!process) return false;
+  std::thread(WaitFor, *process).detach();
+  return true;
+}
+
+bool ExecAndWait(const std::vector<std::string> &command) {
+  const auto process = command.empty() ? std::nullopt : StartProgram(command);
+  return process && WaitFor(*process) == 0;
+}
+
+std::optional<TDesktopProgram> FindDesktopProgram(std::string_view mimeType) {
+  // The person's choices first, then what the programs say of themselves.
+  std::vector<std::string> lists = ConfigurationFolders();
+  for (const std::string &folder : DataFolders()) lists.push_back(folder + "applications/");
+  for (const std::string &folder : lists)
+    if (auto program = FirstInstalled(ReadableIni(folder + "mimeapps.list"), "Default Applications", mimeType)) return program;
+  for (const std::string &folder : DataFolders())
+    if (auto program = FirstInstalled(ReadableIni(folder + "applications/mimeinfo.cache"), "MIME Cache", mimeType))
+      return program;
+  return std::nullopt;
+}
+
+std::optional<TDesktopProgram> RetrieveCurrentMailerDetails() { return FindDesktopProgram("x-scheme-handler/mailto"); }
+
+bool IsFileTypeRegistered(std::string_view file) {
+  return FindDesktopProgram(NewExtToMimeType(ExtensionOf(file))).has_value();
+}
+
+std::string NewExtToMimeType(std::string_view extension) {
+  static const auto types = [] {
+    std::unordered_map<std::string, std::string> table;
+    for (const std::string &line : ParseTokens(ReadFileIfExists(AssetsFolder() + "content-types.dico").value_or(""), "\r\n"))
+      if (const size_t tab = line.find('\t'); tab != std::string::npos)
+        table.emplace(LowerText(line.substr(0, tab)), Trim(std::string_view(line).substr(tab + 1, line.find('\t', tab + 1) - tab - 1)));
+    return table;
+  }();
+  if (extension.starts_with('.')) extension.remove_prefix(1);
+  const auto found = types.find(LowerText(extension));
+  return found == types.end() ? "application/octet-stream" : found->second;
+}
+
+std::vector<std::string> GetDriverODBCList() {
+  const char *folder = std::getenv("ODBCSYSINI");
+  const TIni installed = ReadableIni((folder ? AddEndSlash(folder) : "/etc/") + "odbcinst.ini");
+  std::vector<std::string> drivers;
+  for (const std::string &section : installed.Sections())
+    if (installed.Find(section, "Driver")) drivers.push_back(section);
+  return drivers;
+}
+
+bool IsSQLDriver(std::string_view driver) { return NameHolds(driver, "SQL Server") || NameHolds(driver, "FreeTDS"); }
+bool IsMySQLDriver(std::string_view driver) { return NameHolds(driver, "MySQL") || NameHolds(driver, "MariaDB"); }
+bool IsOracleDriver(std::string_view driver) { return NameHolds(driver, "Oracle") && !NameHolds(driver, "Microsoft"); }

@@ -1,0 +1,88 @@
+#include "shared/Programs.h"
+#include "shared/Files.h"
+#include "shared/Machine.h"
+#include "shared/Paths.h"
+#include "support/TemporaryFolder.h"
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <set>
+#include <thread>
+
+namespace {
+
+/// Sets a variable of the environment until the end of its block.
+class TVariable {
+public:
+  TVariable(const char *name, const std::string &value) : name_(name) {
+    if (const char *old = std::getenv(name)) old_ = old;
+    setenv(name, value.c_str(), 1);
+  }
+  ~TVariable() { old_ ? setenv(name_, old_->c_str(), 1) : unsetenv(name_); }
+
+private:
+  const char *name_;
+  std::optional<std::string> old_;
+};
+
+} // namespace
+
+TEST(Programs, AnAddressStaysOneArgument) {
+  const TTemporaryFolder folder;
+  WriteFile(folder / "xdg-open", "#!/bin/sh\nprintf '%s|' \"$#\" \"$1\" > " + (folder / "part") + "\nmv " + (folder / "part") + " " + (folder / "got") + "\n");
+  std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
+  const std::string address = "http://example.com/?a=1&b=$(id);c 'd' \"e\"";
+  {
+    const TVariable path("PATH", folder.Path() + ":" + std::getenv("PATH"));
+    EXPECT_TRUE(BrowseUrl(address));
+    for (int i = 0; i < 500 && !FileExists(folder / "got"); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(ReadFile(folder / "got"), "1|" + address + "|");
+    EXPECT_FALSE(BrowseUrl("--help"));
+  }
+  const TVariable nothing("PATH", folder / "none");
+  EXPECT_FALSE(BrowseUrl(address));
+}
+
+TEST(Programs, ExecAndWait) {
+  EXPECT_TRUE(ExecAndWait({"sh", "-c", "exit 0"}));
+  EXPECT_FALSE(ExecAndWait({"sh", "-c", "exit 3"}));
+  EXPECT_FALSE(ExecAndWait({"no such program"}));
+  EXPECT_FALSE(ExecAndWait({}));
+}
+
+TEST(Programs, TheDesktopsChoices) {
+  const TTemporaryFolder folder;
+  const TVariable system("XDG_DATA_DIRS", folder / "share"), own("XDG_DATA_HOME", folder / "own"),
+      configuration("XDG_CONFIG_HOME", folder / "config"), common("XDG_CONFIG_DIRS", folder / "none");
+  EXPECT_FALSE(RetrieveCurrentMailerDetails());
+  ForcePath(folder / "share/applications");
+  ForcePath(folder / "config");
+  WriteFile(folder / "share/applications/a.desktop", "[Desktop Entry]\nName=Mail A\nIcon=a\nExec=a %u\n");
+  WriteFile(folder / "share/applications/b.desktop", "[Desktop Entry]\nName=Mail B\nIcon=b\nExec=b %u\n");
+  WriteFile(folder / "share/applications/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=gone.desktop;a.desktop;b.desktop;\n");
+  ASSERT_TRUE(RetrieveCurrentMailerDetails());
+  EXPECT_EQ(RetrieveCurrentMailerDetails()->name, "Mail A");
+  WriteFile(folder / "config/mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=b.desktop\n");
+  EXPECT_EQ(RetrieveCurrentMailerDetails()->icon, "b");
+}
+
+TEST(Programs, OdbcDrivers) {
+  const TTemporaryFolder folder;
+  const TVariable system("ODBCSYSINI", folder.Path());
+  EXPECT_TRUE(GetDriverODBCList().empty());
+  WriteFile(folder / "odbcinst.ini", "[ODBC]\nTrace=0\n[MariaDB Unicode]\nDriver=libmaodbc.so\n[FreeTDS]\nDriver=libtdsodbc.so\n");
+  EXPECT_EQ(GetDriverODBCList(), (std::vector<std::string>{"MariaDB Unicode", "FreeTDS"}));
+  EXPECT_TRUE(IsMySQLDriver("MariaDB Unicode") && IsSQLDriver("FreeTDS") && IsSQLDriver("ODBC Driver 18 for SQL Server"));
+  EXPECT_TRUE(IsOracleDriver("Oracle 21 ODBC driver") && !IsOracleDriver("Microsoft ODBC for Oracle"));
+}
+
+TEST(Machine, MessageIds) {
+  EXPECT_THAT(GetFullMessageID("example.com", 5, TDateTime(2024, 2, 3, 4, 5, 6)),
+              testing::MatchesRegex("<20240203040506\\.[0-9a-f]{5}@example\\.com>"));
+  EXPECT_THAT(GetFullMessageID("", 20), testing::MatchesRegex("<[0-9]{14}\\.[0-9a-f]{20}@[-.A-Za-z0-9]*>"));
+  std::set<std::string> ids;
+  for (int i = 0; i < 10'000; ++i) ids.insert(GetFullMessageID("h", 16, TDateTime(2024, 1, 1)));
+  EXPECT_EQ(ids.size(), 10'000u);
+}
