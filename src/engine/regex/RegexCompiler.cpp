@@ -7,8 +7,8 @@
 
 using enum RegexOp;
 
-const std::array<uint8_t, 256> CaseBitTable = [] {
-  std::array<uint8_t, 256> table;
+constinit const std::array<uint8_t, 256> CaseBitTable = [] {
+  std::array<uint8_t, 256> table{};
   for (int c = 0; c < 256; ++c) {
     const bool lower = (c >= 'a' && c <= 'z') || (c >= 0xE0 && c <= 0xF6) || (c >= 0xF8 && c <= 0xFD);
     table[static_cast<size_t>(c)] = lower ? 0 : 0x20;

@@ -1,18 +1,17 @@
 #include "engine/regex/RegexNeedleFinder.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 
 using enum RegexOp;
 
 namespace {
 
-/// How often a byte stands in mail, as a share of all bytes.
-const std::array<double, 256> RegexByteShares = [] {
+/// How often a byte stands in mail, roughly, as a share of all bytes.
+constexpr std::array<double, 256> RegexByteShares = [] {
   constexpr std::string_view mostCommonFirst =
       " etoiarnslc0\ndhm.p\"=/gf>-<u21b\rw:3AyDTv5Ik94SE6RCMx8FP7;zON,B\tjL_GHWqVUX@JY)(+ZQK#&'?!*][%$";
-  std::array<double, 256> shares;
+  std::array<double, 256> shares{};
   shares.fill(0.0005);
   double share = 0.06;
   for (const char c : mostCommonFirst) {
