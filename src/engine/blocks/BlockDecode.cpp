@@ -80,6 +80,29 @@ char HexByte(char high, char low) {
   return static_cast<char>(HexValueTable[static_cast<uint8_t>(high)] << 4 | HexValueTable[static_cast<uint8_t>(low)]);
 }
 
+char *CopyWithoutZeros(TBlock text, char *output) {
+  if (BlockChrPos(text, 0) >= 0)
+    return std::remove_copy(text.Ptr, text.Ptr + text.Len, output, '\0');
+  std::memmove(output, text.Ptr, static_cast<size_t>(text.Len));
+  return output + text.Len;
+}
+
+/// Decodes what the "=" at the start of the text stands for. One that stands for nothing is copied.
+void DecodeEscape(TBlock &text, char *&output) {
+  const char *next = text.Ptr + 1;
+  if (text.Len > 2 && IsSoftBreak(next[0], next[1])) {
+    OffsetBlock(text, 3);
+  } else if (text.Len > 2 && BlockTestAllBitSet(TBlock(next, 2), cbHexa)) {
+    *output++ = HexByte(next[0], next[1]);
+    OffsetBlock(text, 3);
+  } else if (text.Len > 2 && next[0] == '\n') {
+    OffsetBlock(text, 2);
+  } else {
+    *output++ = '=';
+    OffsetBlock(text, 1);
+  }
+}
+
 /// A start-of-frame header of a JPEG file in Base64, as it reads behind a "/": where its picture sizes stand.
 struct TJpegSizeMarker {
   std::string_view text;
@@ -250,21 +273,13 @@ void StrBase64(TBlock block, bool wrap, std::string_view alphabet, char pad, std
 
 void BlockDecodeQuotedprintable(TBlock source, TBlock &result) {
   char *output = result.Writable();
-  for (int32_t i = 0; i < source.Len;) {
-    const char *next = source.Ptr + i;
-    const bool escape = *next == '=' && source.Len - i > 2;
-    if (escape && IsSoftBreak(next[1], next[2])) {
-      i += 3;
-    } else if (escape && BlockTestAllBitSet(TBlock(next + 1, 2), cbHexa)) {
-      *output++ = HexByte(next[1], next[2]);
-      i += 3;
-    } else if (escape && next[1] == '\n') {
-      i += 2;
-    } else {
-      if (*next != 0)
-        *output++ = *next;
-      ++i;
-    }
+  while (IsNotEmptyBlock(source)) {
+    const int32_t escape = BlockChrPos(source, '=');
+    const int32_t plain = escape < 0 ? source.Len : escape;
+    output = CopyWithoutZeros(TBlock(source.Ptr, plain), output);
+    OffsetBlock(source, plain);
+    if (escape >= 0)
+      DecodeEscape(source, output);
   }
   result.Len = static_cast<int32_t>(output - result.Ptr);
 }

@@ -75,10 +75,12 @@ int32_t BlockLastCharPos(TBlock block, char c) {
 }
 
 int32_t BlockPos(TBlock block, TBlock sub) {
-  if (IsEmptyBlock(sub))
+  if (!IsNotEmptyBlock(sub))
     return -1;
-  const uint8_t first = LowerNoAccentTable[*sub.Ptr];
-  return FirstStart(block, sub.Len, [&](const char *p) { return LowerNoAccentTable[*p] == first && BlockBegin(TBlock(p, sub.Len), sub); });
+  const uint8_t first = LowerNoAccentTable[*sub.Ptr], last = LowerNoAccentTable[sub.Ptr[sub.Len - 1]];
+  return FirstStart(block, sub.Len, [&](const char *p) {
+    return LowerNoAccentTable[*p] == first && LowerNoAccentTable[p[sub.Len - 1]] == last && BlockBegin(TBlock(p, sub.Len), sub);
+  });
 }
 
 int32_t BlockStrPos(TBlock block, std::string_view text) { return BlockPos(block, text); }

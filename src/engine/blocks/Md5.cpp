@@ -1,6 +1,7 @@
 #include "engine/blocks/Md5.h"
 #include "engine/blocks/BlockDecode.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <istream>
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
@@ -8,16 +9,11 @@
 
 namespace {
 
-/// Numbers are written low byte first.
-template <class TNumber> void PutLittleEndian(TNumber number, uint8_t *bytes) {
-  for (size_t i = 0; i < sizeof(number); ++i)
-    bytes[i] = static_cast<uint8_t>(number >> (8 * i));
-}
+static_assert(std::endian::native == std::endian::little, "MD5 reads and writes its numbers low byte first");
 
 void DigestRound(TMD5Context &context, const uint8_t *bytes) {
   std::array<uint32_t, 16> words;
-  for (size_t i = 0; i < words.size(); ++i)
-    words[i] = uint32_t(bytes[4 * i]) | uint32_t(bytes[4 * i + 1]) << 8 | uint32_t(bytes[4 * i + 2]) << 16 | uint32_t(bytes[4 * i + 3]) << 24;
+  std::memcpy(words.data(), bytes, sizeof words);
   CryptoPP::Weak::MD5::Transform(context.State.data(), words.data());
 }
 
@@ -52,15 +48,13 @@ void MD5Update(TMD5Context &context, const void *bytes, size_t count) {
 }
 
 TMD5Digest MD5Final(TMD5Context &context) {
-  std::array<uint8_t, 8> bitCount;
-  PutLittleEndian(context.BitCount, bitCount.data());
   static constexpr std::array<uint8_t, 64> padding = {0x80};
-  const size_t waiting = context.BitCount / 8 % 64;
+  const uint64_t bitCount = context.BitCount;
+  const size_t waiting = bitCount / 8 % 64;
   MD5Update(context, padding.data(), (waiting < 56 ? 56 : 120) - waiting);
-  MD5Update(context, bitCount.data(), bitCount.size());
+  MD5Update(context, &bitCount, sizeof bitCount);
   TMD5Digest digest;
-  for (size_t i = 0; i < context.State.size(); ++i)
-    PutLittleEndian(context.State[i], digest.data() + 4 * i);
+  std::memcpy(digest.data(), context.State.data(), sizeof digest);
   context = TMD5Context();
   return digest;
 }

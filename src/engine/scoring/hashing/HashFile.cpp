@@ -29,10 +29,7 @@ bool LiesInside(THashArea area, std::string_view image) { return uint64_t(area.O
 
 std::string_view BytesOf(THashArea area, std::string_view image) { return image.substr(area.Offset, area.Size); }
 
-template <class T> char *PutBytes(char *output, const T &value) {
-  std::memcpy(output, &value, sizeof value);
-  return output + sizeof value;
-}
+template <class T> std::string_view AsBytes(const T &value) { return std::string_view(reinterpret_cast<const char *>(&value), sizeof value); }
 
 } // namespace
 
@@ -83,12 +80,17 @@ void THashFile::SaveToFile(const std::string &path) {
     fileName_ = path;
   if (fileName_.empty() || count_ == 0)
     return;
-  std::string image;
-  SaveToStream(image);
-  WriteFile(fileName_, image);
+  TSafeFile file(fileName_);
+  WriteImage([&](std::string_view bytes) { file.Write(bytes); });
+  file.Commit();
 }
 
 void THashFile::SaveToStream(std::string &image) const {
+  image.clear();
+  WriteImage([&](std::string_view bytes) { image.append(bytes); });
+}
+
+template <class TWrite> void THashFile::WriteImage(TWrite write) const {
   const uint32_t recordSize = HasRecords() ? static_cast<uint32_t>(recordSize_) : 0;
   uint64_t keyBytes = 0;
   for (const TSlot &slot : slots_)
@@ -100,23 +102,25 @@ void THashFile::SaveToStream(std::string &image) const {
   const THashArea slots{sizeof(THashHeader), static_cast<uint32_t>(slotBytes)};
   const THashArea keys{slots.Offset + slots.Size, static_cast<uint32_t>(keyBytes)};
   const THashArea records{recordBytes > 0 ? keys.Offset + keys.Size : 0, static_cast<uint32_t>(recordBytes)};
-
-  image.assign(1 + total, 'H');
-  char *slotOutput = PutBytes(image.data() + 1, THashHeader{static_cast<uint32_t>(total), options_ & ~ReadOnly, static_cast<uint32_t>(slots_.size()),
-                                                            static_cast<uint32_t>(capacity_), static_cast<uint32_t>(count_), recordSize, slots, keys, records});
-  char *const firstKey = slotOutput + slotBytes, *keyOutput = firstKey;
-  char *const firstRecord = firstKey + keyBytes, *recordOutput = firstRecord;
+  write("H");
+  write(AsBytes(THashHeader{static_cast<uint32_t>(total), options_ & ~ReadOnly, static_cast<uint32_t>(slots_.size()),
+                            static_cast<uint32_t>(capacity_), static_cast<uint32_t>(count_), recordSize, slots, keys, records}));
+  uint32_t key = 0, record = 0;
   for (int32_t i = 0; i < TableSize(); ++i) {
     const TSlot &slot = Slot(i);
     if (!slot.IsUsed()) {
-      slotOutput = PutBytes(slotOutput, TFileSlot{slot.EndsSearch() ? emptySlot : deletedSlot, 0, 0, 0});
+      write(AsBytes(TFileSlot{slot.EndsSearch() ? emptySlot : deletedSlot, 0, 0, 0}));
       continue;
     }
-    const auto recordOffset = static_cast<uint32_t>(recordOutput - firstRecord);
-    slotOutput = PutBytes(slotOutput, TFileSlot{i, slot.KeyLength, static_cast<uint32_t>(keyOutput - firstKey), recordSize > 0 ? recordOffset : slot.Data});
-    keyOutput = std::copy_n(keys_.data() + slot.Key, slot.KeyLength, keyOutput);
-    recordOutput = std::copy_n(records_.data() + (recordSize > 0 ? slot.Data : 0), recordSize, recordOutput);
+    write(AsBytes(TFileSlot{i, slot.KeyLength, key, recordSize > 0 ? record : slot.Data}));
+    key += slot.KeyLength;
+    record += recordSize;
   }
+  for (const TSlot &slot : slots_)
+    write(KeyOf(slot).View());
+  for (const TSlot &slot : slots_)
+    if (slot.IsUsed() && recordSize > 0)
+      write(std::string_view(records_).substr(slot.Data, recordSize));
 }
 
 bool THashFile::LoadFromFile(const std::string &path) {
@@ -148,7 +152,8 @@ bool THashFile::LoadFromBuf(std::string_view image) {
   const uint32_t oldOptions = options_;
   const int32_t oldRecordSize = recordSize_;
   options_ = header.Options & (AsciiLowerKeys | Duplicates);
-  recordSize_ = header.RecSize > 0 ? static_cast<int32_t>(header.RecSize) : -1;
+  // Without entries nothing vouches for the size of their records.
+  recordSize_ = header.RecSize > 0 && header.Count > 0 ? static_cast<int32_t>(header.RecSize) : -1;
   capacity_ = static_cast<int32_t>(header.Capacity);
   keys_ = BytesOf(header.Keys, image);
   records_ = BytesOf(header.Records, image);

@@ -44,6 +44,7 @@ public:
   const std::string &FileName() const { return fileName_; }
 
 private:
+  template <class TWrite> void WriteImage(TWrite write) const;
   bool TakeSlots(std::string_view image);
   bool HasRecords() const { return recordSize_ > 0; }
 

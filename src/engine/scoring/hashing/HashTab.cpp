@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <stdexcept>
 
@@ -53,9 +54,11 @@ int32_t THashTab::StartIndex(uint32_t hash) const {
 }
 
 bool THashTab::SameKey(const TSlot &slot, TBlock key) const {
-  const TByteTable &conversion = Conversion();
   const char *stored = keys_.data() + slot.Key;
-  return std::equal(stored, stored + key.Len, key.Ptr, [&](char a, char b) { return a == b || conversion[a] == conversion[b]; });
+  if (std::memcmp(stored, key.Ptr, slot.KeyLength) == 0)
+    return true;
+  const TByteTable &conversion = Conversion();
+  return std::equal(stored, stored + key.Len, key.Ptr, [&](char a, char b) { return conversion[a] == conversion[b]; });
 }
 
 /// Searches the slots from `index` to the first that never held an entry, at most `steps` of them.

@@ -136,6 +136,11 @@ TEST(HashFile, DamagedImagesLeaveItEmpty) {
   table = SetOf(3);
   EXPECT_FALSE(table.LoadFromBuf(good.substr(0, 48)));
   EXPECT_EQ(table.Count(), 3) << "too short to be an image at all";
+
+  std::string empty = ImageOf(THashFile());
+  Put(empty, 1 + 20, 0x7FFFFFFF);
+  EXPECT_TRUE(table.LoadFromBuf(empty));
+  EXPECT_EQ(table.RecSize(), -1) << "the next insertion would take 2 GB";
 }
 
 TEST(HashFile, ATableOfTheProgramRefusesChanges) {
