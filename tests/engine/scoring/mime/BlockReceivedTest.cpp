@@ -1,5 +1,5 @@
 #include "engine/scoring/mime/BlockReceived.h"
-#include <chrono>
+#include <ctime>
 #include <gmock/gmock.h>
 
 TEST(BlockReceived, Signature) {
@@ -66,9 +66,9 @@ TEST(BlockReceived, HostileLinesEndSoon) {
                                repeated(200000, ";"),  repeated(100000, "[<"),
                                repeated(50000, "1 Jan;"), repeated(50000, "a.b@")};
   for (const std::string &line : lines) {
-    auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock(); // processor time: other programs don't count
     TBlockReceived(line).BuildAdn();
-    double time = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    const double time = 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     EXPECT_LT(time, 500) << line.substr(0, 20);
   }
 }
