@@ -9,8 +9,6 @@ find_package(fmt REQUIRED)
 find_package(pugixml REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc i18n data)
 find_package(SQLite3 REQUIRED)
-find_package(GTest REQUIRED)
-find_package(benchmark REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS
   Core Gui DBus Widgets Network WebEngineCore WebEngineWidgets Charts Svg SvgWidgets PrintSupport Pdf Test)
 
@@ -18,3 +16,8 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)
 pkg_check_modules(Hunspell REQUIRED IMPORTED_TARGET hunspell)
+
+if(TESTS)
+  find_package(GTest REQUIRED)
+  find_package(benchmark REQUIRED)
+endif()

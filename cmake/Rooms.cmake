@@ -2,7 +2,7 @@
 # USES and no others: each room's headers are reached through an include folder of its own that holds
 # nothing but a link to the room. So a call in the wrong direction doesn't compile.
 
-set(RoomWarnings -Wall -Wextra -Wpedantic -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
+set(RoomWarnings -Wall -Wextra -Wpedantic -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers -Werror)
 
 function(RoomIncludeFolder target folder result)
   set(root ${CMAKE_BINARY_DIR}/rooms/${target})
