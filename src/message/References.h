@@ -1,6 +1,9 @@
 // Conditional content. "{ref_<name>}" in a message stands for the first content of that reference whose
 // rules hold for the recipient. References and their contents belong to the installation, the rules to the
-// campaign. This is the model that is edited; what a send reads is a compiled, immutable copy of it.
+// campaign. This is the model that is edited; a send reads a compiled copy of it (TCompiledReferences).
+//
+// Names and captions compare without letter case; where two records share a name, the first is meant.
+// Operations on a name that is empty or unknown do nothing and answer nothing, false or -1.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -10,8 +13,8 @@
 enum class SeekKind : uint8_t { Contains = 0, Equal = 1, BeginsWith = 2, EndsWith = 3, Pattern = 4, NotEqual = 5 };
 
 struct TRegle {
-  bool And = true;       // how it joins the result of the rules before it; the first rule's is never used
-  std::string Field;     // caption of a recipient column; empty: its column is gone
+  bool And = true;   // how it joins the result of the rules before it; the first rule's is never used
+  std::string Field; // caption of a recipient column; empty: its column is gone
   SeekKind Kind = SeekKind::Contains;
   std::string Value;
   bool operator==(const TRegle &) const = default;
@@ -21,23 +24,54 @@ struct TContenu {
   std::string Name, Text;
   bool Inverted = false;
   std::vector<TRegle> Rules;
+
+  int GetCountInvalidRuleOfContent() const;
+  /// Swaps two neighbours. The joint between the first two rules keeps its place.
+  void MoveUpRule(size_t index);
+  void MoveDownRule(size_t index) { MoveUpRule(index + 1); }
   bool operator==(const TContenu &) const = default;
 };
 
 struct TReference {
   std::string Name;
   std::vector<TContenu> Contents;
+
   std::string ID() const { return "ref_" + Name; }
+  TContenu *GetContentWithName(std::string_view name);
+  const TContenu *GetContentWithName(std::string_view name) const;
+  bool DeleteContent(std::string_view name);
+  bool MoveUpContent(std::string_view name);
+  bool MoveDownContent(std::string_view name);
   bool operator==(const TReference &) const = default;
 };
 
-/// The references in their order. Names compare without letter case.
-struct TReferences {
+/// The references in their order.
+class TReferences {
+public:
   std::vector<TReference> Items;
 
   TReference *GetReferenceWithName(std::string_view name);
   const TReference *GetReferenceWithName(std::string_view name) const;
   /// By the text that stands in a placeholder: "ref_<name>".
   const TReference *GetReferenceWithID(std::string_view id) const;
+  TContenu *GetContentWithName(std::string_view reference, std::string_view content);
+
+  /// Refuses a name that is empty, taken or not storable.
+  bool AddReference(std::string_view name);
+  bool RenameReference(std::string_view oldName, std::string_view newName);
+  bool DeleteReferenceWithName(std::string_view name);
+  bool AddContentReference(std::string_view reference, std::string_view content, std::string_view text, bool inverted);
+  bool UpdateContentName(std::string_view reference, std::string_view oldName, std::string_view newName);
+
+  void ClearAllRules();
+  /// Carries a renamed column along. Both texts may stand in braces.
+  void RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption);
+  /// Empties the field of every rule whose column isn't among the captions; true when there was one.
+  bool ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions);
   bool operator==(const TReferences &) const = default;
 };
+
+/// Spaces become "_".
+std::string CorrectReferenceName(std::string_view name);
+/// False for a text that the stored files can't hold: with "¤", which stands for a line break there, or U+001F.
+bool IsStorableReferenceText(std::string_view text);

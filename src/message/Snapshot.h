@@ -2,6 +2,7 @@
 // afterwards, so a build on another thread, a preview and a send each hold their own and never see an edit.
 // Texts are UTF-8; the builder turns them into the campaign's charset when it encodes.
 #pragma once
+#include "message/LanguageRules.h"
 #include "message/References.h"
 #include "message/TrackedLinks.h"
 #include <cstdint>
@@ -23,20 +24,18 @@ enum class UnsubscribeKind : int { Own = 0, Service = 1, ServiceConfirmed = 2, N
 /// The campaign's identity at the online service and the addresses that the service told.
 struct TTrackingInfos {
   bool Active = false;
+  bool Suspended = false; // the service refuses to follow this campaign
   bool OpenTracking = true;
   std::string CampaignId; // at the service, not the campaign's own id
+  std::string RenderingImages, RenderingSession; // only for a rendering preview
   std::string HitUrl, UsbUrl, wwwRoot;
   UnsubscribeKind UsbKind = UnsubscribeKind::Own;
   int UsbTheme = 0;
   std::string UsbAdmin;
 };
 
-/// How the language of one recipient is found.
-struct TAutoLanguage {
-  int Mode = 0;             // 0 to 3: the same language for everybody; above: read from the column
-  std::string Column;       // caption
-  uint8_t IfNotFound = 1;
-};
+/// What the message is built for. Links are only tracked in messages that are sent.
+enum class BuildPurpose : uint8_t { Measure, Preview, BrowserPreview, HeatPicture, RenderingPreview, Send };
 
 struct TSignatureText {
   std::string Html, Text;
@@ -64,6 +63,7 @@ struct TMessageSnapshot {
   std::shared_ptr<const TReferences> References;
   std::vector<std::pair<std::string, std::string>> GlobalVariables;
   TAutoLanguage Language;
+  std::shared_ptr<const TLanguageRules> LanguageRules;
 
   // Links
   TTrackedLinks Links;
@@ -71,6 +71,7 @@ struct TMessageSnapshot {
 
   // The campaign
   std::string CampaignFolder;
+  std::string HtmlBase; // what relative addresses of the HTML refer to
   std::string RoutingId;
   int64_t RecipientCount = 0;
 
@@ -81,6 +82,6 @@ struct TMessageSnapshot {
   bool EncodeLinkValues = true;
   bool CorrectLinkSeparator = true;  // "&amp;" between the parts of an address inside HTML
   bool EncodeMoreThan127 = false;    // characters above 127 as references in HTML
-  bool RenderingPreview = false;
+  BuildPurpose Purpose = BuildPurpose::Measure;
   int MessageIdLength = 10, BoundaryFirstLength = 5, BoundarySecondLength = 6;
 };

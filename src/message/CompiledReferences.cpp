@@ -1,0 +1,110 @@
+#include "message/CompiledReferences.h"
+#include "engine/regex/RegExpr.h"
+#include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include "shared/Utf8.h"
+#include <algorithm>
+
+struct TCompiledReferences::TRule {
+  int column = -1; // -1: the list has no such column, the rule never holds
+  bool valid = true, conjunct = true;
+  SeekKind kind = SeekKind::Contains;
+  std::string value; // folded
+  // Patterns work on bytes: on Windows-1252, where a letter is one byte, as long as pattern and field fit.
+  TRegExpr::TProgram windowsPattern, utf8Pattern;
+};
+
+struct TCompiledReferences::TContent {
+  bool inverted = false;
+  std::vector<TRule> rules;
+};
+
+namespace {
+
+TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
+  try {
+    return TRegExpr::Compile(pattern);
+  } catch (const ERegExpr &) {
+    return nullptr; // a malformed pattern never holds
+  }
+}
+
+} // namespace
+
+TCompiledReferences::TCompiledReferences(const TReferences &references, const std::vector<std::string> &captions)
+    : references_(references) {
+  for (const auto &reference : references_.Items) {
+    auto &contents = contents_.emplace_back();
+    for (const auto &content : reference.Contents) {
+      auto &compiled = contents.emplace_back();
+      compiled.inverted = content.Inverted;
+      for (const auto &rule : content.Rules) {
+        TRule ready;
+        ready.valid = !rule.Field.empty();
+        ready.conjunct = rule.And;
+        ready.kind = rule.Kind;
+        const auto column = std::find_if(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule.Field); });
+        if (column != captions.end()) ready.column = static_cast<int>(column - captions.begin());
+        if (rule.Kind == SeekKind::Pattern) {
+          const std::string pattern(TrimView(rule.Value));
+          bool lost = false;
+          const std::string windows = EncodeText(pattern, WindowsCodePage, &lost);
+          if (!lost) ready.windowsPattern = PatternOrNone(windows);
+          ready.utf8Pattern = PatternOrNone(pattern);
+        } else {
+          ready.value = FoldText(rule.Value);
+        }
+        compiled.rules.push_back(std::move(ready));
+      }
+    }
+  }
+}
+
+TCompiledReferences::~TCompiledReferences() = default;
+TCompiledReferences::TCompiledReferences(TCompiledReferences &&) noexcept = default;
+
+int TCompiledReferences::IsRef(std::string_view id) const {
+  const auto *reference = references_.GetReferenceWithID(id);
+  return reference ? static_cast<int>(reference - references_.Items.data()) : -1;
+}
+
+bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
+  if (rule.kind == SeekKind::Pattern) {
+    if (IsAscii(value)) return rule.windowsPattern ? TRegExpr(rule.windowsPattern).Matches(value)
+                                                   : rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
+    bool lost = false;
+    const std::string windows = EncodeText(value, WindowsCodePage, &lost);
+    if (!lost && rule.windowsPattern) return TRegExpr(rule.windowsPattern).Matches(windows);
+    return rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
+  }
+  if (rule.kind == SeekKind::Equal) return CompareFolded(value, rule.value) == 0;
+  if (rule.kind == SeekKind::NotEqual) return CompareFolded(value, rule.value) != 0;
+  const std::string folded = FoldText(value);
+  switch (rule.kind) {
+  case SeekKind::Contains: return !rule.value.empty() && folded.find(rule.value) != std::string::npos;
+  case SeekKind::BeginsWith: return folded.starts_with(rule.value);
+  case SeekKind::EndsWith: return folded.ends_with(rule.value);
+  default: return false;
+  }
+}
+
+/// The joins apply from left to right, without precedence. An invalid rule takes no part, but a rule behind an
+/// invalid first one is joined to a false value.
+bool TCompiledReferences::Holds(const TContent &content, const TFieldReader &field) {
+  if (content.rules.empty()) return false;
+  bool value = false;
+  for (size_t i = 0; i < content.rules.size(); ++i) {
+    const TRule &rule = content.rules[i];
+    if (!rule.valid) continue;
+    if (i > 0 && value != rule.conjunct) continue; // "true or", "false and": settled already
+    value = rule.column >= 0 && Holds(rule, field(rule.column));
+  }
+  return value != content.inverted;
+}
+
+const TContenu *TCompiledReferences::IsRefVisible(int reference, const TFieldReader &field) const {
+  const auto &contents = contents_[static_cast<size_t>(reference)];
+  for (size_t i = 0; i < contents.size(); ++i)
+    if (Holds(contents[i], field)) return &references_.Items[static_cast<size_t>(reference)].Contents[i];
+  return nullptr;
+}

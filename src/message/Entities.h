@@ -1,0 +1,7 @@
+// Character references of HTML as the characters they stand for.
+#pragma once
+#include <string>
+#include <string_view>
+
+/// Every reference, named or numeric, as its character. What is no reference stays.
+std::string DecodeEntities(std::string_view text);

@@ -1,0 +1,29 @@
+// Fields between braces: "{Ville}" a column of the recipient list, "{$date}" a system variable, "{*name}" a
+// variable of the campaign, "{ref_offer}" conditional content. Here is told which there are in a text and
+// whether a message differs from one recipient to the next.
+#pragma once
+#include "message/Snapshot.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class SystemVariable {
+  Date, Day, Month, Year, DayName, MonthName, MessageId, WebCopyDataNum, CalcLng, ListUnsubscribe, CampaignName, Time,
+  RoutingId, TimeHMS, DateYMD, RecipientCount, None
+};
+/// By the name behind "$", without letter case.
+SystemVariable SystemVariableNamed(std::string_view name);
+
+/// Every text between "{" and the next "}", in order.
+std::vector<std::string_view> FieldsOf(std::string_view text);
+/// True for a field that varies with the recipient.
+bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &campaign);
+/// Those fields of a text that vary with the recipient.
+std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessageSnapshot &campaign);
+
+/// True when two recipients may get different messages.
+bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml);
+
+/// Index of the first column of that caption, -1 when there is none; without letter case.
+int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption);
+int ColumnOfContent(const TMessageSnapshot &campaign, uint16_t content);

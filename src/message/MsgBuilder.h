@@ -1,0 +1,79 @@
+// Turns a campaign into MIME messages. The campaign is taken apart once; then each recipient's message is a
+// list of ready pieces with his own texts between them, so that building is never slower than sending.
+//
+//   mixed        with attachments
+//     related      with pictures inside the message
+//       alternative  text and HTML
+#pragma once
+#include "message/BuiltMessage.h"
+#include "message/HeaderFolding.h"
+#include "message/HtmlForSending.h"
+#include "message/Template.h"
+#include "shared/Errors.h"
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// A file of the message is missing: nothing may be sent.
+class EMissingFile : public ETovarelle {
+public:
+  explicit EMissingFile(const std::string &path);
+  const std::string Path;
+};
+
+class TMsgBuilder {
+public:
+  struct TOptions {
+    bool Html = true;                      // as far as the campaign has HTML
+    std::vector<std::string> ExtraHeaders; // whole lines
+    std::string RecipientsFile;            // for the relay and the routing platform: travels as "Recipients.txt"
+  };
+
+  /// Throws EMissingFile.
+  TMsgBuilder(TMessageSnapshot campaign, TOptions options);
+  explicit TMsgBuilder(TMessageSnapshot campaign) : TMsgBuilder(std::move(campaign), TOptions()) {}
+  ~TMsgBuilder();
+
+  /// Builds the message of one recipient, or without one the message with its fields unfilled. Not for two
+  /// threads at once; each thread may have a builder of its own.
+  void Substitute(const TRecipient *recipient, TBuiltMessage &message);
+  std::string Text(const TRecipient *recipient = nullptr);
+  void SaveToFile(const std::string &path);
+
+  const TMessageSnapshot &Campaign() const { return campaign_; }
+  /// Which fields the message uses.
+  const TFieldUsage &Usage() const { return context_.Usage; }
+
+private:
+  struct TSegment;
+  struct TPartFile {
+    std::string path, reference; // where its bytes are, and the address by which the HTML knows it
+    std::string contentId, location;
+  };
+
+  void Line(std::string_view text);
+  void Header();
+  void Body(std::string_view contentType, std::vector<std::string> texts, std::string_view unfilled);
+  void MixedMessage(const std::function<void()> &content);
+  void RelatedMessage();
+  void AlternativeMessage();
+  void TextBody();
+  void HtmlBody();
+  void EmbeddedObject(const TPartFile &object);
+  void Attachment(const std::string &path);
+  void FindEmbeddedObjects();
+  void Base64File(const std::string &path);
+  std::string NameInHeader(std::string_view name) const;
+  std::string MakeBoundary();
+  std::string &Fixed();
+
+  TMessageSnapshot campaign_;
+  TOptions options_;
+  TTemplateContext context_;
+  THeaderCharset headerCharset_;
+  std::vector<TPartFile> objects_;
+  TEmbeddedAddresses embedded_;
+  std::vector<std::unique_ptr<TSegment>> segments_;
+};

@@ -1,0 +1,144 @@
+#include "message/References.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+template <class TItems> auto FindNamed(TItems &items, std::string_view name) {
+  return name.empty() ? items.end()
+                      : std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Name, name); });
+}
+
+template <class TItems> auto *PointerToNamed(TItems &items, std::string_view name) {
+  const auto found = FindNamed(items, name);
+  return found == items.end() ? nullptr : &*found;
+}
+
+bool IsNewName(std::string_view name) { return !name.empty() && IsStorableReferenceText(name); }
+
+} // namespace
+
+int TContenu::GetCountInvalidRuleOfContent() const {
+  return static_cast<int>(std::count_if(Rules.begin(), Rules.end(), [](const TRegle &rule) { return rule.Field.empty(); }));
+}
+
+void TContenu::MoveUpRule(size_t index) {
+  if (index == 0 || index >= Rules.size()) return;
+  if (index == 1) Rules[0].And = Rules[1].And;
+  std::swap(Rules[index - 1], Rules[index]);
+}
+
+TContenu *TReference::GetContentWithName(std::string_view name) { return PointerToNamed(Contents, name); }
+const TContenu *TReference::GetContentWithName(std::string_view name) const { return PointerToNamed(Contents, name); }
+
+bool TReference::DeleteContent(std::string_view name) {
+  const auto found = FindNamed(Contents, name);
+  if (found == Contents.end()) return false;
+  Contents.erase(found);
+  return true;
+}
+
+bool TReference::MoveUpContent(std::string_view name) {
+  const auto found = FindNamed(Contents, name);
+  if (found == Contents.end() || found == Contents.begin()) return false;
+  std::iter_swap(found, found - 1);
+  return true;
+}
+
+bool TReference::MoveDownContent(std::string_view name) {
+  const auto found = FindNamed(Contents, name);
+  if (found == Contents.end() || found + 1 == Contents.end()) return false;
+  std::iter_swap(found, found + 1);
+  return true;
+}
+
+TReference *TReferences::GetReferenceWithName(std::string_view name) { return PointerToNamed(Items, name); }
+const TReference *TReferences::GetReferenceWithName(std::string_view name) const { return PointerToNamed(Items, name); }
+
+const TReference *TReferences::GetReferenceWithID(std::string_view id) const {
+  constexpr std::string_view Prefix = "ref_";
+  return EqualNoCase(id.substr(0, Prefix.size()), Prefix) ? GetReferenceWithName(id.substr(Prefix.size())) : nullptr;
+}
+
+TContenu *TReferences::GetContentWithName(std::string_view reference, std::string_view content) {
+  auto *found = GetReferenceWithName(reference);
+  return found ? found->GetContentWithName(content) : nullptr;
+}
+
+bool TReferences::AddReference(std::string_view name) {
+  if (!IsNewName(name) || GetReferenceWithName(name)) return false;
+  Items.push_back({std::string(name), {}});
+  return true;
+}
+
+bool TReferences::RenameReference(std::string_view oldName, std::string_view newName) {
+  auto *reference = GetReferenceWithName(oldName);
+  const auto *taken = GetReferenceWithName(newName);
+  if (!reference || !IsNewName(newName) || (taken && taken != reference)) return false;
+  reference->Name = newName;
+  return true;
+}
+
+bool TReferences::DeleteReferenceWithName(std::string_view name) {
+  const auto found = FindNamed(Items, name);
+  if (found == Items.end()) return false;
+  Items.erase(found);
+  return true;
+}
+
+bool TReferences::AddContentReference(std::string_view reference, std::string_view content, std::string_view text,
+                                      bool inverted) {
+  auto *owner = GetReferenceWithName(reference);
+  if (!owner || !IsNewName(content) || !IsStorableReferenceText(text) || owner->GetContentWithName(content)) return false;
+  owner->Contents.push_back({std::string(content), std::string(text), inverted, {}});
+  return true;
+}
+
+bool TReferences::UpdateContentName(std::string_view reference, std::string_view oldName, std::string_view newName) {
+  auto *content = GetContentWithName(reference, oldName);
+  const auto *taken = GetContentWithName(reference, newName);
+  if (!content || !IsNewName(newName) || (taken && taken != content)) return false;
+  content->Name = newName;
+  return true;
+}
+
+void TReferences::ClearAllRules() {
+  for (auto &reference : Items)
+    for (auto &content : reference.Contents) content.Rules.clear();
+}
+
+void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption) {
+  const auto bare = [](std::string_view text) { return text.size() > 1 && text[0] == '{' ? text.substr(1, text.size() - 2) : text; };
+  oldCaption = bare(oldCaption);
+  newCaption = bare(newCaption);
+  if (oldCaption.empty() || newCaption.empty()) return;
+  for (auto &reference : Items)
+    for (auto &content : reference.Contents)
+      for (auto &rule : content.Rules)
+        if (EqualNoCase(rule.Field, oldCaption)) rule.Field = newCaption;
+}
+
+bool TReferences::ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions) {
+  const auto known = [&](const std::string &field) {
+    return std::any_of(captions.begin(), captions.end(), [&](const std::string &caption) { return EqualNoCase(caption, field); });
+  };
+  bool changed = false;
+  for (auto &reference : Items)
+    for (auto &content : reference.Contents)
+      for (auto &rule : content.Rules)
+        if (rule.Field.empty() || !known(rule.Field)) {
+          rule.Field.clear();
+          changed = true;
+        }
+  return changed;
+}
+
+std::string CorrectReferenceName(std::string_view name) {
+  std::string corrected(name);
+  std::replace(corrected.begin(), corrected.end(), ' ', '_');
+  return corrected;
+}
+
+bool IsStorableReferenceText(std::string_view text) {
+  return text.find("\xC2\xA4") == std::string_view::npos && text.find('\x1F') == std::string_view::npos;
+}

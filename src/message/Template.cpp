@@ -1,0 +1,405 @@
+#include "message/Template.h"
+#include "shared/Ciphers.h"
+#include "message/Entities.h"
+#include "message/MailDates.h"
+#include "message/TextWalk.h"
+#include "message/TrackingUrls.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include "shared/Machine.h"
+#include "shared/Urls.h"
+#include <chrono>
+#include <ctime>
+
+namespace {
+
+constexpr uint16_t EmailContent = 12, Md5Content = 4098;
+constexpr std::string_view MarkedStart = "¤TRK¤", MarkedEnd = "¤/TRK¤";
+// Fields that only the program itself writes, in the final form of a tracked link.
+constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02email}", LinkLanguage = "{\x02lng}";
+
+std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
+  std::vector<std::string> captions;
+  for (const auto &column : campaign.Columns) captions.push_back(column.Caption);
+  return captions;
+}
+
+int CodePageOf(const TMessageSnapshot &campaign) {
+  const int codePage = GetCodepageFromCharset(campaign.Charset);
+  return codePage < 0 ? Utf8CodePage : codePage;
+}
+
+/// An address inside a link: only what would change the link's meaning is encoded.
+std::string AddressInLink(std::string_view address) {
+  std::string out;
+  for (char c : address) {
+    if (std::string_view("+&%#=?\"'<> ").find(c) == std::string_view::npos) out += c;
+    else out += HTTPEncode(std::string_view(&c, 1), true);
+  }
+  return out;
+}
+
+/// Marked links become their final addresses, with fields for what the recipient adds.
+std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
+  std::string out;
+  for (size_t start = text.find(MarkedStart); start != std::string_view::npos; start = text.find(MarkedStart)) {
+    const size_t end = text.find(MarkedEnd, start);
+    if (end == std::string_view::npos) break;
+    out += text.substr(0, start);
+    const std::string_view marked = text.substr(start + MarkedStart.size(), end - start - MarkedStart.size());
+    // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
+    out += Replace(GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole), "{md5}", LinkMd5);
+    text.remove_prefix(end + MarkedEnd.size());
+  }
+  return out += text;
+}
+
+std::string WithLineEnds(std::string_view bytes) {
+  std::string out;
+  out.reserve(bytes.size());
+  for (char c : bytes) {
+    if (c == '\r' || c == '\0') continue;
+    if (c == '\n') out += '\r';
+    out += c;
+  }
+  return out;
+}
+
+bool IsReferenceName(std::string_view name) { return name.size() > 4 && LowerText(name.substr(0, 4)) == "ref_"; }
+
+} // namespace
+
+TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign)
+    : Campaign(campaign), References(campaign.References ? *campaign.References : TReferences(), CaptionsOf(campaign)),
+      CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, EmailContent)),
+      Md5Column(ColumnOfContent(campaign, Md5Content)), LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)),
+      HostName(GetHostName()) {}
+
+std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
+  const std::string_view stored = recipient.Field(Md5Column);
+  return stored.empty() ? lowercaseStringToMd5(recipient.Field(EmailColumn)) : std::string(stored);
+}
+
+std::string TTemplateContext::InLink(std::string_view value, bool isMd5) const {
+  if (isMd5) return HTTPEncode(value, true, false, false);
+  if (!Campaign.EncodeLinkValues) return std::string(value);
+  return HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true);
+}
+
+std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&now, &local);
+  const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
+  switch (variable) {
+  case SystemVariable::Date: return MailDateTime(now);
+  case SystemVariable::Day: return twoDigits(local.tm_mday);
+  case SystemVariable::Month: return twoDigits(local.tm_mon + 1);
+  case SystemVariable::Year: return std::to_string(local.tm_year + 1900);
+  case SystemVariable::DayName: return Capitale(Loc("DayName_" + std::to_string(local.tm_wday + 1)));
+  case SystemVariable::MonthName: return Capitale(Loc("MonthName_" + std::to_string(local.tm_mon + 1)));
+  case SystemVariable::MessageId: return GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength));
+  case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
+  case SystemVariable::CalcLng:
+    return std::string(CalcAutoLng(Campaign.Language, Campaign.LanguageRules.get(),
+                                   recipient ? recipient->Field(LanguageColumn) : std::string_view(), InterfaceLanguage()));
+  case SystemVariable::CampaignName: return LastFolder(Campaign.CampaignFolder);
+  case SystemVariable::Time: {
+    if (IsDayFirstLanguage()) return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min);
+    const int hour = local.tm_hour % 12 == 0 ? 12 : local.tm_hour % 12;
+    return std::to_string(hour) + ":" + twoDigits(local.tm_min) + (local.tm_hour < 12 ? " AM" : " PM");
+  }
+  case SystemVariable::RoutingId: return Campaign.Mode == SendMode::Routing ? Campaign.RoutingId : std::string();
+  case SystemVariable::TimeHMS: return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min) + ":" + twoDigits(local.tm_sec);
+  case SystemVariable::DateYMD:
+    return std::to_string(local.tm_year + 1900) + "-" + twoDigits(local.tm_mon + 1) + "-" + twoDigits(local.tm_mday);
+  case SystemVariable::RecipientCount: return std::to_string(Campaign.RecipientCount);
+  case SystemVariable::ListUnsubscribe:
+  case SystemVariable::None: break;
+  }
+  return {};
+}
+
+struct TTemplate::TPart {
+  enum TKind { Literal, Column, Variable, Reference, LinkMd5, LinkEmail, LinkLanguage } Kind = Literal;
+  TLiteral Run;                     // also a field as it is written, for a message without a recipient
+  int Index = 0;                    // column, variable or reference
+  bool InLink = false, IsMd5 = false;
+  std::vector<TTemplate> Contents;  // of a reference, in its order
+};
+
+struct TTemplate::TCompiler {
+  TTemplate &target;
+  TTemplateContext &context;
+  bool isHeader;
+  std::vector<int> &expanding; // references whose contents are being compiled: one inside itself gives nothing
+
+  void Literal(std::string_view text) {
+    if (text.empty()) return;
+    auto &parts = target.parts_;
+    if (parts.empty() || parts.back()->Kind != TPart::Literal) Add(TPart::Literal);
+    parts.back()->Run.Text += text;
+  }
+
+  TPart &Add(TPart::TKind kind, std::string_view written = {}, int index = 0, bool inLink = false) {
+    auto part = std::make_shared<TPart>();
+    part->Kind = kind;
+    part->Run.Text = written;
+    part->Index = index;
+    part->InLink = inLink;
+    target.parts_.push_back(part);
+    return *part;
+  }
+
+  void Variable(std::string_view name, std::string_view written, bool inLink) {
+    const SystemVariable variable = SystemVariableNamed(name);
+    auto &usage = context.Usage;
+    switch (variable) {
+    case SystemVariable::None: return;
+    case SystemVariable::CampaignName:
+    case SystemVariable::RecipientCount:
+    case SystemVariable::RoutingId: return Literal(context.GetSystemVar(variable, nullptr));
+    case SystemVariable::ListUnsubscribe: {
+      if (context.Campaign.Tracking.Active) usage.LinkFields.insert({"md5", "$calclng"});
+      const std::string link = ResolveMarkedLinks(GetBuildUSBLink(context.Campaign), context.Campaign);
+      if (!link.empty()) Text("<" + Replace(link, "&amp;", "&") + ">", true);
+      return;
+    }
+    case SystemVariable::CalcLng: (inLink ? usage.LinkFields : usage.UsedFields).insert("$calclng"); break;
+    default: break;
+    }
+    Add(TPart::Variable, written, static_cast<int>(variable));
+  }
+
+  void Reference(int reference, std::string_view name, std::string_view written) {
+    if (std::find(expanding.begin(), expanding.end(), reference) != expanding.end()) return;
+    context.Usage.UsedRefs.emplace(name);
+    context.Usage.UsedFields.emplace(name);
+    expanding.push_back(reference);
+    auto &part = Add(TPart::Reference, written, reference);
+    for (const auto &content : context.References.Reference(reference).Contents) {
+      TTemplate text;
+      text.context_ = &context;
+      TCompiler{text, context, isHeader, expanding}.Text(content.Text, false);
+      part.Contents.push_back(std::move(text));
+    }
+    expanding.pop_back();
+  }
+
+  void Field(std::string_view source, bool inLink) {
+    const std::string written = "{" + std::string(source) + "}";
+    if (written == LinkMd5) return void(Add(TPart::LinkMd5));
+    if (written == LinkEmail) return void(Add(TPart::LinkEmail));
+    if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
+    const std::string name = DecodeEntities(source);
+    if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
+    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)));
+    if (const int reference = IsReferenceName(name) ? context.References.IsRef(name) : -1; reference >= 0)
+      return Reference(reference, name, written);
+    const int column = ColumnNamed(context.Campaign, name);
+    if (column < 0) return Literal(written);
+    const std::string lower = LowerText(name);
+    auto &usage = context.Usage;
+    if (inLink && lower != "email") usage.LinkFields.insert(name);
+    if (!inLink) usage.UsedFields.insert(name);
+    if (!inLink && isHeader) usage.HeaderFields.insert(name);
+    Add(TPart::Column, written, column, inLink).IsMd5 = lower == "md5";
+  }
+
+  void GlobalVariable(std::string_view name) {
+    context.Usage.GlobalVariables.emplace(name);
+    for (const auto &[known, value] : context.Campaign.GlobalVariables)
+      if (SameText(known, name)) return Literal(value);
+  }
+
+  void Text(std::string_view text, bool inLink) {
+    WalkFields(text, [&](std::string_view literal) { Literal(literal); },
+               [&](std::string_view field, bool fieldInLink) { Field(field, inLink || fieldInLink); });
+  }
+};
+
+TTemplate::TTemplate(std::string_view text, TTemplateContext &context, bool isHeader) : context_(&context) {
+  std::vector<int> expanding;
+  TCompiler{*this, context, isHeader, expanding}.Text(ResolveMarkedLinks(text, context.Campaign), false);
+}
+
+TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context) {
+  TTemplate result;
+  result.context_ = &context;
+  std::vector<int> expanding;
+  TCompiler{result, context, false, expanding}.Literal(text);
+  return result;
+}
+
+bool TTemplate::IsStatic() const {
+  return std::all_of(parts_.begin(), parts_.end(), [](const auto &part) { return part->Kind == TPart::Literal; });
+}
+
+void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
+  for (const auto &pointer : parts_) {
+    const TPart &part = *pointer;
+    if (part.Kind == TPart::Literal) {
+      sink.Literal(part.Run);
+    } else if (part.Kind == TPart::Variable) {
+      sink.Value(context_->GetSystemVar(static_cast<SystemVariable>(part.Index), recipient));
+    } else if (part.Kind == TPart::Reference) {
+      const TContenu *chosen = recipient ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); })
+                                         : nullptr;
+      const auto &contents = context_->References.Reference(part.Index).Contents;
+      for (size_t i = 0; i < contents.size(); ++i)
+        if (!recipient || chosen == &contents[i]) part.Contents[i].Render(recipient, sink);
+    } else if (!recipient) {
+      sink.Value(part.Run.Text);
+    } else if (part.Kind == TPart::Column) {
+      const std::string_view value = recipient->Field(part.Index);
+      if (part.InLink) sink.Value(context_->InLink(value, part.IsMd5));
+      else sink.Value(value);
+    } else if (part.Kind == TPart::LinkMd5) {
+      sink.Value(HTTPEncode(context_->Md5Of(*recipient), true));
+    } else if (part.Kind == TPart::LinkEmail) {
+      sink.Value(AddressInLink(recipient->Field(context_->EmailColumn)));
+    } else {
+      sink.Value(context_->GetSystemVar(SystemVariable::CalcLng, recipient));
+    }
+  }
+}
+
+std::string TTemplate::Render(const TRecipient *recipient) const {
+  struct TTextSink : TSink {
+    std::string text;
+    void Literal(const TLiteral &literal) override { text += literal.Text; }
+    void Value(std::string_view value) override { text += value; }
+  } sink;
+  Render(recipient, sink);
+  return std::move(sink.text);
+}
+
+void TTemplate::PrepareForBody(bool eightBit) {
+  for (const auto &part : parts_) {
+    if (part->Kind == TPart::Literal) {
+      std::string bytes = EncodeText(part->Run.Text, context_->CodePage);
+      if (eightBit) part->Run.EightBit = WithLineEnds(bytes);
+      part->Run.Quoted = std::make_unique<TQpRun>(std::move(bytes));
+    }
+    for (auto &content : part->Contents) content.PrepareForBody(eightBit);
+  }
+}
+
+namespace {
+
+struct TPlatformWriter {
+  TTemplateContext &context;
+  bool isHeader;
+  std::vector<int> expanding;
+  const bool routing = context.Campaign.Mode == SendMode::Routing;
+
+  std::string Text(std::string_view text) {
+    std::string out;
+    WalkFields(text, [&](std::string_view literal) { out += Literal(literal); },
+               [&](std::string_view field, bool inLink) { out += Field(field, inLink); });
+    return out;
+  }
+
+  /// For the routing platform "[" begins a merge tag, "[[" is the character.
+  std::string Literal(std::string_view text) const { return routing ? Replace(text, "[", "[[") : std::string(text); }
+
+  std::string Tag(std::string_view name, bool inLink) const {
+    if (!routing) return "{" + std::string(inLink ? "lnk_" : "") + std::string(name) + "}";
+    return "[" + std::string(inLink ? "lnk_" : "") + EncodeToken(name, context.CodePage) + "]";
+  }
+
+  std::string Variable(std::string_view name, bool inLink) {
+    const SystemVariable variable = SystemVariableNamed(name);
+    if (variable == SystemVariable::WebCopyDataNum) return Tag("webcopydatanum", false);
+    if (variable == SystemVariable::CalcLng) {
+      (inLink ? context.Usage.LinkFields : context.Usage.UsedFields).insert("$calclng");
+      return routing ? "[Lnk_calclng]" : "{Lnk_calclng}";
+    }
+    if (variable != SystemVariable::ListUnsubscribe) return context.GetSystemVar(variable, nullptr);
+    const std::string link = GetBuildUSBLink(context.Campaign);
+    if (context.Campaign.Tracking.Active) context.Usage.LinkFields.insert({"md5", "$calclng"});
+    return link.empty() ? link : "<" + Replace(link, "&amp;", "&") + ">";
+  }
+
+  /// The routing platform gets every content, between tags that it shows or drops; the relay knows none.
+  std::string Reference(int reference, std::string_view name) {
+    if (std::find(expanding.begin(), expanding.end(), reference) != expanding.end()) return {};
+    context.Usage.UsedRefs.emplace(name);
+    context.Usage.UsedFields.emplace(name);
+    if (!routing) return {};
+    expanding.push_back(reference);
+    std::string out;
+    for (const auto &content : context.References.Reference(reference).Contents) {
+      const std::string token = EncodeToken(std::string(name) + "_" + content.Name, context.CodePage);
+      out += "[" + token + "]" + Text(content.Text) + "[/" + token + "]";
+    }
+    expanding.pop_back();
+    return out;
+  }
+
+  std::string Field(std::string_view source, bool inLink) {
+    const std::string name = DecodeEntities(source);
+    if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), inLink);
+    if (name.size() >= 2 && name[0] == '*') {
+      const std::string_view variable = TrimView(std::string_view(name).substr(1));
+      context.Usage.GlobalVariables.emplace(variable);
+      for (const auto &[known, value] : context.Campaign.GlobalVariables)
+        if (SameText(known, variable)) return Literal(value);
+      return {};
+    }
+    if (const int reference = IsReferenceName(name) ? context.References.IsRef(name) : -1; reference >= 0)
+      return Reference(reference, name);
+    const std::string lower = LowerText(name);
+    const int column = ColumnNamed(context.Campaign, name);
+    const bool isEmail = lower == "email" || (column >= 0 && column == context.EmailColumn);
+    if (column < 0 && !isEmail && lower != "md5") return "{" + Literal(source) + "}";
+    if (inLink && !isEmail) context.Usage.LinkFields.insert(name);
+    if (!inLink) context.Usage.UsedFields.insert(name);
+    if (!inLink && isHeader) context.Usage.HeaderFields.insert(name);
+    return Tag(isEmail ? "Email" : name, inLink && !isEmail);
+  }
+};
+
+} // namespace
+
+std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader) {
+  std::string out = TPlatformWriter{context, isHeader, {}}.Text(text);
+  if (context.Campaign.Mode == SendMode::Routing) out = Replace(Replace(out, MarkedStart, "["), MarkedEnd, "]");
+  return out;
+}
+
+std::vector<TKeptSpan> PlatformFields(std::string_view text, const TTemplateContext &context) {
+  const bool routing = context.Campaign.Mode == SendMode::Routing;
+  const char open = routing ? '[' : '{', close = routing ? ']' : '}';
+  std::set<std::string> names = {"email", "md5", "calclng", "lnk_calclng", "webcopydatanum"};
+  for (const auto &column : context.Campaign.Columns)
+    names.insert(LowerText(routing ? EncodeToken(column.Caption, context.CodePage) : EncodeText(column.Caption, context.CodePage)));
+  std::vector<TKeptSpan> spans;
+  for (size_t at = text.find(open); at != std::string_view::npos; at = text.find(open, at + 1)) {
+    const size_t end = text.find_first_of(std::string{open, close}, at + 1);
+    if (end == std::string_view::npos) break;
+    if (text[end] == open) {
+      if (end == at + 1) ++at; // a doubled bracket is a character
+      continue;
+    }
+    const std::string name = LowerText(text.substr(at + 1, end - at - 1));
+    const bool isReference = routing && (name.starts_with("ref_") || name.starts_with("/ref_"));
+    if (names.contains(name) || name.starts_with("lnk_") || isReference) spans.push_back({at, end - at + 1});
+    at = end;
+  }
+  return spans;
+}
+
+std::string EncodeToken(std::string_view name, int codePage) {
+  constexpr char Digits[] = "0123456789ABCDEF";
+  std::string token;
+  for (char c : EncodeText(name, codePage)) {
+    const auto byte = static_cast<unsigned char>(c);
+    const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+    if (plain) token += c;
+    else (token += '_') += {Digits[byte >> 4], Digits[byte & 15]};
+  }
+  return token;
+}

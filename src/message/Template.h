@@ -1,0 +1,90 @@
+// A text of the message made ready to be filled in for one recipient after the other: runs that are the same
+// for everybody, and fields whose column, encoding and choice of contents are settled once.
+#pragma once
+#include "message/CompiledReferences.h"
+#include "message/MergeFields.h"
+#include "message/QuotedPrintable.h"
+#include "message/Snapshot.h"
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// One recipient as a build sees him.
+struct TRecipient {
+  std::span<const std::string_view> Fields; // UTF-8, in column order; missing ones are empty
+  int RowIndex = -1;                        // place in the list, counted from 1
+
+  std::string_view Field(int column) const {
+    return column >= 0 && static_cast<size_t>(column) < Fields.size() ? Fields[static_cast<size_t>(column)] : std::string_view();
+  }
+};
+
+/// Which fields a message uses: the relay and the routing platform get only these columns.
+struct TFieldUsage {
+  std::set<std::string> UsedFields, UsedRefs, HeaderFields, LinkFields, GlobalVariables;
+};
+
+/// What all texts of one build share.
+class TTemplateContext {
+public:
+  explicit TTemplateContext(const TMessageSnapshot &campaign);
+
+  const TMessageSnapshot &Campaign;
+  const TCompiledReferences References;
+  const int CodePage;
+  const int EmailColumn, Md5Column, LanguageColumn;
+  const std::string HostName;
+  TFieldUsage Usage;
+
+  /// The key of a recipient: his MD5 field, or made from his address.
+  std::string Md5Of(const TRecipient &recipient) const;
+  /// A value as part of an address.
+  std::string InLink(std::string_view value, bool isMd5) const;
+  std::string GetSystemVar(SystemVariable variable, const TRecipient *recipient) const;
+};
+
+/// A run that is the same for everybody, with its encodings for bodies.
+struct TLiteral {
+  std::string Text; // UTF-8
+  std::unique_ptr<TQpRun> Quoted;
+  std::string EightBit; // in the campaign's charset, lines ending with CR LF
+};
+
+class TTemplate {
+public:
+  /// Takes what a template gives, piece by piece.
+  struct TSink {
+    virtual ~TSink() = default;
+    virtual void Literal(const TLiteral &literal) = 0;
+    virtual void Value(std::string_view text) = 0; // UTF-8
+  };
+
+  TTemplate() = default;
+  TTemplate(std::string_view text, TTemplateContext &context, bool isHeader);
+
+  /// A text whose braces are text.
+  static TTemplate AsWritten(std::string_view text, TTemplateContext &context);
+
+  bool IsStatic() const;
+  /// Without a recipient fields stay as they are written and conditional contents all follow one another.
+  void Render(const TRecipient *recipient, TSink &sink) const;
+  std::string Render(const TRecipient *recipient) const;
+  /// Encodes the runs of a body once.
+  void PrepareForBody(bool eightBit);
+
+private:
+  struct TPart;
+  struct TCompiler;
+  const TTemplateContext *context_ = nullptr;
+  std::vector<std::shared_ptr<TPart>> parts_;
+};
+
+/// The text in the syntax of the relay or the routing platform, which fill in the fields themselves.
+std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader);
+/// Where the fields stand that encoders must leave alone in such a text.
+std::vector<TKeptSpan> PlatformFields(std::string_view text, const TTemplateContext &context);
+/// The name of a merge tag: letters, digits and "_"; each other byte, in the campaign's charset, as "_E9".
+std::string EncodeToken(std::string_view name, int codePage);

@@ -1,0 +1,59 @@
+// Walks through a text of the message and tells its fields, and whether each stands inside an address.
+#pragma once
+#include <algorithm>
+#include <cctype>
+#include <string_view>
+
+/// Calls literal(text) and field(name, inLink) in the order of the text. Braces in HTML comments and PHP
+/// blocks are text. An address is the quoted value of href, action or src, or of a script call.
+template <class TLiteralHandler, class TFieldHandler>
+void WalkFields(std::string_view text, TLiteralHandler literal, TFieldHandler field) {
+  const auto begins = [&](size_t at, std::string_view what) {
+    return text.size() - at >= what.size() && std::equal(what.begin(), what.end(), text.begin() + static_cast<std::ptrdiff_t>(at),
+                                                         [](char a, char b) { return a == std::tolower(static_cast<unsigned char>(b)); });
+  };
+  size_t from = 0, quoteAt = 0;
+  bool skip = false, inCall = false;
+  char quote = '\0'; // of the address that is open
+  for (size_t at = 0; at < text.size(); ++at) {
+    const char c = text[at];
+    switch (c) {
+    case '{': {
+      if (skip) break;
+      const size_t end = text.find_first_of("{}", at + 1);
+      if (end == std::string_view::npos || text[end] == '{') break;
+      if (at > from) literal(text.substr(from, at - from));
+      field(text.substr(at + 1, end - at - 1), quote != '\0' || inCall);
+      at = end;
+      from = end + 1;
+      break;
+    }
+    case '<':
+      if (begins(at, "<!--") || begins(at, "<?php")) skip = true;
+      break;
+    case '-':
+      if (begins(at, "-->")) skip = false;
+      break;
+    case '?':
+      if (begins(at, "?>")) skip = false;
+      break;
+    case '>': quote = '\0'; break;
+    case '(':
+      if (begins(at, "( \"")) inCall = true;
+      break;
+    case ')': inCall = false; break;
+    case '"':
+    case '\'':
+      if (c == quote && at > quoteAt) quote = '\0';
+      break;
+    default:
+      if (quote == '\0')
+        for (std::string_view name : {"href=", "action=", "src="})
+          if (begins(at, name) && at + name.size() < text.size() && (text[at + name.size()] == '"' || text[at + name.size()] == '\'')) {
+            quoteAt = at + name.size();
+            quote = text[quoteAt];
+          }
+    }
+  }
+  if (from < text.size()) literal(text.substr(from));
+}

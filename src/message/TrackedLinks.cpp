@@ -1,0 +1,167 @@
+#include "message/TrackedLinks.h"
+#include <algorithm>
+#include <charconv>
+#include <cstddef>
+
+namespace {
+
+/// The part of an address that compares without letter case: scheme and host.
+size_t CaselessLength(std::string_view url) {
+  const size_t host = url.find("://");
+  if (host == std::string_view::npos) return std::min(url.find(':') + 1, url.size());
+  return std::min(url.find_first_of("/?#", host + 3), url.size());
+}
+
+char LowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+
+bool SameAddress(std::string_view a, std::string_view b) {
+  if (a.size() != b.size()) return false;
+  const size_t caseless = CaselessLength(a);
+  return a.substr(caseless) == b.substr(caseless) &&
+         std::equal(a.begin(), a.begin() + static_cast<std::ptrdiff_t>(caseless), b.begin(),
+                    [](char x, char y) { return LowerAscii(x) == LowerAscii(y); });
+}
+
+/// Without letter case; addresses that differ in nothing else stand in byte order.
+bool AddressBefore(std::string_view a, std::string_view b) {
+  const auto lower = [](char x, char y) {
+    return static_cast<unsigned char>(LowerAscii(x)) < static_cast<unsigned char>(LowerAscii(y));
+  };
+  if (std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), lower)) return true;
+  if (std::lexicographical_compare(b.begin(), b.end(), a.begin(), a.end(), lower)) return false;
+  return a < b;
+}
+
+template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number, int base) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
+  return error == std::errc() && end == text.data() + text.size() && !text.empty();
+}
+
+} // namespace
+
+void TTrackedLinks::TrackedLinksClear(bool openTracking, bool empty) {
+  items_.clear();
+  if (!empty) items_.push_back({std::string(OpeningUrl), openTracking, false, OpeningId, 0});
+}
+
+const TTrackedLink *TTrackedLinks::Find(std::string_view url) const {
+  const auto found = std::find_if(items_.begin(), items_.end(), [&](const auto &link) { return SameAddress(link.Url, url); });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+const TTrackedLink *TTrackedLinks::FindId(int32_t id) const {
+  const auto found = std::find_if(items_.begin(), items_.end(), [&](const auto &link) { return link.LinkId == id; });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+const TTrackedLink *TTrackedLinks::IsLinkForUSB() const {
+  const auto found = std::find_if(items_.begin(), items_.end(), [](const auto &link) { return link.Tracked && link.Unsubscribe; });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+void TTrackedLinks::Add(TTrackedLink link) {
+  if (Find(link.Url)) return;
+  const auto place = std::find_if(items_.begin(), items_.end(), [&](const auto &other) { return AddressBefore(link.Url, other.Url); });
+  items_.insert(place, std::move(link));
+}
+
+void TTrackedLinks::AddTrackedLink(std::string_view url, bool unsubscribe) {
+  if (auto *link = const_cast<TTrackedLink *>(Find(url))) {
+    link->Tracked = true;
+    link->Unsubscribe = unsubscribe;
+  } else {
+    Add({std::string(url), true, unsubscribe, url == OpeningUrl ? OpeningId : GenTrackingLinkUID(), 0});
+  }
+}
+
+void TTrackedLinks::RemoveTrackedLink(std::string_view url) {
+  if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Tracked = link->Unsubscribe = false;
+}
+
+void TTrackedLinks::ModifyTrackedLink(std::string_view oldUrl, std::string_view newUrl, bool unsubscribe) {
+  RemoveTrackedLink(oldUrl);
+  AddTrackedLink(newUrl, unsubscribe);
+}
+
+void TTrackedLinks::UnsubscribeTrackedLink(std::string_view url, bool value) {
+  if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Unsubscribe = value;
+}
+
+void TTrackedLinks::SetHits(int32_t id, int32_t hits) {
+  if (auto *link = const_cast<TTrackedLink *>(FindId(id))) link->Hits = hits;
+}
+
+int32_t TTrackedLinks::GenTrackingLinkUID() const {
+  std::vector<bool> used(items_.size() + 1);
+  for (const auto &link : items_)
+    if (link.LinkId >= 0 && static_cast<size_t>(link.LinkId) < used.size()) used[static_cast<size_t>(link.LinkId)] = true;
+  return static_cast<int32_t>(std::find(used.begin(), used.end(), false) - used.begin());
+}
+
+int TTrackedLinks::GetTrackedLinksActiveCount(bool withOpening) const {
+  return static_cast<int>(std::count_if(items_.begin(), items_.end(), [&](const auto &link) {
+    return link.Tracked && (withOpening || link.LinkId != OpeningId);
+  }));
+}
+
+int TTrackedLinks::GetTrackingActiveLinkOrder(int32_t id) const {
+  int order = 0;
+  for (const auto &link : items_) {
+    if (!link.Tracked) continue;
+    if (link.LinkId == id) return order;
+    ++order;
+  }
+  return -1;
+}
+
+std::string TTrackedLinks::EntryToText(const TTrackedLink &link) {
+  constexpr char Separator = '\xA4';
+  char id[9];
+  auto *end = std::to_chars(id, id + sizeof id, static_cast<uint32_t>(link.LinkId), 16).ptr;
+  std::transform(id, end, id, [](char c) { return c >= 'a' ? static_cast<char>(c - 32) : c; });
+  std::string text = link.Tracked ? "1" : "0";
+  text += Separator;
+  text.append(id, end);
+  text += Separator;
+  text += link.Url;
+  text += Separator;
+  text += link.Unsubscribe ? '1' : '0';
+  text += Separator;
+  return text + std::to_string(link.Hits);
+}
+
+bool TTrackedLinks::TextToEntry(std::string_view text, char separator, TTrackedLink &link) {
+  // A file written as UTF-8 holds the separator as C2 A4.
+  const auto fieldEnd = [&](std::string_view field) {
+    return separator == '\xA4' && field.ends_with('\xC2') ? field.substr(0, field.size() - 1) : field;
+  };
+  const size_t first = text.find(separator);
+  const size_t second = first == std::string_view::npos ? first : text.find(separator, first + 1);
+  if (second == std::string_view::npos) return false;
+  const std::string_view tracked = fieldEnd(text.substr(0, first));
+  const std::string_view id = fieldEnd(text.substr(first + 1, second - first - 1));
+  std::string_view url = text.substr(second + 1), unsubscribe = "0", hits = "0";
+  const size_t last = url.rfind(separator);
+  const size_t beforeLast = last == std::string_view::npos || last == 0 ? std::string_view::npos : url.rfind(separator, last - 1);
+  if (beforeLast != std::string_view::npos) {
+    const std::string_view flag = fieldEnd(url.substr(beforeLast + 1, last - beforeLast - 1));
+    if (flag == "0" || flag == "1") { // else an older entry without these two, whose address holds the separator
+      unsubscribe = flag;
+      hits = url.substr(last + 1);
+      url = fieldEnd(url.substr(0, beforeLast));
+    }
+  }
+  uint32_t number = 0;
+  if (!ReadNumber(id, number, 16) || !ReadNumber(hits, link.Hits, 10)) return false;
+  link.LinkId = static_cast<int32_t>(number);
+  link.Tracked = tracked != "0";
+  link.Unsubscribe = unsubscribe != "0";
+  link.Url = url;
+  return true;
+}
+
+bool SupportedTrackingProtocol(std::string_view url) {
+  for (std::string_view scheme : {"http://", "https://", "mailto:", "ftp://"})
+    if (url.starts_with(scheme)) return true;
+  return false;
+}

@@ -1,0 +1,99 @@
+#include "message/CompiledReferences.h"
+#include "message/LanguageRules.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::vector<std::string> Captions = {"Email", "City", "city"};
+
+/// The name of the content that a recipient of that city gets.
+std::string Chosen(const TReferences &references, std::string_view city) {
+  const TCompiledReferences compiled(references, Captions);
+  const auto *content = compiled.IsRefVisible(compiled.IsRef("REF_offer"), [&](int column) { return column == 1 ? city : std::string_view("other"); });
+  return content ? content->Name : "";
+}
+
+TReferences OneContent(std::vector<TRegle> rules, bool inverted = false) {
+  return {{{"Offer", {{"C", "text", inverted, std::move(rules)}}}}};
+}
+
+TRegle Rule(bool holds, bool conjunct) { return {conjunct, "City", holds ? SeekKind::Equal : SeekKind::NotEqual, "Paris"}; }
+
+} // namespace
+
+TEST(References, EachComparison) {
+  struct {
+    SeekKind kind;
+    const char *value, *city;
+    bool holds;
+  } const cases[] = {
+      {SeekKind::Equal, "Élodie", "elodie", true},
+      {SeekKind::Equal, "", "", true},
+      {SeekKind::Equal, "", "x", false},
+      {SeekKind::NotEqual, "Paris", "PARIS", false},
+      {SeekKind::Contains, "èv", "Genève", true},
+      {SeekKind::Contains, "", "Lyon", false},
+      {SeekKind::BeginsWith, "ge", "Genève", true},
+      {SeekKind::BeginsWith, "", "Lyon", true},
+      {SeekKind::EndsWith, "EVE", "Genève", true},
+      {SeekKind::EndsWith, "Genève", "eve", false},
+      {SeekKind::Pattern, " ^Gen.ve$ ", "Genève", true}, // one letter, whatever its bytes
+      {SeekKind::Pattern, "^.$", "Ж", false},            // two bytes where Windows-1252 has no such letter
+      {SeekKind::Pattern, "Ж", "аЖа", true},
+      {SeekKind::Pattern, "(", "(", false},
+      {SeekKind::Pattern, "", "x", false},
+  };
+  for (const auto &[kind, value, city, holds] : cases)
+    EXPECT_EQ(Chosen(OneContent({{true, "CITY", kind, value}}), city) == "C", holds) << static_cast<int>(kind) << " " << value << " " << city;
+}
+
+TEST(References, RulesJoinFromLeftToRight) {
+  struct {
+    std::vector<TRegle> rules;
+    bool inverted, holds;
+  } const cases[] = {
+      {{Rule(true, true), Rule(false, false), Rule(false, true)}, false, false}, // A or B and C: (A or B) and C
+      {{Rule(false, true), Rule(true, false), Rule(true, true)}, false, true},
+      {{Rule(true, true)}, true, false},
+      {{}, true, false},
+      {{{true, "", SeekKind::Equal, "x"}, Rule(true, false)}, false, true}, // an invalid first rule counts as false
+      {{{true, "", SeekKind::Equal, "x"}, Rule(true, true)}, false, false},
+      {{{true, "", SeekKind::Equal, "x"}}, true, true},
+      {{{true, "Gone", SeekKind::NotEqual, "x"}}, false, false},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(Chosen(OneContent(cases[i].rules, cases[i].inverted), "Paris") == "C", cases[i].holds) << i;
+}
+
+TEST(References, NamesStayUnique) {
+  TReferences references;
+  EXPECT_TRUE(references.AddReference("Offer"));
+  EXPECT_TRUE(references.AddReference("News"));
+  EXPECT_FALSE(references.AddReference("OFFER"));
+  EXPECT_FALSE(references.RenameReference("News", "offer"));
+  EXPECT_TRUE(references.RenameReference("News", "NEWS"));
+  EXPECT_FALSE(references.AddReference("a¤b"));
+  EXPECT_FALSE(references.AddContentReference("Offer", "A", "line\x1F", false));
+  EXPECT_TRUE(references.AddContentReference("Offer", "A", "text", false));
+  references.Items[0].Contents[0].Rules = {{true, "Ville", SeekKind::Equal, "x"}, {false, "Pays", SeekKind::Equal, "y"}};
+  references.RenameDatabaseFieldInAllRules("{VILLE}", "{Town}");
+  references.Items[0].Contents[0].MoveUpRule(1);
+  const auto &rules = references.Items[0].Contents[0].Rules;
+  EXPECT_EQ(rules[0].Field, "Pays");
+  EXPECT_EQ(rules[1].Field, "Town");
+  EXPECT_FALSE(rules[1].And); // the joint between the two stays
+  EXPECT_TRUE(references.ModifiyRuleWithCampaignColumn({"town"}));
+  EXPECT_TRUE(rules[0].Field.empty());
+}
+
+TEST(LanguageRules, WordListsAndDetection) {
+  const auto rules = TLanguageRules::FromText("lost\r\n[fr]\r\nFrance\r\n\r\n[UK]\nUnited Kingdom\n[de]\rÖsterreich\r");
+  EXPECT_EQ(rules.Text(), "[fr]\r\nFrance\r\n\r\n[us]\r\nUnited Kingdom\r\n\r\n[de]\r\nÖsterreich\r\n\r\n[es]\r\n");
+  const auto language = [&](int mode, std::string_view value) { return CalcAutoLng({mode, "Country", 3}, &rules, value, "xx"); };
+  EXPECT_EQ(language(DetectLanguage, " FRANCE "), "fr");
+  EXPECT_EQ(language(DetectLanguage, "österreich"), "de");
+  EXPECT_EQ(language(DetectLanguage, "Italia"), "es");
+  EXPECT_EQ(language(2, "France"), "de");
+  EXPECT_EQ(language(7, "France"), "xx");
+  EXPECT_EQ(TLanguageRules::FromText("[fr]\nSuisse\n[de]\nSUISSE").FindConflict().Word, "SUISSE");
+}

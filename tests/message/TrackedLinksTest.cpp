@@ -1,0 +1,55 @@
+#include "message/TrackedLinks.h"
+#include <gtest/gtest.h>
+
+TEST(TrackedLinks, IdsAreNeverGivenTwice) {
+  TTrackedLinks links;
+  links.TrackedLinksClear(true);
+  ASSERT_EQ(links.Items().size(), 1u);
+  EXPECT_EQ(links.Items()[0].LinkId, TTrackedLinks::OpeningId);
+  links.AddTrackedLink("http://b.fr/", false);
+  links.AddTrackedLink("http://a.fr/", false);
+  links.RemoveTrackedLink("http://b.fr/");
+  links.AddTrackedLink("http://c.fr/", true);
+  EXPECT_EQ(links.Find("http://b.fr/")->LinkId, 0);
+  EXPECT_EQ(links.Find("http://a.fr/")->LinkId, 1);
+  EXPECT_EQ(links.Find("http://c.fr/")->LinkId, 2);
+  EXPECT_EQ(links.GetTrackingActiveLinkOrder(1), 1); // behind the opening, whatever came first
+  EXPECT_EQ(links.GetTrackingActiveLinkOrder(0), -1);
+  EXPECT_EQ(links.GetTrackedLinksActiveCount(false), 2);
+  EXPECT_EQ(links.IsLinkForUSB()->LinkId, 2);
+}
+
+TEST(TrackedLinks, OnlySchemeAndHostCompareWithoutCase) {
+  TTrackedLinks links;
+  links.AddTrackedLink("http://Shop.fr/Offer", false);
+  links.AddTrackedLink("HTTP://shop.FR/Offer", false);
+  links.AddTrackedLink("http://shop.fr/offer", false);
+  EXPECT_EQ(links.Items().size(), 2u);
+}
+
+TEST(TrackedLinks, StoredForm) {
+  EXPECT_EQ(TTrackedLinks::EntryToText({"http://a.fr/", true, true, 255, 12}), "1\xA4" "FF\xA4http://a.fr/\xA4" "1\xA4" "12");
+  EXPECT_EQ(TTrackedLinks::EntryToText({"-1", false, false, -1, 0}), "0\xA4" "FFFFFFFF\xA4-1\xA4" "0\xA4" "0");
+  struct {
+    std::string text;
+    char separator;
+    bool valid;
+    TTrackedLink link;
+  } const cases[] = {
+      {"1\xA4" "ff\xA4http://a.fr/\xA4" "1\xA4" "12", '\xA4', true, {"http://a.fr/", true, true, 255, 12}},
+      {"1¤a¤http://a.fr/ä¤0¤3", '\xA4', true, {"http://a.fr/ä", true, false, 10, 3}}, // "ä" holds the byte A4
+      {"0\t1\thttp://a.fr/", '\t', true, {"http://a.fr/", false, false, 1, 0}},
+      {"1¤2¤http://a.fr/ä/ö¤x", '\xA4', true, {"http://a.fr/ä/ö¤x", true, false, 2, 0}},
+      {"1¤xyz¤http://a.fr/¤0¤3", '\xA4', false, {}},
+      {"1¤1¤http://a.fr/¤0¤many", '\xA4', false, {}},
+      {"1", '\xA4', false, {}},
+  };
+  for (const auto &[text, separator, valid, expected] : cases) {
+    TTrackedLink link;
+    ASSERT_EQ(TTrackedLinks::TextToEntry(text, separator, link), valid) << text;
+    if (!valid) continue;
+    EXPECT_EQ(link.Url, expected.Url);
+    EXPECT_EQ(std::tie(link.Tracked, link.Unsubscribe, link.LinkId, link.Hits),
+              std::tie(expected.Tracked, expected.Unsubscribe, expected.LinkId, expected.Hits)) << text;
+  }
+}

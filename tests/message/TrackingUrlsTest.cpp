@@ -1,0 +1,75 @@
+#include "message/TrackingUrls.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+TMessageSnapshot Campaign(SendMode mode, UnsubscribeKind kind) {
+  TMessageSnapshot campaign;
+  campaign.Mode = mode;
+  campaign.Columns = {{"Email", 12}, {"Nom", 3}, {"Ville", 7}};
+  auto &tracking = campaign.Tracking;
+  tracking.Active = true;
+  tracking.CampaignId = "CID";
+  tracking.HitUrl = "http://hit/?";
+  tracking.UsbUrl = "http://usb/?";
+  tracking.wwwRoot = "http://www/";
+  tracking.UsbKind = kind;
+  tracking.UsbTheme = 4;
+  tracking.UsbAdmin = "adm@x.fr";
+  campaign.Links.AddTrackedLink("http://a.fr/bye", true);
+  return campaign;
+}
+
+} // namespace
+
+TEST(TrackingUrls, MarkedAndFinalForms) {
+  using Kind = UnsubscribeKind;
+  struct {
+    SendMode mode;
+    Kind kind;
+    bool unsubscribe;
+    const char *url, *marked, *address, *rest, *recipient;
+  } const cases[] = {
+      {SendMode::Direct, Kind::Own, false, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
+      {SendMode::Direct, Kind::Own, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
+      {SendMode::Direct, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
+      {SendMode::Direct, Kind::Own, false, "http://a.fr/?n={Nom}&v={Ville}&d={$date}", "CID&amp;7¤PARAMS¤&amp;{Nom}&amp;{Ville}",
+       "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd&amp;{Nom}&amp;{Ville}"},
+      {SendMode::Direct, Kind::Service, true, "http://a.fr/?n={Nom}", "¤USB1-¤CID&amp;7", "http://hit/?3&amp;CID&amp;7",
+       "&amp;adm@x.fr&amp;de", "&amp;m%2Fd&amp;b@x.fr"},
+      {SendMode::Direct, Kind::ServiceConfirmed, true, "http://a.fr/", "¤USB2-¤CID&amp;7",
+       "http://usb/?2&amp;CID&amp;7&amp;4&amp;adm@x.fr&amp;de", "", "&amp;m%2Fd&amp;b@x.fr"},
+      {SendMode::Routing, Kind::Own, false, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
+      {SendMode::Routing, Kind::Service, true, "http://a.fr/", "¤USB1-¤CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;b@x.fr",
+       "&amp;adm@x.fr&amp;{$calclng}", ""},
+  };
+  for (const auto &[mode, kind, unsubscribe, url, marked, address, rest, recipient] : cases) {
+    const auto campaign = Campaign(mode, kind);
+    EXPECT_EQ(GetTRKURL(campaign, url, 7, false, unsubscribe), marked);
+    EXPECT_EQ(GetTRKURL(campaign, url, 7, true, unsubscribe), "¤TRK¤" + std::string(marked) + "¤/TRK¤");
+    const auto part = [&](AddressPart part) { return GetTRKURLFinal(campaign, marked, "b@x.fr", "m/d", "de", part); };
+    EXPECT_EQ(part(AddressPart::Address), address);
+    EXPECT_EQ(part(AddressPart::Language), rest);
+    EXPECT_EQ(part(AddressPart::Recipient), recipient);
+    EXPECT_EQ(part(AddressPart::Whole), std::string(address) + recipient + rest);
+  }
+}
+
+TEST(TrackingUrls, TheRelayGetsTheAddressItself) {
+  const auto plain = Campaign(SendMode::Relay, UnsubscribeKind::Own);
+  EXPECT_EQ(GetTRKURL(plain, "http://a.fr/", 7, false, false), "CID\t7\thttp://a.fr/");
+  // Base64 of "3", the digest and the marked text, joined by TABs.
+  EXPECT_EQ(GetTRKURLFinal(plain, "CID\t7\thttp://a.fr/", "b@x.fr", "md", "", AddressPart::Whole),
+            "http://hit/?MwltZAlDSUQJNwlodHRwOi8vYS5mci8%3D");
+  const auto service = Campaign(SendMode::Relay, UnsubscribeKind::ServiceConfirmed);
+  EXPECT_EQ(GetTRKURL(service, "http://a.fr/", 7, false, true), "¤USB2-4¤CID\t7\t¤LNK¤");
+}
+
+TEST(TrackingUrls, UnsubscribeHeader) {
+  EXPECT_EQ(GetBuildUSBLink(Campaign(SendMode::Direct, UnsubscribeKind::None)), "¤TRK¤¤USB1-¤CID&amp;0¤/TRK¤");
+  EXPECT_EQ(GetBuildUSBLink(Campaign(SendMode::Routing, UnsubscribeKind::Service)),
+            "http://hit/?3&amp;CID&amp;0&amp;[lnk_md5]&amp;[email]&amp;adm@x.fr&amp;[lnk_calclng]");
+  auto without = Campaign(SendMode::Direct, UnsubscribeKind::Own);
+  without.Links.RemoveTrackedLink("http://a.fr/bye");
+  EXPECT_EQ(GetBuildUSBLink(without), "");
+}
