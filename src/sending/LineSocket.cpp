@@ -1,0 +1,251 @@
+#include "sending/LineSocket.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+constexpr size_t LongestLine = 64 * 1024;
+
+struct TAddressList {
+  addrinfo *first = nullptr;
+  ~TAddressList() {
+    if (first) freeaddrinfo(first);
+  }
+};
+
+} // namespace
+
+struct TLineSocket::TTls {
+  SSL_CTX *context = nullptr;
+  SSL *session = nullptr;
+  ~TTls() {
+    if (session) SSL_free(session);
+    if (context) SSL_CTX_free(context);
+  }
+};
+
+TLineSocket::TLineSocket() : wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+  // The TLS library writes without MSG_NOSIGNAL: a server that hangs up must not end the program.
+  std::signal(SIGPIPE, SIG_IGN);
+}
+
+TLineSocket::~TLineSocket() {
+  Close();
+  close(wakeUp_);
+}
+
+void TLineSocket::Fail(int systemError) {
+  Close();
+  throw ESocketError(std::strerror(systemError));
+}
+
+void TLineSocket::Connect(const std::string &host, int port) {
+  Close();
+  addrinfo hints{};
+  hints.ai_socktype = SOCK_STREAM;
+  TAddressList addresses;
+  if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &addresses.first); error != 0)
+    throw ESocketError(host + ": " + gai_strerror(error));
+  std::string lastError;
+  for (auto *address = addresses.first; address; address = address->ai_next) {
+    handle_ = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address->ai_protocol);
+    if (handle_ < 0) continue;
+    int error = connect(handle_, address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
+    if (error == EINPROGRESS) {
+      Wait(POLLOUT);
+      socklen_t size = sizeof error;
+      getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size);
+    }
+    if (error == 0) {
+      const int on = 1, wholeMessage = 1 << 20;
+      setsockopt(handle_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+      setsockopt(handle_, SOL_SOCKET, SO_SNDBUF, &wholeMessage, sizeof wholeMessage);
+      return;
+    }
+    lastError = std::strerror(error);
+    Close();
+  }
+  throw ESocketError(host + ": " + lastError);
+}
+
+void TLineSocket::StartTls(const std::string &host) {
+  // What was sent before the encryption began must not be read as if it had been encrypted.
+  input_.clear();
+  inputFrom_ = 0;
+  auto tls = std::make_unique<TTls>();
+  tls->context = SSL_CTX_new(TLS_client_method());
+  SSL_CTX_set_min_proto_version(tls->context, TLS1_2_VERSION);
+  SSL_CTX_set_default_verify_paths(tls->context);
+  SSL_CTX_set_verify(tls->context, SSL_VERIFY_PEER, nullptr);
+  tls->session = SSL_new(tls->context);
+  SSL_set_mode(tls->session, SSL_MODE_AUTO_RETRY | SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+  SSL_set_fd(tls->session, handle_);
+  auto *parameters = SSL_get0_param(tls->session);
+  if (X509_VERIFY_PARAM_set1_ip_asc(parameters, host.c_str()) != 1) {
+    SSL_set1_host(tls->session, host.c_str());
+    SSL_set_tlsext_host_name(tls->session, host.c_str());
+  }
+  for (;;) {
+    ERR_clear_error();
+    const int result = SSL_connect(tls->session);
+    if (result == 1) break;
+    const int error = SSL_get_error(tls->session, result);
+    if (error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE) {
+      Wait(error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT);
+      continue;
+    }
+    const long verification = SSL_get_verify_result(tls->session);
+    const unsigned long reason = ERR_peek_error();
+    tls.reset();
+    Close();
+    if (verification != X509_V_OK)
+      throw ECertificateError(LocFormat("qsSmtpCertificateError", host, X509_verify_cert_error_string(verification)));
+    const char *text = reason ? ERR_reason_error_string(reason) : nullptr;
+    throw ESocketError(host + ": " + (text ? text : std::strerror(ECONNRESET)));
+  }
+  tls_ = std::move(tls);
+}
+
+void TLineSocket::Close() {
+  if (tls_) SSL_shutdown(tls_->session);
+  tls_.reset();
+  if (handle_ >= 0) close(handle_);
+  handle_ = -1;
+  input_.clear();
+  inputFrom_ = 0;
+}
+
+bool TLineSocket::IsClosedByPeer() const {
+  if (handle_ < 0) return true;
+  char byte;
+  const ssize_t count = recv(handle_, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
+  return count == 0 || (count < 0 && errno != EAGAIN && errno != EWOULDBLOCK);
+}
+
+void TLineSocket::Wait(short events) {
+  pollfd waiting[] = {{handle_, events, 0}, {wakeUp_, POLLIN, 0}};
+  const auto end = std::chrono::steady_clock::now() + TimeOut;
+  for (;;) {
+    if (interrupted_) Fail(ECANCELED);
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+    if (left <= 0) Fail(ETIMEDOUT);
+    const int ready = poll(waiting, 2, static_cast<int>(std::min<long long>(left, INT_MAX)));
+    if (ready < 0 && errno != EINTR) Fail(errno);
+    if (ready > 0 && waiting[0].revents != 0) return;
+  }
+}
+
+void TLineSocket::Interrupt() {
+  interrupted_ = true;
+  const uint64_t one = 1;
+  [[maybe_unused]] const auto written = write(wakeUp_, &one, sizeof one);
+}
+
+void TLineSocket::Resume() {
+  interrupted_ = false;
+  uint64_t count;
+  [[maybe_unused]] const auto taken = read(wakeUp_, &count, sizeof count);
+}
+
+size_t TLineSocket::Read(char *buffer, size_t size) {
+  for (;;) {
+    if (handle_ < 0) Fail(ENOTCONN);
+    if (tls_) {
+      const int count = SSL_read(tls_->session, buffer, static_cast<int>(size));
+      if (count > 0) return static_cast<size_t>(count);
+      const int error = SSL_get_error(tls_->session, count);
+      if (error == SSL_ERROR_WANT_READ) Wait(POLLIN);
+      else if (error == SSL_ERROR_WANT_WRITE) Wait(POLLOUT);
+      else Fail(ECONNRESET);
+    } else {
+      Wait(POLLIN); // an answer is never there at once
+      const ssize_t count = recv(handle_, buffer, size, 0);
+      if (count > 0) return static_cast<size_t>(count);
+      if (count == 0) Fail(ECONNRESET);
+      if (errno != EAGAIN && errno != EWOULDBLOCK && errno != EINTR) Fail(errno);
+    }
+  }
+}
+
+std::string TLineSocket::ReadLine() {
+  for (;;) {
+    const size_t end = input_.find('\n', inputFrom_);
+    if (end != std::string::npos) {
+      std::string line = input_.substr(inputFrom_, end - inputFrom_);
+      inputFrom_ = end + 1;
+      if (inputFrom_ == input_.size()) {
+        input_.clear();
+        inputFrom_ = 0;
+      }
+      while (!line.empty() && (line.back() == '\r' || line.back() == '\n')) line.pop_back();
+      return line;
+    }
+    if (input_.size() - inputFrom_ > LongestLine) Fail(EMSGSIZE);
+    char buffer[4096];
+    const size_t count = Read(buffer, sizeof buffer);
+    input_.append(buffer, count);
+  }
+}
+
+void TLineSocket::Write(std::string_view text) { Write(std::span(&text, 1)); }
+
+void TLineSocket::Write(std::span<const std::string_view> pieces) {
+  if (!tls_) return WritePlain(pieces);
+  std::string text;
+  for (auto piece : pieces) text += piece;
+  WriteEncrypted(text);
+}
+
+void TLineSocket::WritePlain(std::span<const std::string_view> pieces) {
+  std::vector<iovec> rest;
+  rest.reserve(pieces.size());
+  for (auto piece : pieces)
+    if (!piece.empty()) rest.push_back({const_cast<char *>(piece.data()), piece.size()});
+  for (size_t first = 0; first < rest.size();) {
+    if (handle_ < 0) Fail(ENOTCONN);
+    msghdr message{};
+    message.msg_iov = &rest[first];
+    message.msg_iovlen = std::min<size_t>(rest.size() - first, IOV_MAX);
+    ssize_t count = sendmsg(handle_, &message, MSG_NOSIGNAL);
+    if (count < 0) {
+      if (errno != EAGAIN && errno != EWOULDBLOCK && errno != EINTR) Fail(errno);
+      Wait(POLLOUT);
+      continue;
+    }
+    for (; first < rest.size() && static_cast<size_t>(count) >= rest[first].iov_len; ++first) count -= static_cast<ssize_t>(rest[first].iov_len);
+    if (count > 0) {
+      rest[first].iov_base = static_cast<char *>(rest[first].iov_base) + count;
+      rest[first].iov_len -= static_cast<size_t>(count);
+    }
+  }
+}
+
+void TLineSocket::WriteEncrypted(std::string_view text) {
+  while (!text.empty()) {
+    const int count = SSL_write(tls_->session, text.data(), static_cast<int>(std::min<size_t>(text.size(), 1 << 20)));
+    if (count > 0) {
+      text.remove_prefix(static_cast<size_t>(count));
+      continue;
+    }
+    const int error = SSL_get_error(tls_->session, count);
+    if (error == SSL_ERROR_WANT_READ) Wait(POLLIN);
+    else if (error == SSL_ERROR_WANT_WRITE) Wait(POLLOUT);
+    else Fail(ECONNRESET);
+  }
+}

@@ -1,0 +1,314 @@
+#include "sending/SPAM.h"
+#include "engine/blocks/BlockDecode.h"
+#include "shared/Charsets.h"
+#include "shared/Dates.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Machine.h"
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+
+namespace {
+
+constexpr int TlsPort = 465; // encrypted from the first byte
+constexpr std::string_view RelayGreeting = "220 Drovanta SMTP Relay";
+
+std::string Base64Of(std::string_view text) {
+  std::string encoded;
+  StrBase64(text, false, Base64Chars, '=', encoded);
+  return encoded;
+}
+
+/// An address stands between "<" and ">" in a command: nothing in it may end the one or the other.
+bool IsSafeAddress(std::string_view address) {
+  return !address.empty() && std::none_of(address.begin(), address.end(), [](char c) {
+    return static_cast<unsigned char>(c) < ' ' || c == 127 || c == '<' || c == '>';
+  });
+}
+
+/// The message with "." doubled at the start of every line. `stuffed` keeps the pieces that had to change.
+std::vector<std::string_view> StuffDots(const std::vector<std::string_view> &pieces, std::vector<std::string> &stuffed) {
+  std::vector<std::string_view> out;
+  stuffed.reserve(pieces.size());
+  bool lineStart = true;
+  for (auto piece : pieces) {
+    const bool changes = (lineStart && piece.starts_with('.')) || piece.find("\n.") != std::string_view::npos;
+    if (changes) {
+      std::string text = Replace(piece, "\n.", "\n..");
+      if (lineStart && piece.starts_with('.')) text.insert(0, 1, '.');
+      stuffed.push_back(std::move(text));
+      out.push_back(stuffed.back());
+    } else {
+      out.push_back(piece);
+    }
+    if (!piece.empty()) lineStart = piece.ends_with('\n');
+  }
+  return out;
+}
+
+} // namespace
+
+TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)
+    : setup_(setup), logFile_(std::move(logFile)), host_(setup.Server), port_(setup.Port > 0 ? setup.Port : 25) {
+  // A port behind the server's name wins.
+  if (const size_t colon = host_.find(':'); colon != std::string::npos && colon == host_.rfind(':')) {
+    const int64_t port = converttoint(std::string_view(host_).substr(colon + 1));
+    if (port > 0 && port < 65536) port_ = static_cast<int>(port);
+    host_.resize(colon);
+  }
+  socket_.TimeOut = std::chrono::seconds(setup.Timeout > 0 ? setup.Timeout : 60);
+  StartLog();
+}
+
+TSPAM::~TSPAM() {
+  socket_.Resume();
+  CloseSession();
+}
+
+bool TSPAM::IsSimulation() const { return EqualNoCase(host_, "simul"); }
+
+void TSPAM::LogTo(std::string_view line) {
+  if (logFile_.empty()) return;
+  std::ofstream(logFile_, std::ios::app | std::ios::binary) << line << "\r\n";
+}
+
+void TSPAM::LogEvent(std::string_view kind, std::string_view text) {
+  if (!logFile_.empty()) LogTo("[" + InterfaceDateTime(TDateTime::Now()) + "] " + std::string(kind) + " : " + std::string(text));
+}
+
+void TSPAM::StartLog() {
+  if (logFile_.empty() || IsSimulation()) return;
+  std::ofstream(logFile_, std::ios::trunc | std::ios::binary) << InterfaceDateTime(TDateTime::Now()) << "\r\n";
+  LogTo("--------------------");
+  LogTo("Serveur : " + host_ + " (" + std::to_string(port_) + ") : " + std::to_string(setup_.Timeout));
+  LogTo("");
+  LogTo("Emetteur : " + setup_.Sender);
+  if (setup_.Authentification) {
+    LogTo("Authentification : " + setup_.UserName + " (XXXXXX)");
+    LogTo("                   mot de passe caché par sécurité");
+  } else {
+    LogTo("Pas d'authentification.");
+  }
+  LogTo("====================");
+}
+
+/// A reply of several lines ends with the first line of its code that has no "-" behind it.
+TSPAM::TReply TSPAM::ReadReply() {
+  TReply reply;
+  for (bool first = true;; first = false) {
+    reply.Text = socket_.ReadLine();
+    int code = -1;
+    if (reply.Text.size() >= 3) std::from_chars(reply.Text.data(), reply.Text.data() + 3, code);
+    if (first) reply.Code = code;
+    if (reply.Text.size() > 4) extensions_.push_back(UpperText(reply.Text.substr(4)));
+    const bool more = code > 0 && reply.Text.size() > 3 && reply.Text[3] == '-';
+    if (!more && code == reply.Code) break;
+  }
+  LogEvent("<<<", reply.Text);
+  LogEvent("---", "fReply = " + std::to_string(reply.Code));
+  return reply;
+}
+
+TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logged) {
+  LogEvent(">>>", logged.empty() ? command : logged);
+  extensions_.clear();
+  const std::string_view line[] = {command, "\r\n"};
+  socket_.Write(line);
+  return ReadReply();
+}
+
+void TSPAM::Refuse(std::string_view key, const TReply &reply) {
+  const std::string text = Loc(key) + (reply.Text.empty() ? "" : "\r\n" + reply.Text);
+  LogEvent("---", text);
+  CloseSession();
+  throw ESpamError(text);
+}
+
+bool TSPAM::Greet() {
+  const std::string self = GetHostName();
+  return SendCommand("EHLO " + (self.empty() ? host_ : self)).Code == 250 || SendCommand("EHLO").Code == 250;
+}
+
+void TSPAM::SecureSession() {
+  const bool offered = std::find(extensions_.begin(), extensions_.end(), "STARTTLS") != extensions_.end();
+  if (socket_.IsEncrypted() || !offered) return;
+  if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) Refuse("qsSmtpOpenError", reply);
+  try {
+    socket_.StartTls(host_);
+  } catch (const ECertificateError &error) {
+    LogEvent("---", error.what());
+    throw ESpamError(error.what());
+  }
+  if (!Greet()) Refuse("qsSmtpOpenError", {});
+}
+
+void TSPAM::Authenticate() {
+  TReply reply = SendCommand("AUTH LOGIN");
+  while (reply.Code == 334) {
+    std::string prompt;
+    if (reply.Text.size() >= 5) StrUnBase64(std::string_view(reply.Text).substr(4), prompt);
+    if (EqualNoCase(prompt, "username:")) reply = SendCommand(Base64Of(setup_.UserName), "XXXXXX");
+    else if (EqualNoCase(prompt, "password:")) reply = SendCommand(Base64Of(setup_.Password), "XXXXXX");
+    else reply = ReadReply();
+  }
+  if (reply.Code / 100 != 2) Refuse("qsSmtpAuthError", reply);
+}
+
+void TSPAM::OpenSession() {
+  if (IsSimulation()) return;
+  socket_.Connect(host_, port_);
+  try {
+    if (port_ == TlsPort) socket_.StartTls(host_);
+  } catch (const ECertificateError &error) {
+    LogEvent("---", error.what());
+    throw ESpamError(error.what());
+  }
+  const TReply greeting = ReadReply();
+  isRelay_ = greeting.Text.find(RelayGreeting) != std::string::npos;
+  if (greeting.Code != 220) Refuse("qsSmtpOpenError", greeting);
+  if (setup_.Authentification && Greet()) {
+    SecureSession();
+    return Authenticate();
+  }
+  const std::string self = GetHostName();
+  TReply reply = SendCommand("HELO " + (self.empty() ? host_ : self));
+  if (reply.Code != 250) reply = SendCommand("HELO");
+  if (reply.Code != 250) Refuse("qsSmtpOpenError", reply);
+}
+
+void TSPAM::CloseSession() {
+  if (IsSimulation() || !socket_.IsOpen()) return;
+  try {
+    if (!socket_.IsClosedByPeer()) {
+      LogEvent(">>>", "QUIT");
+      socket_.Write("QUIT\r\n");
+    }
+  } catch (const ESocketError &) {
+    // It is over either way.
+  }
+  socket_.Close();
+  LogEvent("---", "Session Closed");
+}
+
+void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
+  const auto waiting = [](const TDelivery &delivery) { return delivery.State == DeliveryState::Waiting; };
+  if (std::none_of(deliveries.begin(), deliveries.end(), waiting)) return;
+  if (IsSimulation()) {
+    for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
+    return;
+  }
+  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
+  const std::string from = setup_.Sender.empty() ? "MAIL FROM:<>" : "MAIL FROM:<" + setup_.Sender + ">";
+  if (const TReply reply = SendCommand(from); reply.Code != 250) Refuse("qsSmtpError", reply);
+  bool accepted = false;
+  for (auto &delivery : deliveries) {
+    if (delivery.State != DeliveryState::Waiting) continue;
+    const TReply reply = SendCommand("RCPT TO:<" + delivery.Address + ">");
+    const bool known = reply.Code == 250 || reply.Code == 251;
+    delivery.State = known ? DeliveryState::Accepted : DeliveryState::Failed;
+    if (!known) delivery.Reply = reply.Text;
+    accepted |= known;
+  }
+  if (accepted) SendDatas(deliveries, message);
+  else SendCommand("RSET");
+}
+
+void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
+  const auto mark = [&](DeliveryState state) {
+    for (auto &delivery : deliveries)
+      if (delivery.State == DeliveryState::Accepted) delivery.State = state;
+  };
+  try {
+    if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
+    std::vector<std::string> stuffed;
+    std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces(), stuffed) : message.Pieces();
+    pieces.push_back("\r\n.\r\n");
+    if (!logFile_.empty()) LogEvent(">>>", message.Text());
+    socket_.Write(pieces);
+  } catch (const ETovarelle &) {
+    LogEvent("---", "Send Datas Error.");
+    mark(DeliveryState::Waiting);
+    throw;
+  }
+  // From here on the server has the message: neither a stop nor a lost connection may lead to another try.
+  const auto timeOut = socket_.TimeOut;
+  socket_.TimeOut = std::max<std::chrono::seconds>(timeOut, AnswerTimeOut);
+  SetCommitted(true);
+  TReply reply;
+  try {
+    reply = ReadReply();
+  } catch (const ESocketError &error) {
+    LogEvent("---", "Unconfirmed: " + std::string(error.what()));
+  }
+  SetCommitted(false);
+  socket_.TimeOut = timeOut;
+  if (reply.Code / 100 == 2) return mark(DeliveryState::Delivered);
+  if (reply.Code <= 0) return mark(DeliveryState::Unconfirmed);
+  LogEvent("---", "Send Datas Error.");
+  mark(DeliveryState::Waiting);
+  Refuse("qsSmtpError", reply);
+}
+
+void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
+  for (auto &delivery : deliveries) {
+    delivery.State = IsSafeAddress(delivery.Address) ? DeliveryState::Waiting : DeliveryState::Failed;
+    if (delivery.State == DeliveryState::Failed) delivery.Reply = Loc("qsSmtpBadAddress");
+  }
+  std::string lastError;
+  for (int tries = 0; tries < MaxTry && !stopping_; ++tries) {
+    try {
+      return SendToList(deliveries, message);
+    } catch (const ETovarelle &error) {
+      lastError = error.what();
+      for (auto &delivery : deliveries)
+        if (delivery.State == DeliveryState::Accepted) delivery.State = DeliveryState::Waiting;
+      CloseSession();
+    }
+  }
+  // What a stop left undone isn't a failure of the address.
+  if (stopping_) throw EAbort();
+  for (auto &delivery : deliveries)
+    if (delivery.State == DeliveryState::Waiting) delivery.State = DeliveryState::Failed;
+  LogEvent("---", "Send Error : " + lastError);
+  throw ESpamError(lastError);
+}
+
+int TSPAM::CheckDrovanta() {
+  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
+  return isRelay_ ? SendCommand("DROVANTA").Code : 500;
+}
+
+int TSPAM::CheckDrovantaTracking(const std::string &webRoot, const std::string &hitUrl, const std::string &usbUrl,
+                                 const std::string &hitVersion, const std::string &usbVersion) {
+  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
+  if (!isRelay_) return 500;
+  if (const int code = SendCommand("TRK_DROVANTA").Code; code != 250) return code;
+  const std::string commands[] = {"TRK_WWWROOT " + webRoot, "TRK_HITURL " + hitUrl, "TRK_USBURL " + usbUrl,
+                                  "TRK_HITLINKVERSION " + hitVersion, "TRK_USBLINKVERSION " + usbVersion};
+  for (int i = 0; i < 5; ++i)
+    if (SendCommand(commands[i]).Code != 250) return -1 - i;
+  SendCommand("TRK_LANGUAGE " + LowerText(InterfaceLanguage()));
+  return 250;
+}
+
+/// While the server judges a message, a stop waits.
+void TSPAM::SetCommitted(bool committed) {
+  const std::lock_guard lock(stopMutex_);
+  committed_ = committed;
+  if (!stopping_) return;
+  if (committed) socket_.Resume();
+  else socket_.Interrupt();
+}
+
+void TSPAM::Interrupt() {
+  const std::lock_guard lock(stopMutex_);
+  stopping_ = true;
+  if (!committed_) socket_.Interrupt();
+}
+
+void TSPAM::Resume() {
+  const std::lock_guard lock(stopMutex_);
+  stopping_ = false;
+  socket_.Resume();
+}

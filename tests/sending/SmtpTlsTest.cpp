@@ -1,0 +1,94 @@
+// STARTTLS against a server whose certificate comes from an authority that the test makes itself. The check is
+// on in both tests; what differs is whether this machine knows the authority.
+#include "sending/SPAM.h"
+#include "support/ScriptedServer.h"
+#include <cstdlib>
+#include <gmock/gmock.h>
+#include <openssl/ssl.h>
+
+namespace {
+
+struct TCertificates {
+  std::string folder = std::string(std::getenv("TMPDIR")) + "/certificates/";
+  TCertificates() {
+    const std::string commands =
+        "set -e; mkdir -p '" + folder + "'; cd '" + folder + "'; exec 2>/dev/null\n"
+        "openssl req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -days 2 -subj '/CN=Test authority'\n"
+        "openssl req -newkey rsa:2048 -nodes -keyout server.key -out server.csr -subj '/CN=localhost'\n"
+        "printf 'subjectAltName=DNS:localhost' > names\n"
+        "openssl x509 -req -in server.csr -CA ca.pem -CAkey ca.key -CAcreateserial -out server.pem -days 2 -extfile names\n";
+    if (std::system(commands.c_str()) != 0) throw std::runtime_error("no certificates could be made");
+  }
+};
+
+const TCertificates &Certificates() {
+  static const TCertificates certificates;
+  return certificates;
+}
+
+/// Offers STARTTLS and takes a login only behind it.
+class TTlsMailServer {
+public:
+  std::vector<std::string> encrypted, plain;
+  TScriptedServer server{[this](TScriptedServer::TConnection &connection, int) { Play(connection); }};
+
+private:
+  void Play(TScriptedServer::TConnection &connection) {
+    connection.Write("220 mail\r\n");
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      plain.push_back(line);
+      if (line.starts_with("STARTTLS")) {
+        connection.Write("220 go\r\n");
+        return PlayEncrypted(connection.Handle());
+      }
+      connection.Write(line.starts_with("EHLO") ? "250-mail\r\n250-STARTTLS\r\n250 AUTH LOGIN\r\n" : "250 ok\r\n");
+    }
+  }
+
+  void PlayEncrypted(int handle) {
+    SSL_CTX *context = SSL_CTX_new(TLS_server_method());
+    SSL_CTX_use_certificate_file(context, (Certificates().folder + "server.pem").c_str(), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, (Certificates().folder + "server.key").c_str(), SSL_FILETYPE_PEM);
+    SSL *session = SSL_new(context);
+    SSL_set_fd(session, handle);
+    if (SSL_accept(session) == 1) {
+      char buffer[1000];
+      for (int count = SSL_read(session, buffer, sizeof buffer); count > 0; count = SSL_read(session, buffer, sizeof buffer)) {
+        const std::string line(buffer, static_cast<size_t>(count));
+        encrypted.push_back(line);
+        const std::string reply = line.starts_with("EHLO")     ? "250 AUTH LOGIN\r\n"
+                                  : line.starts_with("AUTH")   ? "334 UGFzc3dvcmQ6\r\n"
+                                  : line == "c2VjcmV0\r\n"     ? "235 welcome\r\n"
+                                                               : "250 ok\r\n";
+        SSL_write(session, reply.data(), static_cast<int>(reply.size()));
+      }
+    }
+    SSL_free(session);
+    SSL_CTX_free(context);
+  }
+};
+
+TSmtpSetup SetupFor(const TTlsMailServer &server) {
+  return {.Server = "localhost", .Sender = "a@x.fr", .Authentification = true, .UserName = "me", .Password = "secret", .Timeout = 10, .Port = server.server.Port()};
+}
+
+} // namespace
+
+TEST(SmtpTls, ThePasswordTravelsEncrypted) {
+  setenv("SSL_CERT_FILE", (Certificates().folder + "ca.pem").c_str(), 1);
+  TTlsMailServer server;
+  TSPAM client(SetupFor(server));
+  client.OpenSession();
+  client.CloseSession();
+  EXPECT_THAT(server.encrypted, testing::Contains("c2VjcmV0\r\n"));
+  EXPECT_EQ(server.plain.size(), 2u); // EHLO and STARTTLS
+}
+
+TEST(SmtpTls, AnUnknownAuthorityGetsNoPassword) {
+  unsetenv("SSL_CERT_FILE");
+  TTlsMailServer server;
+  TSPAM client(SetupFor(server));
+  EXPECT_THROW(client.OpenSession(), ESpamError);
+  client.CloseSession();
+  EXPECT_TRUE(server.encrypted.empty());
+}
