@@ -78,6 +78,12 @@ std::string GetSysFolder(ShellFolder folder) {
 
 std::string GetMyDocsFolder() { return GetSysFolder(ShellFolder::Documents); }
 
+std::string GetQXCampaignsFolder() { return GetMyDocsFolder() + "Tovarelle 2/Campaigns/"; }
+
+bool _readAlreadyCopiedDemo(const TSettings &settings) { return settings.ReadBool("", "AlreadyCopiedDemo"); }
+
+void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied) { settings.Write("", "AlreadyCopiedDemo", copied); }
+
 TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
   const std::string stored = settings.ReadString("\\Paths", "AppData");
   applicationData_ = stored.starts_with('/') ? AddEndSlash(stored) : DefaultApplicationData();
@@ -102,9 +108,12 @@ void TFolders::Load() {
       this->*folder = AddEndSlash(stored);
 }
 
-void TFolders::MemAllFolders() const {
+void TFolders::MemAllFolders(TSettings &settings) const {
+  settings.Write("\\Paths", "AppData", applicationData_);
   const std::string path = applicationData_ + "Options.Ini";
   TIni options = TIni::FromFile(path);
   for (const auto &[folder, key] : workFolders) options.WriteString("Options", key, this->*folder);
   options.SaveTo(path);
 }
+
+bool TFolders::IsInCampaignFolder(std::string_view folder) const { return IsInside(folder, Campaigns); }

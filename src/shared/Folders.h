@@ -10,6 +10,12 @@ std::string AssetsFolder();
 enum class ShellFolder { Documents = 5, Music = 13, Pictures = 39, Home = 40 };
 std::string GetSysFolder(ShellFolder folder);
 std::string GetMyDocsFolder();
+/// Where the program's previous generation kept its campaigns.
+std::string GetQXCampaignsFolder();
+
+/// Whether this person ever got the example campaign, which is copied once.
+bool _readAlreadyCopiedDemo(const TSettings &settings);
+void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied);
 
 /// The work folders of the user. They start with their defaults; the options dialog changes them, and
 /// "Options.Ini" of the application-data folder keeps them.
@@ -23,9 +29,11 @@ public:
 
   /// Documents folder, product title and the folder's own name.
   static TFolders Defaults();
-  /// Reads and writes the work folders in "Options.Ini" of the application-data folder.
+  /// Takes the work folders that "Options.Ini" of the application-data folder names.
   void Load();
-  void MemAllFolders() const;
+  /// Writes them there, and where the application-data folder is into the settings.
+  void MemAllFolders(TSettings &settings) const;
+  bool IsInCampaignFolder(std::string_view folder) const;
 
 private:
   TFolders() = default;

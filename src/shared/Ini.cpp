@@ -54,7 +54,7 @@ void TIni::Parse(std::string_view text) {
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(text.size(), line.size() + 1));
-    if (line.ends_with('\r')) line.remove_suffix(1);
+    while (line.ends_with('\r')) line.remove_suffix(1);
     std::string_view header = TrimIni(line);
     if (sections_.size() == 1 && sections_[0].lines.empty() && header.starts_with("\xEF\xBB\xBF")) header.remove_prefix(3);
     const size_t close = header.starts_with('[') ? header.rfind(']') : std::string_view::npos;

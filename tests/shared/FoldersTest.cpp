@@ -26,7 +26,7 @@ TEST(Folders, WorkFoldersAreKept) {
   EXPECT_TRUE(DirectoryExists(folder / "data"));
   EXPECT_EQ(folders.Crm, TFolders::Defaults().Crm);
   folders.Crm = "/crm/";
-  folders.MemAllFolders();
+  folders.MemAllFolders(settings);
   TFolders later(settings);
   later.Load();
   EXPECT_EQ(later.Crm, "/crm/");
