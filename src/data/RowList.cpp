@@ -29,6 +29,15 @@ void TRowList::Assign(const TRowList &other) {
   places_.clear();
 }
 
+void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
+  const std::vector<uint8_t> &flags = other.table_->flags_;
+  const unsigned mask = FlagMask(flag);
+  Clear();
+  ids_.reserve(other.ids_.size());
+  for (TRowId id : other.ids_)
+    if (flags[id] & mask) ids_.push_back(id);
+}
+
 void TRowList::Append(const TRow &row) {
   if (!places_.empty()) {
     places_.resize(std::max<size_t>(places_.size(), row.Id() + size_t(1)), NoPlace);
@@ -126,13 +135,29 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
     for (const TSortKey &key : keys)
       AppendSortKey(out, (*this)[static_cast<int>(index)], key);
   });
+  Arrange(order);
+  ClearProgress();
+}
+
+void TRowList::SortByFrequency(int field) {
+  TKeyList values;
+  values.BeginUpdate();
+  for (const TRow row : *this)
+    values.AddKey(row.GetField(field));
+  values.SetKeySort(KeySort::ByCount);
+  values.EndUpdate();
+  Arrange(SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
+    AppendOrdinalKey(out, static_cast<uint64_t>(values.IndexOf((*this)[static_cast<int>(index)].GetField(field))));
+  }));
+}
+
+void TRowList::Arrange(const std::vector<uint32_t> &order) {
   std::vector<TRowId> sorted(ids_.size());
   std::transform(order.begin(), order.end(), sorted.begin(), [&](uint32_t index) { return ids_[index]; });
   const bool moved = ids_ != sorted;
   ids_.swap(sorted);
   places_.clear();
   if (moved && OwnsRows()) table_->Changed(TCustomDataList::ManyRows);
-  ClearProgress();
 }
 
 int TRowList::Find(int field, std::string_view value, const KeySpec &spec) const {

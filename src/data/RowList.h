@@ -45,6 +45,8 @@ public:
   // Of lists that refer to rows.
   /// The same rows in the same order.
   void Assign(const TRowList &other);
+  /// Those of its rows that have the flag.
+  void AssignFlagged(const TRowList &other, RowFlag flag);
   void Append(const TRow &row);
   void Clear();
 
@@ -65,6 +67,8 @@ public:
   void Sort(int field, CompareType type, bool ascending = true);
   void Sort(std::span<const TSortKey> keys);
   void SortByFields(std::span<const int> fields);
+  /// The most frequent values first, equally frequent ones by value.
+  void SortByFrequency(int field);
 
   // On a list sorted by the field, plain. -1 when nothing is found.
   int Find(int field, std::string_view value, const KeySpec &spec = {}) const;
@@ -84,6 +88,7 @@ public:
 private:
   friend class TCustomDataList;
   bool OwnsRows() const;
+  void Arrange(const std::vector<uint32_t> &order);
   int FirstNotBelow(int field, const KeySpec &spec, int first, int end, std::string_view sought, bool orEqual) const;
 
   TCustomDataList *table_;

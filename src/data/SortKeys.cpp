@@ -12,11 +12,6 @@ namespace {
 // What a column's key begins with, so that empty values come first and what doesn't fit the type comes last.
 enum TValueRank : char { EmptyValue = 1, TypedValue = 2, OtherValue = 3 };
 
-void AppendInOrder(std::string &out, uint64_t number) {
-  for (int shift = 56; shift >= 0; shift -= 8)
-    out += static_cast<char>(number >> shift);
-}
-
 void AppendTextKey(std::string &out, std::string_view text) {
   const size_t start = out.size();
   AppendFolded(out, text);
@@ -79,7 +74,7 @@ void AppendDateKey(std::string &out, std::string_view text, const std::string &f
   }
   if (year < 100) year += year < 50 ? 2000 : 1900;
   out += TypedValue;
-  AppendInOrder(out, ((((year * 100 + month) * 100 + day) * 100 + parts[3]) * 100 + parts[4]) * 100 + parts[5]);
+  AppendOrdinalKey(out, ((((year * 100 + month) * 100 + day) * 100 + parts[3]) * 100 + parts[4]) * 100 + parts[5]);
 }
 
 void AppendTypedKey(std::string &out, std::string_view text, FieldType type, const std::string &dateFormat) {
@@ -122,6 +117,11 @@ void ForEachRun(size_t runs, const std::function<void(size_t)> &work) {
 
 } // namespace
 
+void AppendOrdinalKey(std::string &out, uint64_t number) {
+  for (int shift = 56; shift >= 0; shift -= 8)
+    out += static_cast<char>(number >> shift);
+}
+
 void AppendNumberKey(std::string &out, std::string_view text) {
   while (!text.empty() && text.front() == ' ')
     text.remove_prefix(1);
@@ -141,7 +141,7 @@ void AppendNumberKey(std::string &out, std::string_view text) {
   }
   const auto bits = std::bit_cast<uint64_t>(value == 0 ? 0.0 : value);
   out += TypedValue;
-  AppendInOrder(out, bits >> 63 ? ~bits : bits | uint64_t(1) << 63);
+  AppendOrdinalKey(out, bits >> 63 ? ~bits : bits | uint64_t(1) << 63);
 }
 
 void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
@@ -152,7 +152,7 @@ void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
     const std::string_view text = row.GetField(key.Field);
     const bool isColumn = key.Field >= 0 && key.Field < row.Table().GetfieldCount();
     if (key.Type == CompareType::Plain || !isColumn) AppendTextKey(out, text);
-    else if (key.Type == CompareType::Length) AppendInOrder(out, CharacterCount(text));
+    else if (key.Type == CompareType::Length) AppendOrdinalKey(out, CharacterCount(text));
     else if (key.Type == CompareType::RightToLeft) AppendReversedKey(out, text);
     else AppendTypedKey(out, text, row.Table().Fields()[key.Field].Type, row.Table().GetDateFormat());
   }

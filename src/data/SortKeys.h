@@ -6,6 +6,7 @@
 
 void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key);
 
+void AppendOrdinalKey(std::string &out, uint64_t number);
 /// A number's key: numbers in their order, after the empty text and before what is no number.
 void AppendNumberKey(std::string &out, std::string_view text);
 

@@ -2,6 +2,7 @@
 // done by sqlite3 and GNU sort. Run by hand: build/benchmarks/large_list_benchmark [rows]
 #include "data/DataList.h"
 #include "data/RowSearch.h"
+#include "support/LargeList.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -15,24 +16,6 @@
 #include <unistd.h>
 
 namespace {
-
-std::string MakeList(int rows) {
-  static const char *const names[] = {"Léa", "Bob", "Zoé", "Émile", "Anne-Marie", "Karim", "José", "Ute"};
-  std::string text = "Email\tPrénom\tNom\tVille";
-  for (int column = 5; column <= 20; ++column)
-    text += "\tC" + std::to_string(column);
-  text += "\r\n";
-  uint32_t random = 7;
-  const auto next = [&random] { return random = random * 1664525 + 1013904223, random >> 8; };
-  for (int row = 0; row < rows; ++row) {
-    text += "person" + std::to_string(next()) + "@example" + std::to_string(next() % 5000) + ".com\t" + names[next() % 8] + "\tFamily" +
-            std::to_string(next() % 50000) + "\tVille" + std::to_string(next() % 900);
-    for (int column = 5; column <= 20; ++column)
-      text += '\t' + std::to_string(next() % 1000000);
-    text += "\r\n";
-  }
-  return text;
-}
 
 double Seconds(const std::function<void()> &work) {
   const auto start = std::chrono::steady_clock::now();
@@ -105,7 +88,7 @@ int main(int argc, char **argv) {
   char folder[] = "/tmp/large-list-XXXXXX";
   if (!mkdtemp(folder)) return 1;
   const std::string path = std::string(folder) + "/list.txt", database = std::string(folder) + "/list.db";
-  Report("making the file", [&] { std::ofstream(path, std::ios::binary) << MakeList(rows); });
+  Report("making the file", [&] { std::ofstream(path, std::ios::binary) << MakeLargeList(rows); });
   std::printf("%d rows, %ld MB\n", rows, static_cast<long>(FileSize(path) >> 20));
   if (std::system(("cat " + path + " > /dev/null").c_str())) return 1; // nobody pays for the first reading
   Report("row table", [&] { RunTable(path); });

@@ -1,0 +1,108 @@
+#include "ui/grids/CellDelegate.h"
+#include "ui/Look.h"
+#include "ui/grids/CustomGrille.h"
+#include <QApplication>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPainter>
+
+namespace {
+// What no cell can show is not measured either.
+constexpr int LongestDrawnText = 1000;
+} // namespace
+
+TCellDelegate::TCellDelegate(TCustomGrille &grid) : QStyledItemDelegate(&grid), grid_(grid) {}
+
+void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, const QModelIndex &index) const {
+  const TCol *col = grid_.ColOfSection(index.column());
+  if (!col) return;
+  QStyleOptionViewItem option = given;
+  option.index = index;
+  const QStyle &style = *grid_.style();
+  style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, &grid_);
+  const bool isCurrent = (option.state & QStyle::State_HasFocus) && grid_.GetSelectMode() == SelectMode::Cell;
+  QString text = grid_.IsCheckCol(*col) ? QString() : QString::fromStdString(grid_.GetCellText(*col, index.row())).left(LongestDrawnText);
+  painter->save();
+  painter->setFont(grid_.font());
+  const bool isPainted = grid_.OnPaintCell && grid_.OnPaintCell(*painter, text, *col, index.row(), option.rect);
+  if (!isPainted && grid_.IsCheckCol(*col)) {
+    PaintCheck(*painter, option, *col, grid_.IsChecked(*col, index.row()));
+  } else if (!isPainted && !text.isEmpty()) {
+    const QRect area = option.rect.adjusted(Space::Near, 0, -Space::Tight, 0);
+    const bool isChosen = option.state & QStyle::State_Selected;
+    painter->setPen(!grid_.isEnabled() ? Colors().disabledText : grid_.palette().color(isChosen ? QPalette::HighlightedText : QPalette::Text));
+    painter->drawText(area, Qt::AlignVCenter | Qt::TextSingleLine, grid_.fontMetrics().elidedText(text, Qt::ElideRight, area.width()));
+  }
+  if (grid_.GetOptions() & goLines) painter->fillRect(option.rect.x(), option.rect.bottom(), option.rect.width(), 1, Colors().border);
+  if (isCurrent) {
+    painter->setPen(Colors().accent);
+    painter->setBrush(Qt::NoBrush);
+    painter->drawRect(option.rect.adjusted(0, 0, -1, -1));
+  }
+  painter->restore();
+}
+
+void TCellDelegate::PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const TCol &col, bool checked) const {
+  const QIcon &image = checked ? col.TrueImage : col.FalseImage;
+  if (!col.TrueImage.isNull() || !col.FalseImage.isNull()) {
+    const QRect area(0, 0, Size::Icon, Size::Icon);
+    image.paint(&painter, area.translated(option.rect.center() - area.center()), Qt::AlignCenter);
+    return;
+  }
+  QStyleOptionViewItem check = option;
+  check.rect = QStyle::alignedRect(option.direction, Qt::AlignCenter, QSize(16, 16), option.rect);
+  check.state &= ~(QStyle::State_HasFocus | QStyle::State_Selected | QStyle::State_On | QStyle::State_Off);
+  check.state |= checked ? QStyle::State_On : QStyle::State_Off;
+  check.features |= QStyleOptionViewItem::HasCheckIndicator;
+  check.checkState = checked ? Qt::Checked : Qt::Unchecked;
+  grid_.style()->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, &painter, &grid_);
+}
+
+QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &index) const {
+  const std::vector<std::string> values = grid_.ValuesOf(*grid_.ColOfSection(index.column()));
+  if (values.empty()) {
+    auto *line = new QLineEdit(parent);
+    line->setFrame(false);
+    editor_ = line;
+    return line;
+  }
+  auto *box = new QComboBox(parent);
+  for (const std::string &value : values)
+    box->addItem(QString::fromStdString(value));
+  connect(box, &QComboBox::activated, this, [this, box] {
+    auto *self = const_cast<TCellDelegate *>(this);
+    emit self->commitData(box);
+    emit self->closeEditor(box);
+  });
+  editor_ = box;
+  return box;
+}
+
+void TCellDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const {
+  const QString text = index.data(Qt::EditRole).toString();
+  if (auto *line = qobject_cast<QLineEdit *>(editor)) {
+    line->setText(text);
+    line->selectAll();
+  } else if (auto *box = qobject_cast<QComboBox *>(editor)) {
+    if (box->findText(text) < 0) box->insertItem(0, text); // a value from elsewhere isn't lost by looking at the list
+    box->setCurrentIndex(box->findText(text));
+  }
+}
+
+void TCellDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const {
+  const auto *line = qobject_cast<QLineEdit *>(editor);
+  const auto *box = qobject_cast<QComboBox *>(editor);
+  const QString text = line ? line->text() : box ? box->currentText() : QString();
+  if (text != index.data(Qt::EditRole).toString()) model->setData(index, text, Qt::EditRole);
+}
+
+bool TCellDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option, const QModelIndex &index) {
+  if (!(index.flags() & Qt::ItemIsUserCheckable)) return QStyledItemDelegate::editorEvent(event, model, option, index);
+  const bool isClick = event->type() == QEvent::MouseButtonRelease && static_cast<QMouseEvent *>(event)->button() == Qt::LeftButton &&
+                       option.rect.contains(static_cast<QMouseEvent *>(event)->pos());
+  const bool isKey = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space;
+  if (!isClick && !isKey) return event->type() == QEvent::MouseButtonDblClick;
+  const bool isChecked = index.data(Qt::CheckStateRole).toInt() == Qt::Checked;
+  return model->setData(index, isChecked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
+}

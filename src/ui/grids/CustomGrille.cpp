@@ -1,0 +1,439 @@
+#include "ui/grids/CustomGrille.h"
+#include "ui/Look.h"
+#include "ui/grids/CellDelegate.h"
+#include "ui/grids/GridHeader.h"
+#include "ui/grids/GridModel.h"
+#include "ui/grids/RowHeader.h"
+#include <QKeyEvent>
+#include <QLocale>
+#include <QScrollBar>
+#include <algorithm>
+
+namespace {
+constexpr unsigned DefaultOptions = goMultiSelect | goCellSelect | goColMove | goColSize | goSort | goMultiSort | goLines;
+constexpr int MarkWidth = 30;
+} // namespace
+
+TCustomGrille::TCustomGrille(QWidget *parent)
+    : QTableView(parent), model_(new TGridModel(*this)), markCol_(*this, TCol::MarkField), indexCol_(*this, TCol::IndexField) {
+  markCol_.Kind = CellKind::Check;
+  markCol_.Movable = markCol_.Sizable = false;
+  markCol_.width_ = MarkWidth;
+  auto *header = new TGridHeader(*this);
+  setHorizontalHeader(header);
+  setModel(model_);
+  setItemDelegate(new TCellDelegate(*this));
+  // Qt would choose whole columns while a header is clicked or dragged.
+  disconnect(header, &QHeaderView::sectionPressed, this, nullptr);
+  disconnect(header, &QHeaderView::sectionEntered, this, nullptr);
+  connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int width) { HeaderResized(section, width); });
+  connect(header, &QHeaderView::sectionMoved, this, &TCustomGrille::HeaderMoved);
+  connect(header, &QHeaderView::sectionClicked, this, &TCustomGrille::HeaderPressed);
+  connect(header, &QHeaderView::sectionDoubleClicked, this, &TCustomGrille::HeaderDoubleClicked);
+  connect(header, &QHeaderView::sectionHandleDoubleClicked, this, &TCustomGrille::HeaderDoubleClicked);
+
+  setVerticalHeader(new TRowHeader(this));
+  disconnect(verticalHeader(), &QHeaderView::sectionPressed, this, nullptr);
+  disconnect(verticalHeader(), &QHeaderView::sectionEntered, this, nullptr);
+  connect(verticalHeader(), &QHeaderView::sectionPressed, this, &TCustomGrille::RowHeaderPressed);
+  connect(verticalHeader(), &QHeaderView::sectionEntered, this, [this](int row) {
+    if (anchorRow_ >= 0 && (options_ & goMultiSelect)) SelectRows(std::min(anchorRow_, row), std::max(anchorRow_, row));
+  });
+  SetRowHeight(28);
+  setShowGrid(false); // the cells draw their lines
+  setWordWrap(false);
+  setTabKeyNavigation(false); // the tab key leaves the grid
+  setHorizontalScrollMode(ScrollPerPixel);
+  setMouseTracking(true);
+  SetOptions(DefaultOptions);
+}
+
+TCustomGrille::~TCustomGrille() = default;
+
+void TCustomGrille::SetOptions(unsigned options) {
+  options_ = options;
+  setSelectionBehavior(options & goCellSelect ? QAbstractItemView::SelectItems : QAbstractItemView::SelectRows);
+  setSelectionMode(options & goMultiSelect ? ContiguousSelection : SingleSelection);
+  setEditTriggers(options & goCellEdit ? DoubleClicked | EditKeyPressed | AnyKeyPressed : NoEditTriggers);
+  horizontalHeader()->setSectionsMovable(options & goColMove);
+  verticalHeader()->setVisible(options & goIndex);
+  markCol_.visible_ = options & goTag;
+  UpdateCols();
+}
+
+// Columns
+
+TCol &TCustomGrille::AddCol(const std::string &caption) {
+  TCol &col = InsertCol(-1);
+  col.Caption = caption;
+  return col;
+}
+
+TCol &TCustomGrille::InsertCol(int position, int field) {
+  const int count = GetColCount();
+  model_->InsertSection(count + FirstColSection, [&] { cols_.push_back(std::make_unique<TCol>(*this, field)); });
+  TCol &col = *cols_.back();
+  ShowCol(col);
+  if (position >= 0 && position < count) MoveCol(col, position);
+  emit ColsChanged();
+  return col;
+}
+
+TCol *TCustomGrille::GetCol(int position) const {
+  return position < 0 || position >= GetColCount() ? nullptr : ColOfSection(horizontalHeader()->logicalIndex(position + FirstColSection));
+}
+
+int TCustomGrille::GetVisibleCount() const {
+  return static_cast<int>(std::count_if(cols_.begin(), cols_.end(), [](const auto &col) { return col->visible_; }));
+}
+
+int TCustomGrille::FirstVisible() const {
+  for (int position = 0; position < GetColCount(); ++position)
+    if (GetCol(position)->visible_) return position;
+  return -1;
+}
+
+int TCustomGrille::LastVisible() const {
+  int position = GetColCount() - 1;
+  while (position >= 0 && !GetCol(position)->visible_)
+    --position;
+  return position;
+}
+
+TCol &TCustomGrille::GetSystemCol(int kind) { return kind == 1 ? indexCol_ : markCol_; }
+
+void TCustomGrille::MoveCol(TCol &col, int position) {
+  const int target = std::clamp(position, 0, GetColCount() - 1) + FirstColSection;
+  horizontalHeader()->moveSection(horizontalHeader()->visualIndex(SectionOf(col)), target);
+}
+
+void TCustomGrille::DeleteCol(TCol &col) {
+  const int section = SectionOf(col);
+  if (section < FirstColSection) return;
+  model_->RemoveSection(section, [&] { cols_.erase(cols_.begin() + (section - FirstColSection)); });
+  emit ColsChanged();
+}
+
+void TCustomGrille::ClearCols() {
+  while (GetColCount())
+    DeleteCol(*cols_.back());
+}
+
+void TCustomGrille::UpdateCols() {
+  ShowCol(markCol_);
+  for (const auto &col : cols_)
+    ShowCol(*col);
+  horizontalHeader()->viewport()->update();
+  Invalidate();
+}
+
+void TCustomGrille::ShowCol(TCol &col) {
+  if (&col == &indexCol_) return verticalHeader()->setVisible(col.visible_);
+  const int section = SectionOf(col);
+  if (section < 0) return;
+  QHeaderView &header = *horizontalHeader();
+  const int width = col.width_; // showing a hidden section gives it a width from before
+  header.setSectionResizeMode(section, col.Sizable && (options_ & goColSize) ? QHeaderView::Interactive : QHeaderView::Fixed);
+  header.setSectionHidden(section, !col.visible_);
+  col.width_ = width;
+  if (col.visible_) header.resizeSection(section, width);
+}
+
+void TCustomGrille::AdjustLeftCol(const TCol &col) {
+  const QModelIndex index = CellIndex(std::max(0, rowAt(0)), &col);
+  if (index.isValid()) scrollTo(index);
+}
+
+void TCustomGrille::SetLeftCol(int position) {
+  const TCol *col = GetCol(position);
+  if (col) horizontalScrollBar()->setValue(position ? horizontalHeader()->sectionPosition(SectionOf(*col)) : 0);
+}
+
+void TCustomGrille::FitCol(TCol &col) {
+  const int arrow = 24;
+  const int caption = horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption)) + arrow;
+  if (col.Sizable) col.SetWidth(std::max(caption, ContentWidth(col)) + Space::Group);
+}
+
+int TCustomGrille::ContentWidth(const TCol &col) const {
+  int width = 0;
+  for (int row = 0; row < std::min(GetRowCount(), 1000); ++row)
+    width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row))));
+  return width;
+}
+
+TCol *TCustomGrille::ColOfSection(int section) const {
+  if (section < FirstColSection) return section == 0 ? const_cast<TCol *>(&markCol_) : nullptr;
+  const auto index = static_cast<size_t>(section - FirstColSection);
+  return index < cols_.size() ? cols_[index].get() : nullptr;
+}
+
+int TCustomGrille::SectionOf(const TCol &col) const {
+  if (&col == &markCol_) return 0;
+  const auto found = std::find_if(cols_.begin(), cols_.end(), [&](const auto &own) { return own.get() == &col; });
+  return found == cols_.end() ? -1 : static_cast<int>(found - cols_.begin()) + FirstColSection;
+}
+
+int TCustomGrille::PositionOf(const TCol &col) const {
+  const int section = SectionOf(col);
+  return section < FirstColSection ? -1 : horizontalHeader()->visualIndex(section) - FirstColSection;
+}
+
+bool TCustomGrille::CanChange(const TCol &col) const {
+  if (&col == &markCol_) return true;
+  return (options_ & goCellEdit) && !col.ReadOnly;
+}
+
+// The header
+
+void TCustomGrille::HeaderResized(int section, int width) {
+  TCol *col = ColOfSection(section);
+  if (!col || !width || width == col->width_) return; // 0 is a hidden one
+  col->width_ = std::clamp(width, col->minWidth_, std::max(col->minWidth_, col->maxWidth_));
+  if (col->width_ != width) horizontalHeader()->resizeSection(section, col->width_);
+  emit ColsChanged();
+}
+
+void TCustomGrille::HeaderMoved() {
+  QHeaderView &header = *horizontalHeader();
+  if (header.visualIndex(0) != 0) return header.moveSection(header.visualIndex(0), 0); // the marks stay at the left
+  emit ColsChanged();
+}
+
+void TCustomGrille::HeaderPressed(int section) {
+  TCol *col = ColOfSection(section);
+  if (!col) return;
+  const auto &header = static_cast<const TGridHeader &>(*horizontalHeader());
+  const Qt::KeyboardModifiers keys = header.Keys();
+  const bool isMenu = QGuiApplication::mouseButtons() & Qt::RightButton;
+  const bool isAllowed = !isMenu && (options_ & goSort) && col->IsSortable() && (!sortKey_ || col != &markCol_);
+  const bool sorts = isAllowed && (!sortKey_ || (keys & sortKey_));
+  const bool adds = isAllowed && (options_ & goMultiSort) && (keys & (sortKey_ ? Qt::ControlModifier : Qt::ShiftModifier));
+  EndEdit(true);
+  if (sorts || adds) SortByHeader(*col, adds);
+  else if (col != &markCol_ && (options_ & goCellSelect)) SelectCol(PositionOf(*col));
+  if (!isMenu) emit HeaderClicked(col, keys, false);
+}
+
+void TCustomGrille::HeaderDoubleClicked(int section) {
+  TCol *col = ColOfSection(section);
+  if (!col || col == &markCol_) return;
+  FitCol(*col);
+  emit HeaderClicked(col, static_cast<const TGridHeader &>(*horizontalHeader()).Keys(), true);
+}
+
+void TCustomGrille::RowHeaderPressed(int row) {
+  const bool extends = (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier) && (options_ & goMultiSelect) && anchorRow_ >= 0;
+  if (!extends) anchorRow_ = row;
+  const int anchor = anchorRow_;
+  if (!extends) selectionModel()->setCurrentIndex(CellIndex(row, GetSelectedCol()), QItemSelectionModel::NoUpdate);
+  anchorRow_ = anchor;
+  SelectRows(std::min(anchor, row), std::max(anchor, row));
+}
+
+// Rows
+
+void TCustomGrille::SetRowCount(int count) {
+  model_->SetRows(count);
+  if (lastRow_ >= count) SetSelectedRow(std::min(std::max(GetSelectedRow(), firstRow_), count - 1));
+  const int digits = QLocale().toString(count).size() + 1;
+  verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) + Space::Group);
+}
+
+int TCustomGrille::GetRowCount() const { return model_->rowCount(); }
+void TCustomGrille::SetRowHeight(int height) {
+  verticalHeader()->setMinimumSectionSize(std::min(height, 16));
+  verticalHeader()->setDefaultSectionSize(height);
+}
+int TCustomGrille::GetRowHeight() const { return verticalHeader()->defaultSectionSize(); }
+int TCustomGrille::GetHeaderHeight() const { return horizontalHeader()->height(); }
+
+void TCustomGrille::SetTopRow(int row) {
+  if (row >= 0 && row < GetRowCount()) scrollTo(CellIndex(row, GetSelectedCol()), PositionAtTop);
+}
+
+QModelIndex TCustomGrille::CellIndex(int row, const TCol *col) const {
+  const int visible = FirstVisible();
+  if (!col || !col->visible_) col = visible < 0 ? &markCol_ : GetCol(visible);
+  return model_->index(row, SectionOf(*col));
+}
+
+// What is chosen
+
+SelectMode TCustomGrille::GetSelectMode() const { return state() == EditingState ? SelectMode::Editing : mode_; }
+
+void TCustomGrille::SetSelectMode(SelectMode mode) {
+  if (mode == SelectMode::Editing) return Edit();
+  const int row = GetSelectedRow();
+  if (mode == SelectMode::Rows) SelectRows(row, row);
+  else if (mode == SelectMode::Column && GetSelectedCol()) SelectCol(PositionOf(*GetSelectedCol()));
+  else SetSelectedRow(row);
+}
+
+int TCustomGrille::GetSelectedRow() const { return currentIndex().row(); }
+
+void TCustomGrille::SetSelectedRow(int row) {
+  row = std::min(row, GetRowCount() - 1);
+  if (row < 0) {
+    selectionModel()->clear();
+    firstRow_ = lastRow_ = -1;
+    return;
+  }
+  const auto whole = options_ & goCellSelect ? QItemSelectionModel::NoUpdate : QItemSelectionModel::Rows;
+  selectionModel()->setCurrentIndex(CellIndex(row, GetSelectedCol()), QItemSelectionModel::ClearAndSelect | whole);
+}
+
+TCol *TCustomGrille::GetSelectedCol() const {
+  TCol *col = currentIndex().isValid() ? ColOfSection(currentIndex().column()) : nullptr;
+  return col == &markCol_ ? nullptr : col;
+}
+
+void TCustomGrille::SetSelectedCol(const TCol &col) {
+  const int row = std::max(0, GetSelectedRow());
+  if (row < GetRowCount()) selectionModel()->setCurrentIndex(CellIndex(row, &col), QItemSelectionModel::ClearAndSelect);
+}
+
+void TCustomGrille::SelectCol(int position) {
+  const TCol *col = GetCol(position);
+  if (!col) return;
+  choosing_ = true;
+  mode_ = SelectMode::Column;
+  firstRow_ = lastRow_ = -1;
+  if (const int rows = GetRowCount()) {
+    const int section = SectionOf(*col), row = std::max({0, GetSelectedRow(), rowAt(0)});
+    selectionModel()->setCurrentIndex(model_->index(row, section), QItemSelectionModel::NoUpdate);
+    selectionModel()->select({model_->index(0, section), model_->index(rows - 1, section)}, QItemSelectionModel::ClearAndSelect);
+  }
+  choosing_ = false;
+  horizontalHeader()->viewport()->update();
+  TellSelected();
+}
+
+void TCustomGrille::SelectRows(int first, int last) {
+  first = std::max(first, 0);
+  last = std::min(last, GetRowCount() - 1);
+  if (first > last) return;
+  choosing_ = true;
+  mode_ = SelectMode::Rows;
+  firstRow_ = first;
+  lastRow_ = last;
+  if (!IsSelected(GetSelectedRow())) selectionModel()->setCurrentIndex(CellIndex(first, GetSelectedCol()), QItemSelectionModel::NoUpdate);
+  const QItemSelection rows(model_->index(first, 0), model_->index(last, model_->columnCount() - 1));
+  selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
+  choosing_ = false;
+  horizontalHeader()->viewport()->update();
+  TellSelected();
+}
+
+/// Qt asks for the cells of a rectangle, drawn with the mouse or by moving with Shift. Cells of several rows become whole rows.
+void TCustomGrille::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) {
+  const auto rowOf = [this](int y) {
+    const int row = verticalHeader()->logicalIndexAt(y);
+    return row >= 0 ? row : y < 0 ? 0 : GetRowCount() - 1;
+  };
+  const int from = rowOf(rect.top()), to = rowOf(rect.bottom());
+  if ((options_ & goMultiSelect) && from != to && !(command & QItemSelectionModel::Deselect))
+    return SelectRows(std::min(from, to), std::max(from, to));
+  const auto whole = options_ & goCellSelect ? QItemSelectionModel::NoUpdate : QItemSelectionModel::Rows;
+  selectionModel()->select(currentIndex(), QItemSelectionModel::ClearAndSelect | whole);
+}
+
+void TCustomGrille::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) {
+  QTableView::selectionChanged(selected, deselected);
+  if (choosing_) return;
+  const QItemSelection chosen = selectionModel()->selection();
+  const bool wasColumn = mode_ == SelectMode::Column;
+  mode_ = options_ & goCellSelect ? SelectMode::Cell : SelectMode::Rows;
+  firstRow_ = chosen.isEmpty() ? -1 : chosen.first().top();
+  lastRow_ = chosen.isEmpty() ? -1 : chosen.first().bottom();
+  anchorRow_ = firstRow_;
+  if (wasColumn) horizontalHeader()->viewport()->update();
+  TellSelected();
+}
+
+void TCustomGrille::currentChanged(const QModelIndex &current, const QModelIndex &previous) {
+  QTableView::currentChanged(current, previous);
+  TellSelected();
+}
+
+void TCustomGrille::TellSelected() {
+  if (std::exchange(told_, true)) return;
+  QMetaObject::invokeMethod(this, [this] {
+    told_ = false;
+    emit Selected();
+  }, Qt::QueuedConnection);
+}
+
+// Editing
+
+void TCustomGrille::Edit() {
+  if (currentIndex().isValid()) QTableView::edit(currentIndex());
+}
+
+void TCustomGrille::EndEdit(bool accept) {
+  QWidget *editor = static_cast<const TCellDelegate &>(*itemDelegate()).Editor();
+  if (!editor || state() != EditingState) return;
+  if (accept) commitData(editor);
+  closeEditor(editor, QAbstractItemDelegate::NoHint);
+}
+
+bool TCustomGrille::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) {
+  const bool begins = (trigger == AllEditTriggers || (trigger & editTriggers())) && (index.flags() & Qt::ItemIsEditable);
+  if (begins && state() != EditingState && OnBeginEdit && !OnBeginEdit(*ColOfSection(index.column()))) return false;
+  return QTableView::edit(index, trigger, event);
+}
+
+void TCustomGrille::BeginUpdate() {
+  if (!updating_++) setUpdatesEnabled(false);
+}
+
+void TCustomGrille::EndUpdate() {
+  if (updating_ && !--updating_) setUpdatesEnabled(true);
+}
+
+std::string TCustomGrille::GetCellText(const TCol &col, int row) const { return OnGetStringCell ? OnGetStringCell(col, row) : ""; }
+
+void TCustomGrille::SetCellText(const TCol &col, int row, const std::string &text) {
+  if (OnSetStringCell) OnSetStringCell(col, row, text);
+}
+
+bool TCustomGrille::IsChecked(const TCol &col, int row) const {
+  const std::string text = GetCellText(col, row);
+  return text == "1" || text == "True" || text == "Oui";
+}
+
+void TCustomGrille::SetChecked(const TCol &col, int row, bool checked) { SetCellText(col, row, checked ? "True" : ""); }
+
+// Mouse and keys
+
+void TCustomGrille::keyPressEvent(QKeyEvent *event) {
+  if (OnKeyDown && state() != EditingState && OnKeyDown(*event)) return;
+  const Qt::KeyboardModifiers keys = event->modifiers();
+  const bool isSpace = event->key() == Qt::Key_Space && GetSelectedRow() >= 0;
+  if (isSpace && keys == Qt::ShiftModifier) return SetSelectMode(SelectMode::Rows);
+  if (isSpace && keys == Qt::ControlModifier) return SetSelectMode(SelectMode::Column);
+  if (isSpace && (options_ & goTag) && mode_ == SelectMode::Rows) return ToggleMarks();
+  if (event->matches(QKeySequence::SelectAll)) {
+    if (options_ & goMultiSelect) SelectAll();
+    return;
+  }
+  QTableView::keyPressEvent(event);
+}
+
+void TCustomGrille::mouseMoveEvent(QMouseEvent *event) {
+  QTableView::mouseMoveEvent(event);
+  const QModelIndex index = indexAt(event->pos());
+  emit MouseOverCell(index.isValid() ? ColOfSection(index.column()) : nullptr, index.row());
+}
+
+void TCustomGrille::mouseReleaseEvent(QMouseEvent *event) {
+  QTableView::mouseReleaseEvent(event);
+  const QModelIndex index = indexAt(event->pos());
+  if (event->button() == Qt::LeftButton && index.isValid()) emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), false);
+}
+
+void TCustomGrille::mouseDoubleClickEvent(QMouseEvent *event) {
+  QTableView::mouseDoubleClickEvent(event);
+  const QModelIndex index = indexAt(event->pos());
+  if (event->button() == Qt::LeftButton && index.isValid()) emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), true);
+}

@@ -1,0 +1,287 @@
+#include "ui/grids/DataView.h"
+#include "data/ColumnNames.h"
+#include "data/Folding.h"
+#include "data/RowSearch.h"
+#include "ui/Look.h"
+#include <QApplication>
+#include <QScopedValueRollback>
+#include <algorithm>
+
+namespace {
+
+/// Marks a text that was put into a list as it is.
+constexpr std::string_view PlainTextMark = "¤NT¤";
+
+class TWaitCursor {
+public:
+  TWaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
+  ~TWaitCursor() { QApplication::restoreOverrideCursor(); }
+};
+
+} // namespace
+
+TDataView::TDataView(QWidget *parent) : TCustomGrille(parent), own_(std::make_unique<TDataList>()), table_(own_.get()) {
+  shown_ = std::make_unique<TRowList>(*table_);
+  table_->AddListener(*this);
+  connect(this, &TCustomGrille::ColsChanged, this, [this] {
+    const bool wasDirty = table_->IsDirty();
+    for (int i = 0; i < GetColCount(); ++i)
+      if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < table_->GetfieldCount()) table_->Fields()[col.Field].Width = col.GetWidth();
+    if (!wasDirty) table_->SetDirtyQev(false); // a width alone is no reason to ask for saving
+  });
+}
+
+TDataView::~TDataView() { table_->RemoveListener(*this); }
+
+void TDataView::Bind(TDataList &table) {
+  table_->RemoveListener(*this);
+  table_ = &table;
+  shown_ = std::make_unique<TRowList>(table);
+  table_->AddListener(*this);
+  own_.reset();
+  RecreateCols();
+  UpdateRows();
+}
+
+bool TDataView::LoadFromFile(const std::string &path, const TLoadOptions &options) {
+  const bool loaded = table_->LoadFromFile(path, options);
+  RecreateCols();
+  return loaded;
+}
+
+void TDataView::Clear() {
+  EndEdit(false);
+  ClearSortList();
+  table_->Clear(true);
+}
+
+// Columns
+
+void TDataView::RecreateCols() {
+  const QScopedValueRollback changing(changing_, true);
+  sortList_.clear();
+  while (GetColCount())
+    TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
+  for (int field = 0; field < table_->GetfieldCount(); ++field)
+    ShowField(TCustomGrille::InsertCol(-1, field));
+}
+
+void TDataView::ShowField(TCol &col) {
+  const TFieldDef &field = table_->Fields()[col.Field];
+  col.Caption = field.GetCaption();
+  col.Kind = field.Type == FieldType::Bool ? CellKind::Check : field.Type == FieldType::Date ? CellKind::Date : CellKind::Text;
+  col.SetWidth(field.Width);
+}
+
+/// Others changed the table's columns: those that are still there stay as the person has arranged them.
+void TDataView::ColumnsChanged() {
+  if (changing_) return;
+  const QScopedValueRollback changing(changing_, true);
+  std::vector<TCol *> known(static_cast<size_t>(table_->GetfieldCount()));
+  for (int i = GetColCount() - 1; i >= 0; --i) {
+    TCol &col = *GetCol(i);
+    const int field = table_->Fields().FindByCaption(col.Caption);
+    if (field >= 0 && !known[static_cast<size_t>(field)]) {
+      col.Field = field;
+      known[static_cast<size_t>(field)] = &col;
+    } else {
+      std::erase(sortList_, &col);
+      TCustomGrille::DeleteCol(col);
+    }
+  }
+  for (int field = 0; field < table_->GetfieldCount(); ++field)
+    if (!known[static_cast<size_t>(field)]) ShowField(TCustomGrille::InsertCol(-1, field));
+}
+
+TCol &TDataView::InsertCol(int position, int field) {
+  const QScopedValueRollback changing(changing_, true);
+  if (field < 0) field = table_->InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(*table_));
+  TCol &col = TCustomGrille::InsertCol(position, field);
+  ShowField(col);
+  return col;
+}
+
+void TDataView::DeleteCol(TCol &col) {
+  const QScopedValueRollback changing(changing_, true);
+  const int field = col.Field;
+  std::erase(sortList_, &col);
+  TCustomGrille::DeleteCol(col);
+  for (int i = 0; i < GetColCount(); ++i)
+    if (GetCol(i)->Field > field) --GetCol(i)->Field;
+  table_->DeleteColumn(field);
+}
+
+TCol *TDataView::getColByCaption(std::string_view caption) const {
+  for (int i = 0; i < GetColCount(); ++i)
+    if (SameCaption(GetCol(i)->Caption, caption)) return GetCol(i);
+  return nullptr;
+}
+
+TCol *TDataView::getColByField(int field) const {
+  for (int i = 0; i < GetColCount(); ++i)
+    if (GetCol(i)->Field == field) return GetCol(i);
+  return nullptr;
+}
+
+TCol *TDataView::EmailCol() const {
+  const int field = table_->GetFieldByContent(ContentKind::Email);
+  return field < 0 ? nullptr : getColByField(field);
+}
+
+// Rows
+
+void TDataView::UpdateRows() {
+  const TRow current = GetCurrentRow(), first = GetRow(GetFirstRow()), last = GetRow(GetLastRow());
+  const int chosen = GetLastRow() - GetFirstRow(), row = GetSelectedRow();
+  const SelectMode mode = GetSelectMode();
+  shown_->AssignFlagged(table_->Rows(), RowFlag::Shown);
+  SetRowCount(shown_->GetCount());
+  Invalidate();
+  if (!current) {
+    if (row >= 0) SetSelectedRow(std::min(row, GetRowCount() - 1));
+    return;
+  }
+  const int now = getRowIndex(current);
+  if (now == row && mode != SelectMode::Rows) return;
+  const int nowFirst = getRowIndex(first), nowLast = getRowIndex(last);
+  if (mode == SelectMode::Rows && nowFirst >= 0 && nowLast - nowFirst == chosen) SelectRows(nowFirst, nowLast);
+  else if (mode != SelectMode::Column) SetSelectedRow(now >= 0 ? now : std::min(row, GetRowCount() - 1));
+}
+
+void TDataView::refreshRow(const TRow &row) {
+  if (row) Invalidate(); // the cells in view are drawn anew, whatever their number
+}
+
+TRow TDataView::InsertRow(int index) {
+  const TRow before = index < 0 ? TRow() : GetRow(index);
+  return table_->InsertLine(before ? table_->IndexOf(before) : -1, "");
+}
+
+void TDataView::DeleteRow(int index) {
+  const TRow row = GetRow(index);
+  if (!row) return;
+  row.SetFlag(RowFlag::ToDelete, true);
+  table_->Rows().PackToDelete();
+}
+
+// Sorting
+
+void TDataView::Sort(const std::vector<TSortKey> &keys) {
+  const TWaitCursor wait;
+  EndEdit(true);
+  table_->Rows().Sort(keys);
+  horizontalHeader()->viewport()->update();
+  if (GetSelectedRow() >= 0) scrollTo(currentIndex());
+  emit Sorted();
+}
+
+void TDataView::DoColSort(TCol &col, CompareType type) {
+  SetSortCol(&col);
+  Sort({{col.Field, type, col.Descending}});
+}
+
+void TDataView::DoMultiColSort(const std::vector<TCol *> &cols) {
+  std::vector<TSortKey> keys;
+  for (const TCol *col : cols)
+    keys.push_back({col->Field, CompareType::ByType, col->Descending});
+  if (!keys.empty()) Sort(keys);
+}
+
+void TDataView::SetSortCol(TCol *col) {
+  for (TCol *sorted : sortList_)
+    if (sorted != col) {
+      sorted->Arrow = SortImage::None;
+      sorted->Sort = SortKind::None;
+    }
+  sortList_.clear();
+  if (col) AddColToSortList(*col);
+  horizontalHeader()->viewport()->update();
+}
+
+void TDataView::AddColToSortList(TCol &col) {
+  if (!IsColSorted(col)) sortList_.push_back(&col);
+  col.Sort = SortKind::Value;
+  col.Arrow = col.Descending ? SortImage::Descending : SortImage::Ascending;
+}
+
+bool TDataView::IsColSorted(const TCol &col) const { return std::find(sortList_.begin(), sortList_.end(), &col) != sortList_.end(); }
+
+void TDataView::SortByHeader(TCol &col, bool add) {
+  col.Descending = IsColSorted(col) && !col.Descending;
+  if (!add) return DoColSort(col);
+  AddColToSortList(col);
+  DoMultiColSort(sortList_);
+}
+
+void TDataView::DoColAction(ColAction action, TCol &col) {
+  if (action == FitWidth) return FitCol(col);
+  const TWaitCursor wait;
+  SetSortCol(nullptr);
+  table_->Rows().SortByFrequency(col.Field);
+  emit Sorted();
+}
+
+int TDataView::FullSearch(const TSearchOptions &options) {
+  const bool selects = options.Action == SearchAction::Select;
+  const int found = ::FullSearch(selects ? *shown_ : table_->Rows(), options, GetSelectedRow());
+  if (!selects) emit RowStateChanged();
+  else if (found) SetSelectedRow(found - 1);
+  return found;
+}
+
+// Cells
+
+std::string TDataView::GetCellText(const TCol &col, int row) const {
+  if (OnGetStringCell) return OnGetStringCell(col, row);
+  std::string_view text = GetRow(row).GetField(col.Field);
+  if (text.starts_with(PlainTextMark)) text.remove_prefix(PlainTextMark.size());
+  return std::string(text);
+}
+
+void TDataView::SetCellText(const TCol &col, int row, const std::string &text) {
+  if (OnSetStringCell) OnSetStringCell(col, row, text);
+  else GetRow(row).SetField(col.Field, text);
+}
+
+bool TDataView::IsChecked(const TCol &col, int row) const {
+  return col.Field == TCol::MarkField ? GetRow(row).GetFlag(RowFlag::Marked) : TCustomGrille::IsChecked(col, row);
+}
+
+void TDataView::SetChecked(const TCol &col, int row, bool checked) {
+  if (col.Field != TCol::MarkField) return TCustomGrille::SetChecked(col, row, checked);
+  GetRow(row).SetFlag(RowFlag::Marked, checked);
+  emit RowStateChanged();
+}
+
+std::vector<std::string> TDataView::ValuesOf(const TCol &col) const {
+  return col.Field >= 0 && col.Field < table_->GetfieldCount() ? table_->Fields()[col.Field].ValueList : std::vector<std::string>();
+}
+
+void TDataView::ToggleMarks() {
+  const bool mark = !GetRow(GetFirstRow()).GetFlag(RowFlag::Marked);
+  table_->BeginUpdate();
+  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row)
+    GetRow(row).SetFlag(RowFlag::Marked, mark);
+  table_->EndUpdate();
+  emit RowStateChanged();
+}
+
+/// Of the longest values: measuring each of a million texts would take seconds.
+int TDataView::ContentWidth(const TCol &col) const {
+  constexpr size_t enough = 50;
+  std::vector<std::pair<size_t, int>> longest; // a heap with the shortest first
+  for (int row = 0; row < GetRowCount(); ++row) {
+    const size_t length = CharacterCount(GetRow(row).GetField(col.Field));
+    if (longest.size() == enough && length <= longest.front().first) continue;
+    if (longest.size() == enough) {
+      std::pop_heap(longest.begin(), longest.end(), std::greater());
+      longest.pop_back();
+    }
+    longest.emplace_back(length, row);
+    std::push_heap(longest.begin(), longest.end(), std::greater());
+  }
+  int width = 0;
+  for (const auto &[length, row] : longest)
+    width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row)).left(200)));
+  return width;
+}

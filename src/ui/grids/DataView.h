@@ -1,0 +1,86 @@
+// A grid over a row table. It shows the rows whose flag "shown" is set, in the table's order, and follows the
+// table when rows or columns change. Sorting the grid sorts the table, so that the order is saved with it.
+#pragma once
+#include "data/DataList.h"
+#include "data/SearchOptions.h"
+#include "ui/grids/CustomGrille.h"
+
+class TDataView : public TCustomGrille, private TTableListener {
+  Q_OBJECT
+public:
+  /// Has a table of its own until it is bound to another.
+  explicit TDataView(QWidget *parent = nullptr);
+  ~TDataView() override;
+  /// The table must live as long as the grid is bound to it.
+  void Bind(TDataList &table);
+  TDataList &Table() const { return *table_; }
+
+  bool LoadFromFile(const std::string &path, const TLoadOptions &options = {});
+  const std::string &GetFileName() const { return table_->GetFileName(); }
+  void Clear();
+
+  /// Makes the columns anew from the table's.
+  void RecreateCols();
+  /// Takes the rows to show anew. The current row stays the same one.
+  void UpdateRows();
+  void refreshRow(const TRow &row);
+  /// -1 for a hidden row.
+  int getRowIndex(const TRow &row) const { return shown_->IndexOf(row); }
+  TRow GetRow(int index) const { return shown_->Get(index); }
+  TRow GetCurrentRow() const { return GetRow(GetSelectedRow()); }
+  const TRowList &ShownRows() const { return *shown_; }
+
+  TCol *getColByCaption(std::string_view caption) const;
+  TCol *getColByField(int field) const;
+  TCol *EmailCol() const;
+
+  /// A new column without a field gets one at the table's end. A deleted column takes its field along.
+  TCol &InsertCol(int position, int field = -1) override;
+  void DeleteCol(TCol &col) override;
+  /// A new empty row before the shown one; at the end for -1. The current row stays the same one.
+  TRow InsertRow(int index);
+  void DeleteRow(int index);
+
+  void DoColSort(TCol &col, CompareType type = CompareType::ByType);
+  void DoMultiColSort(const std::vector<TCol *> &cols);
+  /// Shows the arrow of the sort at this column alone; none switches sorting off.
+  void SetSortCol(TCol *col);
+  bool IsColSorted(const TCol &col) const;
+  const std::vector<TCol *> &GetSortList() const { return sortList_; }
+  void ClearSortList() { SetSortCol(nullptr); }
+  void AddColToSortList(TCol &col);
+  enum ColAction { FitWidth = 10, SortByFrequency = 31 };
+  void DoColAction(ColAction action, TCol &col);
+
+  /// Select goes to the first match and gives its place + 1; the other actions give the number of marked rows.
+  int FullSearch(const TSearchOptions &options);
+
+  std::string GetCellText(const TCol &col, int row) const override;
+  void SetCellText(const TCol &col, int row, const std::string &text) override;
+  bool IsChecked(const TCol &col, int row) const override;
+  void SetChecked(const TCol &col, int row, bool checked) override;
+  std::vector<std::string> ValuesOf(const TCol &col) const override;
+
+signals:
+  void Sorted();
+  /// Marks have changed.
+  void RowStateChanged();
+
+protected:
+  void SortByHeader(TCol &col, bool add) override;
+  void ToggleMarks() override;
+  int ContentWidth(const TCol &col) const override;
+
+private:
+  void ColumnsChanged() override;
+  void RowsChanged() override { UpdateRows(); }
+  void RowChanged(const TRow &row) override { refreshRow(row); }
+  void ShowField(TCol &col);
+  void Sort(const std::vector<TSortKey> &keys);
+
+  std::unique_ptr<TDataList> own_;
+  TDataList *table_;
+  std::unique_ptr<TRowList> shown_;
+  std::vector<TCol *> sortList_;
+  bool changing_ = false; // the grid itself changes the table's columns
+};

@@ -1,0 +1,120 @@
+#include "ui/grids/KeyView.h"
+#include "shared/Loc.h"
+#include <QLocale>
+#include <QMouseEvent>
+#include <QScopedValueRollback>
+
+TKeyView::TKeyView(QWidget *parent) : TCustomGrille(parent) {
+  SetOptions(goTag | goColSize | goLines);
+  keyCol_ = &AddCol();
+  countCol_ = &AddCol();
+  countCol_->SetWidth(80);
+  keyCol_->Sizable = countCol_->Sizable = false;
+}
+
+void TKeyView::Bind(TDataView &grid) {
+  grid_ = &grid;
+  ShowKeys();
+}
+
+void TKeyView::ChangeKeyField(int field, const KeySpec &spec) {
+  if (!grid_) return;
+  grid_->Table().ChangeKeyField(field, spec);
+  ShowKeys();
+  emit FiltersChanged();
+}
+
+void TKeyView::RefreshKeys() {
+  if (!grid_) return;
+  TDataList &table = grid_->Table();
+  table.RefreshKeys();
+  if (!ClearDisabled && HasTickedKey()) {
+    std::vector<int> kept;
+    for (int key = 0; key < table.Keys().GetCount(); ++key)
+      if (GetInFilters(key + 1)) kept.push_back(key);
+    table.ClearKeyFilters();
+    for (int key : kept)
+      table.AddKeyFilter(key);
+  }
+  ShowKeys();
+  ApplyFilters();
+}
+
+void TKeyView::ShowKeys() {
+  const QScopedValueRollback quiet(ticking_, true);
+  const int field = grid_ ? grid_->Table().GetKeyField() : -1;
+  keyCol_->Caption = field >= 0 && field < grid_->Table().GetfieldCount() ? grid_->Table().getFieldCaption(field) : "";
+  SetRowCount(field < 0 ? 0 : grid_->Table().Keys().GetCount() + 1);
+  UpdateCols();
+}
+
+bool TKeyView::SelectKeyValue(std::string_view value) {
+  const int key = grid_ ? grid_->Table().Keys().IndexOf(value) : -1;
+  if (key >= 0) SelectKey(key + 1);
+  return key >= 0;
+}
+
+void TKeyView::SelectKey(int line) {
+  if (!grid_) return;
+  {
+    const QScopedValueRollback quiet(ticking_, true);
+    SetSelectedRow(line);
+  }
+  grid_->Table().ClearKeyFilters();
+  if (line > 0) grid_->Table().AddKeyFilter(line - 1);
+  ApplyFilters();
+}
+
+void TKeyView::ApplyFilters() {
+  grid_->Table().ApplyFilters();
+  Invalidate();
+  emit FiltersChanged();
+}
+
+bool TKeyView::GetInFilters(int line) const {
+  if (!grid_) return false;
+  const TDataList &table = grid_->Table();
+  if (line <= 0) return !HasTickedKey();
+  return grid_->Table().Filters().Has(table.GetKeyField(), table.GetKeySpec(), grid_->Table().Keys().getKeyValue(line - 1));
+}
+
+std::string TKeyView::GetCellText(const TCol &col, int row) const {
+  if (!grid_) return "";
+  const TKeyList &keys = grid_->Table().Keys();
+  if (&col == countCol_) return QLocale().toString(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount()).toStdString();
+  return row ? std::string(keys.getKeyValue(row - 1)) : Loc("qsDTL_AllKeys");
+}
+
+bool TKeyView::IsChecked(const TCol &, int row) const { return GetInFilters(row); }
+
+void TKeyView::SetChecked(const TCol &, int row, bool checked) {
+  if (!grid_) return;
+  TDataList &table = grid_->Table();
+  if (row <= 0) {
+    table.ClearKeyFilters();
+  } else if (checked) {
+    table.AddKeyFilter(row - 1);
+  } else {
+    if (ClearDisabled && table.Filters().GetCount() == 1) return;
+    table.Filters().Remove(table.GetKeyField(), table.GetKeySpec(), table.Keys().getKeyValue(row - 1));
+  }
+  ApplyFilters();
+}
+
+void TKeyView::currentChanged(const QModelIndex &current, const QModelIndex &previous) {
+  TCustomGrille::currentChanged(current, previous);
+  if (ticking_ || !grid_ || !current.isValid() || current.row() == previous.row()) return;
+  QMetaObject::invokeMethod(this, [this, row = current.row()] {
+    if (row == GetSelectedRow()) SelectKey(row);
+  }, Qt::QueuedConnection);
+}
+
+void TKeyView::mousePressEvent(QMouseEvent *event) {
+  const QScopedValueRollback ticking(ticking_, indexAt(event->pos()).column() == 0);
+  TCustomGrille::mousePressEvent(event);
+}
+
+void TKeyView::resizeEvent(QResizeEvent *event) {
+  TCustomGrille::resizeEvent(event);
+  keyCol_->SetWidth(viewport()->width() - countCol_->GetWidth() - GetSystemCol(2).GetWidth());
+}

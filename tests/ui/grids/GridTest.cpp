@@ -1,0 +1,263 @@
+// Grids used as a person uses them: with mouse and keyboard.
+#include "ui/grids/GridColumns.h"
+#include "ui/grids/KeyView.h"
+#include <QApplication>
+#include <QComboBox>
+#include <QHeaderView>
+#include <QPainter>
+#include <QTest>
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+class TGridTest : public testing::Test {
+protected:
+  void Show(std::string_view text) {
+    grid.Table().LoadFromText(text, {.Header = HeaderLine::Present});
+    grid.RecreateCols();
+    grid.SetOptions(grid.GetOptions() | goTag | goIndex | goCellEdit);
+    grid.resize(700, 300);
+    grid.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&grid));
+    QApplication::setActiveWindow(&grid);
+    grid.setFocus();
+  }
+  int SectionOf(const char *caption) { return grid.horizontalHeader()->logicalIndex(grid.getColByCaption(caption)->Position() + 1); }
+  QPoint CellAt(int row, int section) { return grid.visualRect(grid.model()->index(row, section)).center(); }
+  void Click(int row, const char *caption, Qt::KeyboardModifiers keys = {}) {
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, keys, CellAt(row, SectionOf(caption)));
+  }
+  void ClickMark(int row) { QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, CellAt(row, 0)); }
+  QPoint HeaderAt(const char *caption, int x) { return {grid.horizontalHeader()->sectionViewportPosition(SectionOf(caption)) + x, 10}; }
+  void ClickHeader(const char *caption, Qt::KeyboardModifiers keys = {}) {
+    QTest::qWait(QApplication::doubleClickInterval() + 20); // two clicks, not a double one
+    QTest::mouseClick(grid.horizontalHeader()->viewport(), Qt::LeftButton, keys, HeaderAt(caption, 20));
+  }
+  void DragHeader(const QPoint &from, const QPoint &to) {
+    QWidget *header = grid.horizontalHeader()->viewport();
+    QTest::mousePress(header, Qt::LeftButton, {}, from);
+    QTest::mouseMove(header, (from + to) / 2);
+    QTest::mouseMove(header, to);
+    QTest::mouseRelease(header, Qt::LeftButton, {}, to);
+  }
+  void KeyIn(Qt::Key key, Qt::KeyboardModifiers keys = {}) { QTest::keyClick(QApplication::focusWidget(), key, keys); }
+  void Type(const char *text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+  std::vector<int> Rows() { return {grid.GetFirstRow(), grid.GetLastRow()}; }
+  std::vector<std::string> Column(int field = 0) {
+    std::vector<std::string> values;
+    for (const TRow row : grid.Table().Rows())
+      values.emplace_back(row.GetField(field));
+    return values;
+  }
+
+  TDataView grid;
+};
+
+constexpr const char *People = "Nom\tVille\tNote\nZoé\tLyon\t3\nBob\tParis\t1\nAnne\tLyon\t2\nCarl\tNice\t10\n";
+
+TEST_F(TGridTest, CellsRowsAndColumnsAreChosen) {
+  Show(People);
+  Click(1, "Ville");
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Cell);
+  EXPECT_EQ(grid.GetSelectedRow(), 1);
+  EXPECT_EQ(grid.GetSelectedCol()->Caption, "Ville");
+  Click(3, "Nom", Qt::ShiftModifier);
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Rows);
+  EXPECT_THAT(Rows(), ElementsAre(1, 3));
+  KeyIn(Qt::Key_Up);
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Cell);
+  KeyIn(Qt::Key_Up, Qt::ShiftModifier);
+  EXPECT_THAT(Rows(), ElementsAre(1, 2));
+  KeyIn(Qt::Key_A, Qt::ControlModifier);
+  EXPECT_THAT(Rows(), ElementsAre(0, 3));
+  KeyIn(Qt::Key_Space, Qt::ControlModifier);
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Column);
+  grid.SetSortKey(Qt::ShiftModifier);
+  ClickHeader("Note");
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Column);
+  EXPECT_EQ(grid.GetSelectedCol()->Caption, "Note");
+  QTest::mouseClick(grid.verticalHeader()->viewport(), Qt::LeftButton, {}, {5, CellAt(2, 1).y()});
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Rows);
+  EXPECT_THAT(Rows(), ElementsAre(2, 2));
+}
+
+TEST_F(TGridTest, CellsAreEditedInPlace) {
+  Show(People);
+  grid.Table().Fields()[1].ValueList = {"Lyon", "Paris", "Nice"};
+  Click(0, "Nom");
+  Type("E");
+  ASSERT_EQ(grid.GetSelectMode(), SelectMode::Editing);
+  Type("mile");
+  KeyIn(Qt::Key_Return);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return grid.GetSelectMode() == SelectMode::Cell; }));
+  EXPECT_EQ(grid.Table().Get(0).GetField(0), "Emile");
+  grid.setFocus();
+  KeyIn(Qt::Key_F2);
+  Type("other");
+  KeyIn(Qt::Key_Escape);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return grid.GetSelectMode() == SelectMode::Cell; }));
+  EXPECT_EQ(grid.Table().Get(0).GetField(0), "Emile");
+
+  Click(0, "Ville");
+  QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, CellAt(0, SectionOf("Ville")));
+  auto *box = grid.findChild<QComboBox *>();
+  ASSERT_TRUE(box);
+  EXPECT_EQ(box->currentText(), "Lyon");
+  QTest::keyClick(box, Qt::Key_Down);
+  grid.EndEdit(true);
+  EXPECT_EQ(grid.Table().Get(0).GetField(1), "Paris");
+
+  grid.getColByCaption("Note")->ReadOnly = true;
+  Click(0, "Note");
+  Type("7");
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Cell);
+  EXPECT_EQ(grid.Table().Get(0).GetField(2), "3");
+}
+
+TEST_F(TGridTest, MarksAndCheckCellsAreTicked) {
+  Show(People);
+  grid.getColByCaption("Note")->Kind = CellKind::Check;
+  ClickMark(2);
+  EXPECT_TRUE(grid.Table().Get(2).GetFlag(RowFlag::Marked));
+  ClickMark(2);
+  EXPECT_FALSE(grid.Table().Get(2).GetFlag(RowFlag::Marked));
+  Click(0, "Note");
+  EXPECT_EQ(grid.Table().Get(0).GetField(2), "True");
+  KeyIn(Qt::Key_Space);
+  EXPECT_EQ(grid.Table().Get(0).GetField(2), "");
+  grid.SelectRows(1, 3);
+  KeyIn(Qt::Key_Space);
+  EXPECT_EQ(grid.Table().GetFlagCount(RowFlag::Marked), 3);
+}
+
+TEST_F(TGridTest, HeaderClicksSort) {
+  Show(People);
+  Click(1, "Nom"); // Bob
+  ClickHeader("Nom");
+  EXPECT_THAT(Column(), ElementsAre("Anne", "Bob", "Carl", "Zoé"));
+  EXPECT_EQ(grid.GetSelectedRow(), 1); // still Bob
+  ClickHeader("Nom");
+  EXPECT_THAT(Column(), ElementsAre("Zoé", "Carl", "Bob", "Anne"));
+  EXPECT_EQ(grid.GetSelectedRow(), 2);
+  EXPECT_EQ(grid.getColByCaption("Nom")->Arrow, SortImage::Descending);
+  ClickHeader("Ville");
+  ClickHeader("Nom", Qt::ShiftModifier);
+  EXPECT_THAT(Column(), ElementsAre("Anne", "Zoé", "Carl", "Bob"));
+  EXPECT_EQ(grid.GetSortList().size(), 2u);
+  grid.DoColAction(TDataView::SortByFrequency, *grid.getColByCaption("Ville"));
+  EXPECT_THAT(Column(1), ElementsAre("Lyon", "Lyon", "Nice", "Paris"));
+  EXPECT_TRUE(grid.GetSortList().empty());
+}
+
+TEST_F(TGridTest, ColumnsAreMovedSizedAndHidden) {
+  Show(People);
+  DragHeader(HeaderAt("Nom", 20), HeaderAt("Note", 110));
+  EXPECT_EQ(grid.GetCol(2)->Caption, "Nom");
+  EXPECT_THAT(Column(), ElementsAre("Zoé", "Bob", "Anne", "Carl")); // moving doesn't sort
+  const QPoint edge = HeaderAt("Ville", grid.getColByCaption("Ville")->GetWidth() - 1);
+  DragHeader(edge, edge + QPoint(40, 0));
+  EXPECT_EQ(grid.getColByCaption("Ville")->GetWidth(), 175);
+  EXPECT_EQ(grid.Table().Fields()[1].Width, 175);
+  EXPECT_FALSE(grid.Table().IsDirty());
+
+  grid.getColByCaption("Ville")->SetVisible(false);
+  EXPECT_EQ(grid.FirstVisible(), 1);
+  EXPECT_EQ(grid.GetVisibleCount(), 2);
+  grid.SelectCol(1); // Note
+  DeleteThenSelectNearestVisibleCol(grid);
+  EXPECT_EQ(grid.Table().Get(0).Getline(), "Zoé\tLyon");
+  EXPECT_EQ(grid.GetSelectedCol()->Caption, "Nom");
+  EXPECT_EQ(grid.getColByCaption("Nom")->Field, 0);
+}
+
+TEST_F(TGridTest, FollowsItsTable) {
+  Show(People);
+  Click(2, "Ville");
+  TDataList &table = grid.Table();
+  const TRow anne = table.Get(2);
+  table.InsertLine(0, "New\tRome\t0");
+  EXPECT_EQ(grid.GetRowCount(), 5);
+  EXPECT_EQ(grid.GetCurrentRow(), anne);
+  table.Get(1).SetFlag(RowFlag::Shown, false);
+  EXPECT_EQ(grid.GetRowCount(), 4);
+  EXPECT_EQ(grid.getRowIndex(anne), 2);
+  EXPECT_EQ(grid.GetCurrentRow(), anne);
+  grid.getColByCaption("Nom")->SetWidth(200);
+  table.InsertColumn(0, FieldType::Bool, ContentKind::None, "Actif");
+  ASSERT_EQ(grid.GetColCount(), 4);
+  EXPECT_EQ(grid.getColByCaption("Nom")->GetWidth(), 200);
+  EXPECT_EQ(grid.GetCellText(*grid.getColByCaption("Nom"), 0), "New");
+  grid.InsertRow(1);
+  EXPECT_EQ(table.Get(2).Getline(), ""); // before the shown row, behind the hidden one
+  anne.SetFlag(RowFlag::ToDelete, true);
+  table.Rows().PackToDelete();
+  EXPECT_EQ(grid.GetRowCount(), 4);
+  EXPECT_EQ(grid.GetSelectedRow(), 3);
+  table.Clear();
+  EXPECT_EQ(grid.GetRowCount(), 0);
+  EXPECT_EQ(grid.GetSelectedRow(), -1);
+}
+
+TEST_F(TGridTest, SearchSelectsOrMarks) {
+  Show(People);
+  TSearchOptions search;
+  search.Text = "lyon";
+  EXPECT_EQ(grid.FullSearch(search), 1);
+  search.Continue = true;
+  EXPECT_EQ(grid.FullSearch(search), 3);
+  EXPECT_EQ(grid.GetSelectedRow(), 2);
+  EXPECT_EQ(grid.FullSearch(search), 0);
+  search.Action = SearchAction::Mark;
+  EXPECT_EQ(grid.FullSearch(search), 2);
+  EXPECT_EQ(grid.Table().GetFlagCount(RowFlag::Marked), 2);
+}
+
+TEST_F(TGridTest, KeyViewFiltersTheRows) {
+  Show(People);
+  TKeyView keys;
+  keys.Bind(grid);
+  keys.ChangeKeyField(1);
+  keys.resize(260, 200);
+  keys.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&keys));
+  ASSERT_EQ(keys.GetRowCount(), 4);
+  EXPECT_EQ(keys.GetCellText(keys.KeyCol(), 1), "Lyon");
+  const auto click = [&](int line, int section) {
+    QTest::mouseClick(keys.viewport(), Qt::LeftButton, {}, keys.visualRect(keys.model()->index(line, section)).center());
+  };
+  const auto shown = [&](int count) { return QTest::qWaitFor([&] { return grid.GetRowCount() == count; }); };
+  click(1, 1);
+  EXPECT_TRUE(shown(2));
+  click(3, 0); // ticking adds
+  EXPECT_TRUE(shown(3));
+  EXPECT_TRUE(keys.GetInFilters(1) && keys.GetInFilters(3) && !keys.GetInFilters(0));
+  click(1, 0);
+  EXPECT_TRUE(shown(1));
+  keys.ClearDisabled = true;
+  click(3, 0);
+  EXPECT_TRUE(shown(1));
+  QTest::keyClick(&keys, Qt::Key_Home, Qt::ControlModifier);
+  EXPECT_TRUE(shown(4));
+  EXPECT_TRUE(keys.SelectKeyValue("nice"));
+  EXPECT_TRUE(shown(1));
+}
+
+TEST_F(TGridTest, PaintingIsTakenOver) {
+  Show(People);
+  int headers = 0;
+  grid.OnPaintCell = [&](QPainter &painter, QString &, const TCol &, int, const QRect &area) {
+    painter.fillRect(area, Qt::red);
+    return true;
+  };
+  grid.OnPaintHeader = [&](QPainter &, QString &, bool &drawText, int &, const TCol &, const QRect &) {
+    ++headers;
+    drawText = false;
+  };
+  const QImage picture = grid.grab().toImage();
+  EXPECT_GE(headers, 3);
+  EXPECT_EQ(picture.pixelColor(grid.viewport()->mapTo(&grid, CellAt(0, 1))), QColor(Qt::red));
+}
+
+} // namespace
