@@ -148,6 +148,7 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
   case PE_FrameTabWidget: return painter->fillRect(option->rect.x(), option->rect.y(), option->rect.width(), 1, c.border);
   case PE_FrameTabBarBase:
   case PE_FrameStatusBarItem:
+  case PE_PanelScrollAreaCorner:
   case PE_PanelStatusBar: return;
   case PE_PanelToolBar:
   case PE_PanelMenuBar: return painter->fillRect(option->rect, c.panel);
