@@ -67,6 +67,13 @@ struct TChoiceQuestion {
   int chosen = 0;
 };
 
+struct TFileQuestion {
+  std::string kinds = "all"; // "csv,txt,all": the offered kinds of files, by the names of their language keys
+  std::string start = {};    // the folder, or the file, to begin with
+  bool save = false;
+  std::string caption = {};
+};
+
 /// What long work tells while it runs. Cheap enough to be called for every row.
 class TProgress {
 public:
@@ -83,6 +90,8 @@ public:
   virtual TTextAnswer AskText(const TTextQuestion &question) = 0;
   /// The index of the choice; none when it was not confirmed.
   virtual std::optional<int> AskChoice(const TChoiceQuestion &question) = 0;
+  /// The full path of a file; none when it was not confirmed.
+  virtual std::optional<std::string> AskFile(const TFileQuestion &question) = 0;
   /// Runs `work` on a thread of its own behind a progress window, and returns when it has ended; what it
   /// throws is thrown here. Windows go on painting, so `work` touches nothing that they show.
   virtual void RunWithProgress(const std::string &caption, bool canStop,

@@ -1,5 +1,6 @@
 #include "ui/BoxAsk.h"
 #include "ui/ChoiceForm.h"
+#include "ui/FileDialogs.h"
 #include "ui/MsgForm.h"
 #include "ui/PromptForm.h"
 #include "ui/WaitForm.h"
@@ -29,6 +30,15 @@ TTextAnswer TBoxAsk::AskText(const TTextQuestion &question) {
 std::optional<int> TBoxAsk::AskChoice(const TChoiceQuestion &question) {
   std::optional<int> answer;
   OnInterfaceThread([&] { answer = TChoiceForm(question).Run(); });
+  return answer;
+}
+
+std::optional<std::string> TBoxAsk::AskFile(const TFileQuestion &question) {
+  std::optional<std::string> answer;
+  OnInterfaceThread([&] {
+    answer = question.save ? SaveFileSelect(nullptr, question.kinds, question.start, question.caption)
+                           : OpenFileSelect(nullptr, question.kinds, question.start, question.caption);
+  });
   return answer;
 }
 

@@ -7,5 +7,6 @@ public:
   TAnswer Ask(const TQuestion &question) override;
   TTextAnswer AskText(const TTextQuestion &question) override;
   std::optional<int> AskChoice(const TChoiceQuestion &question) override;
+  std::optional<std::string> AskFile(const TFileQuestion &question) override;
   void RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) override;
 };

@@ -1,8 +1,8 @@
 #include "ui/FontForm.h"
 #include "shared/Ask.h"
+#include "ui/FileDialogs.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
-#include <QColorDialog>
 #include <QFontComboBox>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -91,10 +91,7 @@ void TFontForm::ShowSample() {
 }
 
 void TFontForm::ChooseColor() {
-  const auto chosen = QColorDialog::getColor(color_, this);
-  if (!chosen.isValid()) return;
-  color_ = chosen;
-  ShowSample();
+  if (ColorDialogExecute(this, color_)) ShowSample();
 }
 
 bool TFontForm::Run(TFontChoice &font) {

@@ -36,11 +36,12 @@ std::optional<QString> ReadOrWrite(QObject *object, const std::string &property,
   };
   const auto widget = qobject_cast<QWidget *>(object);
   if (property == "Caption") {
+    if (object->metaObject()->indexOfProperty("caption") >= 0) return use("caption");
     if (qobject_cast<QLabel *>(object) || qobject_cast<QAbstractButton *>(object) || qobject_cast<QAction *>(object))
       return use("text");
     if (qobject_cast<QGroupBox *>(object) || qobject_cast<QMenu *>(object)) return use("title");
     if (widget && (widget->isWindow() || qobject_cast<QDockWidget *>(object))) return use("windowTitle");
-    return object->metaObject()->indexOfProperty("caption") >= 0 ? use("caption") : std::nullopt;
+    return {};
   }
   if (property == "Hint") {
     if (!widget && !qobject_cast<QAction *>(object)) return {};

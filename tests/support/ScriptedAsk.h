@@ -7,10 +7,11 @@
 
 class TScriptedAsk : public TAsk {
 public:
-  /// What the next question is answered with: a button (Modal::Yes ...), a text or the index of a choice.
+  /// What the next question is answered with: a button (Modal::Yes ...), a text, a choice or a file.
   void Answer(int button) { answers_.push_back({.button = button}); }
   void AnswerText(const std::string &text) { texts_.push_back({.confirmed = true, .value = text}); }
   void AnswerChoice(std::optional<int> choice) { choices_.push_back(choice); }
+  void AnswerFile(const std::optional<std::string> &path) { files_.push_back(path); }
   void Answer(const TAnswer &answer) { answers_.push_back(answer); }
   void AnswerText(const TTextAnswer &answer) { texts_.push_back(answer); }
   /// Work with progress is told to stop at this step (1 is the first).
@@ -31,6 +32,10 @@ public:
   std::optional<int> AskChoice(const TChoiceQuestion &question) override {
     Asked.push_back(question.text);
     return Next(choices_, question.text, std::optional<int>());
+  }
+  std::optional<std::string> AskFile(const TFileQuestion &question) override {
+    Asked.push_back(question.kinds);
+    return Next(files_, question.kinds, std::optional<std::string>());
   }
   void RunWithProgress(const std::string &, bool canStop, const std::function<void(TProgress &)> &work) override {
     struct TSteps : TProgress {
@@ -55,5 +60,6 @@ private:
   std::deque<TAnswer> answers_;
   std::deque<TTextAnswer> texts_;
   std::deque<std::optional<int>> choices_;
+  std::deque<std::optional<std::string>> files_;
   int64_t stopAtStep_ = 0;
 };

@@ -1,5 +1,6 @@
 #include "ui/web/IE4WebBrowser.h"
 #include "shared/Loc.h"
+#include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QAuthenticator>
@@ -31,6 +32,7 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
   connect(page_, &QWebEnginePage::urlChanged, this,
           [this](const QUrl &url) { emit OnNavigateComplete2(url.toString()); }, Qt::QueuedConnection);
   connect(page_, &TBrowserPage::LinkClicked, this, [this](const QUrl &url) { emit LinkClicked(url.toString()); });
+  connect(&THintZones::Instance(), &THintZones::Changed, this, &TIE4WebBrowser::ShowHintZones);
   connect(page_, &QWebEnginePage::proxyAuthenticationRequired, this,
           [this](const QUrl &, QAuthenticator *authenticator, const QString &) {
             const auto known = OnProxyCredentials ? OnProxyCredentials() : std::nullopt;
@@ -69,9 +71,15 @@ void TIE4WebBrowser::End(bool loaded) {
   watch_->stop();
   state_ = loaded ? Loaded : Failed;
   if (!loaded) qWarning("page not loaded: %s", qPrintable(page_->requestedUrl().toString(QUrl::RemoveQuery)));
+  ShowHintZones(THintZones::Instance().AreShown());
   Change(std::exchange(changes_, {}));
   for (const auto &then : std::exchange(waiting_, {})) then(loaded);
   emit OnDocumentComplete(loaded);
+}
+
+void TIE4WebBrowser::ShowHintZones(bool shown) {
+  if (state_ == Loaded && page_->url().scheme() == "app")
+    page_->runJavaScript(QString("document.documentElement.classList.toggle('no-hints', %1)").arg(shown ? "false" : "true"));
 }
 
 void TIE4WebBrowser::Change(const TPageChanges &changes) {

@@ -66,6 +66,7 @@ private:
   enum TState { Empty, Loading, Loaded, Failed };
   void Begin();
   void End(bool loaded);
+  void ShowHintZones(bool shown);
   QMenu *EditMenu();
   TBrowserPage *page_;
   QTimer *watch_;

@@ -2,9 +2,11 @@
 #include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Paths.h"
+#include "ui/Look.h"
 #include "ui/web/PageTemplate.h"
 #include <QBuffer>
 #include <QCoreApplication>
+#include <QFile>
 #include <QMimeDatabase>
 #include <QTimer>
 #include <QUuid>
@@ -44,6 +46,12 @@ QByteArray TypeOfPageFile(const std::string &path) {
   return type.startsWith("text/") || type.endsWith("javascript") ? type.toUtf8() + "; charset=utf-8" : type.toUtf8();
 }
 
+/// For style sheets, whose pictures can't take the colour of the text around them.
+QByteArray ColoredIcon(const std::string &file) {
+  QFile drawing(":/icons/" + QString::fromStdString(file));
+  return drawing.open(QIODevice::ReadOnly) ? drawing.readAll().replace("currentColor", Colors().mutedText.name().toLatin1()) : QByteArray();
+}
+
 QWebEngineProfile *NewProfile() {
   const auto profile = new QWebEngineProfile(QCoreApplication::instance()); // off the record
   profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
@@ -66,6 +74,10 @@ void TPageServer::requestStarted(QWebEngineUrlRequestJob *job) {
   const auto path = job->requestUrl().path().toStdString();
   if (path == "/call") return AnswerCall(job);
   const auto name = path.substr(std::min<size_t>(1, path.size()));
+  if (name.starts_with("icons/")) {
+    const auto drawing = ColoredIcon(name.substr(6));
+    return drawing.isEmpty() ? job->fail(QWebEngineUrlRequestJob::UrlNotFound) : Reply(job, "image/svg+xml", drawing);
+  }
   const auto bytes = FindPage(name);
   if (!bytes) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
   Reply(job, TypeOfPageFile(name), QByteArray::fromStdString(IsTemplate(ExtensionOf(name)) ? FillPageTemplate(*bytes) : *bytes));

@@ -1,8 +1,9 @@
 // Serves the web views of the program over its own schemes.
 //
-//   app://tovarelle/<file>        a page of the program, from assets/pages/, its places filled (PageTemplate.h)
-//   app://tovarelle/call?...      a call of such a page that waits for a person; nobody else gets an answer
-//   content://<number>/<path>     what a view was given to show: a message, a template, a report
+//   app://tovarelle/<file>         a page of the program, from assets/pages/, its places filled (PageTemplate.h)
+//   app://tovarelle/icons/<name>   a picture of the program's family, in the colour of muted text
+//   app://tovarelle/call?...       a call of such a page that waits for a person; nobody else gets an answer
+//   content://<number>/<path>      what a view was given to show: a message, a template, a report
 //
 // Pages of the program and everything else live in profiles of their own, so that the one never reaches the
 // addresses of the other.

@@ -1,9 +1,10 @@
 #include "shared/Loc.h"
+#include "support/WaitUntil.h"
 #include "ui/Look.h"
 #include "ui/gallery/Pieces.h"
+#include "ui/web/IE4WebBrowser.h"
 #include <QApplication>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QPainter>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -12,10 +13,10 @@
 
 namespace {
 
-void Settle() {
-  QElapsedTimer time;
-  time.start();
-  while (time.elapsed() < 60) QApplication::processEvents(QEventLoop::AllEvents, 20);
+void Settle(const QWidget &widget) {
+  const auto browser = qobject_cast<const TIE4WebBrowser *>(&widget);
+  WaitUntil([&] { return !browser || !browser->Busy(); });
+  WaitUntil([] { return false; }, browser ? 400 : 60);
 }
 
 /// All pictures of a folder on one sheet, to look over them quickly.
@@ -50,7 +51,7 @@ void TakePictures(const QString &target, const std::string &only) {
         if (!only.empty() && piece.name.find(only) == std::string::npos) continue;
         const auto widget = piece.make();
         widget->show();
-        Settle();
+        Settle(*widget);
         pictures.push_back(widget->grab());
         pictures.back().save(folder + "/" + QString::fromStdString(piece.name) + ".png");
         pictures.back().setDevicePixelRatio(1);
@@ -66,6 +67,8 @@ int main(int argc, char **argv) {
   SetLanguage("fr");
   LoadLanguage();
   StartLook();
+  QApplication::setApplicationVersion("3.0.0.0");
+  PageServer()->AddFolder(GALLERY_PAGES);
   if (argc > 2 && !std::strcmp(argv[1], "--pictures")) {
     TakePictures(argv[2], argc > 3 ? argv[3] : "");
     return 0;

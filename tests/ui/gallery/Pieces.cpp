@@ -3,14 +3,29 @@
 #include "ui/ChoiceForm.h"
 #include "ui/CredentialsForm.h"
 #include "ui/DateTimeForm.h"
+#include "ui/DrawButton.h"
+#include "ui/DrawHintZone.h"
+#include "ui/DrawPanel.h"
+#include "ui/DrawTab.h"
 #include "ui/FontForm.h"
 #include "ui/Icons.h"
+#include "ui/ImGauge.h"
 #include "ui/Look.h"
 #include "ui/MsgForm.h"
+#include "ui/NetProgress.h"
 #include "ui/PromptForm.h"
 #include "ui/WaitForm.h"
+#include "ui/dialogs/AboutForm.h"
+#include "ui/dialogs/FormOptionsAffichage.h"
+#include "ui/dialogs/ImgReplaceForm.h"
+#include "ui/dialogs/ImportForm.h"
+#include "ui/dialogs/SmtpSetupForm.h"
+#include "ui/dialogs/SoundForm.h"
+#include "ui/dialogs/TextReplaceForm.h"
+#include "ui/web/IE4WebBrowser.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDir>
 #include <QDoubleSpinBox>
 #include <QGridLayout>
 #include <QGroupBox>
@@ -165,11 +180,98 @@ std::unique_ptr<QWidget> Menu() {
   return menu;
 }
 
+std::unique_ptr<QWidget> DrawnControls() {
+  auto page = std::make_unique<QWidget>();
+  const auto row = new QHBoxLayout(page.get());
+  const auto buttons = new QVBoxLayout;
+  for (const auto &[icon, text] : {std::pair("users", "Destinataires"), std::pair("envelope-open", "Message"), std::pair("prohibit", "Listes"),
+                                   std::pair("paper-plane-tilt", "Envoi"), std::pair("chart-bar", "Résultats")}) {
+    const auto button = new TDrawButton;
+    button->setText(text);
+    button->setIcon(Icon(icon));
+    button->setAutoExclusive(true);
+    button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    button->setChecked(*icon == 'e');
+    buttons->addWidget(button);
+  }
+  buttons->addStretch();
+  row->addLayout(buttons);
+
+  const auto tabs = new TDrawTab;
+  const auto first = new QWidget;
+  const auto column = new QVBoxLayout(first);
+  const auto hint = new TDrawHintZone;
+  hint->SetCaption("Vérifiez l'<b>en-tête</b> avant l'envoi : c'est lui que vos destinataires voient d'abord. <link>En savoir plus</link>");
+  column->addWidget(hint);
+  const auto panel = new TDrawPanel;
+  panel->setMinimumHeight(80);
+  column->addWidget(panel);
+  const auto moving = new TimGauge, known = new TimGauge;
+  moving->StartAnimation();
+  known->SetRange(0, 200);
+  known->SetPosition(70);
+  column->addWidget(moving);
+  column->addWidget(known);
+  column->addStretch();
+  first->setWindowTitle("En-tête");
+  tabs->AddPage(first, "tsHeader", "identification-card");
+  for (const auto &[name, title, icon] : {std::tuple("tsHtml", "HTML", "code"), std::tuple("tsHidden", "Caché", "x"), std::tuple("tsText", "Texte", "text-t")}) {
+    const auto other = new QWidget;
+    other->setWindowTitle(title);
+    tabs->AddPage(other, name, icon);
+  }
+  tabs->OnIsTabVisible = [](const std::string &name) { return name != "tsHidden"; };
+  tabs->ReCreateTabs();
+  row->addWidget(tabs, 1);
+  page->resize(760, 340);
+  return page;
+}
+
+class TSampleOptions : public TOptionsPage {
+public:
+  TSampleOptions() {
+    const auto column = new QVBoxLayout(this);
+    for (const auto text : {"Afficher les destinataires en premier", "Demander avant chaque envoi", "Garder une trace des envois"})
+      column->addWidget(new QCheckBox(text));
+    column->addStretch();
+  }
+  void Apply() override {}
+};
+
+std::unique_ptr<QWidget> Options() {
+  const auto make = [] { return new TSampleOptions; };
+  return std::make_unique<TFormOptionsAffichage>(std::vector<TOptionsEntry>{{0, "qsProductName", "translate", make}, {1, "qsHtmFiles", "code", make}, {5, "qsAllFiles", "folders", make}}, 1);
+}
+
+std::unique_ptr<QWidget> AllIcons() {
+  auto page = std::make_unique<QWidget>();
+  const auto grid = new QGridLayout(page.get());
+  grid->setSpacing(4);
+  int i = 0;
+  for (const auto &file : QDir(":/icons").entryList()) {
+    const auto name = file.section('.', 0, 0);
+    const auto label = new QLabel;
+    label->setPixmap(Icon(name.toStdString()).pixmap(32, 32));
+    label->setToolTip(name);
+    grid->addWidget(label, i / 30, i % 30);
+    ++i;
+  }
+  return page;
+}
+
+std::unique_ptr<QWidget> HostedPage() {
+  auto browser = std::make_unique<TIE4WebBrowser>(PageKind::Program);
+  browser->resize(900, 620);
+  browser->Navigate2("sample.html");
+  return browser;
+}
+
 } // namespace
 
 std::vector<TPiece> GalleryPieces() {
   return {
       {"controls", Controls},
+      {"drawn-controls", DrawnControls},
       {"main-window", MainWindow},
       {"menu", Menu},
       {"notice", Form<TMsgForm>(TQuestion{.text = Loc("qsCredentialsPrompt"), .picture = Picture::Information})},
@@ -184,5 +286,15 @@ std::vector<TPiece> GalleryPieces() {
       {"credentials", Form<TCredentialsForm>(std::string("marie"), std::string("secret"))},
       {"font", Form<TFontForm>(TFontChoice{.name = "Liberation Serif", .size = 18, .bold = true, .color = QColor(0xB03060)})},
       {"wait", Form<TWaitForm>(std::string("Import des destinataires…"), true)},
+      {"net-progress", Form<TFormNetProgress>()},
+      {"smtp", Form<TSmtpSetupForm>(TSmtpSetupFields{.authenticated = true, .userName = "marie", .password = "secret"})},
+      {"import-page", Form<TImportForm>(std::string())},
+      {"replace-picture", Form<TImgReplaceForm>(std::string("http://www.example.org/images/logo.png"), std::string())},
+      {"sound", Form<TSoundForm>(std::string(), std::string())},
+      {"replace-text", Form<TTextReplaceForm>(TTextReplaceForm::Replace, std::string("<b>Bonjour</b>"))},
+      {"about", Form<TAboutForm>()},
+      {"options", Options},
+      {"icons", AllIcons},
+      {"hosted-page", HostedPage},
   };
 }

@@ -1,0 +1,48 @@
+#include "ui/DrawButton.h"
+#include "ui/Look.h"
+#include "ui/LookDrawing.h"
+#include <QPainter>
+#include <QStyleOptionToolButton>
+
+namespace {
+constexpr int DrawButtonIcon = 24;
+constexpr int DrawButtonPadding = 10;
+} // namespace
+
+TDrawButton::TDrawButton(QWidget *parent) : QToolButton(parent) {
+  setCheckable(true);
+  setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  setIconSize({DrawButtonIcon, DrawButtonIcon});
+  setFocusPolicy(Qt::TabFocus);
+}
+
+void TDrawButton::SetSelectedFontColor(const QColor &color) {
+  selectedColor_ = color;
+  update();
+}
+
+// The text is measured as it is drawn when selected, so that choosing a button moves nothing.
+QSize TDrawButton::sizeHint() const {
+  const QFontMetrics metrics(Face(Type::Strong));
+  const int width = text().isEmpty() ? 0 : metrics.horizontalAdvance(text());
+  if (toolButtonStyle() == Qt::ToolButtonTextUnderIcon)
+    return {std::max(width, iconSize().width()) + 2 * DrawButtonPadding, iconSize().height() + 4 + metrics.height() + 2 * DrawButtonPadding};
+  return {iconSize().width() + (width ? width + 10 : 0) + 2 * DrawButtonPadding, std::max(iconSize().height(), metrics.height()) + 2 * DrawButtonPadding};
+}
+
+void TDrawButton::paintEvent(QPaintEvent *) {
+  QStyleOptionToolButton option;
+  initStyleOption(&option);
+  QPainter painter(this);
+  DrawToolButton(painter, option);
+
+  const bool under = toolButtonStyle() == Qt::ToolButtonTextUnderIcon;
+  const auto inside = rect().adjusted(DrawButtonPadding, DrawButtonPadding, -DrawButtonPadding, -DrawButtonPadding);
+  const QRect picture = under ? QRect({inside.center().x() - iconSize().width() / 2, inside.y()}, iconSize())
+                              : QRect({inside.x(), inside.center().y() - iconSize().height() / 2 + 1}, iconSize());
+  icon().paint(&painter, picture, Qt::AlignCenter, isEnabled() ? QIcon::Normal : QIcon::Disabled);
+  painter.setFont(Face(isChecked() ? Type::Strong : Type::Body));
+  painter.setPen(!isEnabled() ? Colors().disabledText : isChecked() ? selectedColor_.value_or(Colors().accent) : Colors().text);
+  painter.drawText(under ? inside.adjusted(0, iconSize().height() + 4, 0, 0) : inside.adjusted(iconSize().width() + 10, 0, 0, 0),
+                   (under ? Qt::AlignHCenter | Qt::AlignTop : Qt::AlignLeft | Qt::AlignVCenter) | Qt::TextHideMnemonic, text());
+}

@@ -1,0 +1,20 @@
+// A large button with a picture over or beside its text, such as those that choose a page; checked it shows
+// where one is.
+#pragma once
+#include <QToolButton>
+#include <optional>
+
+class TDrawButton : public QToolButton {
+  Q_OBJECT
+public:
+  explicit TDrawButton(QWidget *parent = nullptr);
+  /// Colour of the text while the button is selected.
+  void SetSelectedFontColor(const QColor &color);
+  QSize sizeHint() const override;
+
+protected:
+  void paintEvent(QPaintEvent *event) override;
+
+private:
+  std::optional<QColor> selectedColor_;
+};

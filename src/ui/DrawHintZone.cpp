@@ -1,0 +1,50 @@
+#include "ui/DrawHintZone.h"
+#include "shared/Loc.h"
+#include "ui/HintZones.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/LookDrawing.h"
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QPainter>
+#include <QToolButton>
+
+TDrawHintZone::TDrawHintZone(QWidget *parent)
+    : QFrame(parent), picture_(new QLabel), text_(new THtmlLabel), close_(new QToolButton) {
+  const auto row = new QHBoxLayout(this);
+  row->setContentsMargins(Space::Row, Space::Near, Space::Near, Space::Near);
+  row->setSpacing(Space::Row);
+  row->addWidget(picture_, 0, Qt::AlignTop);
+  row->addWidget(text_, 1);
+  row->addWidget(close_, 0, Qt::AlignTop);
+  picture_->setContentsMargins(0, 7, 0, 0);
+  text_->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+  close_->setObjectName("CloseHintZone");
+  close_->setIcon(Icon("x", Tone::Muted));
+  close_->setAutoRaise(true);
+  close_->setAccessibleName(QString::fromStdString(Loc("qsClose")));
+  DrawPicture();
+  connect(text_, &QLabel::linkActivated, this, &TDrawHintZone::LinkClicked);
+  connect(close_, &QToolButton::clicked, this, [] { THintZones::Instance().ShowAllHintZones(false); });
+  connect(&THintZones::Instance(), &THintZones::Changed, this, &QWidget::setVisible);
+  setVisible(THintZones::Instance().AreShown());
+}
+
+void TDrawHintZone::SetIcon(const std::string &name) {
+  icon_ = name;
+  DrawPicture();
+}
+
+void TDrawHintZone::DrawPicture() {
+  picture_->setPixmap(IconPixmap(icon_, 20, devicePixelRatioF(), Tone::Accent));
+}
+
+void TDrawHintZone::changeEvent(QEvent *event) {
+  QFrame::changeEvent(event);
+  if (event->type() == QEvent::PaletteChange) DrawPicture();
+}
+
+void TDrawHintZone::paintEvent(QPaintEvent *) {
+  QPainter painter(this);
+  DrawBox(painter, rect(), Colors().accentSoft, {}, 8);
+}

@@ -1,0 +1,123 @@
+#include "ui/FileDialogs.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "ui/NoDialogs.h"
+#include "ui/TradForm.h"
+#include <QColorDialog>
+#include <QFileDialog>
+#include <algorithm>
+#include <ranges>
+
+namespace {
+
+std::vector<std::string> SplitText(std::string_view text, char separator) {
+  std::vector<std::string> parts;
+  for (const auto part : std::views::split(text, separator)) parts.emplace_back(part.begin(), part.end());
+  return parts;
+}
+
+/// "txt,all" to "Text files (*.txt)|*.txt|All files (*)|*".
+std::string FilterOfKinds(std::string_view kinds) {
+  std::string filter;
+  for (const auto &kind : SplitText(kinds, ',')) {
+    const auto masks = Loc("qs" + kind + "Ext");
+    filter += (filter.empty() ? "" : "|") + Loc("qs" + kind + "Files") + " (" + masks + ")|" + masks;
+  }
+  return filter;
+}
+
+/// The dialog takes "Text files (*.txt *.csv)" and shows it as it stands.
+QStringList NameFilters(const std::string &filter) {
+  QStringList filters;
+  const auto parts = SplitText(filter, '|');
+  for (size_t i = 0; i + 1 < parts.size(); i += 2) {
+    const auto label = parts[i].substr(0, parts[i].find(" ("));
+    auto masks = QString::fromStdString(parts[i + 1]);
+    filters.append(QString::fromStdString(label) + " (" + masks.replace(';', ' ') + ")");
+  }
+  return filters;
+}
+
+/// "*.htm;*.html" to "htm"; none for "*".
+QString FirstExtension(const std::string &filter, int index) {
+  const auto parts = SplitText(filter, '|');
+  if (index < 0 || size_t(index * 2 + 1) >= parts.size()) return {};
+  const auto mask = SplitText(parts[size_t(index * 2 + 1)], ';').front();
+  return mask.starts_with("*.") && mask != "*.*" ? QString::fromStdString(mask.substr(2)) : QString();
+}
+
+void SetStart(QFileDialog &dialog, const std::string &start, bool save) {
+  const QFileInfo info(QString::fromStdString(start));
+  if (start.empty()) return;
+  if (info.isDir()) return dialog.setDirectory(info.filePath());
+  if (info.dir().exists()) dialog.setDirectory(info.dir());
+  if (save || info.exists()) dialog.selectFile(info.fileName());
+}
+
+std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool several = false) {
+  TNoDialogs::Check();
+  QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(wanted.caption));
+  const auto filters = NameFilters(wanted.filter);
+  dialog.setAcceptMode(wanted.save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  dialog.setFileMode(wanted.save ? QFileDialog::AnyFile : several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+  dialog.setNameFilters(filters);
+  if (wanted.filterIndex > 1 && wanted.filterIndex <= filters.size()) dialog.selectNameFilter(filters[wanted.filterIndex - 1]);
+  const auto useExtension = [&] {
+    const auto own = FirstExtension(wanted.filter, int(filters.indexOf(dialog.selectedNameFilter())));
+    dialog.setDefaultSuffix(own.isEmpty() ? QString::fromStdString(wanted.defaultExtension) : own);
+  };
+  useExtension();
+  QObject::connect(&dialog, &QFileDialog::filterSelected, useExtension);
+  SetStart(dialog, wanted.start, wanted.save);
+  if (dialog.exec() != QDialog::Accepted) return {};
+  wanted.filterIndex = int(filters.indexOf(dialog.selectedNameFilter())) + 1;
+  std::vector<std::string> chosen;
+  for (const auto &file : dialog.selectedFiles()) chosen.push_back(file.toStdString());
+  return chosen;
+}
+
+} // namespace
+
+std::optional<std::string> OpenSaveFileDialog(QWidget *owner, TFileDialog &dialog) {
+  const auto chosen = RunFileDialog(owner, dialog);
+  return chosen.empty() ? std::nullopt : std::optional(chosen.front());
+}
+
+std::optional<std::string> OpenFileSelect(QWidget *owner, std::string_view kinds, const std::string &start,
+                                          const std::string &caption) {
+  TFileDialog dialog{.filter = FilterOfKinds(kinds), .start = start, .caption = caption};
+  return OpenSaveFileDialog(owner, dialog);
+}
+
+std::vector<std::string> OpenFileMultiSelect(QWidget *owner, std::string_view kinds, const std::string &start) {
+  TFileDialog dialog{.filter = FilterOfKinds(kinds), .start = start};
+  return RunFileDialog(owner, dialog, true);
+}
+
+std::optional<std::string> SaveFileSelect(QWidget *owner, std::string_view kinds, const std::string &start,
+                                          const std::string &caption) {
+  TFileDialog dialog{.filter = FilterOfKinds(kinds), .save = true, .start = start, .caption = caption};
+  return OpenSaveFileDialog(owner, dialog);
+}
+
+std::optional<std::string> GetOpenFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
+  return OpenFileSelect(owner, "txt,htm,all", folder, caption);
+}
+
+std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
+  return SaveFileSelect(owner, "txt,htm,all", folder, caption);
+}
+
+std::optional<std::string> SelectFolder(QWidget *owner, const std::string &caption, const std::string &start) {
+  TNoDialogs::Check();
+  const auto chosen = QFileDialog::getExistingDirectory(owner ? owner : TTradForm::WindowInUse(),
+                                                        QString::fromStdString(caption), QString::fromStdString(start));
+  return chosen.isEmpty() ? std::nullopt : std::optional(AddEndSlash(chosen.toStdString()));
+}
+
+bool ColorDialogExecute(QWidget *owner, QColor &color) {
+  TNoDialogs::Check();
+  const auto chosen = QColorDialog::getColor(color, owner ? owner : TTradForm::WindowInUse());
+  if (chosen.isValid()) color = chosen;
+  return chosen.isValid();
+}

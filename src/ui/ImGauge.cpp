@@ -1,0 +1,31 @@
+#include "ui/ImGauge.h"
+#include "ui/LookDrawing.h"
+#include <QPainter>
+
+TimGauge::TimGauge(QWidget *parent) : QWidget(parent) { setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed); }
+
+void TimGauge::SetRange(int minimum, int maximum) {
+  minimum_ = minimum;
+  maximum_ = maximum;
+  update();
+}
+
+void TimGauge::SetPosition(int position) {
+  position_ = position;
+  update();
+}
+
+void TimGauge::StartAnimation() {
+  if (!timer_.isActive()) timer_.start(33, this);
+}
+
+void TimGauge::StopAnimation() {
+  timer_.stop();
+  update();
+}
+
+void TimGauge::paintEvent(QPaintEvent *) {
+  QPainter painter(this);
+  const double range = double(maximum_) - minimum_;
+  DrawProgress(painter, rect(), range > 0 ? (double(position_) - minimum_) / range : timer_.isActive() ? -1 : 0);
+}

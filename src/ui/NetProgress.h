@@ -1,0 +1,23 @@
+// The window shown while the program talks to a server. It stands before the main window but nobody waits in
+// it: ShowNetProgress returns at once, and whoever called the server closes it.
+#pragma once
+#include "ui/TradForm.h"
+#include <functional>
+
+/// A call while it is shown keeps it open and brings it to the front.
+void ShowNetProgress();
+/// At once, or after a moment, so that calls that follow one another don't make it flicker.
+void CloseNetProgress(bool now);
+bool IsNetProgressShown();
+/// Asked before each showing: the person's option, and whether another window tells the progress already.
+void SetNetProgressAllowed(std::function<bool()> allowed);
+
+class TFormNetProgress : public TTradForm {
+  Q_OBJECT
+public:
+  TFormNetProgress();
+
+protected:
+  void keyPressEvent(QKeyEvent *) override {} // it ends with the work
+  void closeEvent(QCloseEvent *event) override;
+};

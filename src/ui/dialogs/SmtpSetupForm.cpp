@@ -1,0 +1,27 @@
+#include "ui/dialogs/SmtpSetupForm.h"
+#include "ui_SmtpSetupForm.h"
+
+TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
+    : TTradForm("SmtpSetupForm"), ui_(std::make_unique<Ui::SmtpSetupForm>()) {
+  ui_->setupUi(this);
+  TradControls();
+  ui_->PortEdit->setValue(fields.port);
+  ui_->TimeoutEdit->setValue(fields.timeout);
+  ui_->AuthUsername->setText(QString::fromStdString(fields.userName));
+  ui_->AuthPassword->setText(QString::fromStdString(fields.password));
+  for (const auto field : {ui_->AuthUsername, ui_->AuthPassword}) {
+    field->setEnabled(fields.authenticated);
+    connect(ui_->AuthCb, &QCheckBox::toggled, field, &QWidget::setEnabled);
+  }
+  ui_->AuthCb->setChecked(fields.authenticated);
+}
+
+TSmtpSetupForm::~TSmtpSetupForm() = default;
+
+TSmtpSetupFields TSmtpSetupForm::Fields() const {
+  return {.port = ui_->PortEdit->value(),
+          .timeout = ui_->TimeoutEdit->value(),
+          .authenticated = ui_->AuthCb->isChecked(),
+          .userName = ui_->AuthUsername->text().toStdString(),
+          .password = ui_->AuthPassword->text().toStdString()};
+}
