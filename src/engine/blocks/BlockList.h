@@ -27,6 +27,7 @@ public:
   void AddBlockList(const TBlockList &other, bool allowEmpty, bool trim);
   /// Replaces the content by views of the strings, trimmed, without empty ones.
   void LoadFromStrings(const std::vector<std::string> &strings);
+  void LoadFromStrings(std::vector<std::string> &&strings) = delete; // they would be gone
 
   /// An empty block when there is no such item.
   void getBlock(int32_t index, TBlock &block) const;

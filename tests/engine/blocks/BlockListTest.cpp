@@ -57,7 +57,8 @@ TEST(BlockList, SplitsBlocks) {
   EXPECT_THAT(Texts(list), ElementsAre("a", "b", "c"));
   GetBlockWordList("d; e;", list, cbSemicolon);
   EXPECT_THAT(Texts(list), ElementsAre("a", "b", "c", "d", "e"));
-  list.LoadFromStrings({" x ", "", "y"});
+  const std::vector<std::string> strings = {" x ", "", "y"};
+  list.LoadFromStrings(strings);
   EXPECT_THAT(Texts(list), ElementsAre("x", "y"));
 }
 
