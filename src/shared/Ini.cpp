@@ -1,6 +1,5 @@
 #include "shared/Ini.h"
 #include "shared/Files.h"
-#include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -61,6 +60,16 @@ void TIni::Parse(std::string_view text) {
     if (close == std::string_view::npos) sections_.back().lines.emplace_back(line);
     else sections_.push_back({std::string(TrimIni(header.substr(1, close - 1))), std::string(line), {}});
   }
+  for (TSection &section : sections_) section.Index();
+}
+
+void TIni::TSection::IndexLine(size_t line) {
+  if (const std::string_view key = SplitLine(lines[line]).first; !key.empty()) keys.emplace(key, line);
+}
+
+void TIni::TSection::Index() {
+  keys.clear();
+  for (size_t line = 0; line < lines.size(); ++line) IndexLine(line);
 }
 
 std::string TIni::Text() const {
@@ -77,7 +86,7 @@ void TIni::SaveTo(const std::string &path) const { WriteFile(path, Text()); }
 
 const TIni::TSection *TIni::FindSection(std::string_view name) const {
   for (size_t i = 1; i < sections_.size(); ++i)
-    if (EqualNoCase(sections_[i].name, name)) return &sections_[i];
+    if (TSameName()(sections_[i].name, name)) return &sections_[i];
   return nullptr;
 }
 
@@ -95,10 +104,11 @@ TIni::TSection &TIni::NeedSection(std::string_view name) {
 }
 
 std::optional<std::string> TIni::Find(std::string_view section, std::string_view key) const {
-  if (const TSection *found = FindSection(section))
-    for (const std::string &line : found->lines)
-      if (const auto [name, value] = SplitLine(line); !name.empty() && EqualNoCase(name, key)) return std::string(value);
-  return std::nullopt;
+  const TSection *found = FindSection(section);
+  if (!found) return std::nullopt;
+  const auto line = found->keys.find(key);
+  if (line == found->keys.end()) return std::nullopt;
+  return std::string(SplitLine(found->lines[line->second]).second);
 }
 
 std::string TIni::ReadString(std::string_view section, std::string_view key, std::string_view missing) const {
@@ -120,16 +130,17 @@ bool TIni::ReadBool(std::string_view section, std::string_view key, bool missing
 }
 
 void TIni::WriteString(std::string_view section, std::string_view key, std::string_view value) {
-  std::vector<std::string> &lines = NeedSection(section).lines;
-  const std::string newLine = OneLine(key) + "=" + ValueText(value);
-  for (std::string &line : lines)
-    if (const std::string_view name = SplitLine(line).first; !name.empty() && EqualNoCase(name, key)) {
-      line = newLine;
-      return;
-    }
+  TSection &found = NeedSection(section);
+  std::string newLine = OneLine(key) + "=" + ValueText(value);
+  if (const auto line = found.keys.find(key); line != found.keys.end()) {
+    found.lines[line->second] = std::move(newLine);
+    return;
+  }
   // Blank lines at the end of a section part it from the next one.
-  const auto last = std::find_if(lines.rbegin(), lines.rend(), [](const auto &line) { return !TrimIni(line).empty(); });
-  lines.insert(last.base(), newLine);
+  size_t end = found.lines.size();
+  while (end > 0 && TrimIni(found.lines[end - 1]).empty()) --end;
+  found.lines.insert(found.lines.begin() + static_cast<ptrdiff_t>(end), std::move(newLine));
+  found.IndexLine(end);
 }
 
 void TIni::WriteInteger(std::string_view section, std::string_view key, int64_t value) {
@@ -168,19 +179,19 @@ void TIni::SetLines(std::string_view section, const std::vector<std::string> &li
   TSection &found = NeedSection(section);
   found.lines.clear();
   for (const std::string &line : lines) found.lines.push_back(OneLine(line));
+  found.Index();
 }
 
 void TIni::EraseKey(std::string_view section, std::string_view key) {
-  if (TSection *found = FindSection(section))
-    std::erase_if(found->lines, [&](const std::string &line) {
-      const std::string_view name = SplitLine(line).first;
-      return !name.empty() && EqualNoCase(name, key);
-    });
+  TSection *found = FindSection(section);
+  if (!found || !found->keys.contains(key)) return;
+  std::erase_if(found->lines, [&](const std::string &line) { return TSameName()(SplitLine(line).first, key); });
+  found->Index();
 }
 
 void TIni::EraseSection(std::string_view section) {
   if (sections_.empty()) return;
   sections_.erase(std::remove_if(sections_.begin() + 1, sections_.end(),
-                                 [&](const TSection &found) { return EqualNoCase(found.name, section); }),
+                                 [&](const TSection &found) { return TSameName()(found.name, section); }),
                   sections_.end());
 }

@@ -6,6 +6,7 @@
 // break in it becomes a blank) and loses the blanks around it, unless it stands in double quotes, which
 // WriteString adds where they are needed.
 #pragma once
+#include "shared/NameMap.h"
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -49,6 +50,10 @@ private:
   struct TSection {
     std::string name, header; // the header line as it stands
     std::vector<std::string> lines;
+    TNameMap<size_t> keys = {}; // the first line of each key
+
+    void IndexLine(size_t line);
+    void Index();
   };
   TSection *FindSection(std::string_view name);
   const TSection *FindSection(std::string_view name) const;

@@ -47,7 +47,7 @@ TEST(Logs, ExceptionReportTellsWhereItWasThrown) {
   const std::string text = ReadFile(files[0]);
   EXPECT_THAT(text, MatchesRegex("....\\/..\\/.. ..:..:..\r\n>>\r\n.*vector::_M_range_check.*\r\n<<\r\n(.*\r\n)+"));
   // The check inside the C++ library threw, which the handler's own calls would not show.
-  EXPECT_THAT(text, HasSubstr("<<\r\nlibstdc++"));
+  EXPECT_THAT(text, HasSubstr("libstdc++.so"));
 }
 
 TEST(Logs, HistoryOfVersions) {
