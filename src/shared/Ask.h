@@ -59,6 +59,11 @@ struct TTextAnswer {
   bool noMore = false;
 };
 
+/// A login for a server or proxy, as it was used last and then as it was typed.
+struct TCredentials {
+  std::string userName = {}, password = {};
+};
+
 struct TChoiceQuestion {
   std::string text = {};
   std::vector<std::string> choices = {};
@@ -92,6 +97,8 @@ public:
   virtual std::optional<int> AskChoice(const TChoiceQuestion &question) = 0;
   /// The full path of a file; none when it was not confirmed.
   virtual std::optional<std::string> AskFile(const TFileQuestion &question) = 0;
+  /// False when it was not confirmed.
+  virtual bool AskCredentials(TCredentials &credentials) = 0;
   /// Runs `work` on a thread of its own behind a progress window, and returns when it has ended; what it
   /// throws is thrown here. Windows go on painting, so `work` touches nothing that they show.
   virtual void RunWithProgress(const std::string &caption, bool canStop,

@@ -214,6 +214,11 @@ void TSafeFile::Flush() {
   buffer_.clear();
 }
 
+const std::string &TSafeFile::Written() {
+  Flush();
+  return besidePath_;
+}
+
 void TSafeFile::Commit() {
   Flush();
   if (fsync(handle_) != 0) Fail(path_);

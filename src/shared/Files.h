@@ -27,6 +27,8 @@ public:
   TSafeFile &operator=(const TSafeFile &) = delete;
 
   void Write(std::string_view bytes);
+  /// The file that holds what was written so far, for a look, or a cut at its end, before Commit.
+  const std::string &Written();
   /// Throws EFileError, as Write does, also when an earlier Write failed: the old file then stays.
   void Commit();
 

@@ -42,12 +42,14 @@ std::optional<std::string> FindServiceAddress(std::string_view key) {
 TUrlParts ParseURL(std::string_view url) {
   TUrlParts parts;
   if (ContainsUrlScheme(url, "http://")) parts.Port = "80";
-  else if (ContainsUrlScheme(url, "https://")) parts.Port = "443";
+  else if (ContainsUrlScheme(url, "https://")) parts.Port = "443", parts.Secure = true;
   else return parts;
   url.remove_prefix(url.find("://") + 3);
   const size_t path = std::min(url.find_first_of("/?#"), url.size());
-  const std::string_view server = url.substr(0, path);
-  const size_t colon = std::min(server.find(':'), server.size());
+  std::string_view server = url.substr(0, path);
+  server.remove_prefix(server.rfind('@') + 1);
+  const size_t bracket = server.starts_with('[') ? std::min(server.find(']'), server.size()) : 0;
+  const size_t colon = std::min(server.find(':', bracket), server.size());
   parts.Host = server.substr(0, colon);
   if (colon + 1 < server.size()) parts.Port = server.substr(colon + 1);
   parts.Path = url.substr(path);

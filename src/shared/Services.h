@@ -12,9 +12,11 @@ std::optional<std::string> FindServiceAddress(std::string_view key);
 
 struct TUrlParts {
   std::string Host, Port, Path;
+  bool Secure = false; // https
 };
 /// Splits an http or https address; other addresses give three empty texts. The port is "80" or "443" when
-/// there is none; the path begins with its "/" and may be empty.
+/// there is none; the path begins with its "/" and may be empty. An IPv6 host keeps its brackets; a login in
+/// the address is left out.
 TUrlParts ParseURL(std::string_view url);
 
 /// Where the program's own jobs connect to.

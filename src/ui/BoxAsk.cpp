@@ -1,6 +1,7 @@
 #include "ui/BoxAsk.h"
 #include "ui/ChoiceForm.h"
 #include "ui/FileDialogs.h"
+#include "ui/CredentialsForm.h"
 #include "ui/MsgForm.h"
 #include "ui/PromptForm.h"
 #include "ui/WaitForm.h"
@@ -40,6 +41,15 @@ std::optional<std::string> TBoxAsk::AskFile(const TFileQuestion &question) {
                            : OpenFileSelect(nullptr, question.kinds, question.start, question.caption);
   });
   return answer;
+}
+
+bool TBoxAsk::AskCredentials(TCredentials &credentials) {
+  bool confirmed = false;
+  OnInterfaceThread([&] {
+    TCredentialsForm form(credentials.userName, credentials.password);
+    confirmed = form.Run(credentials.userName, credentials.password);
+  });
+  return confirmed;
 }
 
 void TBoxAsk::RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) {

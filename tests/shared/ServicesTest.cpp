@@ -12,12 +12,16 @@ TEST(Services, SplitsAddresses) {
       {"HTTPS://example.com", "example.com", "443", ""},
       {"http://example.com/a:b?c=http://d", "example.com", "80", "/a:b?c=http://d"},
       {"http://example.com?a=1", "example.com", "80", "?a=1"},
+      {"https://[::1]:8443/x", "[::1]", "8443", "/x"},
+      {"http://[::1]", "[::1]", "80", ""},
+      {"http://me:secret@example.com/@x", "example.com", "80", "/@x"},
       {"ftp://example.com/", "", "", ""},
       {"", "", "", ""},
   };
   for (const auto &[url, host, port, path] : cases) {
     const TUrlParts parts = ParseURL(url);
     EXPECT_EQ(parts.Host + "|" + parts.Port + "|" + parts.Path, std::string(host) + "|" + port + "|" + path) << url;
+    EXPECT_EQ(parts.Secure, TSameName()(std::string_view(url).substr(0, 6), "https:")) << url;
   }
 }
 

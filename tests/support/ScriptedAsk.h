@@ -12,6 +12,7 @@ public:
   void AnswerText(const std::string &text) { texts_.push_back({.confirmed = true, .value = text}); }
   void AnswerChoice(std::optional<int> choice) { choices_.push_back(choice); }
   void AnswerFile(const std::optional<std::string> &path) { files_.push_back(path); }
+  void AnswerCredentials(const TCredentials &login) { credentials_.push_back(login); }
   void Answer(const TAnswer &answer) { answers_.push_back(answer); }
   void AnswerText(const TTextAnswer &answer) { texts_.push_back(answer); }
   /// Work with progress is told to stop at this step (1 is the first).
@@ -37,6 +38,14 @@ public:
     Asked.push_back(question.kinds);
     return Next(files_, question.kinds, std::optional<std::string>());
   }
+  /// Asked notes "login:" and the name that was used last; without an answer the question is given up.
+  bool AskCredentials(TCredentials &credentials) override {
+    Asked.push_back("login:" + credentials.userName);
+    if (credentials_.empty()) return false;
+    credentials = credentials_.front();
+    credentials_.pop_front();
+    return true;
+  }
   void RunWithProgress(const std::string &, bool canStop, const std::function<void(TProgress &)> &work) override {
     struct TSteps : TProgress {
       int64_t steps = 0, stopAt = 0;
@@ -61,5 +70,6 @@ private:
   std::deque<TTextAnswer> texts_;
   std::deque<std::optional<int>> choices_;
   std::deque<std::optional<std::string>> files_;
+  std::deque<TCredentials> credentials_;
   int64_t stopAtStep_ = 0;
 };
