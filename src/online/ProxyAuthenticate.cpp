@@ -1,0 +1,53 @@
+#include "online/ProxyAuthenticate.h"
+#include "shared/Ciphers.h"
+#include "shared/Ini.h"
+#include "shared/Strings.h"
+#include <cstdlib>
+
+namespace {
+constexpr std::string_view proxySection = "ProxyAuthenticate";
+
+std::string EnvironmentText(const char *lower, const char *upper = "") {
+  const char *value = std::getenv(lower);
+  if (!value && *upper) value = std::getenv(upper);
+  return value ? Trim(value) : "";
+}
+} // namespace
+
+TProxyAuthenticate TProxyAuthenticate::InitProxyAuthenticate(const std::string &applicationData) {
+  const TIni options = TIni::FromFile(applicationData + "Options.Ini");
+  TProxyAuthenticate proxy;
+  proxy.Active = options.ReadBool(proxySection, "Active");
+  proxy.Login = options.ReadString(proxySection, "Login");
+  const std::string stored = options.ReadString(proxySection, "Password");
+  if (!stored.empty()) proxy.Password = DecodeBlowfish(stored);
+  return proxy;
+}
+
+void TProxyAuthenticate::MemProxyAuthenticate(const std::string &applicationData) const {
+  const std::string file = applicationData + "Options.Ini";
+  TIni options = TIni::FromFile(file);
+  options.WriteBool(proxySection, "Active", Active);
+  options.WriteString(proxySection, "Login", Login);
+  options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
+  options.SaveTo(file);
+}
+
+TSystemProxy GetDefaultProxyServer() {
+  TSystemProxy proxy;
+  // In capitals it could come from a request's header where the program runs below a web server.
+  proxy.List = EnvironmentText("http_proxy");
+  if (proxy.List.empty()) proxy.List = EnvironmentText("all_proxy", "ALL_PROXY");
+  proxy.Bypass = EnvironmentText("no_proxy", "NO_PROXY");
+  if (proxy.List.empty()) return proxy;
+  proxy.Kind |= TSystemProxy::ThroughProxy;
+  proxy.Port = ExtractHostAndPort(proxy.List, proxy.Proxy);
+  return proxy;
+}
+
+int ExtractHostAndPort(std::string_view text, std::string &host) {
+  const bool hasScheme = text.find("://") != std::string_view::npos;
+  const TUrlParts parts = ParseURL(hasScheme ? std::string(text) : "http://" + std::string(text));
+  host = parts.Host;
+  return static_cast<int>(converttoint(parts.Port));
+}

@@ -1,0 +1,32 @@
+// The login that a proxy asks for, one for all requests of the program, and what the desktop says about proxies.
+// "Options.Ini" [ProxyAuthenticate] keeps it: Active, Login, Password (enciphered).
+#pragma once
+#include "shared/Ask.h"
+#include "shared/Services.h"
+#include <string>
+#include <string_view>
+
+struct TProxyAuthenticate {
+  bool Active = false;
+  std::string Login, Password; // in clear, so in memory only
+
+  /// Read anew for each request, since the options dialog may have changed it.
+  static TProxyAuthenticate InitProxyAuthenticate(const std::string &applicationData);
+  void MemProxyAuthenticate(const std::string &applicationData) const;
+  /// What requests send: nothing while it isn't active. Also the answer to a web view whose proxy asks.
+  TCredentials Authenticate() const { return Active ? TCredentials{Login, Password} : TCredentials(); }
+};
+
+/// The proxy that the system names for web requests.
+struct TSystemProxy {
+  enum : int { Direct = 1, ThroughProxy = 2 };
+  int Kind = Direct;
+  std::string Proxy; // host
+  int Port = 0;
+  std::string List, Bypass; // as the system writes them
+};
+/// From the environment: http_proxy, all_proxy and no_proxy. Requests follow the same.
+TSystemProxy GetDefaultProxyServer();
+
+/// The host and port of "http://proxy:3128/" or "proxy:3128"; without a port 80, or 443 for https.
+int ExtractHostAndPort(std::string_view text, std::string &host);

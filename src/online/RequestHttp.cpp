@@ -1,0 +1,142 @@
+#include "online/HttpExchange.h"
+#include "online/IECache.h"
+#include "shared/Files.h"
+#include <algorithm>
+#include <sstream>
+
+namespace {
+
+struct TRequest {
+  TRequestHttpParams &params;
+  std::optional<TCacheEntry> cached = std::nullopt;
+  TCredentials serverLogin = {};
+
+  bool MayUseCache() const { return params.UseCache && params.IsGet; }
+  std::string Address() const { return RequestAddress(params, params.Path); }
+  void Log(std::string_view text) const {
+    if (params.OnLog) params.OnLog(text);
+  }
+};
+
+void SetUpRequest(const TRequest &request, THttpExchange &exchange) {
+  const TRequestHttpParams &params = request.params;
+  TTransfer &transfer = exchange.Transfer;
+  transfer.Set(CURLOPT_FOLLOWLOCATION, params.FollowRedirects ? 1L : 0L);
+  transfer.Set(CURLOPT_MAXREDIRS, 10L);
+  if (!params.IsGet) {
+    transfer.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(params.PostData.size()));
+    transfer.Set(CURLOPT_POSTFIELDS, params.PostData.data());
+  }
+  if (!request.serverLogin.userName.empty()) {
+    transfer.Set(CURLOPT_USERNAME, request.serverLogin.userName);
+    transfer.Set(CURLOPT_PASSWORD, request.serverLogin.password);
+    transfer.Set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+  }
+  if (!params.UseCache) {
+    transfer.AddHeader("Pragma: no-cache");
+    transfer.AddHeader("Cache-Control: no-cache");
+  }
+  if (request.cached) {
+    const auto validate = [&](const char *header, std::string_view ours) {
+      const std::string value = HeaderValue(request.cached->HeaderInfo, header);
+      if (!value.empty()) transfer.AddHeader(std::string(ours) + ": " + value);
+    };
+    validate("ETag", "If-None-Match");
+    validate("Last-Modified", "If-Modified-Since");
+  }
+}
+
+/// A stored answer stands for the server's.
+int AnswerFromCache(const TRequest &request) {
+  TRequestHttpParams &params = request.params;
+  std::string content = ReadFile(request.cached->LocalFileName);
+  params.ResponseHeaders = request.cached->HeaderInfo;
+  params.LastModified = request.cached->LastModifiedTime;
+  if (params.FileName.empty()) params.Content = std::move(content);
+  else WriteFile(params.FileName, content);
+  request.Log("reqhttp.FromCache");
+  return 200;
+}
+
+/// The body becomes the file that was asked for, if its filter leaves anything of it.
+void SaveAnswer(TRequestHttpParams &params, TAnswerBody &body) {
+  if (body.Empty()) return;
+  const std::string &written = body.Written();
+  if (params.OnSaveFilter) params.OnSaveFilter(written, params.SaveFilterResult);
+  if (params.SaveFilterResult != 0) params.Content = ReadFile(written);
+  if (FileSize(written) > 0) body.Commit();
+}
+
+int TakeAnswer(const TRequest &request, THttpExchange &exchange, int status) {
+  TRequestHttpParams &params = request.params;
+  params.ResponseHeaders = exchange.Headers;
+  params.Location = HeaderValue(exchange.Headers, "Location");
+  const auto modified = exchange.Transfer.Info<curl_off_t>(CURLINFO_FILETIME_T);
+  params.LastModified = modified > 0 ? UTCToLocal(TDateTime::FromUnixTime(modified * 1000)) : TDateTime();
+
+  const bool toFile = !params.FileName.empty() && status / 100 == 2;
+  request.Log(toFile ? "reqhttp.ToFile" : "reqhttp.ToMem");
+  if (toFile) SaveAnswer(params, exchange.Body);
+  else params.Content = exchange.Body.TakeHeld();
+
+  if (status == 200 && request.MayUseCache() && request.serverLogin.userName.empty()) {
+    if (toFile) TIECache().StoreFile(request.Address(), exchange.Headers, params.FileName);
+    else TIECache().Store(request.Address(), exchange.Headers, params.Content);
+  }
+  return status;
+}
+
+/// Repeats the request as long as a person gives other logins.
+THttpAttempt RequestOnce(TRequest &request) {
+  TRequestHttpParams &params = request.params;
+  for (;;) {
+    request.Log("reqhttp.begin");
+    THttpExchange exchange(params, params.Path, params.FileName);
+    SetUpRequest(request, exchange);
+    request.Log("reqhttp.SendREQ");
+    const std::chrono::milliseconds silence(params.Timeout);
+    const int status = exchange.Run({silence, silence});
+    request.Log("reqhttp.Status");
+    if (status >= 1000 || params.Filtered)
+      return {status, status == HttpResult::NotExchanged && (params.IsGet || !exchange.RequestLeft())};
+    if (status == 304 && request.cached) {
+      TIECache().Renew(*request.cached);
+      return {AnswerFromCache(request)};
+    }
+    if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
+
+    const bool forProxy = status == 407;
+    TCredentials login = forProxy ? TCredentials{params.ProxyUser, params.ProxyPassword} : request.serverLogin;
+    if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
+    if (forProxy) std::tie(params.ProxyUser, params.ProxyPassword) = std::tie(login.userName, login.password);
+    else request.serverLogin = login;
+  }
+}
+
+} // namespace
+
+int RequestHttp(TRequestHttpParams &params) {
+  TRequest request{params};
+  params.Location.clear();
+  params.ResponseHeaders.clear();
+  params.LastModified = {};
+  params.SaveFilterResult = params.OnSaveFilter ? -1003 : 0;
+  request.Log("qv.RequestHttp in ---->");
+  request.Log("url:" + params.Host + " " + params.Port + "\r\nreq:" + params.Path + "\r\nhea:" + params.Headers);
+
+  if (request.MayUseCache()) request.cached = TIECache().GetEntryInfo(request.Address());
+  if (request.cached && request.cached->Fresh) return AnswerFromCache(request);
+
+  int number = 0;
+  const int result = TryThrice(params.Stop, [&] {
+    const std::string attempt = "qv.RequestHttp " + std::to_string(++number);
+    request.Log(attempt);
+    const THttpAttempt made = RequestOnce(request);
+    request.Log(attempt + " : " + std::to_string(made.Result));
+    return made;
+  });
+  request.Log("Con:" + params.Content + "\r\ntim:" + FormatDateTime("dd/mm/yyyy hh:nn:ss", params.LastModified) +
+              "\r\nhea:" + params.ResponseHeaders);
+  request.Log("qv.RequestHttp <--- out");
+  return result;
+}

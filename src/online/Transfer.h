@@ -1,0 +1,82 @@
+// One exchange of libcurl, for the clients of this room: what all of them set alike, streams instead of
+// buffers, and an end at any moment. Certificates of secure servers are always checked.
+//
+// Run drives it on the calling thread. TInternetSession drives many of them from the event loop instead.
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <curl/curl.h>
+#include <exception>
+#include <functional>
+#include <istream>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+class TTransfer {
+public:
+  TTransfer();
+  TTransfer(const TTransfer &) = delete;
+  TTransfer &operator=(const TTransfer &) = delete;
+
+  template <class T> void Set(CURLoption option, T value) { curl_easy_setopt(easy_.get(), option, value); }
+  void Set(CURLoption option, const std::string &value) { curl_easy_setopt(easy_.get(), option, value.c_str()); }
+  template <class T> T Info(CURLINFO info) const {
+    T value{};
+    curl_easy_getinfo(easy_.get(), info, &value);
+    return value;
+  }
+  std::string TextInfo(CURLINFO info) const;
+  void AddHeader(const std::string &line);
+  /// Lines as callers hold them, separated by CR LF.
+  void AddHeaders(std::string_view lines);
+  /// The login is for the proxy alone: no server ever sees it.
+  void SetProxyLogin(const std::string &userName, const std::string &password);
+  /// What is sent, from its first byte on. The stream stays the caller's.
+  void SetBody(std::istream &body);
+
+  /// What they throw ends the exchange and comes out of Run.
+  std::function<void(std::string_view)> OnHeader, OnData;
+  /// Called by Run whenever something may have moved; false ends the exchange.
+  std::function<bool()> OnStep;
+
+  int64_t Sent() const { return Info<curl_off_t>(CURLINFO_SIZE_UPLOAD_T); }
+  /// -1 when nothing is, or before it is known.
+  int64_t ToSend() const { return Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_UPLOAD_T); }
+  int64_t Received() const { return Info<curl_off_t>(CURLINFO_SIZE_DOWNLOAD_T); }
+  /// Of what is received; -1 when the server doesn't say.
+  int64_t Announced() const { return Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T); }
+
+  struct TSilence {
+    std::chrono::milliseconds sending, receiving; // how long nothing may move; 0: for ever
+  };
+  /// CURLE_ABORTED_BY_CALLBACK when it was stopped.
+  CURLcode Run(const std::stop_token &stop, TSilence silence);
+
+  CURL *Handle() const { return easy_.get(); }
+  /// Also for those who drive the exchange themselves, before they start it.
+  void Prepare();
+  void RethrowFailure();
+
+private:
+  static size_t TakeHeader(char *bytes, size_t size, size_t count, void *self);
+  static size_t TakeData(char *bytes, size_t size, size_t count, void *self);
+  static size_t GiveBody(char *bytes, size_t size, size_t count, void *self);
+  static int SeekBody(void *self, curl_off_t offset, int origin);
+  size_t Take(const std::function<void(std::string_view)> &taker, std::string_view bytes);
+
+  struct TFreeEasy {
+    void operator()(CURL *easy) const { curl_easy_cleanup(easy); }
+  };
+  struct TFreeList {
+    void operator()(curl_slist *list) const { curl_slist_free_all(list); }
+  };
+  std::unique_ptr<curl_slist, TFreeList> headers_;
+  std::unique_ptr<CURL, TFreeEasy> easy_;
+  std::istream *body_ = nullptr;
+  std::exception_ptr failure_;
+};
+
+/// What went wrong, for the person at the screen; empty for 0.
+std::string NetErrorText(int curlCode);
