@@ -1,4 +1,5 @@
 #include "online/HttpExchange.h"
+#include "shared/Errors.h"
 #include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"

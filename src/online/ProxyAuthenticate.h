@@ -8,7 +8,7 @@
 
 struct TProxyAuthenticate {
   bool Active = false;
-  std::string Login, Password; // in clear, so in memory only
+  std::string Login = {}, Password = {}; // in clear, so in memory only
 
   /// Read anew for each request, since the options dialog may have changed it.
   static TProxyAuthenticate InitProxyAuthenticate(const std::string &applicationData);

@@ -1,3 +1,4 @@
+#include "online/AnswerText.h"
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
 #include "shared/Files.h"
@@ -97,8 +98,10 @@ THttpAttempt RequestOnce(TRequest &request) {
     const std::chrono::milliseconds silence(params.Timeout);
     const int status = exchange.Run({silence, silence});
     request.Log("reqhttp.Status");
-    if (status >= 1000 || params.Filtered)
-      return {status, status == HttpResult::NotExchanged && (params.IsGet || !exchange.RequestLeft())};
+    if (status >= 1000 || params.Filtered) {
+      const bool repeatsNothing = params.IsGet || !exchange.RequestLeft();
+      return {status, status == HttpResult::NotExchanged && repeatsNothing && params.ErrorNumber != CURLE_URL_MALFORMAT};
+    }
     if (status == 304 && request.cached) {
       TIECache().Renew(*request.cached);
       return {AnswerFromCache(request)};

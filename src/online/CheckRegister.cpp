@@ -1,0 +1,138 @@
+#include "online/CheckRegister.h"
+#include "online/NetworkJobs.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include "shared/NameMap.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <fmt/format.h>
+
+namespace {
+
+/// The fields of an answer: missing and unreadable ones give what stands for "not told".
+class TAnswerFields {
+public:
+  explicit TAnswerFields(std::string_view answer) {
+    for (const std::string &field : ExtractHTTPFields("|", answer, false)) {
+      const size_t equals = field.find('=');
+      if (equals != std::string::npos) fields_.emplace(Trim(std::string_view(field).substr(0, equals)), Trim(std::string_view(field).substr(equals + 1)));
+    }
+  }
+  std::string ReadString(std::string_view key) const {
+    const auto found = fields_.find(key);
+    return found == fields_.end() ? "" : found->second;
+  }
+  int ReadInteger(std::string_view key) const { return static_cast<int>(converttoint(ReadString(key))); }
+
+private:
+  TNameMap<std::string> fields_;
+};
+
+/// Each server once. Whole lines count: one address may contain another.
+std::string RoutingServers(const TAnswerFields &fields) {
+  std::vector<std::string> servers;
+  const int count = std::min(fields.ReadInteger("NbRoutSrv"), 1000);
+  for (int i = 1; i <= count; ++i) {
+    const std::string server = fields.ReadString("Routsrv" + std::to_string(i));
+    if (!server.empty() && std::ranges::find(servers, server) == servers.end()) servers.push_back(server);
+  }
+  return fmt::format("{}", fmt::join(servers, "\r\n"));
+}
+
+int RoutStateOf(int told) {
+  if (told >= 1 && told <= 5) return told - 1;
+  return told == 0 || told == 6 ? 5 : 0;
+}
+
+void AskService(TJob &job, const TCheckRegisterJob &request, TCheckRegisterResult &result) {
+  const auto ask = [&](auto &params, const auto &exchange) {
+    params.SetAddress(TServiceInfos::Load().Account);
+    params.Path += "?" + AccountQuery(request.Infos, InterfaceLanguage());
+    params.Timeout = request.TimeOut;
+    params.ProxyUser = request.ProxyLogin;
+    params.ProxyPassword = request.ProxyPassword;
+    ConnectToJob(params, job);
+    params.OnProgress = nullptr;
+    job.StepNumber = 4002;
+    result.Status = exchange(params);
+    job.StepNumber = 4003;
+    result.Answer = Replace(Replace(params.Content, "\r\n", "\n"), "\n", "\r\n");
+    result.ErrorNumber = params.ErrorNumber;
+    result.ErrorText = params.ErrorText;
+    CheckFiltered(params, job);
+  };
+  if (request.Infos.PostStream) {
+    TPostHttpParams params;
+    params.Body = request.Infos.PostStream;
+    ask(params, [&](TPostHttpParams &post) { return PostHttp(post, job.StepNumber); });
+  } else {
+    TRequestHttpParams params;
+    ask(params, [](TRequestHttpParams &get) { return RequestHttp(get); });
+  }
+}
+
+} // namespace
+
+std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language) {
+  const std::string priority = infos.RoutPriority == 0 ? "1" : infos.RoutPriority == 1 ? "0" : "";
+  const std::string query = fmt::format(
+      "Lng={}&KindOfRequest={}&CampaignID={}&TotalDest={}&RoutID={}&TotalRout={}&RoutPriority={}&MsgSize={}&CallTime={}"
+      "&TotalCampaign={}&GenericsCampaign={}&TrapsCampaign={}&DRC={}",
+      HTTPEncode(language), static_cast<int>(infos.KindOfRequest) + 1, EncodeURLBase64(infos.CampaignID, true), infos.TotalDest,
+      EncodeURLBase64(infos.RoutID, true), infos.TotalRout, priority, infos.MsgSize, HTTPEncode(infos.CallTime),
+      infos.TotalCampaign, infos.GenericsCampaign, infos.TrapsCampaign, infos.DRC ? 1 : 0);
+  return infos.ExtraParams.empty() ? query : query + "&" + infos.ExtraParams;
+}
+
+bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
+  const std::string text = DecodeMixed(DecodeURLBase64(answer, false));
+  if (text.find("|COK") == std::string::npos) return false;
+  const TAnswerFields fields(text);
+
+  // "st" counts from 2, the accounts that services knew first.
+  const int type = fields.ReadInteger("st");
+  account.AccountType = type >= 2 && type <= 9 ? type - 1 : 0;
+  account.RoutState = RoutStateOf(fields.ReadInteger("RoutState"));
+  const int priority = fields.ReadInteger("RoutPriority");
+  account.RoutPriority = priority == 0 ? 1 : 0;
+  account.RoutServers = RoutingServers(fields);
+
+  const std::pair<std::string_view, std::string TAccountAnswer::*> texts[] = {
+      {"ComUrl", &TAccountAnswer::ComUrl}, {"ComUrlTracking", &TAccountAnswer::ComUrlTracking},
+      {"ComUrlRouting", &TAccountAnswer::ComUrlRouting}, {"Exp", &TAccountAnswer::Exp},
+      {"CampaignID", &TAccountAnswer::CampaignID}, {"HitUrl", &TAccountAnswer::HitUrl},
+      {"UsbUrl", &TAccountAnswer::UsbUrl}, {"wwwRoot", &TAccountAnswer::wwwRoot},
+      {"RealHitUrl", &TAccountAnswer::RealHitUrl}, {"RealUsbUrl", &TAccountAnswer::RealUsbUrl},
+      {"GetUrl", &TAccountAnswer::GetUrl}, {"DnlUrl", &TAccountAnswer::DnlUrl},
+      {"ListUrl", &TAccountAnswer::ListUrl}, {"RoutID", &TAccountAnswer::RoutID},
+      {"ValRoutMonth", &TAccountAnswer::ValRoutMonth}, {"ValRoutYear", &TAccountAnswer::ValRoutYear},
+      {"RoutBeginning", &TAccountAnswer::RoutBeginning}, {"RoutEnd", &TAccountAnswer::RoutEnd},
+      {"RoutHost", &TAccountAnswer::RoutHost}, {"RoutPort", &TAccountAnswer::RoutPort},
+      {"LockUrl", &TAccountAnswer::LockUrl}, {"UnlockUrl", &TAccountAnswer::UnlockUrl}};
+  for (const auto &[key, member] : texts) account.*member = fields.ReadString(key);
+
+  const std::pair<std::string_view, int TAccountAnswer::*> numbers[] = {
+      {"RoutPerMonth", &TAccountAnswer::RoutPerMonth}, {"RoutMonth", &TAccountAnswer::RoutMonth},
+      {"RoutYear", &TAccountAnswer::RoutYear}, {"RoutAsked", &TAccountAnswer::RoutAsked},
+      {"RoutDone", &TAccountAnswer::RoutDone}, {"RoutNPAI", &TAccountAnswer::RoutNPAI},
+      {"RoutCost", &TAccountAnswer::RoutCost}};
+  for (const auto &[key, member] : numbers) account.*member = fields.ReadInteger(key);
+
+  const std::pair<std::string_view, bool TAccountAnswer::*> flags[] = {{"CanTrack", &TAccountAnswer::CanTrack},
+                                                                       {"ForceNoTrk", &TAccountAnswer::ForceNoTrk},
+                                                                       {"CanRout", &TAccountAnswer::CanRout}};
+  for (const auto &[key, member] : flags) account.*member = fields.ReadInteger(key) != 0;
+  return true;
+}
+
+TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request, TJobCallbacks<TCheckRegisterResult> callbacks) {
+  return jobs.Start<TCheckRegisterResult>(
+      [request = std::move(request)](TJob &job, TCheckRegisterResult &result) {
+        job.StepNumber = 4000;
+        AskService(job, request, result);
+        job.StepNumber = 4004;
+        if (result.Status == 200) ReadAccountAnswer(result.Answer, result.Account);
+        job.StepNumber = 4007;
+      },
+      std::move(callbacks));
+}

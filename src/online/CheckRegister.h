@@ -1,0 +1,69 @@
+// The exchange with the account service: who may send what, which campaign this is at the service, and where its
+// hits, results and lists live. The answer is Base64 of key=value fields between "|", with "|COK" among them.
+#pragma once
+#include "online/HttpClient.h"
+#include "online/Jobs.h"
+#include <cstdint>
+#include <istream>
+#include <memory>
+#include <string>
+
+/// Sent as a number one higher.
+enum class KindOfRequest : uint8_t {
+  Account = 0, // what the account allows
+  Session = 1, // makes the campaign's session before it is sent
+  Results = 2
+};
+
+struct TCheckRegisterInfos {
+  ::KindOfRequest KindOfRequest = ::KindOfRequest::Account;
+  std::string CampaignID = {}; // empty for a new campaign
+  int TotalDest = 0, TotalCampaign = 0, GenericsCampaign = 0, TrapsCampaign = 0;
+  std::string RoutID = {};
+  int TotalRout = 0;
+  int RoutPriority = 1; // 0 is sent as 1, 1 as 0
+  int MsgSize = 0;
+  std::string CallTime = {};
+  std::shared_ptr<std::istream> PostStream = {}; // makes it a post
+  std::string ExtraParams = {};                  // more of the query, as it is sent
+  bool DRC = false;                         // for a rendering preview
+};
+
+/// What the account service told, under the names of its keys. Without an accepted answer all is empty.
+struct TAccountAnswer {
+  int AccountType = 0; // 0: unknown
+  std::string ComUrl, ComUrlTracking, ComUrlRouting; // pages that the service wants people to see
+  std::string Exp;                                   // "dd/MM/yyyy", the end of the tracking service
+  bool CanTrack = false;
+  std::string CampaignID;
+  std::string HitUrl, UsbUrl, wwwRoot, RealHitUrl, RealUsbUrl, GetUrl, DnlUrl, ListUrl;
+  bool ForceNoTrk = false;
+  bool CanRout = false;
+  std::string RoutID;
+  int RoutPerMonth = 0, RoutMonth = 0, RoutYear = 0, RoutAsked = 0, RoutDone = 0, RoutNPAI = 0, RoutCost = 0;
+  std::string ValRoutMonth, ValRoutYear, RoutBeginning, RoutEnd;
+  int RoutState = 5, RoutPriority = 1; // 5 and 1: unknown
+  std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
+  std::string LockUrl, UnlockUrl;
+};
+
+struct TCheckRegisterResult {
+  int Status = 0;
+  std::string ErrorText;
+  int ErrorNumber = 0;
+  std::string Answer; // as received, its lines ended by CR LF
+  TAccountAnswer Account;
+};
+
+struct TCheckRegisterJob {
+  TCheckRegisterInfos Infos = {};
+  int TimeOut = 5000;
+  std::string ProxyLogin = {}, ProxyPassword = {};
+};
+
+[[nodiscard]] TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request, TJobCallbacks<TCheckRegisterResult> callbacks);
+
+/// The query of the request, for other jobs that ask the same service.
+std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language);
+/// False when the answer isn't one of an account service that knows us.
+bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account);
