@@ -2,11 +2,12 @@
 // Editors hold copies and commit them here; building, sending and testing read only this.
 //
 // The committed HTML is the master: what nobody edited keeps every byte. After each commit the content is read
-// once, so that the lists of objects and links always fit it.
+// once, so that the lists of objects and links always fit it. Nothing here waits for the network.
 //
 // References: local files are "file:///..." with their path on this machine, outside addresses are absolute.
 #pragma once
 #include "message/HeaderInfos.h"
+#include "message/HtmlReferences.h"
 #include "message/TrackedLinks.h"
 #include "shared/Ini.h"
 #include <functional>
@@ -25,7 +26,8 @@ public:
   std::function<void(unsigned changes)> OnChange;
 
   // HTML
-  /// Commits a source: bare "&" are written "&amp;" when CorrectHtmlLinksSep is on, then HtmlParse runs.
+  /// Commits a source: bare "&" are written "&amp;" when CorrectHtmlLinksSep is on, and references become
+  /// absolute.
   void SetSource(std::string_view html);
   const std::string &GetSource() const { return source_; }
   void SetSourceUrl(std::string_view url); // where the content was imported from; also sets the base
@@ -34,7 +36,8 @@ public:
   bool IsHtmlLocal() const;
   /// Answered from the source: text, a picture, a link or a background.
   bool HasHtml() const;
-  void ClearHtml();
+  /// Links stay in their list untracked, so that their ids are never given again.
+  void ClearHtml() { SetSource(""); }
 
   // Text version
   void SetText(std::string_view text);
@@ -42,6 +45,7 @@ public:
 
   // Charset of the message: "UTF-8", "iso-8859-1" ...
   const std::string &GetProjectCharset() const { return charset_; }
+  /// An empty name and "-1" stand for the user's default.
   void SetProjectCharset(std::string_view name);
 
   // Header fields
@@ -51,7 +55,8 @@ public:
   // Objects of the HTML, those of them that travel inside the message, and attachments
   struct TLess {
     using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const; // without letter case
+    /// Without letter case; those that differ in nothing else in byte order.
+    bool operator()(std::string_view a, std::string_view b) const;
   };
   using TAddresses = std::set<std::string, TLess>;
   const TAddresses &ObjList() const { return objects_; }
@@ -59,6 +64,10 @@ public:
   const std::vector<std::string> &ContentLinks() const { return contentLinks_; }
   /// Only outside objects can be taken out of the message.
   void SetEmbedded(std::string_view address, bool embedded);
+  /// Where the copy of an outside object lies once it was fetched.
+  std::string CacheFile(std::string_view address) const;
+  /// Outside objects that were not fetched yet.
+  std::vector<std::string> MissingObjects() const;
   std::vector<std::string> Attachments;
 
   // Links
@@ -68,16 +77,28 @@ public:
   // What the owner sets
   std::string CampaignFolder;
   bool CorrectHtmlLinksSep = true, DeleteFinalSlash = false;
+  std::string DefaultCharset = "UTF-8"; // the user's; follows each choice of a charset
   TDownload Download;
 
-  /// "Html/Included.ini": the lists above. `version` is that of the campaign; true when stored paths were mended.
+  /// "Html/Included.ini": the lists above. To be called after SetSource, since paths are also mended in the
+  /// HTML. `version` is that of the campaign; true when stored paths were mended.
   bool LoadIncludedIni(const TIni &ini, int version);
   void SaveIncludedIni(TIni &ini) const;
 
 private:
-  void HtmlParse();
+  struct TFound {
+    TAddresses objects, links, formActions;
+  };
+  void Commit(std::string_view html, bool mendPaths);
+  std::string HtmlParse(std::string_view html, bool mendPaths, TFound &found);
+  void SetHtmlBase(std::string_view url);
+  void TakeBase(std::string_view html);
+  std::string Resolve(std::string_view reference, bool mendPaths) const;
   void UpdateObjectList(const TAddresses &found);
-  void CheckTrackedLinks();
+  void CheckTrackedLinks(const TFound &found);
+  void LoadTrackedLinks(const TIni &ini);
+  std::string FromStored(std::string_view value) const;
+  std::string ToStored(std::string_view value) const;
 
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;

@@ -2,7 +2,7 @@
 #include "engine/blocks/Md5.h"
 #include "message/Addresses.h"
 #include "message/Entities.h"
-#include "message/HtmlParser.h"
+#include "message/HtmlReferences.h"
 #include "message/MergeFields.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
@@ -33,78 +33,30 @@ private:
     if (item.Kind == HtmlItemKind::ClosingTag && (item.Tag == HtmlTag::BODY || item.Tag == HtmlTag::HTML)) {
       if (!ended_) item.InsertBefore(EndOfBody());
       ended_ = true;
-    } else if (item.Kind == HtmlItemKind::StyleText) {
-      item.Replace(Style(item.Source));
     } else if (item.Kind == HtmlItemKind::Text && campaign_.EncodeMoreThan127) {
       item.Replace(WithReferences(item.Source));
-    } else if (item.Kind == HtmlItemKind::OpeningTag) {
-      OpeningTag(item);
-    }
-  }
-
-  void OpeningTag(THTMLITEM &item) {
-    switch (item.Tag) {
-    case HtmlTag::BODY:
-      Object(item, "background");
-      if (campaign_.WebCopy) item.InsertAfter(campaign_.WebCopy->Html);
-      break;
-    case HtmlTag::HEAD:
-      if (campaign_.Purpose == BuildPurpose::BrowserPreview || campaign_.Purpose == BuildPurpose::HeatPicture)
+    } else {
+      ChangeAddresses(item, [this](std::string_view address, AddressPlace place) { return Address(address, place); });
+      if (item.Opens(HtmlTag::BODY) && campaign_.WebCopy) item.InsertAfter(campaign_.WebCopy->Html);
+      const bool forBrowser = campaign_.Purpose == BuildPurpose::BrowserPreview || campaign_.Purpose == BuildPurpose::HeatPicture;
+      if (item.Opens(HtmlTag::HEAD) && forBrowser)
         item.Replace("<HEAD><META content=\"text/html; charset=" + campaign_.Charset + "\" http-equiv=Content-Type>");
-      break;
-    case HtmlTag::LINK:
-      Object(item, "href");
-      Object(item, "src");
-      break;
-    case HtmlTag::A:
-    case HtmlTag::AREA: Link(item, "href"); break;
-    case HtmlTag::FORM: Link(item, "action"); break;
-    case HtmlTag::TABLE:
-    case HtmlTag::TD:
-    case HtmlTag::TR: Object(item, "background"); break;
-    case HtmlTag::IMG:
-    case HtmlTag::BGSOUND:
-    case HtmlTag::INPUT:
-    case HtmlTag::SCRIPT:
-    case HtmlTag::EMBED: Object(item, "src"); break;
-    case HtmlTag::PARAM:
-      if (const std::string name = LowerText(item.StringbyName("name")); name == "filename" || name == "movie" || name == "src")
-        Object(item, "value");
-      break;
-    default: break;
     }
   }
 
-  void Object(THTMLITEM &item, std::string_view attribute) { Change(item, attribute, ObjectAddress(item.StringbyName(attribute))); }
-
-  void Link(THTMLITEM &item, std::string_view attribute) { Change(item, attribute, LinkAddress(item.StringbyName(attribute))); }
-
-  static void Change(THTMLITEM &item, std::string_view attribute, const std::optional<std::string> &address) {
-    if (address) item.ChangeParam(attribute, *address);
-  }
-
-  std::string AsWritten(std::string_view address) const {
-    return campaign_.CorrectLinkSeparator ? CorrectAmpersands(address) : std::string(address);
-  }
-
-  /// What stands in an object's place, none when it stays as it is written.
-  std::optional<std::string> ObjectAddress(std::string_view address) const {
-    if (address.empty() || address[0] == '#') return {};
+  std::optional<std::string> Address(std::string_view address, AddressPlace place) const {
+    if (address[0] == '#') return {};
+    const bool isLink = place == AddressPlace::Link || place == AddressPlace::FormAction;
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
-    if (const auto part = embedded_.find(physical); part != embedded_.end()) return part->second;
-    return physical == address ? std::nullopt : std::optional(AsWritten(physical));
-  }
-
-  std::optional<std::string> LinkAddress(std::string_view address) const {
-    if (address.empty() || address[0] == '#') return {};
-    const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
-    if (campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
+    if (isLink && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
         if (LowerText(physical) == OwnUnsubscribeLink) return UnsubscribeByMail();
       }
     }
-    return physical == address ? std::nullopt : std::optional(AsWritten(physical));
+    if (const auto part = embedded_.find(physical); !isLink && part != embedded_.end()) return part->second;
+    if (physical == address) return {};
+    return place == AddressPlace::StyleObject ? physical : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
   }
 
   const TTrackedLink *TrackedLink(std::string_view address) const {
@@ -139,39 +91,6 @@ private:
       text += Pixel(Tracked("", TTrackedLinks::OpeningId, false)) + "\r\n";
     if (campaign_.Signature) text += Replace(campaign_.Signature->Html, "\\n", "\r\n") + "\r\n";
     return text;
-  }
-
-  /// Only the address inside "background-image: url(...)" changes.
-  std::string Style(std::string_view style) const {
-    constexpr std::string_view Property = "background-image";
-    const std::string lower = LowerAscii(style);
-    std::string out;
-    size_t from = 0;
-    for (size_t at = lower.find(Property); at != std::string::npos; at = lower.find(Property, at + 1)) {
-      const size_t colon = lower.find_first_not_of(" \t\r\n", at + Property.size());
-      if (colon == std::string::npos || lower[colon] != ':') continue;
-      const size_t url = lower.find_first_not_of(" \t\r\n", colon + 1);
-      if (url == std::string::npos || lower.compare(url, 4, "url(") != 0) continue;
-      const size_t end = lower.find(')', url);
-      if (end == std::string::npos) break;
-      const size_t first = lower.find_first_not_of(" \t\r\n'\"", url + 4);
-      const size_t last = lower.find_last_not_of(" \t\r\n'\"", end - 1);
-      if (first >= end || last < first) continue;
-      if (const auto address = ObjectAddress(style.substr(first, last - first + 1))) {
-        out += style.substr(from, first - from);
-        out += *address;
-        from = last + 1;
-      }
-    }
-    out += style.substr(from);
-    return out;
-  }
-
-  static std::string LowerAscii(std::string_view text) {
-    std::string lower(text);
-    for (char &c : lower)
-      if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 32);
-    return lower;
   }
 
   /// Characters above 127 as references, except in the names of fields.

@@ -25,10 +25,7 @@ std::string Digits(std::mt19937 &random, int count) {
 
 /// Where an outside object lies when it was fetched: its whole address, with "_" for what a file name can't hold.
 std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address) {
-  std::string name(address);
-  for (char &c : name)
-    if (std::string_view("\"*/:<>?\\|").find(c) != std::string_view::npos) c = '_';
-  return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + name);
+  return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
 }
 
 } // namespace

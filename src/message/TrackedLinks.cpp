@@ -22,14 +22,15 @@ bool SameAddress(std::string_view a, std::string_view b) {
                     [](char x, char y) { return LowerAscii(x) == LowerAscii(y); });
 }
 
-/// Without letter case; addresses that differ in nothing else stand in byte order.
-bool AddressBefore(std::string_view a, std::string_view b) {
-  const auto lower = [](char x, char y) {
+bool BeforeWithoutCase(std::string_view a, std::string_view b) {
+  return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
     return static_cast<unsigned char>(LowerAscii(x)) < static_cast<unsigned char>(LowerAscii(y));
-  };
-  if (std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), lower)) return true;
-  if (std::lexicographical_compare(b.begin(), b.end(), a.begin(), a.end(), lower)) return false;
-  return a < b;
+  });
+}
+
+/// Addresses that differ in nothing but letter case stand in byte order.
+bool AddressBefore(std::string_view a, std::string_view b) {
+  return BeforeWithoutCase(a, b) || (!BeforeWithoutCase(b, a) && a < b);
 }
 
 template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number, int base) {
@@ -44,9 +45,18 @@ void TTrackedLinks::TrackedLinksClear(bool openTracking, bool empty) {
   if (!empty) items_.push_back({std::string(OpeningUrl), openTracking, false, OpeningId, 0});
 }
 
+size_t TTrackedLinks::IndexOf(std::string_view url) const {
+  auto link = std::lower_bound(items_.begin(), items_.end(), url, [](const auto &item, std::string_view address) {
+    return BeforeWithoutCase(item.Url, address);
+  });
+  for (; link != items_.end() && !BeforeWithoutCase(url, link->Url); ++link)
+    if (SameAddress(link->Url, url)) return static_cast<size_t>(link - items_.begin());
+  return items_.size();
+}
+
 const TTrackedLink *TTrackedLinks::Find(std::string_view url) const {
-  const auto found = std::find_if(items_.begin(), items_.end(), [&](const auto &link) { return SameAddress(link.Url, url); });
-  return found == items_.end() ? nullptr : &*found;
+  const size_t index = IndexOf(url);
+  return index < items_.size() ? &items_[index] : nullptr;
 }
 
 const TTrackedLink *TTrackedLinks::FindId(int32_t id) const {
@@ -61,7 +71,7 @@ const TTrackedLink *TTrackedLinks::IsLinkForUSB() const {
 
 void TTrackedLinks::Add(TTrackedLink link) {
   if (Find(link.Url)) return;
-  const auto place = std::find_if(items_.begin(), items_.end(), [&](const auto &other) { return AddressBefore(link.Url, other.Url); });
+  const auto place = std::upper_bound(items_.begin(), items_.end(), link, [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
   items_.insert(place, std::move(link));
 }
 
@@ -85,6 +95,13 @@ void TTrackedLinks::ModifyTrackedLink(std::string_view oldUrl, std::string_view 
 
 void TTrackedLinks::UnsubscribeTrackedLink(std::string_view url, bool value) {
   if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Unsubscribe = value;
+}
+
+void TTrackedLinks::UntrackAllBut(const std::vector<std::string> &addresses) {
+  std::vector<bool> kept(items_.size() + 1);
+  for (const auto &address : addresses) kept[IndexOf(address)] = true;
+  for (size_t i = 0; i < items_.size(); ++i)
+    if (!kept[i] && items_[i].LinkId != OpeningId) items_[i].Tracked = false;
 }
 
 void TTrackedLinks::SetHits(int32_t id, int32_t hits) {

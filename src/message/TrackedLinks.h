@@ -17,6 +17,7 @@ struct TTrackedLink {
   bool Unsubscribe = false;
   int32_t LinkId = 0;
   int32_t Hits = 0;
+  bool operator==(const TTrackedLink &) const = default;
 };
 
 class TTrackedLinks {
@@ -33,6 +34,8 @@ public:
   void RemoveTrackedLink(std::string_view url);
   void ModifyTrackedLink(std::string_view oldUrl, std::string_view newUrl, bool unsubscribe);
   void UnsubscribeTrackedLink(std::string_view url, bool value);
+  /// Links that aren't among the addresses become untracked; the opening stays as it is.
+  void UntrackAllBut(const std::vector<std::string> &addresses);
   void SetHits(int32_t id, int32_t hits);
 
   /// The entry of an address. Scheme and host compare without letter case, the rest as it stands.
@@ -52,6 +55,7 @@ public:
   void Add(TTrackedLink link);
 
 private:
+  size_t IndexOf(std::string_view url) const; // the number of items when there is none
   std::vector<TTrackedLink> items_; // sorted by address without letter case
 };
 

@@ -1,0 +1,252 @@
+#include "campaign/MessageContent.h"
+#include "message/Addresses.h"
+#include "message/MergeFields.h"
+#include "shared/Charsets.h"
+#include "shared/Files.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+
+namespace {
+
+std::string EntryKey(size_t index) { return "N" + std::to_string(index); }
+
+template <class TValues, class TWrite>
+void SaveList(TIni &ini, std::string_view count, std::string_view section, const TValues &values, TWrite write) {
+  ini.WriteInteger("General", count, static_cast<int64_t>(values.size()));
+  ini.EraseSection(section);
+  size_t index = 0;
+  for (const auto &value : values) ini.WriteString(section, EntryKey(index++), write(value));
+}
+
+/// The values that aren't empty. A count beyond what the section holds can't make this long.
+std::vector<std::string> LoadList(const TIni &ini, std::string_view count, std::string_view section) {
+  std::vector<std::string> values;
+  const int64_t entries = std::min<int64_t>(ini.ReadInteger("General", count), static_cast<int64_t>(ini.Values(section).size()));
+  for (int64_t i = 0; i < entries; ++i)
+    if (std::string value = Trim(ini.ReadString(section, EntryKey(static_cast<size_t>(i)))); !value.empty())
+      values.push_back(std::move(value));
+  return values;
+}
+
+bool HaveSubstTokens(std::string_view address) { return !FieldsOf(address).empty(); }
+
+} // namespace
+
+bool TMessageContent::TLess::operator()(std::string_view a, std::string_view b) const {
+  const std::string lowerA = LowerText(a), lowerB = LowerText(b);
+  return lowerA == lowerB ? a < b : lowerA < lowerB;
+}
+
+void TMessageContent::SetSource(std::string_view html) { Commit(html, false); }
+
+void TMessageContent::Commit(std::string_view html, bool mendPaths) {
+  // Pages that other versions edited hold such empty elements, one more with each edit.
+  std::string text = Replace(Replace(html, "    <bgsound></bgsound>", ""), "<bgsound></bgsound>", "");
+  if (EqualNoCase(charset_, "iso-8859-1")) text = Replace(Replace(text, "\xC2\x80", "&euro;"), "€", "&euro;");
+  if (CorrectHtmlLinksSep) text = CorrectAmpersands(text);
+
+  TFound found;
+  text = HtmlParse(text, mendPaths, found);
+  unsigned changes = 0;
+  if (text != source_) changes |= HtmlChanged;
+  source_ = std::move(text);
+  const TAddresses objects = objects_, embedded = embedded_;
+  const TTrackedLinks links = Links;
+  UpdateObjectList(found.objects);
+  CheckTrackedLinks(found);
+  if (objects != objects_ || embedded != embedded_) changes |= ObjectsChanged;
+  if (!(links == Links)) changes |= LinksChanged;
+  if (changes && OnChange) OnChange(changes);
+}
+
+/// Makes every reference absolute and tells what there is. A <base> has done its work then.
+std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TFound &found) {
+  TakeBase(html);
+  bool inNoScript = false;
+  const auto change = [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
+    const std::string address = Resolve(written, mendPaths);
+    const ReferenceKind kind = KindOfReference(address);
+    const bool isLocalOrWeb = kind == ReferenceKind::LocalFile || kind == ReferenceKind::Web;
+    if (place == AddressPlace::Link || place == AddressPlace::FormAction) {
+      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty)
+        (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
+    } else if (!inNoScript && (isLocalOrWeb || kind == ReferenceKind::MergeField)) {
+      found.objects.insert(address);
+    }
+    if (address == written) return {};
+    return place == AddressPlace::StyleObject ? address : AddressInHtml(address, CorrectHtmlLinksSep);
+  };
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
+    if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace("");
+    else ChangeAddresses(item, change);
+  });
+}
+
+/// As in browsers the first base with an address holds for the whole page, also for what stands before it.
+void TMessageContent::TakeBase(std::string_view html) {
+  std::string address;
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    if (address.empty() && item.Opens(HtmlTag::BASE)) address = item.StringbyName("href");
+  });
+  if (!address.empty()) SetHtmlBase(PhysicalUrl(TrimView(address), base_));
+}
+
+std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths) const {
+  reference = TrimView(reference);
+  std::string address = PhysicalUrl(reference, base_);
+  const ReferenceKind kind = KindOfReference(address);
+  if (mendPaths && kind == ReferenceKind::LocalFile) address = FileUrl(ResolveStoredPath(address, CampaignFolder));
+  if (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/')) address.pop_back();
+  return address;
+}
+
+void TMessageContent::UpdateObjectList(const TAddresses &found) {
+  for (const auto &address : found)
+    if (objects_.insert(address).second && !HaveSubstTokens(address)) embedded_.insert(address);
+  const auto isGone = [&](const std::string &address) { return !found.contains(address); };
+  std::erase_if(objects_, isGone);
+  std::erase_if(embedded_, isGone);
+}
+
+void TMessageContent::CheckTrackedLinks(const TFound &found) {
+  for (const auto &address : found.links)
+    if (SupportedTrackingProtocol(address) && !Links.Find(address)) Links.AddTrackedLink(address, false);
+  TAddresses all = found.links;
+  all.insert(found.formActions.begin(), found.formActions.end());
+  contentLinks_.assign(all.begin(), all.end());
+  Links.UntrackAllBut(contentLinks_);
+}
+
+void TMessageContent::SetSourceUrl(std::string_view url) {
+  sourceUrl_ = url;
+  SetHtmlBase(url);
+}
+
+void TMessageContent::SetHtmlBase(std::string_view url) {
+  if (const auto path = PathOfReference(url)) base_ = FileUrl(FolderOf(*path));
+  else base_ = IsExternal(url) ? UrlAbsolutePath(url) : std::string(url);
+}
+
+bool TMessageContent::IsHtmlLocal() const { return KindOfReference(base_) == ReferenceKind::LocalFile; }
+
+bool TMessageContent::HasHtml() const {
+  bool found = false;
+  HtmlTag hidden = HtmlTag::UNKNOWN; // the element that is open and shows no text
+  THTMLPARSER::Parse(source_, [&](const THTMLITEM &item) {
+    if (item.Kind == HtmlItemKind::Text) {
+      found |= hidden == HtmlTag::UNKNOWN;
+    } else if (item.Kind == HtmlItemKind::ClosingTag) {
+      if (item.Tag == hidden) hidden = HtmlTag::UNKNOWN;
+    } else if (item.Kind == HtmlItemKind::OpeningTag) {
+      if (item.Tag == HtmlTag::TITLE || item.Tag == HtmlTag::SCRIPT || item.Tag == HtmlTag::STYLE) hidden = item.Tag;
+      found |= item.Tag == HtmlTag::IMG || ((item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA) && item.Find("href")) ||
+               (item.Tag == HtmlTag::BODY && !item.StringbyName("background").empty());
+    }
+  });
+  return found;
+}
+
+void TMessageContent::SetText(std::string_view text) {
+  if (text == text_) return;
+  text_ = text;
+  if (OnChange) OnChange(TextChanged);
+}
+
+void TMessageContent::SetProjectCharset(std::string_view name) {
+  if (name.empty() || name == "-1") name = DefaultCharset.empty() || DefaultCharset == "-1" ? "UTF-8" : DefaultCharset;
+  if (name == charset_) return;
+  charset_ = DefaultCharset = std::string(name);
+  if (OnChange) OnChange(CharsetChanged);
+  Commit(std::string(source_), false);
+}
+
+void TMessageContent::SetEmbedded(std::string_view address, bool embedded) {
+  const auto object = objects_.find(address);
+  if (object == objects_.end() || !IsExternal(address) || HaveSubstTokens(address)) return;
+  const bool changed = embedded ? embedded_.insert(*object).second : embedded_.erase(*object) > 0;
+  if (changed && OnChange) OnChange(ObjectsChanged);
+}
+
+std::string TMessageContent::CacheFile(std::string_view address) const {
+  return FindWhateverCase(CampaignFolder + "Html/Cache/" + GetFileName(address));
+}
+
+std::vector<std::string> TMessageContent::MissingObjects() const {
+  std::vector<std::string> missing;
+  for (const auto &address : objects_)
+    if (IsExternal(address) && !HaveSubstTokens(address) && !FileExists(CacheFile(address))) missing.push_back(address);
+  return missing;
+}
+
+bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
+  bool mended = false;
+  const auto mendedPath = [&](const std::string &path) {
+    std::string found = ResolveStoredPath(path, CampaignFolder);
+    mended |= found != path;
+    return found;
+  };
+  const auto load = [&](std::string_view count, std::string_view section) {
+    TAddresses addresses;
+    for (const auto &stored : LoadList(ini, count, section)) {
+      const std::string address = FromStored(stored);
+      if (const auto path = PathOfReference(address)) addresses.insert(FileUrl(mendedPath(*path)));
+      else addresses.insert(address);
+    }
+    return addresses;
+  };
+  embedded_ = load("EmbedCount", "EmbedEntries");
+  std::erase_if(embedded_, HaveSubstTokens);
+  objects_ = load("ObjCount", "ObjEntries");
+  Attachments.clear();
+  for (const auto &stored : LoadList(ini, "FileCount", "FileEntries")) Attachments.push_back(mendedPath(FromStored(stored)));
+  if (version > 1) LoadTrackedLinks(ini);
+  if (!source_.empty()) {
+    const std::string before = source_;
+    Commit(before, true);
+    mended |= source_ != before;
+  }
+  return mended;
+}
+
+void TMessageContent::LoadTrackedLinks(const TIni &ini) {
+  Links.TrackedLinksClear(OpenTracking, true);
+  const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
+  for (const auto &value : LoadList(ini, "TrackedLinksCount", "TrackedLinksEntries")) {
+    TTrackedLink link;
+    if (!TTrackedLinks::TextToEntry(value, separator, link)) continue;
+    link.Url = FromStored(link.Url);
+    Links.Add(std::move(link));
+  }
+  if (!Links.FindId(TTrackedLinks::OpeningId)) Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
+  if (!ini.Find("General", "TrackedLinksCount"))
+    for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries")) Links.AddTrackedLink(FromStored(value), false);
+}
+
+void TMessageContent::SaveIncludedIni(TIni &ini) const {
+  const auto write = [this](const std::string &value) { return ToStored(value); };
+  SaveList(ini, "EmbedCount", "EmbedEntries", embedded_, write);
+  SaveList(ini, "ObjCount", "ObjEntries", objects_, write);
+  SaveList(ini, "FileCount", "FileEntries", Attachments, write);
+  ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
+  SaveList(ini, "TrackedLinksCount", "TrackedLinksEntries", Links.Items(), [this](TTrackedLink link) {
+    link.Url = ToStored(link.Url);
+    return TTrackedLinks::EntryToText(link);
+  });
+  SaveList(ini, "LinksCount", "LinksEntries", contentLinks_, write);
+}
+
+/// The file is in the campaign's charset, but for values that don't fit it.
+std::string TMessageContent::FromStored(std::string_view value) const {
+  const int codePage = GetCodepageFromCharset(charset_);
+  return IsValidUtf8(value) || codePage < 0 ? DecodeMixed(value) : DecodeText(value, codePage);
+}
+
+std::string TMessageContent::ToStored(std::string_view value) const {
+  const int codePage = GetCodepageFromCharset(charset_);
+  bool lost = false;
+  std::string bytes = codePage < 0 || IsMBCSCodePage(codePage) ? std::string(value) : EncodeText(value, codePage, &lost);
+  return lost ? std::string(value) : bytes;
+}

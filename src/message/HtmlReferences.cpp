@@ -1,0 +1,74 @@
+#include "message/HtmlReferences.h"
+#include "shared/Entities.h"
+#include "shared/Strings.h"
+
+namespace {
+
+void ChangeAttribute(THTMLITEM &item, std::string_view attribute, AddressPlace place, const TAddressChanger &change) {
+  const std::string_view address = item.StringbyName(attribute);
+  if (address.empty()) return;
+  if (const auto changed = change(address, place)) item.ChangeParam(attribute, *changed);
+}
+
+/// Only the address inside "background-image: url(...)" changes.
+void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
+  constexpr std::string_view Property = "background-image", Blanks = " \t\r\n", Quotes = " \t\r\n'\"";
+  const std::string_view style = item.Source;
+  std::string out;
+  size_t from = 0;
+  for (size_t at = PosFromNoCase(Property, style); at != std::string_view::npos; at = PosFromNoCase(Property, style, at + 1)) {
+    const size_t colon = style.find_first_not_of(Blanks, at + Property.size());
+    if (colon == std::string_view::npos || style[colon] != ':') continue;
+    const size_t url = style.find_first_not_of(Blanks, colon + 1);
+    if (url == std::string_view::npos || !EqualNoCase(style.substr(url, 4), "url(")) continue;
+    const size_t end = style.find(')', url);
+    if (end == std::string_view::npos) break;
+    const size_t first = style.find_first_not_of(Quotes, url + 4);
+    const size_t last = style.find_last_not_of(Quotes, end - 1);
+    if (first >= end || last < first) continue;
+    if (const auto changed = change(style.substr(first, last - first + 1), AddressPlace::StyleObject)) {
+      out.append(style.substr(from, first - from)).append(*changed);
+      from = last + 1;
+    }
+  }
+  if (from > 0) item.Replace(out.append(style.substr(from)));
+}
+
+} // namespace
+
+void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
+  if (item.Kind == HtmlItemKind::StyleText) return ChangeStyle(item, change);
+  if (item.Kind != HtmlItemKind::OpeningTag) return;
+  const auto object = [&](std::string_view attribute) { ChangeAttribute(item, attribute, AddressPlace::Object, change); };
+  switch (item.Tag) {
+  case HtmlTag::A:
+  case HtmlTag::AREA: return ChangeAttribute(item, "href", AddressPlace::Link, change);
+  case HtmlTag::FORM: return ChangeAttribute(item, "action", AddressPlace::FormAction, change);
+  case HtmlTag::BODY:
+  case HtmlTag::TABLE:
+  case HtmlTag::TD:
+  case HtmlTag::TR: return object("background");
+  case HtmlTag::IMG:
+  case HtmlTag::BGSOUND:
+  case HtmlTag::INPUT:
+  case HtmlTag::SCRIPT:
+  case HtmlTag::EMBED: return object("src");
+  case HtmlTag::LINK:
+    object("href");
+    return object("src");
+  case HtmlTag::PARAM:
+    for (std::string_view name : {"filename", "movie", "src"})
+      if (EqualNoCase(item.StringbyName("name"), name)) return object("value");
+    return;
+  default: return;
+  }
+}
+
+std::string AddressInHtml(std::string_view address, bool correctSeparator) {
+  std::string text;
+  for (size_t at = 0; at < address.size(); ++at) {
+    text += address[at];
+    if (address[at] == '&' && (correctSeparator || ReferenceSize(address.substr(at)) > 0)) text += "amp;";
+  }
+  return text;
+}
