@@ -14,9 +14,27 @@ template <class TItems> auto *PointerToNamed(TItems &items, std::string_view nam
   return found == items.end() ? nullptr : &*found;
 }
 
+bool IsStorable(const TRegle &rule) {
+  const std::string both = rule.Field + rule.Value;
+  return IsStorableReferenceText(both) && both.find_first_of("\r\n") == std::string::npos;
+}
+
 bool IsNewName(std::string_view name) { return !name.empty() && IsStorableReferenceText(name); }
 
 } // namespace
+
+bool TContenu::AddRule(TRegle rule) {
+  Rules.emplace_back();
+  if (SetRule(Rules.size() - 1, std::move(rule))) return true;
+  Rules.pop_back();
+  return false;
+}
+
+bool TContenu::SetRule(size_t index, TRegle rule) {
+  if (index >= Rules.size() || !IsStorable(rule)) return false;
+  Rules[index] = std::move(rule);
+  return true;
+}
 
 int TContenu::GetCountInvalidRuleOfContent() const {
   return static_cast<int>(std::count_if(Rules.begin(), Rules.end(), [](const TRegle &rule) { return rule.Field.empty(); }));
@@ -91,6 +109,13 @@ bool TReferences::AddContentReference(std::string_view reference, std::string_vi
   auto *owner = GetReferenceWithName(reference);
   if (!owner || !IsNewName(content) || !IsStorableReferenceText(text) || owner->GetContentWithName(content)) return false;
   owner->Contents.push_back({std::string(content), std::string(text), inverted, {}});
+  return true;
+}
+
+bool TReferences::SaveContentText(std::string_view reference, std::string_view content, std::string_view text) {
+  auto *found = GetContentWithName(reference, content);
+  if (!found || !IsStorableReferenceText(text)) return false;
+  found->Text = text;
   return true;
 }
 

@@ -25,6 +25,9 @@ struct TContenu {
   bool Inverted = false;
   std::vector<TRegle> Rules;
 
+  /// False for a rule with a text that the stored files can't hold; also when there is no rule of that index.
+  bool AddRule(TRegle rule);
+  bool SetRule(size_t index, TRegle rule);
   int GetCountInvalidRuleOfContent() const;
   /// Swaps two neighbours. The joint between the first two rules keeps its place.
   void MoveUpRule(size_t index);
@@ -61,6 +64,8 @@ public:
   bool RenameReference(std::string_view oldName, std::string_view newName);
   bool DeleteReferenceWithName(std::string_view name);
   bool AddContentReference(std::string_view reference, std::string_view content, std::string_view text, bool inverted);
+  /// Refuses a text that isn't storable.
+  bool SaveContentText(std::string_view reference, std::string_view content, std::string_view text);
   bool UpdateContentName(std::string_view reference, std::string_view oldName, std::string_view newName);
 
   void ClearAllRules();
@@ -73,5 +78,6 @@ public:
 
 /// Spaces become "_".
 std::string CorrectReferenceName(std::string_view name);
-/// False for a text that the stored files can't hold: with "¤", which stands for a line break there, or U+001F.
+/// False for a text that the stored files can't hold: with "¤", which stands for a line break there, or U+001F,
+/// which parts fields. To be asked wherever such a text is typed, pasted or read.
 bool IsStorableReferenceText(std::string_view text);

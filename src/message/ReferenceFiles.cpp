@@ -1,0 +1,226 @@
+#include "message/ReferenceFiles.h"
+#include "shared/Charsets.h"
+#include "shared/Files.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+namespace {
+
+constexpr int64_t ReferencesVersion = 1000;
+constexpr std::string_view VersionLine = "1000", LineBreak = "¤";
+constexpr char FieldEnd = '\x1F';
+constexpr int Utf16CodePageOfRules = 1200, Utf16BigEndianOfRules = 1201;
+
+std::string WithMarks(std::string_view text) {
+  return Replace(Replace(Replace(text, "\r\n", LineBreak), "\n", LineBreak), "\r", LineBreak);
+}
+
+std::string Number(size_t number) { return std::to_string(number); }
+
+/// The UTF-8 key, or the one of older files, which are in the charset of their machine.
+std::string ReadName(const TIni &ini, const std::string &section, const std::string &key, const std::string &olderKey) {
+  const auto value = ini.Find(section, key);
+  return DecodeMixed(value ? *value : ini.ReadString(section, olderKey));
+}
+
+TReference &NeedReference(TReferences &references, const std::string &name) {
+  if (auto *reference = references.GetReferenceWithName(name)) return *reference;
+  return references.Items.emplace_back(TReference{name, {}});
+}
+
+/// A content whose name is taken gets a free one, so that its text isn't lost.
+void AddRead(TReference &reference, TContenu content) {
+  const std::string name = content.Name;
+  for (size_t number = 2; reference.GetContentWithName(content.Name); ++number) {
+    if (reference.GetContentWithName(content.Name)->Text == content.Text) return;
+    content.Name = name + "_" + Number(number);
+  }
+  reference.Contents.push_back(std::move(content));
+}
+
+TReference ReadReference(const TIni &ini, const std::string &section) {
+  TReference reference;
+  reference.Name = ReadName(ini, section, "RefName_utf8", "RefName");
+  const int64_t contents = std::min<int64_t>(ini.ReadInteger(section, "ContentCount"), static_cast<int64_t>(ini.Values(section).size()));
+  for (int64_t i = 1; i <= contents; ++i) {
+    const std::string number = std::to_string(i);
+    TContenu content;
+    content.Name = ReadName(ini, section, "CN_utf8_" + number, "CN" + number);
+    content.Text = Replace(ReadName(ini, section, "CT_utf8_" + number, "CT" + number), LineBreak, "\r\n");
+    content.Inverted = ini.ReadInteger(section, "CI" + number) == 1;
+    if (!content.Name.empty()) AddRead(reference, std::move(content));
+  }
+  return reference;
+}
+
+std::vector<TReference> ReadReferences(const TIni &ini) {
+  std::vector<TReference> references;
+  const int64_t count = std::min<int64_t>(ini.ReadInteger("General", "RefCount"), static_cast<int64_t>(ini.Sections().size()));
+  for (int64_t i = 1; i <= count; ++i) references.push_back(ReadReference(ini, "R" + std::to_string(i)));
+  std::erase_if(references, [](const TReference &reference) { return reference.Name.empty(); });
+  return references;
+}
+
+bool IsOtherVersion(const TIni &ini) { return ini.ReadInteger("General", "Version", -1) != ReferencesVersion; }
+
+void WriteReference(TIni &ini, const std::string &section, const TReference &reference) {
+  ini.EraseSection(section);
+  ini.WriteString(section, "RefName_utf8", reference.Name);
+  ini.WriteInteger(section, "ContentCount", static_cast<int64_t>(reference.Contents.size()));
+  for (size_t i = 0; i < reference.Contents.size(); ++i) {
+    const auto &content = reference.Contents[i];
+    ini.WriteString(section, "CN_utf8_" + Number(i + 1), content.Name);
+    ini.WriteString(section, "CT_utf8_" + Number(i + 1), WithMarks(content.Text));
+    ini.WriteInteger(section, "CI" + Number(i + 1), content.Inverted ? 1 : 0);
+  }
+}
+
+std::string DecodeRules(std::string_view bytes) {
+  if (bytes.starts_with("\xFF\xFE")) return DecodeText(bytes.substr(2), Utf16CodePageOfRules);
+  if (bytes.starts_with("\xFE\xFF")) return DecodeText(bytes.substr(2), Utf16BigEndianOfRules);
+  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
+  return DecodeMixed(bytes);
+}
+
+/// None when there is no such file.
+std::optional<std::vector<std::string>> ReadLines(const std::string &path) {
+  const auto bytes = ReadFileIfExists(path);
+  if (!bytes) return {};
+  std::vector<std::string> lines = StringToList(DecodeRules(*bytes), '\n');
+  for (auto &line : lines)
+    if (line.ends_with('\r')) line.pop_back();
+  return lines;
+}
+
+ReadState ReadVersionedLines(const std::string &path, std::vector<std::string> &lines) {
+  auto read = ReadLines(path);
+  if (!read) return ReadState::Missing;
+  if (read->empty()) return ReadState::Read;
+  if (read->front() != VersionLine) return ReadState::OtherVersion;
+  lines.assign(read->begin() + 1, read->end());
+  return ReadState::Read;
+}
+
+std::optional<uint8_t> ReadCode(const std::string &text) {
+  uint8_t code = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), code);
+  return error == std::errc() && end == text.data() + text.size() ? std::optional(code) : std::nullopt;
+}
+
+/// Adds the rule that the last four fields of a line hold.
+void AddRule(TContenu *content, const std::vector<std::string> &fields, const TCaptions &captions) {
+  const auto *rule = fields.data() + fields.size() - 4;
+  const auto join = ReadCode(rule[0]), kind = ReadCode(rule[2]);
+  if (!content || !join || !kind) return;
+  const bool known = std::any_of(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule[1]); });
+  content->Rules.push_back({*join != 0, known ? rule[1] : "", static_cast<SeekKind>(*kind), rule[3]});
+}
+
+/// The fields of a line. A column of an imported list may have any name: what would break the line is left out.
+std::string RuleLine(std::initializer_list<std::string_view> fields) {
+  std::string line;
+  for (const auto &field : fields) {
+    if (&field != fields.begin()) line += FieldEnd;
+    for (char c : field)
+      if (c != FieldEnd && c != '\r' && c != '\n') line += c;
+  }
+  return line + "\r\n";
+}
+
+std::string RuleLines(const TContenu &content, const std::string &prefix) {
+  std::string lines;
+  for (const auto &rule : content.Rules)
+    lines += prefix + RuleLine({rule.And ? "1" : "0", rule.Field, Number(static_cast<size_t>(rule.Kind)), rule.Value});
+  return lines;
+}
+
+std::string EncodeRules(const std::string &lines) { return "\xFF\xFE" + EncodeText(lines, Utf16CodePageOfRules); }
+
+} // namespace
+
+EOtherVersion::EOtherVersion(const std::string &path) : ETovarelle(LocFormat("qsFileOfOtherVersion", path)), Path(path) {}
+
+ReadState LoadReferenceContentFromFile(TReferences &references, const std::string &path) {
+  references.Items.clear();
+  if (!FileExists(path)) return ReadState::Missing;
+  const TIni ini = TIni::FromFile(path);
+  if (IsOtherVersion(ini)) return ReadState::OtherVersion;
+  for (auto &read : ReadReferences(ini)) {
+    auto &reference = NeedReference(references, read.Name);
+    for (auto &content : read.Contents) AddRead(reference, std::move(content));
+  }
+  return ReadState::Read;
+}
+
+void SaveReferenceContentIntoFile(const TReferences &references, const std::string &path) {
+  TIni ini = TIni::FromFile(path);
+  if (!ini.Text().empty() && IsOtherVersion(ini)) throw EOtherVersion(path);
+  ini.WriteInteger("General", "Version", ReferencesVersion);
+  ini.WriteInteger("General", "RefCount", static_cast<int64_t>(references.Items.size()));
+  for (size_t i = 0; i < references.Items.size(); ++i) WriteReference(ini, "R" + Number(i + 1), references.Items[i]);
+  ini.SaveTo(path);
+}
+
+void AddDemoReferences(TReferences &references, const std::string &folder) {
+  for (auto &read : ReadReferences(TIni::FromFile(folder + "References.dat"))) {
+    auto &reference = NeedReference(references, read.Name);
+    for (auto &content : read.Contents)
+      if (!reference.GetContentWithName(content.Name)) reference.Contents.push_back(std::move(content));
+  }
+}
+
+ReadState LoadRuleFromFile(TReferences &references, const std::string &path, const TCaptions &captions) {
+  references.ClearAllRules();
+  std::vector<std::string> lines;
+  const ReadState state = ReadVersionedLines(path, lines);
+  for (const auto &line : lines)
+    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6)
+      AddRule(references.GetContentWithName(fields[0], fields[1]), fields, captions);
+  return state;
+}
+
+std::string RulesFileContent(const TReferences &references) {
+  std::string lines = std::string(VersionLine) + "\r\n";
+  for (const auto &reference : references.Items)
+    for (const auto &content : reference.Contents)
+      lines += RuleLines(content, reference.Name + FieldEnd + content.Name + FieldEnd);
+  return EncodeRules(lines);
+}
+
+bool IsRulesFileOfOtherVersion(const std::string &path) {
+  std::vector<std::string> lines;
+  return ReadVersionedLines(path, lines) == ReadState::OtherVersion;
+}
+
+void SaveRuleIntoFile(const TReferences &references, const std::string &path) {
+  if (IsRulesFileOfOtherVersion(path)) throw EOtherVersion(path);
+  WriteFile(path, RulesFileContent(references));
+}
+
+void LoadContentRuleFromFile(TContenu &content, const std::string &path, const TCaptions &captions) {
+  for (const auto &line : ReadLines(path).value_or(std::vector<std::string>()))
+    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 4) AddRule(&content, fields, captions);
+}
+
+void SaveContentRuleInFile(const TContenu &content, const std::string &path) { WriteFile(path, EncodeRules(RuleLines(content, ""))); }
+
+ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset, const TCaptions &captions) {
+  if (reset)
+    for (auto &content : reference.Contents) content.Rules.clear();
+  std::vector<std::string> lines;
+  const ReadState state = ReadVersionedLines(path, lines);
+  for (const auto &line : lines)
+    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 5)
+      AddRule(reference.GetContentWithName(fields[0]), fields, captions);
+  return state;
+}
+
+void SaveReferenceRuleInFile(const TReference &reference, const std::string &path) {
+  std::string lines = std::string(VersionLine) + "\r\n";
+  for (const auto &content : reference.Contents) lines += RuleLines(content, content.Name + FieldEnd);
+  WriteFile(path, EncodeRules(lines));
+}
