@@ -14,7 +14,8 @@ TCustomDataList::TCustomDataList() : rows_(*this) {}
 TCustomDataList::TCustomDataList(const TCustomDataList &other)
     : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
       separator_(other.separator_), keyField_(other.keyField_), keySpec_(other.keySpec_), keys_(other.keys_),
-      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
+      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_),
+      dateFormat_(other.dateFormat_) {
   rows_.Assign(other.rows_);
 }
 
@@ -24,7 +25,7 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
   setFieldDef(field, type, kind, name);
   if (position < 0 || position >= count) {
     fields_.fields_.push_back(field);
-    Changed(Columns);
+    ColumnsChanged(count, -1);
     return count;
   }
   fields_.fields_.insert(fields_.fields_.begin() + position, field);
@@ -36,7 +37,8 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
     line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t');
     lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
   }
-  Changed(Columns | ManyRows);
+  ColumnsChanged(position, -1);
+  Changed(ManyRows);
   return position;
 }
 
@@ -55,7 +57,8 @@ void TCustomDataList::DeleteColumn(int field) {
   }
   if (keyField_ == field) ChangeKeyField(-1);
   else if (keyField_ > field) --keyField_;
-  Changed(Columns | ManyRows);
+  ColumnsChanged(-1, field);
+  Changed(ManyRows);
 }
 
 std::vector<int> TCustomDataList::BuildFieldMapArray(const TCustomDataList &source) const {
@@ -83,17 +86,17 @@ void TCustomDataList::Clear(bool columnsToo) {
     keyField_ = -1;
     filters_.Clear();
   }
-  if (hadRows || columnsToo) Changed(columnsToo ? Columns | ManyRows : ManyRows);
+  if (columnsToo) ColumnsChanged(-1, -1);
+  if (hadRows) Changed(ManyRows);
 }
 
 void TCustomDataList::LoadFromDatalist(const TCustomDataList &source, unsigned flagMask) {
   if (&source == this) return;
   BeginUpdate();
   Clear(true);
-  fields_ = source.fields_;
+  SetColumns(source.fields_.fields_);
   separator_ = source.separator_;
   rows_.AddRows(source.rows_, flagMask, {});
-  Changed(Columns | ManyRows);
   EndUpdate();
 }
 
@@ -163,10 +166,21 @@ void TCustomDataList::EndUpdate() {
   const unsigned change = std::exchange(pending_, NoChange);
   const std::vector<TTableListener *> listeners = listeners_; // one may leave while it is told
   for (TTableListener *listener : listeners) {
-    if (change & Columns) listener->ColumnsChanged();
-    if (change & (Columns | ManyRows)) listener->RowsChanged();
+    if (change & ManyRows) listener->RowsChanged();
     else if (change & OneRow) listener->RowChanged(TRow(*this, pendingRow_));
   }
+}
+
+void TCustomDataList::ColumnsChanged(int insertedAt, int deletedAt) {
+  std::vector<int> origins(fields_.fields_.size(), -1);
+  if (insertedAt >= 0 || deletedAt >= 0)
+    for (int i = 0, from = 0; i < GetfieldCount(); ++i) {
+      if (from == deletedAt) ++from;
+      if (i != insertedAt) origins[static_cast<size_t>(i)] = from++;
+    }
+  for (TTableListener *listener : std::vector<TTableListener *>(listeners_))
+    listener->ColumnsChanged(origins);
+  Changed(NoChange);
 }
 
 void TCustomDataList::AddListener(TTableListener &listener) { listeners_.push_back(&listener); }
@@ -214,13 +228,14 @@ void TCustomDataList::ClearProgress() {
 }
 
 void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length) {
-  const char *const begin = bytes.get(), *const end = begin + length;
+  char *const begin = bytes.get(), *const end = begin + length;
   const bool fits = length <= TTableText::BlockSize;
   const uint32_t block = fits ? text_.AddBlock(std::move(bytes), static_cast<uint32_t>(length)) : 0;
-  for (const char *line = begin; line < end;) {
-    const char *next = static_cast<const char *>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
-    const char *stop = next ? next : end;
+  for (char *line = begin; line < end;) {
+    char *next = static_cast<char *>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
+    char *stop = next ? next : end;
     if (stop > line && stop[-1] == '\r') --stop;
+    if (std::memchr(line, '\r', static_cast<size_t>(stop - line))) std::replace(line, stop, '\r', ' '); // no value holds a line break
     const auto size = static_cast<size_t>(stop - line);
     const TLineRef ref = fits ? text_.NameLine(block, static_cast<uint32_t>(line - begin), static_cast<uint32_t>(size))
                               : text_.Add({line, size});
@@ -228,6 +243,7 @@ void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length
     line = next ? next + 1 : end;
   }
   rows_.places_.clear();
+  Changed(ManyRows);
 }
 
 void TCustomDataList::DropEmptyEnd() {
@@ -240,7 +256,7 @@ void TCustomDataList::DropEmptyEnd() {
 
 void TCustomDataList::SetColumns(std::vector<TFieldDef> columns) {
   fields_.fields_ = std::move(columns);
-  Changed(Columns);
+  ColumnsChanged(-1, -1);
 }
 
 void TCustomDataList::ReserveRows(size_t count) {

@@ -11,11 +11,12 @@
 #include "data/TableText.h"
 #include <functional>
 
-/// Told of a table's changes, once for all between BeginUpdate and EndUpdate.
+/// Told of a table's changes: of columns at once, of rows once for all between BeginUpdate and EndUpdate.
 class TTableListener {
 public:
   virtual ~TTableListener() = default;
-  virtual void ColumnsChanged() {}
+  /// `origins` has for each column its index before the change, -1 for a new one.
+  virtual void ColumnsChanged(const std::vector<int> &origins) { (void)origins; }
   /// Rows were added, removed, moved, shown or hidden, or many of them edited.
   virtual void RowsChanged() {}
   /// Fields or flags of this row alone.
@@ -134,8 +135,10 @@ private:
   /// The line in its stored form: split at the separator, no line breaks inside.
   std::string_view Stored(std::string_view line, std::string &room) const;
 
-  enum TChange : unsigned { NoChange = 0, OneRow = 1, ManyRows = 2, Columns = 4 };
+  enum TChange : unsigned { NoChange = 0, OneRow = 1, ManyRows = 2 };
   void Changed(unsigned change, TRowId row = 0, bool counts = true);
+  /// `insertedAt` and `deletedAt` are -1 when the columns are new altogether.
+  void ColumnsChanged(int insertedAt, int deletedAt);
 
   std::vector<TLineRef> lines_; // by row id
   std::vector<uint8_t> flags_;  // by row id

@@ -4,6 +4,7 @@
 #include "shared/Errors.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
+#include <algorithm>
 
 namespace {
 
@@ -81,6 +82,7 @@ int TDataList::Save(const std::string &path, bool onlyWhenModified, const TRowLi
   const std::string target = path.empty() ? fileName_ : path;
   if (onlyWhenModified && !IsDirty() && target == fileName_ && FileExists(target)) return 0;
   try {
+    if (!unreadable_.empty() && target == unreadable_) throw ETovarelle(LocFormat("qsDTL_NotReadBefore", target));
     TFileSet files(FolderOf(target));
     if (!SaveInto(files, FileNameOf(target), rows)) return -1;
     files.Commit();
@@ -92,6 +94,19 @@ int TDataList::Save(const std::string &path, bool onlyWhenModified, const TRowLi
   return 0;
 }
 
+unsigned TDataList::FlagsToWrite() const {
+  if (formatFlags_ & (ffEmbedded | ffSideFile)) return formatFlags_;
+  constexpr unsigned places[] = {0, ffHeader, ffEmbedded, ffSideFile};
+  return formatFlags_ | places[std::clamp(specification_, 0, 3)];
+}
+
+std::string TDataList::Text() const {
+  std::string text;
+  TListWriter writer([&text](std::string_view bytes) { text += bytes; }, codePage_, allowLoss_);
+  writer.Write(*this, Rows(), FlagsToWrite());
+  return text;
+}
+
 bool TDataList::SaveInto(TFileSet &files, const std::string &name, const TRowList *rows) {
   lastError_.clear();
   const std::string beside = files.NewFileBeside(name);
@@ -99,9 +114,7 @@ bool TDataList::SaveInto(TFileSet &files, const std::string &name, const TRowLis
     lastError_ = LocFormat("qsDTL_NotReadBefore", unreadable_);
     return false;
   }
-  unsigned flags = formatFlags_;
-  if (!(flags & (ffEmbedded | ffSideFile))) flags |= specification_ == 3 ? ffSideFile : specification_ == 2 ? ffEmbedded : 0;
-  if (specification_ == 1) flags |= ffHeader;
+  const unsigned flags = FlagsToWrite();
   try {
     TSafeFile file(beside);
     TListWriter writer([&file](std::string_view bytes) { file.Write(bytes); }, codePage_, allowLoss_);

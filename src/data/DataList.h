@@ -55,6 +55,8 @@ public:
   bool SaveInto(TFileSet &files, const std::string &name, const TRowList *rows = nullptr);
   void Saved(const std::string &path);
   void AllowLoss(bool allow) { allowLoss_ = allow; }
+  /// What Save would write, without a side file. Throws where Save would fail.
+  std::string Text() const;
   /// The first row with a character that the file's charset lacks.
   TRow FindLoss() const;
   const std::string &LastError() const { return lastError_; }
@@ -71,6 +73,7 @@ public:
   void Clear(bool columnsToo = false) override;
 
 private:
+  unsigned FlagsToWrite() const;
   bool Load(const std::function<TByteSource()> &open, const TLoadOptions &options, const std::optional<TListFormat> &side,
             size_t length);
 

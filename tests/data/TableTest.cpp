@@ -249,8 +249,9 @@ TEST(Searching, EveryKindOfMatch) {
 }
 
 struct TCountingListener : TTableListener {
-  int columns = 0, rows = 0, single = 0;
-  void ColumnsChanged() override { ++columns; }
+  int rows = 0, single = 0;
+  std::vector<int> origins;
+  void ColumnsChanged(const std::vector<int> &from) override { origins = from; }
   void RowsChanged() override { ++rows; }
   void RowChanged(const TRow &) override { ++single; }
 };
@@ -274,6 +275,14 @@ TEST(Changes, AreToldOnceAndCounted) {
   table->SetDirty(false);
   table->Fields()[0].FName = "B";
   EXPECT_TRUE(table->IsDirty());
+  table->BeginUpdate();
+  table->InsertColumn(-1, FieldType::Str, ContentKind::None, "C");
+  EXPECT_THAT(listener.origins, ElementsAre(0, -1));
+  table->InsertColumn(0, FieldType::Str, ContentKind::None, "D");
+  EXPECT_THAT(listener.origins, ElementsAre(-1, 0, 1));
+  table->EndUpdate();
+  table->DeleteColumn(1);
+  EXPECT_THAT(listener.origins, ElementsAre(0, 2));
 }
 
 } // namespace

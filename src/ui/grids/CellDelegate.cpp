@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QTimer>
 
 namespace {
 // What no cell can show is not measured either.
@@ -75,6 +76,7 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     emit self->commitData(box);
     emit self->closeEditor(box);
   });
+  QTimer::singleShot(0, box, &QComboBox::showPopup);
   editor_ = box;
   return box;
 }

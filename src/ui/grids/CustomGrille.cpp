@@ -240,7 +240,11 @@ void TCustomGrille::SetRowCount(int count) {
   verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) + Space::Group);
 }
 
-int TCustomGrille::GetRowCount() const { return model_->rowCount(); }
+int TCustomGrille::GetRowCount() const {
+  Sync();
+  return model_->rowCount();
+}
+
 void TCustomGrille::SetRowHeight(int height) {
   verticalHeader()->setMinimumSectionSize(std::min(height, 16));
   verticalHeader()->setDefaultSectionSize(height);
@@ -270,7 +274,10 @@ void TCustomGrille::SetSelectMode(SelectMode mode) {
   else SetSelectedRow(row);
 }
 
-int TCustomGrille::GetSelectedRow() const { return currentIndex().row(); }
+int TCustomGrille::GetSelectedRow() const {
+  Sync();
+  return currentIndex().row();
+}
 
 void TCustomGrille::SetSelectedRow(int row) {
   row = std::min(row, GetRowCount() - 1);
@@ -403,6 +410,11 @@ bool TCustomGrille::IsChecked(const TCol &col, int row) const {
 }
 
 void TCustomGrille::SetChecked(const TCol &col, int row, bool checked) { SetCellText(col, row, checked ? "True" : ""); }
+
+void TCustomGrille::paintEvent(QPaintEvent *event) {
+  Sync(); // not while the cells are drawn
+  QTableView::paintEvent(event);
+}
 
 // Mouse and keys
 

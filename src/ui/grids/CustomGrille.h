@@ -42,7 +42,7 @@ public:
   void SetSortKey(Qt::KeyboardModifier key) { sortKey_ = key; }
 
   // Columns, in the order in which they are shown, hidden ones included
-  TCol &AddCol(const std::string &caption = "");
+  virtual TCol &AddCol(const std::string &caption = "");
   /// Before the column at the position; appended for -1. `field` is that of the row table.
   virtual TCol &InsertCol(int position, int field = -1);
   int GetColCount() const { return static_cast<int>(cols_.size()); }
@@ -83,13 +83,13 @@ public:
   /// Chooses a whole column.
   void SelectCol(int position);
   /// The chosen rows; -1 when there are none.
-  int GetFirstRow() const { return firstRow_; }
-  int GetLastRow() const { return lastRow_; }
-  void SetFirstRow(int row) { SelectRows(row, std::max(row, lastRow_)); }
-  void SetLastRow(int row) { SelectRows(firstRow_ < 0 ? row : std::min(row, firstRow_), row); }
+  int GetFirstRow() const { return Sync(), firstRow_; }
+  int GetLastRow() const { return Sync(), lastRow_; }
+  void SetFirstRow(int row) { SelectRows(row, std::max(row, GetLastRow())); }
+  void SetLastRow(int row) { SelectRows(GetFirstRow() < 0 ? row : std::min(row, firstRow_), row); }
   void SelectRows(int first, int last);
   void SelectAll() { SelectRows(0, GetRowCount() - 1); }
-  bool IsSelected(int row) const { return row >= firstRow_ && row <= lastRow_; }
+  bool IsSelected(int row) const { return row >= GetFirstRow() && row <= lastRow_; }
 
   void Edit();
   void EndEdit(bool accept);
@@ -129,9 +129,12 @@ protected:
   /// A header was clicked in a way that sorts; `add` keeps the columns sorted by before.
   virtual void SortByHeader(TCol &, bool add) { (void)add; }
   virtual void ToggleMarks() {}
+  /// Called before rows are counted or chosen: a grid over a table takes over what has changed there.
+  virtual void Sync() const {}
   /// The width that the content of a column would take.
   virtual int ContentWidth(const TCol &col) const;
 
+  void paintEvent(QPaintEvent *event) override;
   void keyPressEvent(QKeyEvent *event) override;
   void mouseMoveEvent(QMouseEvent *event) override;
   void mouseReleaseEvent(QMouseEvent *event) override;

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -31,6 +32,14 @@ TDataView::TDataView(QWidget *parent) : TCustomGrille(parent), own_(std::make_un
   });
 }
 
+void TDataView::ShowProgressOnCursor() {
+  table_->OnProgress = [](ProgressStep step, int, int) {
+    if (step == ProgressStep::Start) QApplication::setOverrideCursor(Qt::BusyCursor);
+    if (step == ProgressStep::End) QApplication::restoreOverrideCursor();
+    return false;
+  };
+}
+
 TDataView::~TDataView() { table_->RemoveListener(*this); }
 
 void TDataView::Bind(TDataList &table) {
@@ -44,9 +53,7 @@ void TDataView::Bind(TDataList &table) {
 }
 
 bool TDataView::LoadFromFile(const std::string &path, const TLoadOptions &options) {
-  const bool loaded = table_->LoadFromFile(path, options);
-  RecreateCols();
-  return loaded;
+  return table_->LoadFromFile(path, options);
 }
 
 void TDataView::Clear() {
@@ -74,23 +81,27 @@ void TDataView::ShowField(TCol &col) {
 }
 
 /// Others changed the table's columns: those that are still there stay as the person has arranged them.
-void TDataView::ColumnsChanged() {
+void TDataView::ColumnsChanged(const std::vector<int> &origins) {
   if (changing_) return;
   const QScopedValueRollback changing(changing_, true);
-  std::vector<TCol *> known(static_cast<size_t>(table_->GetfieldCount()));
   for (int i = GetColCount() - 1; i >= 0; --i) {
     TCol &col = *GetCol(i);
-    const int field = table_->Fields().FindByCaption(col.Caption);
-    if (field >= 0 && !known[static_cast<size_t>(field)]) {
-      col.Field = field;
-      known[static_cast<size_t>(field)] = &col;
-    } else {
-      std::erase(sortList_, &col);
-      TCustomGrille::DeleteCol(col);
+    const auto now = std::find(origins.begin(), origins.end(), col.Field);
+    if (now != origins.end()) {
+      col.Field = static_cast<int>(now - origins.begin());
+      continue;
     }
+    std::erase(sortList_, &col);
+    TCustomGrille::DeleteCol(col);
   }
-  for (int field = 0; field < table_->GetfieldCount(); ++field)
-    if (!known[static_cast<size_t>(field)]) ShowField(TCustomGrille::InsertCol(-1, field));
+  for (size_t field = 0; field < origins.size(); ++field)
+    if (origins[field] < 0) ShowField(TCustomGrille::InsertCol(-1, static_cast<int>(field)));
+}
+
+TCol &TDataView::AddCol(const std::string &caption) {
+  TCol &col = InsertCol(-1);
+  if (!caption.empty()) table_->Fields()[col.Field].FName = col.Caption = caption;
+  return col;
 }
 
 TCol &TDataView::InsertCol(int position, int field) {
@@ -130,7 +141,18 @@ TCol *TDataView::EmailCol() const {
 
 // Rows
 
+/// Rows may come one by one, a million times: they are taken over once, when somebody asks or the loop is back.
+void TDataView::RowsChanged() {
+  if (std::exchange(stale_, true)) return;
+  QMetaObject::invokeMethod(this, [this] { Sync(); }, Qt::QueuedConnection);
+}
+
+void TDataView::Sync() const {
+  if (stale_) const_cast<TDataView *>(this)->UpdateRows();
+}
+
 void TDataView::UpdateRows() {
+  stale_ = false; // what follows still sees the rows as they were
   const TRow current = GetCurrentRow(), first = GetRow(GetFirstRow()), last = GetRow(GetLastRow());
   const int chosen = GetLastRow() - GetFirstRow(), row = GetSelectedRow();
   const SelectMode mode = GetSelectMode();

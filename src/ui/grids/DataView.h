@@ -25,16 +25,17 @@ public:
   void UpdateRows();
   void refreshRow(const TRow &row);
   /// -1 for a hidden row.
-  int getRowIndex(const TRow &row) const { return shown_->IndexOf(row); }
-  TRow GetRow(int index) const { return shown_->Get(index); }
+  int getRowIndex(const TRow &row) const { return ShownRows().IndexOf(row); }
+  TRow GetRow(int index) const { return ShownRows().Get(index); }
   TRow GetCurrentRow() const { return GetRow(GetSelectedRow()); }
-  const TRowList &ShownRows() const { return *shown_; }
+  const TRowList &ShownRows() const { return Sync(), *shown_; }
 
   TCol *getColByCaption(std::string_view caption) const;
   TCol *getColByField(int field) const;
   TCol *EmailCol() const;
 
   /// A new column without a field gets one at the table's end. A deleted column takes its field along.
+  TCol &AddCol(const std::string &caption = "") override;
   TCol &InsertCol(int position, int field = -1) override;
   void DeleteCol(TCol &col) override;
   /// A new empty row before the shown one; at the end for -1. The current row stays the same one.
@@ -61,6 +62,9 @@ public:
   void SetChecked(const TCol &col, int row, bool checked) override;
   std::vector<std::string> ValuesOf(const TCol &col) const override;
 
+  /// The mouse cursor tells of long passes over the table's rows.
+  void ShowProgressOnCursor();
+
 signals:
   void Sorted();
   /// Marks have changed.
@@ -72,8 +76,9 @@ protected:
   int ContentWidth(const TCol &col) const override;
 
 private:
-  void ColumnsChanged() override;
-  void RowsChanged() override { UpdateRows(); }
+  void ColumnsChanged(const std::vector<int> &origins) override;
+  void RowsChanged() override;
+  void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
   void ShowField(TCol &col);
   void Sort(const std::vector<TSortKey> &keys);
@@ -82,5 +87,6 @@ private:
   TDataList *table_;
   std::unique_ptr<TRowList> shown_;
   std::vector<TCol *> sortList_;
+  bool stale_ = false;    // the table's rows have changed since they were taken
   bool changing_ = false; // the grid itself changes the table's columns
 };

@@ -194,10 +194,22 @@ TEST_F(TGridTest, FollowsItsTable) {
   anne.SetFlag(RowFlag::ToDelete, true);
   table.Rows().PackToDelete();
   EXPECT_EQ(grid.GetRowCount(), 4);
-  EXPECT_EQ(grid.GetSelectedRow(), 3);
+  EXPECT_EQ(grid.GetSelectedRow(), 2); // where she stood
   table.Clear();
   EXPECT_EQ(grid.GetRowCount(), 0);
   EXPECT_EQ(grid.GetSelectedRow(), -1);
+}
+
+TEST_F(TGridTest, ManyRowsAddedOneByOneCostNoMoreThanOnce) {
+  Show(People);
+  Click(1, "Nom");
+  const TRow bob = grid.GetCurrentRow();
+  for (int i = 0; i < 100000; ++i) // would take minutes if each made the grid count its rows
+    grid.Table().AddLine("x");
+  grid.Table().Get(0).SetFlag(RowFlag::Shown, false);
+  EXPECT_EQ(grid.GetRowCount(), 100003);
+  EXPECT_EQ(grid.GetCurrentRow(), bob);
+  EXPECT_EQ(grid.GetSelectedRow(), 0);
 }
 
 TEST_F(TGridTest, SearchSelectsOrMarks) {
