@@ -60,6 +60,11 @@ private:
   std::string path_;
 };
 
+void SetComment(const TZip &zip, const std::string &comment) {
+  const auto length = static_cast<zip_uint16_t>(std::min<size_t>(comment.size(), UINT16_MAX));
+  zip.Check(zip_set_archive_comment(zip, comment.data(), length) == 0);
+}
+
 /// The library tells how far it is; each entry counts alike, so that tells the entry too.
 struct TWritingProgress {
   TProgress *shown;
@@ -132,7 +137,8 @@ int64_t CheckSize(const std::vector<TMember> &members, const std::string &archiv
     total += member.info.size;
   }
   struct statvfs disk;
-  if (statvfs(folder.c_str(), &disk) == 0 && total > uint64_t{disk.f_bavail} * disk.f_frsize) throw EFileError(folder, ENOSPC);
+  if (statvfs(folder.c_str(), &disk) == 0 && total > uint64_t{disk.f_bavail} * disk.f_frsize)
+    throw EFileError(folder, ENOSPC);
   return static_cast<int64_t>(total);
 }
 
@@ -209,8 +215,7 @@ void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry
     zip.Check(zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), isStored ? ZIP_CM_STORE : ZIP_CM_DEFLATE,
                                        options.method == CompressionMethod::Best ? 9 : 0) == 0);
   }
-  if (!options.comment.empty())
-    zip.Check(zip_set_archive_comment(zip, options.comment.data(), static_cast<zip_uint16_t>(options.comment.size())) == 0);
+  SetComment(zip, options.comment);
   TWritingProgress reported{progress, entries};
   if (progress) {
     zip_register_progress_callback_with_state(zip, 0.001, TWritingProgress::Report, nullptr, &reported);
@@ -253,7 +258,7 @@ void WriteArchiveComment(const std::string &archive, const std::string &comment)
   CopyFile(archive, path);
   target.PutFile(FileNameOf(archive), path);
   TZip zip(path, 0, archive);
-  zip.Check(zip_set_archive_comment(zip, comment.data(), static_cast<zip_uint16_t>(comment.size())) == 0);
+  SetComment(zip, comment);
   zip.Close();
   target.Commit();
 }

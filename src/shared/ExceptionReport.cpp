@@ -27,7 +27,8 @@ std::string CallText(void *address) {
   std::string text = FileNameOf(place.dli_fname) + offset;
   if (place.dli_sname) {
     int status = 0;
-    const std::unique_ptr<char, void (*)(void *)> name(abi::__cxa_demangle(place.dli_sname, nullptr, nullptr, &status), std::free);
+    char *plain = abi::__cxa_demangle(place.dli_sname, nullptr, nullptr, &status);
+    const std::unique_ptr<char, void (*)(void *)> name(plain, std::free);
     text += std::string(" ") + (name ? name.get() : place.dli_sname);
   }
   return text;

@@ -69,5 +69,5 @@ std::string GetWindowsTypeEx() {
 
 bool IsItOneOfUs(const TSettings &settings) {
   const auto names = ParseTokens(settings.ReadString("\\Options", "DeveloperMachines"), ";");
-  return std::any_of(names.begin(), names.end(), [](const std::string &name) { return EqualNoCase(name, GetHostName()); });
+  return std::any_of(names.begin(), names.end(), [](const auto &name) { return EqualNoCase(name, GetHostName()); });
 }

@@ -2,6 +2,7 @@
 #include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
+#include "shared/NameMap.h"
 #include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <cerrno>
@@ -11,7 +12,6 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
-#include <unordered_map>
 
 namespace {
 
@@ -106,7 +106,8 @@ std::optional<TDesktopProgram> FindDesktopProgram(std::string_view mimeType) {
   std::vector<std::string> lists = ConfigurationFolders();
   for (const std::string &folder : DataFolders()) lists.push_back(folder + "applications/");
   for (const std::string &folder : lists)
-    if (auto program = FirstInstalled(ReadableIni(folder + "mimeapps.list"), "Default Applications", mimeType)) return program;
+    if (auto program = FirstInstalled(ReadableIni(folder + "mimeapps.list"), "Default Applications", mimeType))
+      return program;
   for (const std::string &folder : DataFolders())
     if (auto program = FirstInstalled(ReadableIni(folder + "applications/mimeinfo.cache"), "MIME Cache", mimeType))
       return program;
@@ -121,14 +122,14 @@ bool IsFileTypeRegistered(std::string_view file) {
 
 std::string NewExtToMimeType(std::string_view extension) {
   static const auto types = [] {
-    std::unordered_map<std::string, std::string> table;
-    for (const std::string &line : ParseTokens(ReadFileIfExists(AssetsFolder() + "content-types.dico").value_or(""), "\r\n"))
-      if (const size_t tab = line.find('\t'); tab != std::string::npos)
-        table.emplace(LowerText(line.substr(0, tab)), Trim(std::string_view(line).substr(tab + 1, line.find('\t', tab + 1) - tab - 1)));
+    const std::string content = ReadFileIfExists(AssetsFolder() + "content-types.dico").value_or("");
+    TNameMap<std::string> table;
+    for (const std::string &line : ParseTokens(content, "\r\n"))
+      if (const auto columns = StringToList(line, '\t'); columns.size() >= 2) table.emplace(columns[0], Trim(columns[1]));
     return table;
   }();
   if (extension.starts_with('.')) extension.remove_prefix(1);
-  const auto found = types.find(LowerText(extension));
+  const auto found = types.find(extension);
   return found == types.end() ? "application/octet-stream" : found->second;
 }
 

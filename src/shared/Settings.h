@@ -56,5 +56,8 @@ private:
   int updating_ = 0;
 };
 
+/// The key of the web-address collector, whose value "VessolinaTxt" names the file of collected addresses.
+constexpr std::string_view VessolinaRegistryKey = "\\Vessolina";
+
 /// The settings file of the person who runs the program.
 std::string SettingsFile();

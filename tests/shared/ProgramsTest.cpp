@@ -68,6 +68,12 @@ TEST(Programs, TheDesktopsChoices) {
   EXPECT_EQ(RetrieveCurrentMailerDetails()->icon, "b");
 }
 
+TEST(Programs, MimeTypes) {
+  EXPECT_EQ(NewExtToMimeType(".PNG"), "image/png");
+  EXPECT_EQ(NewExtToMimeType("html"), "text/html");
+  EXPECT_EQ(NewExtToMimeType("unheard-of"), "application/octet-stream");
+}
+
 TEST(Programs, OdbcDrivers) {
   const TTemporaryFolder folder;
   const TVariable system("ODBCSYSINI", folder.Path());
