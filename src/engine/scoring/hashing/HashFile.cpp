@@ -71,6 +71,7 @@ void THashFile::Clear() {
     return;
   THashTab::Clear();
   records_ = {};
+  image_ = {};
 }
 
 char *THashFile::GetRecord(int32_t index) { return HasRecords() && IsUsed(index) ? records_.data() + Slot(index).Data : nullptr; }
@@ -117,47 +118,44 @@ template <class TWrite> void THashFile::WriteImage(TWrite write) const {
     record += recordSize;
   }
   for (const TSlot &slot : slots_)
-    write(KeyOf(slot).View());
+    if (slot.IsUsed())
+      write(slot.KeyBlock().View());
   for (const TSlot &slot : slots_)
     if (slot.IsUsed() && recordSize > 0)
       write(std::string_view(records_).substr(slot.Data, recordSize));
 }
 
 bool THashFile::LoadFromFile(const std::string &path) {
-  const std::optional<std::string> image = ReadFileIfExists(path);
+  std::optional<std::string> image = ReadFileIfExists(path);
   if (!image)
     return false;
   fileName_ = path;
-  return LoadFromBuf(*image);
+  return LoadOwnImage(std::move(*image));
 }
 
-/// A file comes from outside: nothing is taken from it before every slot is found to point into it.
-bool THashFile::LoadFromBuf(std::string_view image) {
-  THashHeader header;
-  if (IsReadOnly() || image.size() <= sizeof header)
+bool THashFile::LoadFromBuf(std::string_view image) { return LoadOwnImage(std::string(image)); }
+
+void THashFile::LoadFromConstBuf(std::string_view image) {
+  if (IsReadOnly())
+    return;
+  Clear();
+  LoadInPlace(image);
+  options_ |= ReadOnly;
+}
+
+bool THashFile::LoadOwnImage(std::string &&image) {
+  if (IsReadOnly() || image.size() <= sizeof(THashHeader))
     return false;
   Clear();
-  image.remove_prefix(1);
-  std::memcpy(&header, image.data(), sizeof header);
-  const uint64_t slotBytes = uint64_t(header.TableSize) * sizeof(TSlot);
-  if (header.Total > image.size() || header.Total != sizeof header + slotBytes + header.Keys.Size + header.Records.Size)
-    return false;
-  image = image.substr(0, header.Total);
-  if (header.Slots.Size != slotBytes || !LiesInside(header.Slots, image) || !LiesInside(header.Keys, image) || !LiesInside(header.Records, image))
-    return false;
-  // A table always keeps a free slot, or a search in it would have no end.
-  if (header.Count > header.Capacity || header.Capacity >= std::max(header.TableSize, 1u) || header.RecSize > INT32_MAX)
-    return false;
+  image_ = std::move(image);
+  return LoadInPlace(image_);
+}
 
+/// Fills the empty table; the keys stay in the image.
+bool THashFile::LoadInPlace(std::string_view image) {
   const uint32_t oldOptions = options_;
   const int32_t oldRecordSize = recordSize_;
-  options_ = header.Options & (AsciiLowerKeys | Duplicates);
-  // Without entries nothing vouches for the size of their records.
-  recordSize_ = header.RecSize > 0 && header.Count > 0 ? static_cast<int32_t>(header.RecSize) : -1;
-  capacity_ = static_cast<int32_t>(header.Capacity);
-  keys_ = BytesOf(header.Keys, image);
-  records_ = BytesOf(header.Records, image);
-  if (TakeSlots(BytesOf(header.Slots, image)) && static_cast<uint32_t>(count_) == header.Count)
+  if (TakeImage(image))
     return true;
   Clear();
   options_ = oldOptions;
@@ -165,30 +163,49 @@ bool THashFile::LoadFromBuf(std::string_view image) {
   return false;
 }
 
-/// False when a slot doesn't point into the keys and records.
-bool THashFile::TakeSlots(std::string_view image) {
-  slots_.resize(image.size() / sizeof(TFileSlot));
+/// An image comes from outside: false when its sizes don't fit together or a slot doesn't point into it.
+bool THashFile::TakeImage(std::string_view image) {
+  THashHeader header;
+  if (image.size() <= sizeof header)
+    return false;
+  image.remove_prefix(1);
+  std::memcpy(&header, image.data(), sizeof header);
+  const uint64_t slotBytes = uint64_t(header.TableSize) * sizeof(TFileSlot);
+  if (header.Total > image.size() || header.Total != sizeof header + slotBytes + header.Keys.Size + header.Records.Size)
+    return false;
+  image = image.substr(0, header.Total);
+  if (header.Slots.Size != slotBytes || !LiesInside(header.Slots, image) || !LiesInside(header.Keys, image) || !LiesInside(header.Records, image))
+    return false;
+  // A table always keeps a free slot.
+  if (header.Count > header.Capacity || header.Capacity >= std::max(header.TableSize, 1u) || header.RecSize > INT32_MAX)
+    return false;
+
+  options_ = header.Options & (AsciiLowerKeys | Duplicates);
+  // Without entries nothing vouches for the size of their records.
+  recordSize_ = header.RecSize > 0 && header.Count > 0 ? static_cast<int32_t>(header.RecSize) : -1;
+  capacity_ = static_cast<int32_t>(header.Capacity);
+  records_ = BytesOf(header.Records, image);
+  return TakeSlots(BytesOf(header.Slots, image), BytesOf(header.Keys, image)) && static_cast<uint32_t>(count_) == header.Count;
+}
+
+bool THashFile::TakeSlots(std::string_view slots, std::string_view keys) {
+  slots_ = EmptySlots(slots.size() / sizeof(TFileSlot));
   for (size_t i = 0; i < slots_.size(); ++i) {
     TFileSlot slot;
-    std::memcpy(&slot, image.data() + i * sizeof slot, sizeof slot);
+    std::memcpy(&slot, slots.data() + i * sizeof slot, sizeof slot);
     if (slot.State == deletedSlot)
       slots_[i] = TSlot::Deleted();
     if (slot.State == emptySlot || slot.State == deletedSlot)
       continue;
     if (slot.State < 0 || static_cast<size_t>(slot.State) != i || slot.KeyLength == 0 || slot.KeyLength > INT32_MAX ||
-        uint64_t(slot.Key) + slot.KeyLength > keys_.size())
+        uint64_t(slot.Key) + slot.KeyLength > keys.size())
       return false;
     if (HasRecords() && uint64_t(slot.Data) + static_cast<uint32_t>(recordSize_) > records_.size())
       return false;
-    const TBlock key(keys_.data() + slot.Key, static_cast<int32_t>(slot.KeyLength));
-    slots_[i] = {slot.KeyLength, slot.Key, slot.Data, HashKey(key)};
+    const TBlock key(keys.substr(slot.Key, slot.KeyLength));
+    slots_[i] = {key.Ptr, slot.KeyLength, slot.Data, HashKey(key)};
     longestKey_ = std::max(longestKey_, slot.KeyLength);
     ++count_;
   }
   return true;
-}
-
-void THashFile::LoadFromConstBuf(std::string_view image) {
-  LoadFromBuf(image);
-  options_ |= ReadOnly;
 }

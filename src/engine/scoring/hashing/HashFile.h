@@ -39,16 +39,20 @@ public:
   /// False, and the table as it was, when there is no such file; false, and the table empty, when it is damaged.
   bool LoadFromFile(const std::string &path);
   bool LoadFromBuf(std::string_view image);
-  /// Loads a table that is part of the program and refuses every later change.
+  /// Uses a table that is part of the program where it stands, and refuses every later change.
   void LoadFromConstBuf(std::string_view image);
   const std::string &FileName() const { return fileName_; }
 
 private:
   template <class TWrite> void WriteImage(TWrite write) const;
-  bool TakeSlots(std::string_view image);
+  bool LoadOwnImage(std::string &&image);
+  bool LoadInPlace(std::string_view image);
+  bool TakeImage(std::string_view image);
+  bool TakeSlots(std::string_view slots, std::string_view keys);
   bool HasRecords() const { return recordSize_ > 0; }
 
   int32_t recordSize_ = -1;
+  std::string image_; // holds the keys that were loaded
   std::string records_;
   std::string fileName_;
 };

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <stdexcept>
+#include <sys/mman.h>
 
 namespace {
 
@@ -19,6 +20,8 @@ constexpr uint32_t undoFactor = [] {
   return inverse;
 }();
 static_assert(hashFactor * undoFactor == 1);
+
+constexpr size_t largePage = 2 * 1024 * 1024;
 
 uint32_t RemoveFromHash(uint32_t hash, uint8_t byte) { return (hash - byte) * undoFactor; }
 
@@ -54,11 +57,10 @@ int32_t THashTab::StartIndex(uint32_t hash) const {
 }
 
 bool THashTab::SameKey(const TSlot &slot, TBlock key) const {
-  const char *stored = keys_.data() + slot.Key;
-  if (std::memcmp(stored, key.Ptr, slot.KeyLength) == 0)
+  if (std::memcmp(slot.Key, key.Ptr, slot.KeyLength) == 0)
     return true;
   const TByteTable &conversion = Conversion();
-  return std::equal(stored, stored + key.Len, key.Ptr, [&](char a, char b) { return conversion[a] == conversion[b]; });
+  return std::equal(slot.Key, slot.Key + slot.KeyLength, key.Ptr, [&](char a, char b) { return conversion[a] == conversion[b]; });
 }
 
 /// Searches the slots from `index` to the first that never held an entry, at most `steps` of them.
@@ -88,20 +90,16 @@ bool THashTab::InsertKey(TBlock key, uint32_t data, int32_t &index) {
     index = FindHashed(key, hash);
   if (index >= 0)
     return false;
-  index = Fill({static_cast<uint32_t>(key.Len), AddKey(key), data, hash});
+  index = Fill({AddKey(key).Ptr, static_cast<uint32_t>(key.Len), data, hash});
   return true;
 }
 
-/// Stores the bytes and returns their offset.
-uint32_t THashTab::AddKey(TBlock key) {
-  const size_t offset = keys_.size();
-  if (offset + static_cast<size_t>(key.Len) > std::numeric_limits<uint32_t>::max())
-    throw std::length_error("hash table keys");
-  keys_.append(key.Ptr, static_cast<size_t>(key.Len));
+TBlock THashTab::AddKey(TBlock key) {
+  const TBlock stored = keys_.Add(key);
   if (convertsKeys_)
-    BlockConvert(TBlock(keys_.data() + offset, key.Len), Conversion());
+    BlockConvert(stored, Conversion());
   longestKey_ = std::max(longestKey_, static_cast<uint32_t>(key.Len));
-  return static_cast<uint32_t>(offset);
+  return stored;
 }
 
 /// Puts the entry into the first free slot from its place on.
@@ -127,7 +125,7 @@ void THashTab::Clear() {
   if (IsReadOnly())
     return;
   slots_ = {};
-  keys_ = {};
+  keys_.Clear();
   capacity_ = count_ = 0;
   longestKey_ = 0;
   Changed();
@@ -167,7 +165,7 @@ void THashTab::NextSame(int32_t &index) const {
   const TSlot &entry = Slot(index);
   const int32_t start = StartIndex(entry.Hash);
   const int32_t searched = index >= start ? index - start + 1 : index - start + 1 + TableSize();
-  index = FindFrom(After(index), TableSize() - searched, KeyOf(entry), entry.Hash);
+  index = FindFrom(After(index), TableSize() - searched, entry.KeyBlock(), entry.Hash);
 }
 
 int32_t THashTab::First() const {
@@ -183,7 +181,7 @@ void THashTab::Next(int32_t &index) const {
   index = -1;
 }
 
-void THashTab::getBlock(int32_t index, TBlock &key) const { key = IsUsed(index) ? KeyOf(Slot(index)) : TBlock(); }
+void THashTab::getBlock(int32_t index, TBlock &key) const { key = IsUsed(index) ? Slot(index).KeyBlock() : TBlock(); }
 
 void THashTab::getStr(int32_t index, std::string &key) const {
   TBlock block;
@@ -202,7 +200,19 @@ void THashTab::SetData(int32_t index, uint32_t data) {
 
 void THashTab::FillBlockList(TBlockList &list) const {
   for (int32_t index = First(); index >= 0; Next(index))
-    list.AddBlock(KeyOf(Slot(index)), false, true);
+    list.AddBlock(Slot(index).KeyBlock(), false, true);
+}
+
+/// A search goes to any place of a large table: with large pages the processor finds it much sooner.
+std::vector<THashTab::TSlot> THashTab::EmptySlots(size_t count) {
+  std::vector<TSlot> slots;
+  slots.reserve(count);
+  const size_t bytes = count * sizeof(TSlot), start = reinterpret_cast<size_t>(slots.data());
+  const size_t firstPage = (start + largePage - 1) / largePage * largePage, end = (start + bytes) / largePage * largePage;
+  if (firstPage < end)
+    madvise(reinterpret_cast<void *>(firstPage), end - firstPage, MADV_HUGEPAGE); // a hint: it may fail
+  slots.resize(count);
+  return slots;
 }
 
 void THashTab::SetCapacity(int32_t count) {
@@ -213,7 +223,7 @@ void THashTab::SetCapacity(int32_t count) {
   const int64_t tableSize = std::max<int64_t>(std::llrint(capacity * 1.25), int64_t(capacity) + 1);
   if (tableSize > std::numeric_limits<int32_t>::max())
     throw std::length_error("hash table size");
-  std::vector<TSlot> oldSlots(static_cast<size_t>(tableSize));
+  std::vector<TSlot> oldSlots = EmptySlots(static_cast<size_t>(tableSize));
   oldSlots.swap(slots_);
   capacity_ = capacity;
   count_ = 0;

@@ -3,9 +3,10 @@
 //
 // The place of a key in the table is part of the file format of THashFile: neither the hash nor the sizes
 // that a table grows through may change. An entry is known by the index of its slot, which holds until the
-// table grows; blocks of keys hold until the next insertion. The bytes of deleted keys are freed by Clear.
+// table grows; the blocks of keys hold until Clear, which also frees those of deleted entries.
 #pragma once
 #include "engine/blocks/BlockList.h"
+#include "engine/scoring/hashing/KeyArena.h"
 #include <string>
 #include <vector>
 
@@ -22,6 +23,8 @@ public:
 
   explicit THashTab(uint32_t options = LowerKeys) : options_(options) {}
   virtual ~THashTab() = default;
+  THashTab(const THashTab &) = delete;
+  THashTab &operator=(const THashTab &) = delete;
 
   int32_t Count() const { return count_; }
   /// How many entries the table takes before it grows, and its slots.
@@ -62,29 +65,30 @@ public:
 
 protected:
   struct TSlot {
-    uint32_t KeyLength = 0; // 0: the slot is free
-    uint32_t Key = 0;       // offset in keys_; of a free slot 1 when it held an entry once
+    const char *Key = nullptr; // of a free slot: set when it held an entry once
+    uint32_t KeyLength = 0;    // 0: the slot is free
     uint32_t Data = 0;
     uint32_t Hash = 0;
 
-    static TSlot Deleted() { return {0, 1, 0, 0}; }
+    static TSlot Deleted() { return {"", 0, 0, 0}; }
     bool IsUsed() const { return KeyLength > 0; }
-    bool EndsSearch() const { return KeyLength == 0 && Key == 0; }
+    bool EndsSearch() const { return !Key; }
+    TBlock KeyBlock() const { return TBlock(Key, static_cast<int32_t>(KeyLength)); }
   };
 
   bool IsReadOnly() const { return (options_ & ReadOnly) != 0; }
   bool IsUsed(int32_t index) const { return index >= 0 && index < TableSize() && Slot(index).IsUsed(); }
   const TSlot &Slot(int32_t index) const { return slots_[static_cast<size_t>(index)]; }
   const TByteTable &Conversion() const;
-  TBlock KeyOf(const TSlot &slot) const { return TBlock(keys_.data() + slot.Key, static_cast<int32_t>(slot.KeyLength)); }
   uint32_t HashKey(TBlock key) const;
+  static std::vector<TSlot> EmptySlots(size_t count);
   /// Called after every change.
   void Changed() { ++changes_; }
 
   uint32_t options_;
   int32_t capacity_ = 0, count_ = 0;
   std::vector<TSlot> slots_;
-  std::string keys_;
+  TKeyArena keys_;
   uint32_t longestKey_ = 0;
   bool convertsKeys_ = false; // keys are stored as their images in the conversion table
   uint64_t changes_ = 0;
@@ -96,6 +100,6 @@ private:
   int32_t FindFrom(int32_t index, int32_t steps, TBlock key, uint32_t hash) const;
   int32_t FindHashed(TBlock key, uint32_t hash) const { return FindFrom(StartIndex(hash), TableSize(), key, hash); }
   bool SameKey(const TSlot &slot, TBlock key) const;
-  uint32_t AddKey(TBlock key);
+  TBlock AddKey(TBlock key);
   int32_t Fill(const TSlot &entry);
 };

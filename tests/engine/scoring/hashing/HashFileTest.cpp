@@ -11,12 +11,12 @@ std::string ImageOf(const THashFile &table) {
   return image;
 }
 
-THashFile SetOf(int count) {
-  THashFile table;
-  for (int i = 0; i < count; ++i)
-    table.Insert("User" + std::to_string(i) + "@example.org", static_cast<uint32_t>(i));
-  return table;
-}
+struct TSetOf : THashFile {
+  explicit TSetOf(int count) {
+    for (int i = 0; i < count; ++i)
+      Insert("User" + std::to_string(i) + "@example.org", static_cast<uint32_t>(i));
+  }
+};
 
 void ExpectSameEntries(const THashFile &a, const THashFile &b) {
   ASSERT_EQ(a.TableSize(), b.TableSize());
@@ -62,7 +62,8 @@ TEST(HashFile, ImageHasTheFormatOfOldFiles) {
 
 TEST(HashFile, SavedKeysComeBackInTheSameSlots) {
   const TTemporaryFolder folder;
-  THashFile table = SetOf(1000), loaded;
+  TSetOf table(1000);
+  THashFile loaded;
   table.Delete(table.FindKey("user5@example.org"));
   table.SaveToFile(folder / "set.dat");
   EXPECT_TRUE(loaded.LoadFromFile(folder / "set.dat"));
@@ -110,7 +111,7 @@ TEST(HashFile, InsertReplacesTheNumberOfAKnownKey) {
 }
 
 TEST(HashFile, DamagedImagesLeaveItEmpty) {
-  const std::string good = ImageOf(SetOf(10));
+  const std::string good = ImageOf(TSetOf(10));
   THashFile probe;
   ASSERT_TRUE(probe.LoadFromBuf(good));
   const auto slotStart = static_cast<size_t>(49 + 16 * probe.First());
@@ -125,17 +126,17 @@ TEST(HashFile, DamagedImagesLeaveItEmpty) {
   for (const auto &damage : damages) {
     std::string image = good;
     Put(image, damage.offset, damage.value);
-    THashFile table = SetOf(3);
+    TSetOf table(3);
     EXPECT_FALSE(table.LoadFromBuf(image)) << damage.what;
     EXPECT_EQ(table.Count(), 0) << damage.what;
     EXPECT_TRUE(table.InsertStr("usable")) << damage.what;
   }
-  THashFile table = SetOf(3);
+  TSetOf table(3);
   EXPECT_FALSE(table.LoadFromBuf(good.substr(0, good.size() - 1)));
   EXPECT_EQ(table.Count(), 0);
-  table = SetOf(3);
+  table.InsertStr("kept");
   EXPECT_FALSE(table.LoadFromBuf(good.substr(0, 48)));
-  EXPECT_EQ(table.Count(), 3) << "too short to be an image at all";
+  EXPECT_EQ(table.Count(), 1) << "too short to be an image at all";
 
   std::string empty = ImageOf(THashFile());
   Put(empty, 1 + 20, 0x7FFFFFFF);
@@ -144,7 +145,7 @@ TEST(HashFile, DamagedImagesLeaveItEmpty) {
 }
 
 TEST(HashFile, ATableOfTheProgramRefusesChanges) {
-  const std::string image = ImageOf(SetOf(5));
+  const std::string image = ImageOf(TSetOf(5));
   THashFile table;
   table.LoadFromConstBuf(image);
   EXPECT_FALSE(table.InsertStr("new"));
