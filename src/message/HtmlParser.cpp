@@ -4,6 +4,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <unordered_map>
 
 namespace {
@@ -17,6 +18,8 @@ constexpr std::array<std::string_view, 86> TagNames = {
     "ilayer", "nolayer", "script", "noscript", "server", "br", "center", "hr", "nobr", "wbr", "applet", "param",
     "embed", "noembed", "object", "bgsound", "sbvar"};
 static_assert(TagNames.size() == static_cast<size_t>(HtmlTag::UNKNOWN));
+
+constexpr std::string_view Blanks = " \t\r\n\f";
 
 bool IsHtmlBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
@@ -41,50 +44,53 @@ std::string ParamValue(std::string_view raw) {
   return DecodeEntities(value);
 }
 
-/// Reads the attributes of a tag from the place behind its name to its ">".
-std::vector<TTAGPARAM> ReadParams(std::string_view source, size_t at) {
+/// Reads attributes from the place behind a tag's name up to and with its ">", as browsers do: quotes count only
+/// around a value.
+std::vector<TTAGPARAM> ReadParams(std::string_view html, size_t &at) {
+  const size_t start = html.rfind('<', at), end = html.size();
+  const auto skip = [&](std::string_view characters) { at = std::min(html.find_first_not_of(characters, at), end); };
+  const auto goTo = [&](std::string_view characters) { at = std::min(html.find_first_of(characters, at), end); };
   std::vector<TTAGPARAM> params;
-  const size_t end = source.ends_with('>') ? source.size() - 1 : source.size();
-  const auto skipBlanks = [&] { while (at < end && IsHtmlBlank(source[at])) ++at; };
-  for (skipBlanks(); at < end; skipBlanks()) {
+  for (skip(" \t\r\n\f/"); at < end && html[at] != '>'; skip(" \t\r\n\f/")) {
     TTAGPARAM param;
-    const size_t nameStart = at;
-    while (at < end && !IsHtmlBlank(source[at]) && source[at] != '=') ++at;
-    param.Name = source.substr(nameStart, at - nameStart);
-    skipBlanks();
-    if (at < end && source[at] == '=') {
+    const size_t name = at++;
+    goTo(" \t\r\n\f/>=");
+    param.Name = html.substr(name, at - name);
+    skip(Blanks);
+    if (at < end && html[at] == '=') {
       ++at;
-      skipBlanks();
-      param.From = at;
-      const char quote = at < end ? source[at] : '\0';
-      if (quote == '"' || quote == '\'') {
-        const size_t close = std::min(source.find(quote, at + 1), end);
-        param.Value = ParamValue(source.substr(at + 1, close - at - 1));
-        at = std::min(close + 1, end);
+      skip(Blanks);
+      const size_t value = at;
+      if (const char quote = at < end ? html[at] : '\0'; quote == '"' || quote == '\'') {
+        at = std::min(html.find(quote, at + 1), end);
+        param.Value = ParamValue(html.substr(value + 1, at - value - 1));
+        at = std::min(at + 1, end);
       } else {
-        while (at < end && !IsHtmlBlank(source[at])) ++at;
-        param.Value = ParamValue(source.substr(param.From, at - param.From));
+        goTo(" \t\r\n\f>");
+        param.Value = ParamValue(html.substr(value, at - value));
       }
-      param.Length = at - param.From;
+      param.From = value - start;
+      param.Length = at - value;
     }
-    if (!param.Name.empty() && param.Name != "/") params.push_back(std::move(param));
+    params.push_back(std::move(param));
   }
+  at = std::min(at + 1, end);
   return params;
 }
 
-size_t EndOfTag(std::string_view html, size_t at) {
-  for (bool quoted = false; at < html.size(); ++at) {
-    if (html[at] == '"') quoted = !quoted;
-    else if (html[at] == '>' && !quoted) return at + 1;
-  }
+/// A "<" that begins no tag is text.
+size_t NextTag(std::string_view html, size_t at) {
+  for (at = html.find('<', at); at != std::string_view::npos; at = html.find('<', at + 1))
+    if (at + 1 < html.size() && (std::isalpha(static_cast<unsigned char>(html[at + 1])) || std::string_view("/!?").find(html[at + 1]) != std::string_view::npos))
+      return at;
   return html.size();
 }
 
-/// `at` is behind "<!". A declaration ends at its first ">", a comment at "-->".
+/// A declaration ends at its first ">", a comment at "-->".
 size_t EndOfComment(std::string_view html, size_t at) {
-  if (html.substr(at, 2) != "--") return std::min(html.find('>', at), html.size() - 1) + 1;
-  const size_t end = html.find("-->", at);
-  return end == std::string_view::npos ? html.size() : end + 3;
+  const std::string_view begin = html.substr(at, 5), close = begin.starts_with("<!--") ? "-->" : begin == "<?php" ? "?>" : ">";
+  const size_t end = html.find(close, at + 2);
+  return end == std::string_view::npos ? html.size() : end + close.size();
 }
 
 } // namespace
@@ -118,11 +124,12 @@ std::string THTMLITEM::Text() const {
 void THTMLITEM::ChangeParam(std::string_view name, std::string_view value) {
   const auto *param = Find(name);
   if (!param || param->Length == 0) return;
-  std::string text = "\"";
+  const char quote = Source[param->From] == '\'' ? '\'' : '"';
+  std::string text(1, quote);
   for (char c : value)
-    if (c == '"') text += "&quot;";
+    if (c == quote) text += quote == '"' ? "&quot;" : "&#39;";
     else text += c;
-  text += '"';
+  text += quote;
   std::erase_if(changes_, [&](const TChange &change) { return change.from == param->From; });
   const auto place = std::find_if(changes_.begin(), changes_.end(),
                                   [&](const TChange &change) { return change.from > param->From; });
@@ -157,27 +164,22 @@ void THTMLITEM::WriteTo(std::string &out) const {
 THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle) {
   THTMLITEM item;
   const size_t start = at;
-  if (html[at] != '<') {
+  if (const size_t end = inStyle ? std::min(PosFromNoCase("</style", html, at), html.size()) : NextTag(html, at); end > at) {
     item.Kind = inStyle ? HtmlItemKind::StyleText : HtmlItemKind::Text;
-    at = std::min(html.find('<', at), html.size());
-    item.Source = html.substr(start, at - start);
-    return item;
-  }
-  if (html.substr(at, 2) == "<!") {
+    at = end;
+  } else if (html[at + 1] == '!' || html[at + 1] == '?') {
     item.Kind = HtmlItemKind::Comment;
-    at = EndOfComment(html, at + 2);
-    item.Source = html.substr(start, at - start);
-    return item;
+    at = EndOfComment(html, at);
+  } else {
+    const bool closing = html[at + 1] == '/';
+    const size_t name = at + (closing ? 2 : 1);
+    at = std::min(html.find_first_of(" \t\r\n\f/>", name), html.size());
+    item.Kind = closing ? HtmlItemKind::ClosingTag : HtmlItemKind::OpeningTag;
+    item.Tag = TagByName(html.substr(name, at - name));
+    auto params = ReadParams(html, at);
+    if (!closing && item.Tag != HtmlTag::UNKNOWN) item.params_ = std::move(params);
   }
-  at = EndOfTag(html, at + 1);
   item.Source = html.substr(start, at - start);
-  size_t name = std::min(item.Source.find_first_not_of(" \t\r\n", 1), item.Source.size());
-  const bool closing = item.Source.substr(name, 1) == "/";
-  if (closing) ++name;
-  const size_t nameEnd = std::min(item.Source.find_first_of(" \t\r\n/>", name), item.Source.size());
-  item.Kind = closing ? HtmlItemKind::ClosingTag : HtmlItemKind::OpeningTag;
-  item.Tag = TagByName(item.Source.substr(name, nameEnd - name));
-  if (!closing && item.Tag != HtmlTag::UNKNOWN) item.params_ = ReadParams(item.Source, nameEnd);
   return item;
 }
 
@@ -200,11 +202,16 @@ void THTMLPARSER::Parse(std::string_view html, const std::function<void(const TH
 }
 
 std::string CorrectAmpersands(std::string_view html) {
-  std::string out;
-  out.reserve(html.size() + 64);
-  for (size_t at = 0; at < html.size(); ++at) {
-    out += html[at];
-    if (html[at] == '&' && ReferenceSize(html.substr(at)) == 0) out += "amp;";
-  }
-  return out;
+  bool inScript = false;
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;
+    const bool isCode = item.Kind == HtmlItemKind::Comment || item.Kind == HtmlItemKind::StyleText || (inScript && item.Tag != HtmlTag::SCRIPT);
+    if (isCode || item.Source.find('&') == std::string_view::npos) return;
+    std::string text;
+    for (size_t at = 0; at < item.Source.size(); ++at) {
+      text += item.Source[at];
+      if (item.Source[at] == '&' && ReferenceSize(item.Source.substr(at)) == 0) text += "amp;";
+    }
+    item.Replace(std::move(text));
+  });
 }

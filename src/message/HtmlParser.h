@@ -3,8 +3,8 @@
 // changing an attribute touches nothing of the tag but that attribute's value. So any page, however odd,
 // survives a pass in which one address is replaced.
 //
-// It is no browser: there is no tree, scripts are cut like text, and the content of a comment (with
-// everything that some mail programs read in it) is one item.
+// It is no browser: there is no tree, scripts are cut like text, and the content of a comment (with everything
+// that some mail programs read in it) is one item, as is that of a style element.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -47,7 +47,7 @@ public:
   std::string Text() const;
 
   /// Replaces the value of the first attribute of that name in the tag's text; nothing when there is none.
-  /// `value` is written as it stands but for the quotes around it: "&" is the caller's matter.
+  /// `value` is written as it stands but for the quotes around it, which stay: "&" is the caller's matter.
   void ChangeParam(std::string_view name, std::string_view value);
   /// Puts another text in the item's place.
   void Replace(std::string text);
@@ -80,5 +80,5 @@ private:
   static THTMLITEM NextItem(std::string_view html, size_t &at, bool inStyle);
 };
 
-/// Every "&" that begins no character reference written as "&amp;".
+/// Every "&" of texts and tags that begins no character reference written as "&amp;"; scripts, styles and comments stay.
 std::string CorrectAmpersands(std::string_view html);

@@ -52,7 +52,24 @@ constexpr TEntity Entities[] = {
   {"weierp", 8472}, {"xi", 958}, {"yacute", 253}, {"yen", 165}, {"yuml", 255}, {"zeta", 950}, {"zwj", 8205},
   {"zwnj", 8204}};
 
-constexpr size_t LongestReference = 12; // "&thetasym;" and "&#x10FFFF;" with room to spare
+// Names of HTML 5 that pages use; they are read, but never written. Sorted too.
+constexpr TEntity NewerEntities[] = {
+  {"NewLine", 10}, {"NoBreak", 8288}, {"Tab", 9}, {"ZeroWidthSpace", 8203}, {"apos", 39}, {"ast", 42},
+  {"bigstar", 9733}, {"bsol", 92}, {"check", 10003}, {"colon", 58}, {"comma", 44}, {"commat", 64}, {"cross", 10007},
+  {"dash", 8208}, {"dollar", 36}, {"emsp13", 8196}, {"emsp14", 8197}, {"equals", 61}, {"excl", 33}, {"female", 9792},
+  {"grave", 96}, {"hairsp", 8202}, {"horbar", 8213}, {"hyphen", 8208}, {"lbrace", 123}, {"lbrack", 91},
+  {"lcub", 123}, {"lowbar", 95}, {"lpar", 40}, {"lsqb", 91}, {"male", 9794}, {"num", 35}, {"numsp", 8199},
+  {"percnt", 37}, {"period", 46}, {"phone", 9742}, {"plus", 43}, {"puncsp", 8200}, {"quest", 63}, {"rbrace", 125},
+  {"rbrack", 93}, {"rcub", 125}, {"rpar", 41}, {"rsqb", 93}, {"semi", 59}, {"sol", 47}, {"square", 9633},
+  {"star", 9734}, {"starf", 9733}, {"verbar", 124}, {"vert", 124}};
+
+template <size_t count> const TEntity *FindEntity(const TEntity (&entities)[count], std::string_view name) {
+  const TEntity *entity = std::lower_bound(std::begin(entities), std::end(entities), name,
+                                           [](const TEntity &other, std::string_view sought) { return other.name < sought; });
+  return entity == std::end(entities) || entity->name != name ? nullptr : entity;
+}
+
+constexpr size_t LongestReference = 16; // "&ZeroWidthSpace;"
 
 bool ReadNumber(std::string_view digits, char32_t &character) {
   const bool isHex = !digits.empty() && (digits[0] == 'x' || digits[0] == 'X');
@@ -75,9 +92,8 @@ size_t ReferenceSize(std::string_view text, char32_t *character) {
   const std::string_view name = text.substr(1, end - 1);
   if (name[0] == '#')
     return ReadNumber(name.substr(1), found) ? end + 1 : 0;
-  const TEntity *entity = std::lower_bound(std::begin(Entities), std::end(Entities), name,
-                                           [](const TEntity &other, std::string_view sought) { return other.name < sought; });
-  if (entity == std::end(Entities) || entity->name != name)
+  const TEntity *entity = FindEntity(Entities, name);
+  if (!entity && !(entity = FindEntity(NewerEntities, name)))
     return 0;
   found = entity->character;
   return end + 1;

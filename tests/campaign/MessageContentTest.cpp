@@ -18,7 +18,7 @@ TEST(MessageContent, ReferencesBecomeAbsoluteAndAreListed) {
                     "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
                     "<style>p { background-image : url( 'a b.png' ) }</style>");
   EXPECT_EQ(content.GetSource(),
-            "<body background='none.png'><IMG  alt=x src=\"" + picture + "\">  <a href='#top'>t</a><a href=http://a.fr/?x=1&amp;y=2>l</a>"
+            "<body background='none.png'><IMG  alt=x src='" + picture + "'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&amp;y=2>l</a>"
             "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
             "<style>p { background-image : url( '" + picture + "' ) }</style>");
   EXPECT_THAT(content.ObjList(), ElementsAre(picture, "http://c.fr/{Email}.gif"));

@@ -31,6 +31,11 @@ TEST(HtmlParser, CutsIntoItems) {
       {"<style>p > b {}</style>", "0:6\n6:86 p > b {}\n1:6\n"},
       {"<img alt = x / >", "0:50 alt=x\n"},
       {"text <b", "2:86 text\n0:29\n"},
+      {"a < b <3 <b>", "2:86 a < b <3\n0:29\n"},
+      {"<a title='>' rel=5\" href=x/>y\"", "0:49 title=> rel=5\" href=x/\n2:86 y\"\n"},
+      {"<style><!-- p > b {} --></Style>", "0:6\n6:86 <!-- p > b {} -->\n1:6\n"},
+      {"<?php $a->b ?><!--[if mso]><b><![endif]--><![if !mso]>c", "4:86\n4:86\n4:86\n2:86 c\n"},
+      {"<img src=\"x", "0:50 src=x\n"},
       {"<p>&eacute;&#x20AC;&unknown;", "0:12\n2:86 é€&unknown;\n"},
   };
   for (const auto &[html, items] : cases) EXPECT_EQ(Items(html), items) << html;
@@ -43,7 +48,7 @@ TEST(HtmlParser, ChangesOnlyTheValue) {
       item.ChangeParam("HREF", "x\"y");
     });
   };
-  EXPECT_EQ(rewrite("<IMG\n Src = 'a.gif'  noshade /> \r\n<b>"), "<IMG\n Src = \"cid:1\"  noshade /> \r\n<b>");
+  EXPECT_EQ(rewrite("<IMG\n Src = 'a.gif'  noshade /> \r\n<b>"), "<IMG\n Src = 'cid:1'  noshade /> \r\n<b>");
   EXPECT_EQ(rewrite("<a href=a id='\"' SRC=b>"), "<a href=\"x&quot;y\" id='\"' SRC=\"cid:1\">");
   EXPECT_EQ(rewrite("<td src>"), "<td src>");
   EXPECT_EQ(rewrite("<unknown src='a'><!--[if mso]><img src='a'><![endif]-->"), "<unknown src='a'><!--[if mso]><img src='a'><![endif]-->");
@@ -52,4 +57,6 @@ TEST(HtmlParser, ChangesOnlyTheValue) {
 TEST(HtmlParser, BareAmpersandsBecomeReferences) {
   EXPECT_EQ(CorrectAmpersands("a & b &amp; &#8364; &#x20AC; &euro; &no; ?a=1&b=2"),
             "a &amp; b &amp; &#8364; &#x20AC; &euro; &amp;no; ?a=1&amp;b=2");
+  EXPECT_EQ(CorrectAmpersands("<script x='&'>a && b</script><style>&</style><!--&--> it&apos;s & <b"),
+            "<script x='&amp;'>a && b</script><style>&</style><!--&--> it&apos;s &amp; <b");
 }

@@ -124,7 +124,7 @@ TEST(MsgBuilder, StyleAddressesAndPicturesInside) {
   campaign.EightBitBodies = true;
   const std::string message = Build(campaign, Zoe);
   EXPECT_THAT(message, ContainsRegex("<style>p\\{color:red;background-image: url\\('cid:[0-9A-F]{32}@[^']*'\\);margin:0}</style>"
-                                     "<img SRC=\"cid:[0-9A-F]{32}@[^\"]*\" alt=x>"));
+                                     "<img SRC='cid:[0-9A-F]{32}@[^']*' alt=x>"));
   EXPECT_THAT(message, HasSubstr("UE5H")); // the picture's bytes
   EXPECT_THAT(message, HasSubstr("Content-Type: image/png;"));
 }
