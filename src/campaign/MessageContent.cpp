@@ -41,7 +41,8 @@ bool TMessageContent::TLess::operator()(std::string_view a, std::string_view b) 
 
 void TMessageContent::SetSource(std::string_view html) { Commit(html, false); }
 
-void TMessageContent::Commit(std::string_view html, bool mendPaths) {
+/// `changes`: what the caller has changed already.
+void TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned changes) {
   // Pages that other versions edited hold such empty elements, one more with each edit.
   std::string text = Replace(Replace(html, "    <bgsound></bgsound>", ""), "<bgsound></bgsound>", "");
   if (EqualNoCase(charset_, "iso-8859-1")) text = Replace(Replace(text, "\xC2\x80", "&euro;"), "€", "&euro;");
@@ -49,7 +50,6 @@ void TMessageContent::Commit(std::string_view html, bool mendPaths) {
 
   TFound found;
   text = HtmlParse(text, mendPaths, found);
-  unsigned changes = 0;
   if (text != source_) changes |= HtmlChanged;
   source_ = std::move(text);
   const TAddresses objects = objects_, embedded = embedded_;
@@ -127,7 +127,7 @@ void TMessageContent::SetSourceUrl(std::string_view url) {
 
 void TMessageContent::SetHtmlBase(std::string_view url) {
   if (const auto path = PathOfReference(url)) base_ = FileUrl(FolderOf(*path));
-  else base_ = IsExternal(url) ? UrlAbsolutePath(url) : std::string(url);
+  else base_ = UrlAbsolute(url.substr(0, url.find('#')), "");
 }
 
 bool TMessageContent::IsHtmlLocal() const { return KindOfReference(base_) == ReferenceKind::LocalFile; }
@@ -147,6 +147,37 @@ bool TMessageContent::HasHtml() const {
     }
   });
   return found;
+}
+
+void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {
+  std::string_view oldField = oldText, newField = newText;
+  const bool isField = oldText.size() > 2 && newText.size() > 2 && oldText.starts_with('{') && oldText.find('}') == oldText.size() - 1;
+  if (isField) {
+    oldField = oldField.substr(1, oldField.size() - 2);
+    newField = newField.substr(1, newField.size() - 2);
+  }
+  const auto replaced = [&](std::string_view text) {
+    return isField ? RenameField(text, oldField, newField, false) : ReplaceAddress(text, oldText, newText);
+  };
+  const auto replaceIn = [&](TAddresses &addresses) {
+    TAddresses result;
+    for (const auto &address : addresses) result.insert(replaced(address));
+    addresses = std::move(result);
+  };
+  replaceIn(objects_);
+  replaceIn(embedded_);
+  for (auto &attachment : Attachments) attachment = replaced(attachment);
+  for (const auto &link : std::vector<TTrackedLink>(Links.Items()))
+    if (const std::string url = replaced(link.Url); url != link.Url) Links.ChangeAddress(link.Url, url);
+  for (auto field : {&THeaderInfos::FromName, &THeaderInfos::FromMail, &THeaderInfos::ReplyToName, &THeaderInfos::ReplyToMail,
+                     &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
+                     &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
+    HeaderInfos.*field = replaced(HeaderInfos.*field);
+  const std::string text = replaced(text_);
+  const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
+  text_ = text;
+  Commit(isField ? RenameField(source_, oldField, newField, true)
+                 : ReplaceAddressInHtml(source_, oldText, newText, CorrectHtmlLinksSep), false, changes);
 }
 
 void TMessageContent::SetText(std::string_view text) {

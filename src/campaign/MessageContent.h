@@ -39,6 +39,10 @@ public:
   /// Links stay in their list untracked, so that their ids are never given again.
   void ClearHtml() { SetSource(""); }
 
+  /// Another name for a merge field ("{Ville}", "{Town}") or another address for a picture or link, in HTML, text
+  /// version, header fields and all lists. The rules of conditional contents are TReferences' matter.
+  void ReplaceEverywhere(std::string_view oldText, std::string_view newText);
+
   // Text version
   void SetText(std::string_view text);
   const std::string &GetText() const { return text_; }
@@ -89,7 +93,7 @@ private:
   struct TFound {
     TAddresses objects, links, formActions;
   };
-  void Commit(std::string_view html, bool mendPaths);
+  void Commit(std::string_view html, bool mendPaths, unsigned changes = 0);
   std::string HtmlParse(std::string_view html, bool mendPaths, TFound &found);
   void SetHtmlBase(std::string_view url);
   void TakeBase(std::string_view html);

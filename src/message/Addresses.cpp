@@ -6,12 +6,15 @@
 #include <algorithm>
 
 std::string PhysicalUrl(std::string_view reference, std::string_view base) {
+  // Older editors put this before relative references.
+  if (constexpr std::string_view Blank = "about:blank"; BeginsNoCase(reference, Blank)) reference.remove_prefix(Blank.size());
   const ReferenceKind kind = KindOfReference(reference);
   if (kind == ReferenceKind::LocalFile) {
     const auto path = PathOfReference(reference);
     return path ? FileUrl(*path) : std::string(reference);
   }
-  if (kind != ReferenceKind::SitePath || base.empty()) return std::string(reference);
+  const bool onlyHost = kind == ReferenceKind::Web && reference.starts_with("//") && !PathOfReference(base);
+  if ((kind != ReferenceKind::SitePath && !onlyHost) || base.empty()) return std::string(reference);
   const auto folder = PathOfReference(base);
   if (!folder) return UrlAbsolute(reference, base);
   // Content picked from disk brings the files beside it; a path from the root of a site is none of them.

@@ -1,6 +1,7 @@
 #include "message/HtmlReferences.h"
 #include "shared/Entities.h"
 #include "shared/Strings.h"
+#include <algorithm>
 
 namespace {
 
@@ -32,6 +33,19 @@ void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
     }
   }
   if (from > 0) item.Replace(out.append(style.substr(from)));
+}
+
+/// What parts an address from the text around it: blanks, quotes and the marks of a sentence before them.
+bool EndsAddress(std::string_view rest) {
+  rest.remove_prefix(std::min(rest.find_first_not_of(".,;:!?)"), rest.size()));
+  if (rest.empty() || std::string_view(" \t\r\n\"'<>()[]").find(rest[0]) != std::string_view::npos) return true;
+  for (std::string_view quote : {"&quot;", "&#39;", "&apos;", "&lt;", "&gt;", "&nbsp;"})
+    if (rest.starts_with(quote)) return true;
+  return false;
+}
+
+bool BeginsAddress(std::string_view before) {
+  return before.empty() || std::string_view(" \t\r\n\"'<>()[],;").find(before.back()) != std::string_view::npos;
 }
 
 } // namespace
@@ -71,4 +85,30 @@ std::string AddressInHtml(std::string_view address, bool correctSeparator) {
     if (address[at] == '&' && (correctSeparator || ReferenceSize(address.substr(at)) > 0)) text += "amp;";
   }
   return text;
+}
+
+std::string ReplaceAddress(std::string_view text, std::string_view address, std::string_view replacement) {
+  std::string out;
+  size_t from = 0;
+  for (size_t at = text.find(address); at != std::string_view::npos && !address.empty(); at = text.find(address, at)) {
+    const size_t end = at + address.size();
+    if (BeginsAddress(text.substr(0, at)) && EndsAddress(text.substr(end))) {
+      out.append(text.substr(from, at - from)).append(replacement);
+      from = end;
+    }
+    at = end;
+  }
+  return out.append(text.substr(from));
+}
+
+std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement, bool correctSeparator) {
+  const std::string inHtml = AddressInHtml(replacement, correctSeparator);
+  const std::string changed = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    ChangeAddresses(item, [&](std::string_view found, AddressPlace place) -> std::optional<std::string> {
+      if (found != address) return {};
+      return place == AddressPlace::StyleObject ? std::string(replacement) : inHtml;
+    });
+  });
+  // What is left stands in texts, in style attributes and in comments that some mail programs read.
+  return ReplaceAddress(ReplaceAddress(changed, AddressInHtml(address, true), inHtml), address, inHtml);
 }

@@ -1,6 +1,8 @@
 #include "message/MergeFields.h"
+#include "message/Entities.h"
 #include "message/HtmlParser.h"
 #include "shared/Charsets.h"
+#include "shared/Html.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -32,19 +34,32 @@ SystemVariable SystemVariableNamed(std::string_view name) {
 
 std::vector<std::string_view> FieldsOf(std::string_view text) {
   std::vector<std::string_view> fields;
-  for (size_t open = text.find('{'); open != std::string_view::npos; open = text.find('{', open)) {
-    const size_t close = text.find('}', open);
-    if (close == std::string_view::npos) break;
-    fields.push_back(text.substr(open + 1, close - open - 1));
-    open = close;
+  for (size_t open = text.find('{'); open != std::string_view::npos;) {
+    const size_t end = text.find_first_of("{}", open + 1);
+    if (end == std::string_view::npos) break;
+    if (text[end] == '}') fields.push_back(text.substr(open + 1, end - open - 1));
+    open = text.find('{', end);
   }
   return fields;
 }
 
-bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &campaign) {
+std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html) {
+  std::string out;
+  size_t from = 0;
+  for (const auto field : FieldsOf(text)) {
+    if (!EqualNoCase(html ? DecodeEntities(field) : std::string(field), oldName)) continue;
+    const auto at = static_cast<size_t>(field.data() - text.data());
+    out.append(text.substr(from, at - from)).append(html ? HtmlToText(newName) : newName);
+    from = at + field.size();
+  }
+  return out.append(text.substr(from));
+}
+
+bool CheckTovarellePersoField(std::string_view written, const TMessageSnapshot &campaign) {
+  const std::string field = DecodeEntities(written);
   if (field.size() < 2 || (field[0] != '$' && field[0] != '*'))
     return ColumnNamed(campaign, field) >= 0 || (campaign.References && campaign.References->GetReferenceWithID(field));
-  const SystemVariable variable = SystemVariableNamed(field.substr(1));
+  const SystemVariable variable = SystemVariableNamed(std::string_view(field).substr(1));
   return variable == SystemVariable::None || (variable == SystemVariable::CalcLng && field[0] == '$');
 }
 

@@ -14,12 +14,15 @@ enum class SystemVariable {
 /// By the name behind "$", without letter case.
 SystemVariable SystemVariableNamed(std::string_view name);
 
-/// Every text between "{" and the next "}", in order.
+/// Every text between "{" and the next "}", in order. A "{" before that begins anew.
 std::vector<std::string_view> FieldsOf(std::string_view text);
 /// True for a field that varies with the recipient.
 bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &campaign);
 /// Those fields of a text that vary with the recipient.
 std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessageSnapshot &campaign);
+
+/// The text with `newName` in the fields that bear the old one. In HTML names may hold character references.
+std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html);
 
 /// True when two recipients may get different messages.
 bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml);

@@ -93,6 +93,19 @@ void TTrackedLinks::ModifyTrackedLink(std::string_view oldUrl, std::string_view 
   AddTrackedLink(newUrl, unsubscribe);
 }
 
+void TTrackedLinks::ChangeAddress(std::string_view oldUrl, std::string_view newUrl) {
+  const size_t index = IndexOf(oldUrl);
+  if (index == items_.size()) return;
+  TTrackedLink link = items_[index];
+  if (const size_t taken = IndexOf(newUrl); taken < items_.size() && taken != index) {
+    if (link.Tracked) ModifyTrackedLink(link.Url, newUrl, link.Unsubscribe);
+    return;
+  }
+  items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(index));
+  link.Url = newUrl;
+  Add(std::move(link));
+}
+
 void TTrackedLinks::UnsubscribeTrackedLink(std::string_view url, bool value) {
   if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Unsubscribe = value;
 }

@@ -33,6 +33,8 @@ public:
   void AddTrackedLink(std::string_view url, bool unsubscribe);
   void RemoveTrackedLink(std::string_view url);
   void ModifyTrackedLink(std::string_view oldUrl, std::string_view newUrl, bool unsubscribe);
+  /// The link gets another address and keeps its id. When that address has an entry already, this one takes over.
+  void ChangeAddress(std::string_view oldUrl, std::string_view newUrl);
   void UnsubscribeTrackedLink(std::string_view url, bool value);
   /// Links that aren't among the addresses become untracked; the opening stays as it is.
   void UntrackAllBut(const std::vector<std::string> &addresses);

@@ -168,6 +168,11 @@ TUrl::TUrl(std::string_view address, const TUrl *base) {
     Scheme = base->Scheme;
     Host = base->Host;
     Port = base->Port;
+    if (address.empty()) { // another query of the same page
+      Path = base->Path;
+      Document = base->Document.substr(0, base->Document.find_first_of(query.starts_with('?') ? "?#" : "#")).append(query);
+      return;
+    }
   }
   SetPath(address.starts_with('/') ? std::string(address) : (base ? base->Path : "/") + std::string(address), query);
 }

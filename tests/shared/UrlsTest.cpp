@@ -55,6 +55,7 @@ TEST(UrlsTest, AddressesAreResolvedAgainstTheirPage) {
     {"http://other/go/http://target/x", "http://other/go/http://target/x"},
     {"http://other", "http://other/"},
     {"http://other:abc/x", "http://other:80/x"},
+    {"?y=../2", "https://host:8080/dir/sub/page.htm?y=../2"},
     {"mailto:A@b.c", "mailto:A@b.c"},
     {"data:image/png;base64,AA//../BB", "data:image/png;base64,AA//../BB"},
     {"#top", "#top"},

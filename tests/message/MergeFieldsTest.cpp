@@ -1,0 +1,39 @@
+#include "message/MergeFields.h"
+#include <gtest/gtest.h>
+
+TEST(MergeFields, TellWhetherMessagesDiffer) {
+  struct {
+    const char *header, *text, *html;
+    bool personal;
+  } const cases[] = {
+      {"all@x.fr", "{$date} {*TIME}", "{$date} {unknown} { Prénom }", false},
+      {"{Email}", "", "", true},
+      {"", "{prénom}", "", true},
+      {"", "{$calclng}", "", true},
+      {"", "{*calclng}", "", false},
+      {"", "{$mine}", "", true},
+      {"", "{{Prénom}", "", true}, // the builder fills in the inner one
+      {"", "{REF_offer}", "", true},
+      {"", "", "<img alt='{Pr&eacute;nom}'>", true},
+      {"", "", "<!-- {Prénom} -->", true},
+      {"", "", "<script>{Prénom}</script><style>p {Prénom}</style>", false},
+  };
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Email", 12}, {"Prénom", 2}};
+  campaign.References = std::make_shared<TReferences>(TReferences{{{"Offer", {}}}});
+  for (const auto &[header, text, html, personal] : cases) {
+    campaign.HeaderLines = {{"To", header}};
+    campaign.Text = text;
+    campaign.Html = html;
+    EXPECT_EQ(CheckPerso(campaign, true), personal) << header << text << html;
+  }
+  campaign.HeaderLines = {};
+  campaign.Text = "";
+  campaign.Html = "{Prénom}";
+  EXPECT_FALSE(CheckPerso(campaign, false));
+  campaign.Tracking.Active = true;
+  EXPECT_TRUE(CheckPerso(campaign, false));
+  campaign.Tracking.Active = false;
+  campaign.WebCopy.emplace();
+  EXPECT_TRUE(CheckPerso(campaign, false));
+}
