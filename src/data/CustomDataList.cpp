@@ -19,6 +19,30 @@ TCustomDataList::TCustomDataList(const TCustomDataList &other)
   rows_.Assign(other.rows_);
 }
 
+TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
+  if (&other == this) return *this;
+  fields_ = other.fields_;
+  text_ = other.text_;
+  lines_ = other.lines_;
+  flags_ = other.flags_;
+  rows_.Assign(other.rows_);
+  separator_ = other.separator_;
+  keyField_ = other.keyField_;
+  keySpec_ = other.keySpec_;
+  keys_ = other.keys_;
+  filters_ = other.filters_;
+  dirty_ = other.dirty_;
+  cleanFields_ = other.cleanFields_;
+  dateFormat_ = other.dateFormat_;
+  const unsigned state = std::exchange(state_, state_ | 1); // nobody has edited anything
+  BeginUpdate();
+  ColumnsChanged(-1, -1);
+  Changed(ManyRows);
+  EndUpdate();
+  state_ = state;
+  return *this;
+}
+
 int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind, std::string_view name) {
   const int count = GetfieldCount();
   TFieldDef field;

@@ -31,7 +31,8 @@ public:
   virtual ~TCustomDataList() = default;
   /// Shares the text; listeners and the progress event aren't copied.
   TCustomDataList(const TCustomDataList &other);
-  TCustomDataList &operator=(const TCustomDataList &) = delete;
+  /// Takes over columns, rows and their state, shares the text too, and tells this table's own listeners.
+  TCustomDataList &operator=(const TCustomDataList &other);
 
   // Columns
   TFieldList &Fields() { return fields_; }

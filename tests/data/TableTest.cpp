@@ -61,6 +61,23 @@ TEST(Rows, CopyOfATableGoesItsOwnWay) {
   EXPECT_THAT(Column(copy.Rows()), ElementsAre("edited", "copied", "new"));
 }
 
+TEST(Rows, AnotherTableTakesThePlace) {
+  struct TListener : TTableListener {
+    int columns = 0, rows = 0;
+    void ColumnsChanged(const std::vector<int> &) override { ++columns; }
+    void RowsChanged() override { ++rows; }
+  } listener;
+  const auto table = Table("Nom\na\nb\n"), other = Table("Ville\nx\n");
+  table->AddListener(listener);
+  *table = *other;
+  other->Get(0).SetField(0, "edited");
+  EXPECT_EQ(table->getFieldCaption(0), "Ville");
+  EXPECT_THAT(Column(table->Rows()), ElementsAre("x"));
+  EXPECT_EQ(listener.columns, 1);
+  EXPECT_EQ(listener.rows, 1);
+  EXPECT_FALSE(table->IsDirty());
+}
+
 TEST(Rows, ManyEditsDontPileUp) {
   TDataList table;
   table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
