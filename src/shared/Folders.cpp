@@ -1,4 +1,5 @@
 #include "shared/Folders.h"
+#include "shared/Errors.h"
 #include "shared/Files.h"
 #include "shared/Ini.h"
 #include "shared/Paths.h"
@@ -87,7 +88,11 @@ void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied) { settings.Write(
 TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
   const std::string stored = settings.ReadString("\\Paths", "AppData");
   applicationData_ = stored.starts_with('/') ? AddEndSlash(stored) : DefaultApplicationData();
-  ForcePath(applicationData_);
+  try {
+    ForcePath(applicationData_);
+  } catch (const EFileError &) {
+    // The start finds out that it isn't usable, and asks for another.
+  }
 }
 
 TFolders TFolders::Defaults() {
