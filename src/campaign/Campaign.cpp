@@ -1,0 +1,42 @@
+#include "campaign/Campaign.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/Paths.h"
+
+TCampaign::TCampaign() { Watch(); }
+
+void TCampaign::Watch() {
+  Recipients.OnDirty = [this] {
+    if (Recipients.IsDirty()) SetDirty(true);
+  };
+  Content.OnChange = [this](unsigned changes) {
+    SetDirty(true);
+    emit ContentChanged(changes);
+  };
+}
+
+std::string TCampaign::Name() const { return LastFolder(Folder); }
+
+TCampaignDocument TCampaign::Copy() const {
+  TCampaignDocument copy = *this;
+  copy.Content.OnChange = nullptr;
+  return copy;
+}
+
+void TCampaign::Open(TCampaignDocument document, bool changed) {
+  TCampaignDocument::operator=(std::move(document));
+  Watch();
+  SetDirty(changed);
+  emit Opened();
+}
+
+void TCampaign::SetDirty(bool changed) {
+  if (!changed) Recipients.SetDirtyQev(false);
+  if (changed == dirty_) return;
+  dirty_ = changed;
+  emit DirtyChanged(changed);
+}
+
+void TCampaign::Saved() {
+  Recipients.Saved(Folder + CampaignFile::Recipients);
+  SetDirty(false);
+}

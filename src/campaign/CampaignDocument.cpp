@@ -1,0 +1,294 @@
+#include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/HeaderIni.h"
+#include "campaign/StoredText.h"
+#include "message/ReferenceFiles.h"
+#include "shared/Charsets.h"
+#include "shared/Errors.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <unistd.h>
+
+namespace {
+
+/// Files that are replaced together; the person may have a failed one tried again.
+class TAskingSave {
+public:
+  TAskingSave(const std::string &folder, TAsk &ask) : folder_(folder), files_(folder), ask_(ask) {}
+
+  /// Once the person gave up, the rest is skipped.
+  template <class TWrite> void Write(const std::string &name, TWrite write) {
+    while (!gaveUp_) {
+      try {
+        // Replacing a file would get around its protection.
+        if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0) throw EFileError(folder_ + name, errno);
+        write(files_);
+        return;
+      } catch (const EFileError &) {
+        AskAgain(name);
+      } catch (const ETovarelle &error) {
+        AskAgain(name, error.what());
+      }
+    }
+  }
+  void Put(const std::string &name, const std::function<std::string()> &content) {
+    Write(name, [&](TFileSet &files) { files.Put(name, content()); });
+  }
+
+  bool Commit() {
+    while (!gaveUp_) {
+      try {
+        files_.Commit();
+        TFileSet::Recover(folder_); // when an earlier try was interrupted between two files
+        return true;
+      } catch (const EFileError &error) {
+        AskAgain(error.Path());
+      }
+    }
+    return false;
+  }
+
+private:
+  void AskAgain(const std::string &name, const std::string &reason = "") {
+    const std::string file = FileNameOf(name.ends_with('/') ? name.substr(0, name.size() - 1) : name);
+    const TQuestion question{.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
+                             .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Error};
+    gaveUp_ = ask_.Ask(question).button != Modal::Yes;
+  }
+
+  std::string folder_;
+  TFileSet files_;
+  TAsk &ask_;
+  bool gaveUp_ = false;
+};
+
+/// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
+template <class TChange> std::string ChangedIni(const std::string &path, TChange change) {
+  TIni ini = TIni::FromFile(path);
+  change(ini);
+  return ini.Text();
+}
+
+std::string ReadStored(const std::string &path, int codePage) {
+  return DecodeStored(ReadFileIfExists(path).value_or(""), codePage);
+}
+
+/// The first line with a character that the charset lacks.
+std::string LossIn(std::string_view text, int codePage) {
+  bool lost = false;
+  EncodeText(text, codePage, &lost);
+  if (!lost) return "";
+  for (const std::string &line : StringToList(text, '\n'))
+    if (EncodeText(line, codePage, &lost), lost) return Trim(line);
+  return Trim(text);
+}
+
+std::string EmailField(const TDataList &recipients) {
+  const int column = recipients.GetFieldByContent(ContentKind::Email);
+  return column < 0 ? "{Email}" : "{" + recipients.getFieldCaption(column) + "}";
+}
+
+} // namespace
+
+int TCampaignDocument::CodePage() const { return GetCodepageFromCharset(Content.GetProjectCharset()); }
+
+bool TCampaignDocument::Load(const std::string &folder) {
+  if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
+  Folder = Content.CampaignFolder = folder;
+  const TIni header = TIni::FromFile(folder + CampaignFile::Header);
+  Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
+  bool changed = Preferences.LoadPreferencesIni(TIni::FromFile(folder + CampaignFile::Preferences), Content);
+  Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
+  changed |= LoadRecipients();
+  Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
+  Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
+  changed |= Content.LoadIncludedIni(TIni::FromFile(folder + CampaignFile::Included), Preferences.Version);
+  const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
+  Content.HeaderInfos = fields.Infos;
+  Content.HeaderUse = fields.Use;
+  LoadRuleFromFile(References, folder + CampaignFile::Rules, Captions());
+  LoadHistory();
+  return changed;
+}
+
+std::vector<std::string> TCampaignDocument::Captions() const {
+  std::vector<std::string> captions;
+  for (const TFieldDef &field : Recipients.Fields()) captions.push_back(field.GetCaption());
+  return captions;
+}
+
+bool TCampaignDocument::LoadRecipients() {
+  Recipients.SetCodePage(CodePage() < 0 ? Utf8CodePage : CodePage());
+  Recipients.SetFormatFlags(ffHeader | ffSideFile);
+  Recipients.SeTDataSpecificationFormat(3);
+  Recipients.LoadFromFile(Folder + CampaignFile::Recipients, {.Force = true});
+  if (!Recipients.LastError().empty()) throw ETovarelle(Recipients.LastError());
+  const bool otherForm = Recipients.GetSplit() != '\t' && Recipients.GetCount() > 0;
+  Recipients.SetSplit('\t');
+  return otherForm;
+}
+
+void TCampaignDocument::LoadHistory() {
+  const std::string path = Folder + CampaignFile::History;
+  std::optional<TSendHistory> history;
+  try {
+    history = TSendHistory::FromText(ReadFileIfExists(path).value_or(""));
+  } catch (const EFileError &) {
+  }
+  if (!history) { // somebody may still make sense of it
+    std::string kept = path + ".unreadable";
+    for (int number = 2; FileExists(kept); ++number) kept = path + ".unreadable-" + std::to_string(number);
+    MovePath(path, kept);
+  }
+  History = history.value_or(TSendHistory());
+}
+
+bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
+  const int codePage = CodePage();
+  TDataList recipients = Recipients;
+  TCampaignPreferences preferences = Preferences;
+  preferences.DestCount = recipients.GetCount();
+  preferences.DeleteFinalSlash |= Content.DeleteFinalSlash;
+
+  TAskingSave save(folder, ask);
+  save.Put(CampaignFile::Preferences, [&] {
+    return ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) { preferences.SavePreferencesIni(ini, Content); });
+  });
+  save.Put(CampaignFile::Header, [&] {
+    const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
+    return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) { header.SaveHeaderIni(ini); });
+  });
+  save.Put(CampaignFile::Text, [&] { return EncodeStored(Content.GetText(), codePage); });
+  save.Put(CampaignFile::Html, [&] { return EncodeStored(Content.GetSource(), codePage); });
+  save.Put(CampaignFile::Included, [&] {
+    return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
+  });
+  save.Write(CampaignFile::Recipients, [&](TFileSet &files) {
+    recipients.SetCodePage(codePage < 0 ? Utf8CodePage : codePage);
+    recipients.SetFormatFlags((recipients.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
+    if (!recipients.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(recipients.LastError());
+  });
+  if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
+    save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
+  save.Put(CampaignFile::History, [&] { return History.ToText(); });
+  return save.Commit();
+}
+
+void TCampaignDocument::SaveNew() const {
+  MakeCampaignFolders(Folder);
+  TFileSet files(Folder);
+  for (const char *name : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
+    files.Put(name, "");
+  TIni header, preferences;
+  THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
+  Preferences.SavePreferencesIni(preferences, Content);
+  files.Put(CampaignFile::Header, header.Text());
+  files.Put(CampaignFile::Preferences, preferences.Text());
+  files.Commit();
+}
+
+std::string TCampaignDocument::FindLoss() const {
+  const int codePage = CodePage();
+  if (codePage < 0 || codePage == Utf8CodePage) return "";
+  const THeaderInfos &infos = Content.HeaderInfos;
+  const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject + "\n" +
+                             infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
+  for (const std::string_view text : {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
+    if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
+  TDataList recipients = Recipients;
+  recipients.SetCodePage(codePage);
+  const TRow row = recipients.FindLoss();
+  return row ? Replace(row.TabLine(), "\t", " ") : "";
+}
+
+TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode) const {
+  TMessageSnapshot snapshot;
+  snapshot.HeaderLines = HeadersToList(Content.HeaderInfos, Content.HeaderUse, mode, Preferences.Routing.Use, true);
+  snapshot.Html = Content.GetSource();
+  snapshot.Text = Content.GetText();
+  snapshot.HasHtml = Content.HasHtml();
+  snapshot.Charset = Content.GetProjectCharset();
+  snapshot.Attachments = Content.Attachments;
+  snapshot.EmbeddedObjects.assign(Content.EmbedList().begin(), Content.EmbedList().end());
+  snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
+
+  for (const TFieldDef &field : Recipients.Fields())
+    snapshot.Columns.push_back({field.GetCaption(), static_cast<uint16_t>(field.Content)});
+  snapshot.References = std::make_shared<TReferences>(References);
+  for (const std::string &variable : Preferences.GlobalVars) {
+    const size_t equals = std::min(variable.find('='), variable.size());
+    snapshot.GlobalVariables.emplace_back(variable.substr(0, equals), variable.substr(std::min(equals + 1, variable.size())));
+  }
+  snapshot.Language = Preferences.Language;
+
+  const TCampaignPreferences::TTracking &tracking = Preferences.Tracking;
+  snapshot.Links = Content.Links;
+  snapshot.Tracking.Active = Content.TrackingActive;
+  snapshot.Tracking.OpenTracking = Content.OpenTracking;
+  snapshot.Tracking.CampaignId = tracking.Id;
+  snapshot.Tracking.UsbKind = static_cast<UnsubscribeKind>(tracking.UnsubscribeKind);
+  snapshot.Tracking.UsbTheme = tracking.UnsubscribeTheme;
+  snapshot.Tracking.UsbAdmin = tracking.UnsubscribeAdmin;
+
+  snapshot.CampaignFolder = Folder;
+  snapshot.HtmlBase = Content.HtmlBase();
+  snapshot.RecipientCount = Recipients.GetCount();
+  snapshot.Mode = mode;
+  snapshot.EightBitBodies = Preferences.SetupFlags & SetupFlag::EightBitBodies;
+  snapshot.Purpose = purpose;
+  snapshot.MessageIdLength = Preferences.MessageIdLength;
+  snapshot.BoundaryFirstLength = Preferences.BoundaryFirstLength;
+  snapshot.BoundarySecondLength = Preferences.BoundarySecondLength;
+  return snapshot;
+}
+
+void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
+  std::vector<std::string> included, cached;
+  for (const std::string &object : Content.ObjList())
+    if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
+    else cached.push_back(GetFileName(object));
+  for (const std::string &attachment : Content.Attachments) included.push_back(FileNameOf(attachment));
+
+  // Comments for some mail programs, and conditional contents, show pictures that are no objects of the page.
+  std::string texts = HTTPDecode(Content.GetSource(), true);
+  for (const TReference &reference : References.Items)
+    for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
+
+  const auto clear = [&](const char *folder, const std::vector<std::string> &used) {
+    for (const std::string &file : GetFiles(Folder + folder, "*.*")) {
+      const std::string name = FileNameOf(file);
+      const bool isUsed = std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
+      if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+    }
+  };
+  clear(CampaignFolder::Included, included);
+  clear(CampaignFolder::Cache, cached);
+}
+
+void TCampaignDocument::ChangeRootFolder(const std::string &folder) {
+  Folder = Content.CampaignFolder = folder;
+  TIni lists;
+  Content.SaveIncludedIni(lists);
+  Content.LoadIncludedIni(lists, TCampaignPreferences::CurrentVersion);
+}
+
+void TCampaignDocument::ForgetSending() {
+  Preferences.ForgetSending();
+  History = {};
+  for (const TTrackedLink &link : Content.Links.Items()) Content.Links.SetHits(link.LinkId, 0);
+
+  std::vector<int> columns;
+  for (int column = 0; column < Recipients.GetfieldCount(); ++column)
+    if (Recipients.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+        EqualNoCase(Recipients.getFieldCaption(column), "Envoyé"))
+      columns.push_back(column);
+  Recipients.BeginUpdate();
+  for (const TRow row : Recipients.Rows())
+    for (const int column : columns)
+      if (!row.IsEmptyField(column)) row.SetField(column, "");
+  Recipients.EndUpdate();
+}

@@ -1,0 +1,53 @@
+// All that the files of one campaign hold, as a value: it needs neither a window nor the rest of the program, and a
+// copy, which shares the text of the list, can be written or sent on another thread while the campaign is edited.
+#pragma once
+#include "campaign/CampaignPreferences.h"
+#include "campaign/MessageContent.h"
+#include "campaign/SendHistory.h"
+#include "data/DataList.h"
+#include "message/References.h"
+#include "message/Snapshot.h"
+#include "shared/Ask.h"
+#include <string>
+
+class TCampaignDocument {
+public:
+  std::string Folder; // empty while no campaign is open
+  TCampaignPreferences Preferences;
+  TMessageContent Content;
+  TDataList Recipients;
+  TSendHistory History;
+  /// Conditional contents: their texts belong to the installation, their rules to the campaign.
+  TReferences References;
+  std::vector<std::string> Captions() const; // of the list's columns
+
+  /// Opens the folder. What an older file doesn't say stays as it is here. True when something was mended or added
+  /// that the next save stores. Throws EFileError, or ETovarelle for a folder that is no campaign.
+  bool Load(const std::string &folder);
+
+  /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
+  /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
+  bool Save(const std::string &folder, TAsk &ask) const;
+  /// The folders and files of a campaign without content.
+  void SaveNew() const;
+
+  /// A text of the campaign that the message's charset can't hold; empty when there is none.
+  std::string FindLoss() const;
+  int CodePage() const;
+
+  /// What the campaign gives to a message; the program's options and the signature's text are added by the workspace.
+  TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode = SendMode::Direct) const;
+
+  /// Deletes pictures and local copies that the message no longer uses. To be called only after a complete save.
+  void ClearUnusedFromHtmlCacheIncluded() const;
+
+  /// Reads the list alone anew. True when its file has a form that the next save changes.
+  bool LoadRecipients();
+  /// As a campaign that was never sent and never followed: nobody counts as reached.
+  void ForgetSending();
+  /// Makes references into another campaign's folder, from which the files were copied, lead into `folder`.
+  void ChangeRootFolder(const std::string &folder);
+
+private:
+  void LoadHistory();
+};

@@ -1,0 +1,87 @@
+#include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include <array>
+#include <dirent.h>
+
+namespace {
+
+/// The entry of the folder that bears the name in another letter case; empty without one.
+std::string OtherCaseOf(const std::string &folder, const std::string &name) {
+  std::string found;
+  DIR *entries = opendir(folder.c_str());
+  if (!entries) return found;
+  while (const dirent *entry = readdir(entries))
+    if (entry->d_name != name && EqualNoCase(entry->d_name, name)) found = entry->d_name;
+  closedir(entries);
+  return found;
+}
+
+/// What stands at `name` in the folder, made free for `content` when that is another file.
+std::string PathFor(const std::string &folder, const std::string &name, std::string_view content) {
+  const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
+  std::string path = folder + name;
+  for (int number = 2;; ++number) {
+    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(folder, FileNameOf(path));
+    if (taken == folder || (taken == path && ReadFile(path) == content)) return path;
+    path = folder + stem + "-" + std::to_string(number) + extension;
+  }
+}
+
+} // namespace
+
+void NormaliseNames(const std::string &folder) {
+  // Folders before what lies in them.
+  static constexpr std::array names = {
+      "Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients", "Tracking", "Captures",
+      CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html, CampaignFile::Included, CampaignFile::Text,
+      CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::Received, CampaignFile::Rules,
+      CampaignFile::History, CampaignFile::Journal, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions,
+      CampaignFile::TrackingResults, CampaignFile::Captures};
+  for (const std::string name : names) {
+    const std::string path = folder + name;
+    if (FileExists(path) || DirectoryExists(path)) continue;
+    if (const std::string other = OtherCaseOf(FolderOf(path), FileNameOf(path)); !other.empty())
+      MovePath(FolderOf(path) + other, path);
+  }
+}
+
+bool PrepareCampaignFolder(const std::string &folder) {
+  if (!DirectoryExists(folder)) return false;
+  TFileSet::Recover(folder);
+  NormaliseNames(folder);
+  return FileExists(folder + CampaignFile::Html);
+}
+
+void MakeCampaignFolders(const std::string &folder) {
+  for (const char *name : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached, CampaignFolder::Text,
+                           CampaignFolder::Recipients})
+    ForcePath(folder + name);
+}
+
+std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source) {
+  if (part == CampaignPart::Recipients) {
+    const std::string target = campaignFolder + CampaignFile::Recipients;
+    ForcePath(FolderOf(target));
+    if (source != target) CopyFile(source, target);
+    return target;
+  }
+  const std::string folder = campaignFolder + (part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included);
+  if (FolderOf(source) == folder) return source;
+  ForcePath(folder);
+  const std::string target = PathFor(folder, FileNameOf(source), ReadFile(source));
+  if (!FileExists(target)) CopyFile(source, target);
+  return target;
+}
+
+std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress, std::string_view content) {
+  const bool outside = KindOfReference(nameOrAddress) == ReferenceKind::Web;
+  const std::string folder = campaignFolder + (outside ? CampaignFolder::Cache : CampaignFolder::Included);
+  ForcePath(folder);
+  const std::string path = outside ? folder + GetFileName(nameOrAddress)
+                                   : PathFor(folder, FileNameOf(WithForwardSlashes(nameOrAddress)), content);
+  if (outside || !FileExists(path)) WriteFile(path, content);
+  return path;
+}

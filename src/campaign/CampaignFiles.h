@@ -1,0 +1,48 @@
+// The folder of a campaign: where each thing lies in it, and bringing outside files into it.
+//
+//   Preferences.ini, Header.ini           settings and header fields
+//   Html/Content.html, Html/Included.ini  the message and the lists of its objects, attachments and links
+//   Html/Included/, Html/Cache/           pictures that travel with it; copies of outside objects
+//   Text/Content.txt                      text version
+//   Attached/                             attachments
+//   Recipients/Recipients.txt             the list, with the definitions of its columns beside it
+//   Recipients/Received.txt               addresses that a send reached and that aren't marked in the list yet
+//   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
+//   Tracking/Results.txt, Captures/       what the online services brought
+//
+// Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
+// the files the names above before a campaign is read; from then on these names can be relied upon.
+#pragma once
+#include <string>
+#include <string_view>
+
+struct CampaignFile {
+  static constexpr const char *Preferences = "Preferences.ini", *Header = "Header.ini", *Html = "Html/Content.html",
+                              *Included = "Html/Included.ini", *Text = "Text/Content.txt",
+                              *Recipients = "Recipients/Recipients.txt",
+                              *RecipientColumns = "Recipients/Recipients.tabdeftvl",
+                              *Received = "Recipients/Received.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
+                              *Captures = "Captures/Captures.ini";
+};
+struct CampaignFolder {
+  static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",
+                              *Text = "Text/", *Recipients = "Recipients/", *Tracking = "Tracking/",
+                              *Captures = "Captures/";
+};
+
+/// Finishes an interrupted save, drops what it left behind and gives the files their names. False when the
+/// folder is no campaign: it has no "Html/Content.html".
+bool PrepareCampaignFolder(const std::string &folder);
+void NormaliseNames(const std::string &folder);
+/// The folders of a new campaign.
+void MakeCampaignFolders(const std::string &folder);
+
+/// Brings an outside file into the campaign and gives its path there: its own name, or a free one when another file
+/// holds that name. The recipient list alone replaces the one that is there.
+enum class CampaignPart { Recipients, Attached, Included };
+std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source);
+/// The same for the content of an object of the message. That of an outside address becomes its local copy, whose
+/// name follows from the address, so that the latest content holds.
+std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress, std::string_view content);

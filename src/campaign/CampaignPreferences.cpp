@@ -1,0 +1,195 @@
+#include "campaign/CampaignPreferences.h"
+#include "campaign/IniRecord.h"
+#include "campaign/MessageContent.h"
+#include "shared/Ciphers.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <random>
+
+namespace {
+
+/// Files before version 2 know neither sending dates nor tracking.
+constexpr int firstTrackingVersion = 2;
+
+void SmtpFields(TIniRecord &ini, TSmtpSetup &smtp, int version) {
+  ini.Field("SMTP", "Host", smtp.Server, "");
+  ini.Field("SMTP", "Sender", smtp.Sender, "");
+  ini.Field("SMTP", "UserName", smtp.UserName, "");
+  std::string password = ini.Reads() || smtp.Password.empty() ? "" : EncodeBlowfish(smtp.Password);
+  ini.Utf8Field("SMTP", "Password", password, "");
+  if (ini.Reads()) smtp.Password = password.empty() || version < 1 ? password : DecodeBlowfish(password);
+  ini.Field("SMTP", "Port", smtp.Port, 0);
+  ini.Field("SMTP", "Timeout", smtp.Timeout, 0);
+  ini.Field("SMTP", "Authentification", smtp.Authentification, false);
+  if (smtp.Port == 0) smtp.Port = TSmtpSetup().Port;
+  if (smtp.Timeout == 0) smtp.Timeout = TSmtpSetup().Timeout;
+}
+
+void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, bool &active) {
+  ini.Field("Tracking", "Active", active, true);
+  ini.Field("Tracking", "Options", tracking.Options, 1);
+  ini.Field("Tracking", "IDCMP", tracking.Id, "");
+  ini.Field("Tracking", "IDCMP_Date", tracking.IdDate, "");
+  ini.Field("Tracking", "HelpDNLAsked", tracking.HelpAsked, false);
+  ini.Field("Tracking", "USBKind", tracking.UnsubscribeKind, 0);
+  ini.Field("Tracking", "USBTheme", tracking.UnsubscribeTheme, 0);
+  ini.Field("Tracking", "USBAdmin", tracking.UnsubscribeAdmin, "");
+  ini.Field("Tracking", "LinksListMD5", tracking.LinksListMd5, "");
+}
+
+void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {
+  ini.Field("Routing", "UseRouting", routing.Use, false);
+  ini.Field("Routing", "IDs", routing.Ids, "");
+  ini.Field("Routing", "LastID_Date", routing.LastIdDate, "");
+  ini.Field("Routing", "HelpDNLAsked", routing.HelpAsked, false);
+  const bool olderName = ini.Reads() && ini.Has("Routing", "KDWCanReplaceFROM");
+  ini.Field("Routing", olderName ? "KDWCanReplaceFROM" : "KDWAuthenticated", routing.Authenticated, true);
+}
+
+void AnalyticsFields(TIniRecord &ini, TCampaignPreferences::TAnalytics &analytics) {
+  TCampaignPreferences missing;
+  missing.DefaultAnalytics();
+  ini.Field("GoogleAnalytics", "Use", analytics.Use, false);
+  ini.Utf8Field("GoogleAnalytics", "utm_source", analytics.Source, missing.Analytics.Source);
+  ini.Utf8Field("GoogleAnalytics", "utm_medium", analytics.Medium, missing.Analytics.Medium);
+  ini.Utf8Field("GoogleAnalytics", "utm_campaign", analytics.Campaign, missing.Analytics.Campaign);
+}
+
+/// Every key of the file, once for reading and writing.
+void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sourceUrl, bool &trackingActive) {
+  ini.Field("Others", "Version", p.Version, TCampaignPreferences::CurrentVersion);
+  const bool knowsTracking = p.Version >= firstTrackingVersion;
+  ini.Field("Others", "SourceURL", sourceUrl, "");
+  if (knowsTracking) ini.Field("Others", "StartSendCmp", p.StartSendCmp, "");
+  ini.Field("Others", "TestEmails", p.TestEmails);
+  SmtpFields(ini, p.Smtp, p.Version);
+  ini.Field("clocking", "NBeforeStop", p.MaxCount, 0);
+  ini.Field("clocking", "PauseKind", p.PauseType, 0);
+  ini.Field("clocking", "NBeforeSuspend", p.PauseCount, 1);
+  ini.Field("Others", "Flags", p.SetupFlags);
+  ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
+  ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);
+  std::string variables = ToCommaText(p.GlobalVars);
+  ini.Field("Others", "GlobalVars", variables, "");
+  if (ini.Reads()) p.GlobalVars = FromCommaText(variables);
+  ini.Field("Others", "CampaignID", p.CampaignId, "");
+  ini.Field("Others", "StatID", p.StatId, "");
+  ini.Field("Others", "DestCount", p.DestCount, -1);
+  ini.Field("History", "SendCount", p.SendCount, 0);
+  ini.Field("History", "SessionCount", p.SessionCount, 0);
+  ini.Field("History", "FilteredCount", p.FilteredCount, 0);
+  if (knowsTracking) TrackingFields(ini, p.Tracking, trackingActive);
+  RoutingFields(ini, p.Routing);
+  ini.Field("AutoLng", "Lng", p.Language.Mode);
+  ini.Field("AutoLng", "LngCol", p.Language.Column, "");
+  ini.Field("AutoLng", "LngIfNotFnd", p.Language.IfNotFound, 1);
+  AnalyticsFields(ini, p.Analytics);
+  ini.Field("Others", "NoMore4Greeting", p.NoMoreGreeting, 0);
+  ini.Field("Others", "LastImportFile", p.LastImportFile, "");
+  ini.Field("Others", "MessageIDLen", p.MessageIdLength, -1);
+  ini.Field("Others", "BoundaryNLen", p.BoundaryFirstLength, -1);
+  ini.Field("Others", "BoundaryMLen", p.BoundarySecondLength, -1);
+  ini.Field("Others", "DelFinalSlash", p.DeleteFinalSlash, true);
+}
+
+} // namespace
+
+bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &content) {
+  TIniRecord record = TIniRecord::Reader(ini, GetCodepageFromCharset(content.GetProjectCharset()));
+  std::string sourceUrl;
+  PreferenceFields(record, *this, sourceUrl, content.TrackingActive);
+  content.SetSourceUrl(sourceUrl);
+  if (Version >= firstTrackingVersion) {
+    Tracking.Options |= 1;
+    content.OpenTracking = true;
+  }
+  SetupFlags = static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
+  TestEmails = KeepOnlyEmails(TestEmails);
+  Routing.Ids = CleanUpRoutIDs(Routing.Ids);
+  if (MessageIdLength < 0 || BoundaryFirstLength < 0 || BoundarySecondLength < 0) CaclLengthsForMessage();
+  return !record.Has("Others", "TestEmails") || DestCount < 0;
+}
+
+void TCampaignPreferences::SavePreferencesIni(TIni &ini, const TMessageContent &content) const {
+  TCampaignPreferences written = *this;
+  written.Version = CurrentVersion;
+  written.Tracking.Options = static_cast<uint8_t>((Tracking.Options & ~1) | content.OpenTracking);
+  written.Routing.Ids = CleanUpRoutIDs(Routing.Ids);
+  std::string sourceUrl = content.SourceUrl();
+  bool trackingActive = content.TrackingActive;
+  TIniRecord record = TIniRecord::Writer(ini, GetCodepageFromCharset(content.GetProjectCharset()));
+  PreferenceFields(record, written, sourceUrl, trackingActive);
+  ini.EraseKey("Routing", "KDWCanReplaceFROM");
+}
+
+void TCampaignPreferences::DefaultAnalytics() {
+  Analytics = {false, Loc("qsSendPage_33"), "email", "{$date} {$campaignname}"};
+}
+
+void TCampaignPreferences::CaclLengthsForMessage() {
+  std::random_device random;
+  const auto draw = [&](int count) { return std::uniform_int_distribution(0, count - 1)(random); };
+  const int share = draw(100);
+  MessageIdLength = share < 60 ? 10 : share < 80 ? 11 : 12;
+  BoundaryFirstLength = 2 + draw(5);
+  BoundarySecondLength = 5 + draw(6);
+}
+
+void TCampaignPreferences::ForgetSending() {
+  StartSendCmp.clear();
+  CampaignId.clear();
+  StatId.clear();
+  SendCount = SessionCount = FilteredCount = 0;
+  Tracking.Id.clear();
+  Tracking.IdDate.clear();
+  Tracking.LinksListMd5.clear();
+  Tracking.HelpAsked = false;
+  Routing.Ids.clear();
+  Routing.LastIdDate.clear();
+  Routing.HelpAsked = false;
+  NoMoreGreeting = 0;
+}
+
+std::string CleanUpRoutIDs(std::string_view ids) {
+  constexpr size_t kept = 10;
+  std::vector<std::string> list = StringToList(ids, ';');
+  std::erase_if(list, [](const std::string &id) { return TrimView(id).empty(); });
+  std::string result;
+  for (size_t i = list.size() > kept ? list.size() - kept : 0; i < list.size(); ++i)
+    result += (result.empty() ? "" : ";") + list[i];
+  return result;
+}
+
+std::string ToCommaText(const std::vector<std::string> &items) {
+  std::string text;
+  for (const std::string &item : items) {
+    if (&item != &items.front()) text += ',';
+    const bool plain = !item.empty() && item.find_first_of(" ,\"\t\r\n") == item.npos;
+    text += plain ? item : '"' + Replace(item, "\"", "\"\"") + '"';
+  }
+  return text;
+}
+
+std::vector<std::string> FromCommaText(std::string_view text) {
+  std::vector<std::string> items;
+  const auto skipBlanks = [&] { text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size())); };
+  for (skipBlanks(); !text.empty(); skipBlanks()) {
+    std::string item;
+    if (text.starts_with('"')) {
+      text.remove_prefix(1);
+      for (; !text.empty() && (text[0] != '"' || text.starts_with("\"\"")); text.remove_prefix(1)) {
+        item += text[0];
+        if (text[0] == '"') text.remove_prefix(1);
+      }
+      text.remove_prefix(std::min<size_t>(text.size(), 1));
+    } else {
+      item = text.substr(0, text.find_first_of(" \t,"));
+      text.remove_prefix(item.size());
+    }
+    skipBlanks();
+    if (text.starts_with(',')) text.remove_prefix(1);
+    items.push_back(std::move(item));
+  }
+  return items;
+}

@@ -1,0 +1,95 @@
+// The settings of one campaign that are neither content nor recipients: who it is, how it is sent, followed and
+// counted. File "Preferences.ini", in the campaign's charset. Other rooms keep keys of their own in it
+// ([Blacklists], [AutoUpdate] ...): these stay as they are.
+//
+// Three settings stand in the file and belong to the message: its source address and whether links and openings
+// are followed (see MessageContent.h).
+#pragma once
+#include "message/LanguageRules.h"
+#include "message/SmtpSetup.h"
+#include "message/Snapshot.h"
+#include "shared/Ini.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TMessageContent;
+
+/// The bits of SetupFlags.
+struct SetupFlag {
+  enum : uint8_t { Signature = 2, EightBitBodies = 8 };
+};
+
+struct TCampaignPreferences {
+  static constexpr int CurrentVersion = 3;
+  /// The example that is delivered with the program: its folder is never written to.
+  static constexpr std::string_view SampleId = "07D8021D0B28";
+  /// No signature, no web copy.
+  static constexpr std::string_view NoId = "-2";
+
+  int Version = CurrentVersion;
+  std::string CampaignId; // see EncodeDateID
+  std::string StatId;
+  std::string StartSendCmp; // first sending, "yyyymmddhhnn"
+  std::string TestEmails;   // addresses with ";"
+  std::string SignatureId{NoId}, WebCopyId{NoId};
+  std::vector<std::string> GlobalVars; // "name=value"
+  uint8_t SetupFlags = SetupFlag::Signature;
+  int NoMoreGreeting = 0; // the greeting column was offered
+  std::string LastImportFile;
+  bool DeleteFinalSlash = true;
+
+  TSmtpSetup Smtp;
+  // Pauses of a send: after how many messages it stops; after how many it waits, and how long (an index).
+  int MaxCount = 0, PauseType = 0, PauseCount = 1;
+
+  int DestCount = -1; // rows of the list when last written
+  int SendCount = 0, SessionCount = 0, FilteredCount = 0;
+
+  struct TTracking {
+    uint8_t Options = 1; // bit 0 is the message's OpenTracking
+    std::string Id, IdDate, LinksListMd5;
+    bool HelpAsked = false;
+    int UnsubscribeKind = 0, UnsubscribeTheme = 0;
+    std::string UnsubscribeAdmin;
+    bool operator==(const TTracking &) const = default;
+  } Tracking;
+
+  struct TRouting {
+    bool Use = false;
+    std::string Ids, LastIdDate; // sessions with ";", the latest last
+    bool HelpAsked = false, Authenticated = true;
+    bool operator==(const TRouting &) const = default;
+  } Routing;
+
+  TAutoLanguage Language;
+
+  struct TAnalytics {
+    bool Use = false;
+    std::string Source, Medium, Campaign;
+    bool operator==(const TAnalytics &) const = default;
+  } Analytics;
+
+  // Lengths in the built message, drawn once for a campaign.
+  int MessageIdLength = -1, BoundaryFirstLength = -1, BoundarySecondLength = -1;
+
+  /// What the file doesn't say, and an older version never said, stays as it is. True when the file lacks something
+  /// that the next save adds.
+  bool LoadPreferencesIni(const TIni &ini, TMessageContent &content);
+  void SavePreferencesIni(TIni &ini, const TMessageContent &content) const;
+
+  /// The three parameters that links get for the analytics service.
+  void DefaultAnalytics();
+  void CaclLengthsForMessage();
+  /// The campaign as one that was never sent and never followed.
+  void ForgetSending();
+  bool operator==(const TCampaignPreferences &) const = default;
+};
+
+/// Normalises routing ids: no blank ones, the latest ten.
+std::string CleanUpRoutIDs(std::string_view ids);
+
+/// A list on one line: items with a blank, a comma or a quote stand in double quotes.
+std::string ToCommaText(const std::vector<std::string> &items);
+std::vector<std::string> FromCommaText(std::string_view text);

@@ -1,0 +1,24 @@
+// What was sent, as people read it: a tree with a node for the campaign, the days, their sessions and each line
+// of a session.
+//
+// "History.datas": a line a node in the order of the tree, with as many tabs before its text as the node is deep.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct THistoryNode {
+  int Depth = 0; // 0 is the root
+  std::string Text;
+  bool operator==(const THistoryNode &) const = default;
+};
+
+struct TSendHistory {
+  std::vector<THistoryNode> Nodes; // in the order of the tree
+
+  /// None when the bytes are no such tree.
+  static std::optional<TSendHistory> FromText(std::string_view bytes);
+  std::string ToText() const;
+  bool operator==(const TSendHistory &) const = default;
+};
