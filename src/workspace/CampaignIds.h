@@ -1,0 +1,32 @@
+// Which campaign bears which id. Results, blacklists and archives name a campaign by its id; people know its folder.
+//
+// "CampaignIDs.ini" of the application-data folder: [CID] id=folder name.
+#pragma once
+#include "shared/Dates.h"
+#include "shared/Ini.h"
+#include <functional>
+#include <string>
+#include <string_view>
+
+/// The id of this minute, or of the next one that isn't taken.
+std::string NextFreeId(TDateTime now, const std::function<bool(const std::string &)> &isTaken);
+
+/// [Others] "CampaignID" of a campaign's "Preferences.ini"; empty without one.
+std::string ReadCampaignDateFromINI(const std::string &settingsFile);
+
+class TCampaignIds {
+public:
+  /// Reads the file and adds the campaigns of the folder, which may have come from elsewhere.
+  void GenCIDDatabase(const std::string &applicationData, const std::string &campaignsFolder);
+
+  /// A new id for a campaign.
+  std::string GetCampaignID(TDateTime now = TDateTime::Now()) const;
+  /// Records the pair, and writes the file when it is new.
+  void AddCIDIfNeeded(std::string_view id, const std::string &campaignFolder);
+  /// The id itself when nobody knows it.
+  std::string GetCampaignNameFromCampaignID(std::string_view id) const;
+
+private:
+  std::string file_;
+  TIni ini_;
+};

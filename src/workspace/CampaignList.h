@@ -1,0 +1,24 @@
+// The campaigns of a folder, as they are offered for opening, copying and deleting.
+#pragma once
+#include "shared/Dates.h"
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct TCampaignEntry {
+  std::string Name;
+  TDateTime Date; // when it was made; none when its id doesn't tell
+};
+
+/// Sorted by name, without the campaign in the excluded folder.
+std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder = "");
+
+/// What a list tells of the chosen campaign. Nothing but the size is known of one without settings.
+struct TCampaignSummary {
+  int64_t Size = 0; // bytes
+  std::optional<int> DestCount, SendCount;
+  TDateTime FirstSend;
+  bool Tracked = false;
+};
+TCampaignSummary SummaryOf(const std::string &campaignFolder);

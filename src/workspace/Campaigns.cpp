@@ -1,0 +1,344 @@
+#include "workspace/Campaigns.h"
+#include "campaign/CampaignFiles.h"
+#include "message/ReferenceFiles.h"
+#include "shared/Emails.h"
+#include "shared/Errors.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+#include "workspace/CampaignList.h"
+#include "workspace/CampaignNames.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
+constexpr const char *lastRulesFile = "LastRules.dat";
+constexpr int noMoreSaveAs = 4;               // bit of TProgramSettings::NoMore
+
+bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
+  return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
+}
+
+/// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
+template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
+  try {
+    work();
+  } catch (const std::exception &error) {
+    DebugHandleException(error, workspace.Folders.ApplicationData());
+  }
+}
+
+/// A campaign without rules begins with those that were saved last. True when there are any.
+bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
+  LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
+  for (const TReference &reference : document.References.Items)
+    for (const TContenu &content : reference.Contents)
+      if (!content.Rules.empty()) return true;
+  return false;
+}
+
+} // namespace
+
+bool TCampaigns::DirtyWork() {
+  emit w_.Campaign.FlushEdits();
+  if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
+  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()), .caption = Loc("qsFileChangedCaption"),
+                                     .buttons = Buttons::YesNoCancel, .picture = Picture::Question});
+  if (answer.button == Modal::Yes) return SaveCampaign();
+  return answer.button == Modal::No && !answer.closed;
+}
+
+TCampaignDocument TCampaigns::NewDocument() const {
+  TCampaignDocument document;
+  document.References = w_.Campaign.References; // their rules come with each campaign
+  w_.Program.GiveTo(document.Preferences);
+  document.Preferences.DeleteFinalSlash = false;
+  document.Preferences.TestEmails = w_.Settings.ReadString("\\Test", "Address");
+  document.Preferences.CaclLengthsForMessage();
+  document.Content.CorrectHtmlLinksSep = w_.Options.CorrectHTMLLinksSep;
+  document.Content.DeleteFinalSlash = w_.Options.DelFinalSlash;
+  document.Content.TrackingActive = !w_.Program.NoMoreTrackingAsk;
+  document.Content.HeaderInfos.FromMail = w_.Program.Sender;
+  document.Content.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
+  return document;
+}
+
+std::string TCampaigns::AskForFolder(TNameRequest request) {
+  request.OpenCampaign = w_.Campaign.Folder;
+  request.HandOverMode = handOverMode_;
+  request.HandedList = handedList_;
+  return SelectCampaignFolder(request, w_.Folders, w_.Ask);
+}
+
+bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
+  if (!DirtyWork()) return false;
+  if (folder.empty()) folder = AskForFolder({.MustName = mustName});
+  if (folder.empty()) return false;
+  TCampaignDocument document = NewDocument();
+  document.Folder = folder = AddEndSlash(folder);
+  document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
+  document.Preferences.DestCount = 0;
+  const bool existed = DirectoryExists(folder);
+  try {
+    document.SaveNew();
+  } catch (const EFileError &error) {
+    if (!existed) NoteBeside(w_, [&] { DelTree(folder); });
+    w_.Ask.Tell(LocFormat("qsNewCampaignError", error.what()), Picture::Error);
+    return false;
+  }
+  return Open(folder, true);
+}
+
+bool TCampaigns::NewCampaignCommand() {
+  TNewOrExisting question{Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
+  for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
+  if (question.Campaigns.empty()) return NewCampaign();
+  const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
+  if (!chosen) return false;
+  return chosen->empty() ? NewCampaign() : CreateNewCampaignFromAnotherOne(w_.Folders.Campaigns + *chosen + "/");
+}
+
+bool TCampaigns::LoadCampaign(std::string folder) {
+  if (!DirtyWork()) return false;
+  if (folder.empty()) folder = w_.Dialogs.SelectCampaign();
+  if (folder.empty()) return false;
+  folder = AddEndSlash(folder);
+  bool isCampaign = false;
+  NoteBeside(w_, [&] { isCampaign = PrepareCampaignFolder(folder); });
+  if (isCampaign) return Open(folder);
+  LastCampaignNotPresent(true);
+  return false;
+}
+
+bool TCampaigns::Open(const std::string &folder, bool isNew) {
+  const TFlagged loading(w_.Flags, AppFlag::Loading);
+  TCampaignDocument document = NewDocument();
+  bool changed = false;
+  try {
+    RunLong(Loc("qsOpeningCampaign"), folder, [&] { changed = document.Load(folder); });
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return false;
+  }
+  bool gotRules = false;
+  if (!FileExists(folder + CampaignFile::Rules)) NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
+  TCampaignPreferences &preferences = document.Preferences;
+  if (preferences.CampaignId.empty()) {
+    preferences.CampaignId = w_.CampaignIds.GetCampaignID();
+    changed = true;
+  }
+  // One of an earlier version can only be saved under another name: nothing to ask for unless people change it.
+  const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
+  w_.Program.LastCampaign = folder;
+  w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
+  w_.Program.TestRepository = AddTestEmailsToRepository(preferences.TestEmails, w_.Program.TestRepository);
+  NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
+  NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
+  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !isOld);
+  if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  return true;
+}
+
+bool TCampaigns::GoogleAnalyticsParamsOK() const {
+  const TCampaignPreferences::TAnalytics &analytics = w_.Campaign.Preferences.Analytics;
+  const auto isFilled = [](const std::string &text) { return !TrimView(text).empty(); };
+  if (!analytics.Use || !w_.Campaign.Content.TrackingActive) return true;
+  if (isFilled(analytics.Source) && isFilled(analytics.Medium) && isFilled(analytics.Campaign)) return true;
+  w_.Dialogs.ShowSendProperties();
+  w_.Ask.Tell(Loc("qsMessageGoogleAnalyticsParamsError"), Picture::Stopped);
+  return false;
+}
+
+/// The charset may have been chosen before these texts came. False when the person keeps it: then nothing is saved.
+bool TCampaigns::FitCharset() {
+  TMessageContent &content = w_.Campaign.Content;
+  const std::string loss = w_.Campaign.FindLoss();
+  if (loss.empty()) return true;
+  constexpr size_t shown = 200;
+  const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
+  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
+                                     .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question});
+  if (answer.button != Modal::Yes) return false;
+  content.SetProjectCharset("UTF-8");
+  return true;
+}
+
+bool TCampaigns::SaveCampaign() {
+  TCampaign &campaign = w_.Campaign;
+  emit campaign.FlushEdits();
+  if (campaign.Preferences.CampaignId == TCampaignPreferences::SampleId) return SaveCampaignAs();
+  if (!GoogleAnalyticsParamsOK()) return false;
+  if (!campaign.IsOpen()) return NewCampaign();
+  if (campaign.Preferences.Version < TCampaignPreferences::CurrentVersion) {
+    w_.Ask.Tell(Loc("qsSaveOldCmpVer"), Picture::Stopped);
+    return false;
+  }
+  const TFlagged saving(w_.Flags, AppFlag::Saving);
+  bool saved = false;
+  if (FitCharset())
+    RunLong(Loc("qsSavingCampaign"), campaign.Folder,
+            [&, document = campaign.Copy()] { saved = document.Save(document.Folder, w_.Ask); });
+  if (!saved) {
+    w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
+    return false;
+  }
+  campaign.Saved();
+  w_.Program.TakeFrom(campaign.Preferences);
+  NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
+  NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
+  NoteBeside(w_, [&] { campaign.ClearUnusedFromHtmlCacheIncluded(); });
+  return true;
+}
+
+bool TCampaigns::SaveCampaignAs() {
+  TCampaign &campaign = w_.Campaign;
+  emit campaign.FlushEdits();
+  if (!GoogleAnalyticsParamsOK()) return false;
+  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
+    DirtyWork(); // the copy has the changes in any case
+    if (!(w_.Program.NoMore & noMoreSaveAs)) {
+      const bool tracked = !campaign.Preferences.Tracking.Id.empty();
+      const TAnswer answer = w_.Ask.Ask({.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
+                                         .caption = Loc("qsDialogCaptionWarning"), .buttons = Buttons::OkCancel,
+                                         .picture = Picture::Stopped, .noMoreText = Loc("qsNoMoreAsk")});
+      if (answer.button != Modal::Ok) return false;
+      if (answer.noMore) w_.Program.NoMore |= noMoreSaveAs;
+    }
+  }
+  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+  if (folder.empty()) return false;
+  const TFlagged saving(w_.Flags, AppFlag::Saving);
+  TCampaignDocument document = campaign.Copy();
+  return MakeCopy(document, folder, [&] { CopyTree(campaign.Folder, folder); });
+}
+
+bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list) {
+  if (!DirtyWork()) return false;
+  std::string folder;
+  {
+    const TFlagged fromAnother(w_.Flags, AppFlag::CampaignFromAnother);
+    folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
+  }
+  if (folder.empty()) return false;
+  const TFlagged saving(w_.Flags, AppFlag::Saving);
+  TCampaignDocument document = NewDocument();
+  return MakeCopy(document, folder, [&] {
+    document.Load(source);
+    if (list) document.Recipients = *list;
+    ForcePath(folder);
+    for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
+      if (DirectoryExists(source + part)) CopyTree(source + part, folder);
+    for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
+      if (FileExists(source + file)) CopyFile(source + file, folder + file);
+  });
+}
+
+bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &folder, const std::function<void()> &copyFiles) {
+  bool made = false;
+  std::string problem;
+  try {
+    RunLong(Loc("qsSavingCampaign"), document.Folder, [&] {
+      copyFiles();
+      for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+        DeleteFile(folder + file);
+      for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures}) DelTree(folder + part);
+      document.ForgetSending();
+      document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
+      document.ChangeRootFolder(folder);
+      made = document.Save(folder, w_.Ask);
+    });
+  } catch (const ETovarelle &error) {
+    problem = error.what();
+  }
+  if (!made) {
+    NoteBeside(w_, [&] { DelTree(folder); });
+    w_.Ask.Tell(LocFormat("qsSaveAsError", problem), Picture::Error);
+    return false;
+  }
+  NoteBeside(w_, [&] { document.ClearUnusedFromHtmlCacheIncluded(); });
+  return Open(folder, true);
+}
+
+bool TCampaigns::DestroyCampaign(const std::string &folder) {
+  const TQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)), .caption = Loc("qsDeleteprojectCaption"),
+                           .buttons = Buttons::YesNo, .picture = Picture::Question, .destroys = true};
+  if (w_.Ask.Ask(question).button != Modal::Yes) return true;
+  const bool wasOpen = folder == w_.Campaign.Folder;
+  try {
+    DelTree(folder);
+  } catch (const EFileError &error) {
+    if (wasOpen) w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
+    w_.Ask.Tell(LocFormat("qsDeleteCampaignError", error.what()), Picture::Error);
+    return true;
+  }
+  NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  if (!wasOpen) return true;
+
+  w_.Campaign.Open(NewDocument(), false); // nobody is asked to save it
+  TNewOrExisting next{Loc("qsDeleteActiveProjectCaption"), Loc("qsActionAfterDestroyActive"), Loc("qsDeleteActiveProjectNEW"),
+                      Loc("qsDeleteActiveProjectExisting"), {}, false};
+  for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) next.Campaigns.push_back(campaign.Name);
+  const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
+  if (chosen.empty() || !LoadCampaign(w_.Folders.Campaigns + chosen)) NewCampaign("", true);
+  return false;
+}
+
+void TCampaigns::LastCampaignNotPresent(bool asked) {
+  if (GetCampaigns(w_.Folders.Campaigns).empty()) {
+    NewCampaign();
+    return;
+  }
+  const std::string example = w_.Folders.Campaigns + Loc("qsDemoCampaign") + "/";
+  const bool offersExample = !asked && w_.Program.LastCampaign.empty() && DirectoryExists(example);
+  const auto choice = w_.Ask.AskChoice({.text = Loc(offersExample ? "qsLastCMPDemo_Msg" : asked ? "qsAskedCMP_Msg" : "qsLastCMP_Msg"),
+                                        .choices = {Loc(offersExample ? "qsLastCMPDemo_Open" : "qsLastCMP_Open"), Loc("qsLastCMP_New")},
+                                        .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Question});
+  if (!choice) return;
+  if (*choice == 1) NewCampaign();
+  else LoadCampaign(offersExample ? example : "");
+}
+
+void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
+  const std::string first = parameters.empty() ? "" : parameters.front();
+  if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
+  if (!first.empty() && !first.starts_with('-')) {
+    const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
+    if (DirectoryExists(folder) || ExtensionOf(folder).empty()) {
+      LoadCampaign(folder);
+      return;
+    }
+  }
+  const std::string &last = w_.Program.LastCampaign;
+  if (!last.empty() && DirectoryAccessCorrect(last) && w_.Folders.IsInCampaignFolder(last)) LoadCampaign(last);
+  else LastCampaignNotPresent(false);
+}
+
+void TCampaigns::HandOver(const std::vector<std::string> &lines) {
+  if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return;
+  handOverMode_ = lines[0];
+  handedList_ = ExtractFilenameNoExt(lines[1]);
+  const bool made = NewCampaign();
+  handOverMode_.clear();
+  if (!made) return;
+  TCampaign &campaign = w_.Campaign;
+  try {
+    CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
+    DeleteFile(campaign.Folder + CampaignFile::RecipientColumns);
+    campaign.LoadRecipients();
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return;
+  }
+  campaign.Preferences.LastImportFile = "QM";
+  campaign.SetDirty(true);
+  SaveCampaign();
+}
+
+void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void()> &work) {
+  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work();
+  w_.Ask.RunWithProgress(caption, false, [&](TProgress &) { work(); });
+}

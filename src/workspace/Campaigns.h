@@ -1,0 +1,53 @@
+// The commands on campaigns as documents: new, open, save, save as, copy, delete. Each says itself what went wrong,
+// and then leaves the open campaign and every stored one as they were.
+#pragma once
+#include "campaign/CampaignDocument.h"
+#include <functional>
+#include <string>
+#include <vector>
+
+class TWorkspace;
+struct TNameRequest;
+
+class TCampaigns {
+public:
+  explicit TCampaigns(TWorkspace &workspace) : w_(workspace) {}
+
+  /// Offers to save the open campaign before another takes its place. False: everything stays.
+  bool DirtyWork();
+
+  /// Without a folder it asks for a name. With `mustName` there will be a campaign, whatever is answered.
+  bool NewCampaign(std::string folder = "", bool mustName = false);
+  /// The command of the menu: asks whether the new campaign begins empty or as a copy.
+  bool NewCampaignCommand();
+  bool SaveCampaign();
+  /// A copy that was never sent, under a new name; it is the open campaign then.
+  bool SaveCampaignAs();
+  /// Without a folder it lets the person choose.
+  bool LoadCampaign(std::string folder = "");
+  /// A new campaign with the message and the recipients of another, or with the given list.
+  bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr);
+  /// Asks first. True when the program goes on with the same campaign as before.
+  bool DestroyCampaign(const std::string &folder);
+
+  /// The campaign that the program should open isn't there: lets the person choose another or begin one.
+  /// `asked`: somebody named it, it isn't just the last one.
+  void LastCampaignNotPresent(bool asked);
+  /// The campaign that the command line names, else the last one.
+  void OpenAtStart(const std::vector<std::string> &parameters);
+  /// What another start of the program handed over, line by line: a campaign for a list ("-QM", "-QN").
+  void HandOver(const std::vector<std::string> &lines);
+
+private:
+  TCampaignDocument NewDocument() const;
+  std::string AskForFolder(TNameRequest request);
+  bool Open(const std::string &folder, bool isNew = false);
+  bool GoogleAnalyticsParamsOK() const;
+  bool FitCharset();
+  /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
+  bool MakeCopy(TCampaignDocument &document, const std::string &folder, const std::function<void()> &copyFiles);
+  void RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void()> &work);
+
+  TWorkspace &w_;
+  std::string handOverMode_, handedList_;
+};

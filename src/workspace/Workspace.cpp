@@ -1,0 +1,127 @@
+#include "workspace/Workspace.h"
+#include "message/ReferenceFiles.h"
+#include "shared/Errors.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+
+namespace {
+
+constexpr const char *languageRulesFile = "lngrules.dat", *referencesFile = "References.dat";
+
+std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &applicationData) {
+  return std::make_shared<TLanguageRules>(TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
+}
+
+} // namespace
+
+TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
+    : Settings(settings), Ask(ask), Dialogs(dialogs), Folders(settings) {
+  Program.ReadRegisters(settings);
+}
+
+void TWorkspace::Try(const std::function<void()> &work) {
+  try {
+    work();
+  } catch (const ETovarelle &error) {
+    Ask.Tell(error.what(), Picture::Error);
+  }
+}
+
+bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
+  while (!DirectoryAccessCorrect(folder)) {
+    const std::string chosen = Dialogs.SelectFolder(LocFormat("qsSelectFolderTitle", Loc(label)), Loc("qsFolderNotFoundPleaseSelect"), folder);
+    if (chosen.empty()) {
+      Dialogs.CopyToClipboard(folder);
+      Ask.Ask({.text = LocFormat("qsInfoUserCloseAppFolderMissing", Loc(label), folder), .caption = Loc("qsDialogCaptionAttention"),
+               .picture = Picture::Stopped});
+      return false;
+    }
+    folder = AddEndSlash(chosen);
+  }
+  return true;
+}
+
+bool TWorkspace::CheckWorkFolders() {
+  std::string applicationData = Folders.ApplicationData();
+  if (!CheckFolder(applicationData, "qsOfApplicationData")) return false;
+  if (applicationData != Folders.ApplicationData()) {
+    Settings.Write("\\Paths", "AppData", applicationData);
+    Folders = TFolders(Settings);
+  }
+  Try([&] { ReadOptionsAffichage(); });
+
+  struct TWorkFolder {
+    std::string TFolders::*folder;
+    const char *label;
+  };
+  const TFolders defaults = TFolders::Defaults();
+  const std::string campaigns = Folders.Campaigns;
+  for (const auto &[folder, label] : {TWorkFolder{&TFolders::Campaigns, "qsOfCampaigns"}, {&TFolders::Archives, "qsOfArchives"},
+                                      {&TFolders::Blacklists, "qsOfBlacklists"}, {&TFolders::Crm, "qsOfCRM"}, {&TFolders::Sub, "qsOfSUB"}}) {
+    // Only the usual places are made: another may be on a disk that isn't there just now.
+    if (Folders.*folder == defaults.*folder) Try([&] { ForcePath(defaults.*folder); });
+    if (!CheckFolder(Folders.*folder, label)) return false;
+  }
+  if (Folders.Campaigns != campaigns && !Program.LastCampaign.empty())
+    Program.LastCampaign = Folders.Campaigns + LastFolder(Program.LastCampaign) + "/";
+
+  const std::string &data = Folders.ApplicationData();
+  Try([&] { Folders.MemAllFolders(Settings); });
+  Try([&] { LoadReferenceContentFromFile(Campaign.References, Folders.Sub + referencesFile); });
+  Try([&] { Signatures.LoadSignatures(data); });
+  Try([&] { RecentCampaigns.MruCampaignsLoad(data); });
+  Try([&] { CampaignIds.GenCIDDatabase(data, Folders.Campaigns); });
+  return true;
+}
+
+void TWorkspace::ReadOptionsAffichage() {
+  Options.ReadOptionsAffichage(Folders.ApplicationData());
+  Folders.Load();
+}
+
+void TWorkspace::CopyDataFiles() {
+  const auto copy = [&](const std::string &asset, bool replace) {
+    const std::string source = AssetsFolder() + asset, target = Folders.ApplicationData() + FileNameOf(asset);
+    if (FileExists(source) && (replace || !FileExists(target))) Try([&] { CopyFile(source, target); });
+  };
+  copy("logo.gif", true);
+  for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
+}
+
+void TWorkspace::CopyExampleCampaign() {
+  const std::string source = AssetsFolder() + "Demo/" + InterfaceLanguage() + "/";
+  const std::string target = Folders.Campaigns + Loc("qsDemoCampaign");
+  if (_readAlreadyCopiedDemo(Settings) || DirectoryExists(target) || !DirectoryExists(source)) return;
+  Try([&] {
+    CopyTree(source, target);
+    AddDemoReferences(Campaign.References, AddEndSlash(target));
+    SaveReferenceContentIntoFile(Campaign.References, Folders.Sub + referencesFile);
+    _WriteAlreadyCopiedDemo(Settings, true);
+  });
+}
+
+void TWorkspace::WriteRegisters() {
+  if (Campaign.IsOpen()) {
+    Program.TakeFrom(Campaign.Preferences);
+    Program.LastCampaign = Campaign.Folder;
+  }
+  Program.WriteRegisters(Settings);
+}
+
+std::string TWorkspace::CaptionTitle() const {
+  return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
+}
+
+TMessageSnapshot TWorkspace::Snapshot(BuildPurpose purpose, SendMode mode) const {
+  TMessageSnapshot snapshot = Campaign.Snapshot(purpose, mode);
+  if (const TSignature *signature = Signatures.GetSignatureInfos(Campaign.Preferences.SignatureId))
+    snapshot.Signature = TSignatureText{signature->Html, signature->Text};
+  snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
+  snapshot.NewContentIds = Options.NewCidEmbeded;
+  snapshot.EncodeLinkValues = Options.substlnkEncparams;
+  snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
+  snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
+  return snapshot;
+}
