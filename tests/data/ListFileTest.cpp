@@ -35,8 +35,7 @@ const TFileForm FileForms[] = {
     {"quoted ; with a ; at the end", "\"Email\";\"Nom\";\r\n\"zoe@example.com\";\"Zoé; Léa\";\r\n\"bob@example.com\";\"Bob\";\r\n"},
     {"quoted only where needed", "Email;Nom\r\nzoe@example.com;\"Zoé; Léa\"\r\nbob@example.com;Bob\r\n"},
     {"line break inside quotes", "Email,Nom\r\nzoe@example.com,\"Zoé;\r\nLéa\"\r\nbob@example.com,Bob\r\n"},
-    {"UTF-16 of a spreadsheet", std::string("\xFF\xFE" "E\0m\0a\0i\0l\0\t\0N\0o\0m\0\n\0z\0o\0e\0@\0e\0x\0a\0m\0p\0l\0e\0.\0c\0o\0m\0\t\0"
-                                            "Z\0o\0\xE9\0;\0 \0L\0\xE9\0a\0\n\0b\0o\0b\0@\0e\0x\0a\0m\0p\0l\0e\0.\0c\0o\0m\0\t\0B\0o\0b\0", 114)},
+    {"UTF-16 of a spreadsheet", "\xFF\xFE" + EncodeText("Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n", 1200)},
 };
 
 TEST(ListFile, FormsAreRecognised) {
