@@ -1,7 +1,292 @@
 #include "app/MainForm.h"
+#include "app/CampaignButton.h"
+#include "app/CampaignMenu.h"
+#include "app/HelpMenu.h"
+#include "app/Pages.h"
+#include "app/SideBar.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+#include "shared/Paths.h"
+#include "shared/Version.h"
+#include "ui/DrawHintZone.h"
+#include "ui/HintZones.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/FoldersOptionsPage.h"
+#include "workspace/windows/GeneralOptionsPage.h"
+#include "workspace/windows/Help.h"
+#include <QApplication>
+#include <QCloseEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMenuBar>
+#include <QScreen>
+#include <QStackedWidget>
+#include <QStatusBar>
+#include <QTimer>
 
-TMainForm::TMainForm() {
+namespace {
+
+/// Pages of the options dialog, by the numbers that their callers know.
+enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5 };
+
+constexpr int HandOverPause = 500; // milliseconds between two looks whether it can be done
+
+} // namespace
+
+TMainForm::TMainForm(TWorkspace &workspace)
+    : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
+      sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget), edit_(new QMenu), status_(new QLabel) {
   setObjectName("MainForm");
-  setWindowTitle("Tovarelle");
-  resize(1024, 738);
+  const auto middle = new QWidget;
+  const auto row = new QHBoxLayout(middle);
+  row->setContentsMargins(0, 0, 0, 0);
+  row->setSpacing(0);
+  row->addWidget(sideBar_);
+  row->addWidget(pages_, 1);
+  setCentralWidget(middle);
+  pages_->setObjectName("nbMain");
+
+  const auto &version = ProgramVersion;
+  const auto build = new QLabel(QString("%1.%2.%3.%4  ").arg(version.Major).arg(version.Minor).arg(version.Release).arg(version.Build));
+  build->setObjectName("lblbuild");
+  build->setForegroundRole(QPalette::PlaceholderText);
+  statusBar()->setSizeGripEnabled(false);
+  statusBar()->addWidget(status_, 1);
+  statusBar()->addPermanentWidget(build);
+
+  MakePages();
+  MakeMenus();
+  texts_->Fill();
+  texts_->OnLanguageChange = [this] { UpdateAppCaption(); };
+  UpdateAppCaption();
+  connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
+  connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
+  connect(sideBar_, &TSideBar::PageWanted, this, [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
+  FlagsChanged();
+}
+
+void TMainForm::MakePages() {
+  for (const auto &entry : ::Pages()) {
+    sideBar_->AddPage(entry.button, entry.icon);
+    const auto page = entry.make(workspace_);
+    pages_->addWidget(page);
+    connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
+    connect(page, &TMainPage::PageWanted, this, [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
+    connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
+      if (page == Page()) status_->setText(status);
+    });
+  }
+  sideBar_->SetHasHintZones(findChild<TDrawHintZone *>());
+}
+
+void TMainForm::MakeMenus() {
+  edit_->setObjectName("EditItem");
+  const auto options = new QMenu;
+  const auto help = new THelpMenu(workspace_);
+  options->setObjectName("OLDTBXSubmenuItem8");
+  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+    const auto action = options->addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });
+  }
+  // Texts are found through the parents.
+  const auto add = [this](QMenu *menu) {
+    menu->setParent(menuBar(), menu->windowFlags());
+    menuBar()->addMenu(menu);
+  };
+  add(campaignMenu_);
+  add(edit_);
+  for (int i = 0; i < pages_->count(); ++i)
+    for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
+  add(options);
+  add(help);
+  connect(campaignMenu_->Quit(), &QAction::triggered, this, &QWidget::close);
+  connect(help, &THelpMenu::HelpWanted, this, &TMainForm::ShowHelpOfPage);
+}
+
+void TMainForm::SetFormSize() {
+  const auto free = screen()->availableGeometry();
+  const auto place = workspace_.Program.SetFormSize(free.width(), free.height());
+  setMinimumSize(std::min(1024, free.width()), std::min(738, free.height()));
+  setGeometry(free.x() + place.Left, free.y() + place.Top, place.Width, place.Height);
+  if (place.State == 2) setWindowState(Qt::WindowMaximized);
+}
+
+void TMainForm::Start(const std::vector<std::string> &parameters) {
+  SetFormSize();
+  show();
+  startSteps_ = StartSteps(parameters);
+  QTimer::singleShot(0, this, [this] { RunStartStep(0); });
+}
+
+std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &parameters) {
+  return {
+      {"work folders",
+       [this] {
+         if (workspace_.CheckWorkFolders()) return;
+         startSteps_.clear();
+         close();
+       }},
+      {"options", [this] { ExchangeLeftButtonsIfNecessary(); }},
+      {"data files", [this] { workspace_.CopyDataFiles(); }},
+      {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
+      {"sample campaign", [this] { workspace_.CopyExampleCampaign(); }},
+      {"first page",
+       [this] {
+         workspace_.Flags.SetAppFlag(AppFlag::LastStartStep, true);
+         ShowPage(workspace_.Options.DestFirst ? "nbpDestinataires" : "nbpMessage");
+       }},
+      {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
+      {"ready", [this] { workspace_.Flags.SetAppFlag(AppFlag::Started, true); }},
+  };
+}
+
+void TMainForm::RunStartStep(size_t index) {
+  if (index >= startSteps_.size()) return;
+  try {
+    const TStartStep step = startSteps_[index]; // the last ones may be dropped while it runs
+    step.run();
+  } catch (const std::exception &error) {
+    Report(startSteps_[index].name, error);
+  }
+  QTimer::singleShot(0, this, [this, index] { RunStartStep(index + 1); });
+}
+
+void TMainForm::Report(const std::string &what, const std::exception &error) {
+  DebugHandleException(error, workspace_.Folders.ApplicationData());
+  ErrorMessage(LocFormat("qsStartStepError", what, error.what()));
+}
+
+TMainPage *TMainForm::Page() const { return static_cast<TMainPage *>(pages_->currentWidget()); }
+
+std::string TMainForm::ActivePage() const { return ::Pages()[size_t(pages_->currentIndex())].name; }
+
+bool TMainForm::ShowPage(const std::string &page, const std::string &tab) {
+  for (size_t i = 0; i < ::Pages().size(); ++i) {
+    if (page != ::Pages()[i].name) continue;
+    if (!ShowPage(int(i))) return false;
+    if (!tab.empty()) Page()->ShowTab(tab);
+    return tab.empty() || Page()->ActiveTab() == tab;
+  }
+  return false;
+}
+
+bool TMainForm::ShowPage(int index) {
+  const bool busy = workspace_.Flags.GetAppFlag(AppFlag::Sending) || workspace_.Flags.GetAppFlag(AppFlag::Blocking);
+  const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
+  if (index == pages_->currentIndex() && started) return true;
+  if (busy) QApplication::beep();
+  if (busy || (started && !Page()->MayLeave())) return false;
+  pages_->setCurrentIndex(index);
+  sideBar_->Select(index);
+  NbMainPageChanged();
+  return true;
+}
+
+/// Another page, or another tab of the page, came into view.
+void TMainForm::NbMainPageChanged() {
+  status_->clear();
+  Page()->Entered();
+  edit_->clear();
+  for (const auto action : Page()->EditActions())
+    if (action) edit_->addAction(action);
+    else edit_->addSeparator();
+  edit_->menuAction()->setVisible(!edit_->isEmpty());
+}
+
+void TMainForm::ExchangeLeftButtonsIfNecessary() {
+  std::vector<int> order;
+  for (int i = 0; i < pages_->count(); ++i) order.push_back(i);
+  if (!workspace_.Options.DestFirst) std::swap(order[0], order[1]);
+  sideBar_->SetOrder(order);
+}
+
+void TMainForm::FlagsChanged() {
+  const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
+  for (const auto menu : menuBar()->actions()) menu->setEnabled(started && workspace_.Flags.AreMenusEnabled());
+  sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
+  pages_->setEnabled(started);
+}
+
+void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
+
+void TMainForm::LaunchOptionsAffichage(int page) {
+  const std::vector<TOptionsEntry> entries{
+      {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
+  };
+  const auto campaigns = workspace_.Folders.Campaigns;
+  const int result = TFormOptionsAffichage(entries, page).Run();
+  if (result == Modal::Cancel) return;
+  workspace_.ReadOptionsAffichage();
+  ExchangeLeftButtonsIfNecessary();
+  if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
+  if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
+}
+
+/// The open campaign may have moved with the folder, or it stays where it is.
+void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
+  const auto &newFolder = workspace_.Folders.Campaigns;
+  const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
+  workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
+  const auto open = workspace_.Campaign.Folder;
+  const auto moved = newFolder + LastFolder(open) + "/";
+  if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);
+  else if (!DirectoryExists(open)) workspace_.Campaigns.LastCampaignNotPresent(false);
+}
+
+void TMainForm::HandOver(const std::vector<std::string> &parameters) {
+  setWindowState(windowState() & ~Qt::WindowMinimized);
+  raise();
+  activateWindow();
+  if (parameters.empty()) return;
+  handOvers_.push_back(parameters);
+  TakeHandOver();
+}
+
+void TMainForm::TakeHandOver() {
+  if (handOvers_.empty()) return;
+  if (QApplication::activeModalWidget() || !workspace_.Flags.ArePagesEnabled() || workspace_.Flags.GetAppFlag(AppFlag::Blocking)) {
+    PostOnce(this, "hand-over", [this] { QTimer::singleShot(HandOverPause, this, &TMainForm::TakeHandOver); });
+    return;
+  }
+  const auto parameters = handOvers_.front();
+  handOvers_.pop_front();
+  workspace_.Campaigns.HandOver(parameters);
+  TakeHandOver();
+}
+
+void TMainForm::ShowHelpOfPage() { ShowHelp(Page()->HelpTopic()); }
+
+bool TMainForm::MayClose() {
+  if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
+    const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
+    ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+    return false;
+  }
+  return Page()->MayLeave() && workspace_.Campaigns.DirtyWork();
+}
+
+void TMainForm::closeEvent(QCloseEvent *event) {
+  const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
+  event->setAccepted(!started || MayClose());
+  if (event->isAccepted() && started) WriteRegisters();
+}
+
+void TMainForm::WriteRegisters() {
+  const auto place = geometry().topLeft() - screen()->availableGeometry().topLeft();
+  workspace_.Program.Window = TWindowPlace{isMaximized() ? 2 : 0, place.x(), place.y(), width(), height()};
+  workspace_.Program.ShowHintZones = THintZones::Instance().AreShown();
+  for (int i = 0; i < pages_->count(); ++i) static_cast<TMainPage *>(pages_->widget(i))->KeepState();
+  try {
+    workspace_.WriteRegisters();
+  } catch (const EFileError &error) {
+    ErrorMessage(error.what());
+  }
 }

@@ -1,9 +1,77 @@
-// The main window: a thin frame around the five pages.
+// The main window: a thin frame around its pages. It starts the program, changes between pages, shows the menus and
+// sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
+#include "ui/FormTexts.h"
 #include <QMainWindow>
+#include <deque>
+#include <functional>
+#include <string>
+#include <vector>
+
+class QLabel;
+class QStackedWidget;
+class TCampaignMenu;
+class TMainPage;
+class TSideBar;
+class TWorkspace;
+enum class AppFlag : int;
+
+/// A step of the start. One that fails is reported by its name, and the next one follows.
+struct TStartStep {
+  std::string name;
+  std::function<void()> run;
+};
 
 class TMainForm : public QMainWindow {
   Q_OBJECT
 public:
-  TMainForm();
+  explicit TMainForm(TWorkspace &workspace);
+
+  /// Shows the window where it was last and runs the steps of the start from the event loop.
+  void Start(const std::vector<std::string> &parameters);
+  /// Another start of the program brings this window to the front, perhaps with something to do.
+  void HandOver(const std::vector<std::string> &parameters);
+
+  std::string ActivePage() const;
+  /// False when the present page doesn't let go, or a send or another job forbids it.
+  bool ShowPage(const std::string &page, const std::string &tab = "");
+  void LaunchOptionsAffichage(int page);
+
+protected:
+  void closeEvent(QCloseEvent *event) override;
+
+private:
+  // Building the window
+  void MakePages();
+  void MakeMenus();
+  void SetFormSize();
+
+  // Start
+  std::vector<TStartStep> StartSteps(const std::vector<std::string> &parameters);
+  void RunStartStep(size_t index);
+  void Report(const std::string &what, const std::exception &error);
+
+  // Pages
+  TMainPage *Page() const;
+  bool ShowPage(int index);
+  void NbMainPageChanged();
+  void ExchangeLeftButtonsIfNecessary();
+  void FlagsChanged();
+
+  void UpdateAppCaption();
+  void CampaignsFolderChanged(const std::string &oldFolder);
+  void TakeHandOver();
+  void ShowHelpOfPage();
+  bool MayClose();
+  void WriteRegisters();
+
+  TWorkspace &workspace_;
+  TFormTexts *texts_;
+  TCampaignMenu *campaignMenu_;
+  TSideBar *sideBar_;
+  QStackedWidget *pages_;
+  QMenu *edit_;
+  QLabel *status_;
+  std::vector<TStartStep> startSteps_;
+  std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

@@ -1,9 +1,65 @@
+#include "app/Application.h"
 #include "app/MainForm.h"
-#include <QApplication>
+#include "app/SingleInstance.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "ui/BoxAsk.h"
+#include "ui/HintZones.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QFileInfo>
+#include <QLocale>
+#include <QMessageBox>
+
+namespace {
+
+/// Who starts the program for the first time gets it in the language of the desktop, when it speaks that.
+void ChooseFirstLanguage(TSettings &settings) {
+  if (settings.Has("", "lng")) return;
+  const auto desktop = QLocale::system().name().left(2).toUpper().toStdString();
+  const auto language = desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
+  settings.Write("", "InstallLng", language);
+  settings.Write("", "lng", language);
+}
+
+/// A list or campaign may be named from the folder in which the program was started.
+std::vector<std::string> Parameters() {
+  std::vector<std::string> parameters;
+  for (const auto &parameter : QCoreApplication::arguments().mid(1))
+    parameters.push_back((QFileInfo::exists(parameter) ? QFileInfo(parameter).absoluteFilePath() : parameter).toStdString());
+  return parameters;
+}
+
+} // namespace
 
 int main(int argc, char **argv) {
-  QApplication application(argc, argv);
-  TMainForm window;
-  window.show();
-  return application.exec();
+  TApplication application(argc, argv);
+  TSettings settings(SettingsFile());
+  ChooseFirstLanguage(settings);
+  if (!InitTrad(settings)) {
+    QMessageBox::critical(nullptr, "",
+                          "Fatal Error, program stopped: The product localization database has errors. Please contact technical support.\n\n"
+                          "Erreur fatale, programme arrêté : la base de localisation du produit contient des erreurs. "
+                          "Veuillez contacter le support technique.");
+    return 1;
+  }
+  TSingleInstance instance(TSingleInstance::RuntimeFolder(), FileNameOf(argv[0]));
+  if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
+
+  StartLook();
+  THintZones::Instance().Remember(settings);
+  TBoxAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  dialogs.Serve(workspace);
+  application.Serve(workspace);
+
+  TMainForm window(workspace);
+  dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
+  QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
+  window.Start(Parameters());
+  const int result = application.exec();
+  WriteMissingKeys(workspace.Folders.ApplicationData());
+  return result;
 }

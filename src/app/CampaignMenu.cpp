@@ -1,0 +1,50 @@
+#include "app/CampaignMenu.h"
+#include "shared/Paths.h"
+#include "ui/Icons.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/OpenCampaignForm.h"
+
+TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
+  setObjectName("TBXCampagne");
+  auto &campaigns = workspace.Campaigns;
+  Add("TBXNewCampaign", "file-plus", [&] { campaigns.NewCampaignCommand(); })->setShortcut(QKeySequence::New);
+  Add("TBXOpenCampaign", "folder-open", [&] { campaigns.LoadCampaign(); })->setShortcut(QKeySequence::Open);
+  addSeparator();
+  Add("TBXSaveCampaign", "floppy-disk", [&] { campaigns.SaveCampaign(); })->setShortcut(QKeySequence::Save);
+  Add("TBXSaveAs", "copy", [&] { campaigns.SaveCampaignAs(); });
+  addSeparator();
+  for (size_t i = 0; i < recent_.size(); ++i) {
+    recent_[i] = Add(("TBXMru" + std::to_string(i + 1)).c_str(), "", [this, i] {
+      const auto &folders = workspace_.RecentCampaigns.Folders();
+      if (i < folders.size()) workspace_.Campaigns.LoadCampaign(std::string(folders[i]));
+    });
+    recent_[i]->setVisible(false);
+  }
+  recentLine_ = addSeparator();
+  Add("TBXDestroyCampaign", "trash", [this] { TOpenCampaignForm(workspace_, TOpenCampaignForm::Purpose::Destroy).Execute(); });
+  addSeparator();
+  quit_ = addAction(Icon("sign-out"), "");
+  quit_->setObjectName("Quitter1");
+  quit_->setShortcut(QKeySequence::Quit);
+  connect(this, &QMenu::aboutToShow, this, &TCampaignMenu::MruUpdateMenu);
+}
+
+QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run) {
+  const auto action = addAction(Icon(icon), "");
+  action->setObjectName(name);
+  connect(action, &QAction::triggered, this, [this, run] { PostOnce(this, "command", run); });
+  return action;
+}
+
+void TCampaignMenu::MruUpdateMenu() {
+  const auto &folders = workspace_.RecentCampaigns.Folders();
+  for (size_t i = 0; i < recent_.size(); ++i) {
+    recent_[i]->setVisible(i < folders.size());
+    if (i >= folders.size()) continue;
+    recent_[i]->setText(QString::fromStdString(LastFolder(folders[i])).replace("&", "&&"));
+    recent_[i]->setCheckable(folders[i] == workspace_.Campaign.Folder);
+    recent_[i]->setChecked(recent_[i]->isCheckable());
+  }
+  recentLine_->setVisible(!folders.empty());
+}

@@ -1,0 +1,20 @@
+// The menu of campaigns: new, open, save ..., and those that were open lately.
+#pragma once
+#include <QMenu>
+#include <array>
+
+class TWorkspace;
+
+class TCampaignMenu : public QMenu {
+  Q_OBJECT
+public:
+  explicit TCampaignMenu(TWorkspace &workspace);
+  QAction *Quit() const { return quit_; }
+
+private:
+  QAction *Add(const char *name, const char *icon, const std::function<void()> &run);
+  void MruUpdateMenu();
+  TWorkspace &workspace_;
+  std::array<QAction *, 10> recent_{};
+  QAction *recentLine_, *quit_;
+};

@@ -1,0 +1,72 @@
+#include "app/SideBar.h"
+#include "ui/DrawButton.h"
+#include "ui/HintZones.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QButtonGroup>
+#include <QPainter>
+#include <QVBoxLayout>
+
+namespace {
+constexpr int SideBarWidth = 208;
+}
+
+TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new TDrawButton) {
+  setObjectName("pnlButtons");
+  setFixedWidth(SideBarWidth);
+  hintZones_->setObjectName("HintZoneButton");
+  hintZones_->setIcon(Icon("lightbulb"));
+  hintZones_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+  hintZones_->setChecked(THintZones::Instance().AreShown());
+  hintZones_->hide();
+  connect(hintZones_, &QAbstractButton::clicked, this, [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });
+  connect(&THintZones::Instance(), &THintZones::Changed, hintZones_, &QAbstractButton::setChecked);
+
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(Space::Row, Space::Row, Space::Row + 1, Space::Row);
+  column->setSpacing(Space::Group);
+  column->addWidget(campaignButton);
+  buttons_->setSpacing(Space::Tight);
+  column->addLayout(buttons_);
+  column->addStretch();
+  column->addWidget(hintZones_);
+  connect(pages_, &QButtonGroup::idClicked, this, [this](int page) {
+    Select(selected_);
+    emit PageWanted(page);
+  });
+}
+
+int TSideBar::AddPage(const char *name, const char *icon) {
+  const auto button = new TDrawButton;
+  button->setObjectName(name);
+  button->setIcon(Icon(icon));
+  button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+  const int page = int(pages_->buttons().size());
+  pages_->addButton(button, page);
+  buttons_->addWidget(button);
+  return page;
+}
+
+void TSideBar::SetOrder(const std::vector<int> &order) {
+  QWidget *before = nullptr;
+  for (const int page : order) {
+    const auto button = pages_->button(page);
+    buttons_->removeWidget(button);
+    buttons_->addWidget(button);
+    if (before) setTabOrder(before, button);
+    before = button;
+  }
+}
+
+void TSideBar::Select(int page) {
+  selected_ = page;
+  if (const auto button = pages_->button(page)) button->setChecked(true);
+}
+
+void TSideBar::SetHasHintZones(bool has) { hintZones_->setVisible(has); }
+
+void TSideBar::paintEvent(QPaintEvent *) {
+  QPainter painter(this);
+  painter.fillRect(rect(), Colors().panel);
+  painter.fillRect(width() - 1, 0, 1, height(), Colors().border);
+}

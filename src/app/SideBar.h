@@ -1,0 +1,35 @@
+// The left side of the main window: the open campaign, the buttons of the pages, and the one of the help zones.
+#pragma once
+#include <QWidget>
+#include <vector>
+
+class QButtonGroup;
+class QVBoxLayout;
+class TDrawButton;
+
+class TSideBar : public QWidget {
+  Q_OBJECT
+public:
+  explicit TSideBar(QWidget *campaignButton);
+  /// The index of the new button.
+  int AddPage(const char *name, const char *icon);
+  /// Which button stands first, second ...
+  void SetOrder(const std::vector<int> &order);
+  /// UpdateLeftButtons: the button of the page that is shown.
+  void Select(int page);
+  /// The button appears with the first zone that there is to show.
+  void SetHasHintZones(bool has);
+
+signals:
+  /// The page isn't shown before Select says so.
+  void PageWanted(int page);
+
+protected:
+  void paintEvent(QPaintEvent *event) override;
+
+private:
+  QVBoxLayout *buttons_;
+  QButtonGroup *pages_;
+  TDrawButton *hintZones_;
+  int selected_ = -1;
+};

@@ -1,0 +1,41 @@
+// One program a person: a second start hands its parameters to the first one, whose window comes to the front, and
+// ends. Two program files of different names don't know each other.
+//
+// The first instance holds a lock in the person's runtime folder, which the system takes back when it dies, and
+// listens on a socket beside it. Each side makes sure that the other belongs to the same person.
+#pragma once
+#include <QObject>
+#include <memory>
+#include <string>
+#include <vector>
+
+class QLocalServer;
+class QLocalSocket;
+
+/// "APPLICATION-" and the name in capitals, "/" and "\" as "_".
+std::string GetUniqueAppString(std::string_view name);
+
+class TSingleInstance : public QObject {
+  Q_OBJECT
+public:
+  /// `folder` must belong to the person alone: normally RuntimeFolder().
+  TSingleInstance(const std::string &folder, const std::string &programName);
+  ~TSingleInstance() override;
+  static std::string RuntimeFolder();
+
+  /// True when no other instance runs: from now on later ones find this one.
+  bool BeginFirstInstance();
+  /// Called by a later instance. Less than two parameters only raise the window. False when nobody answered.
+  bool ActivateFirstInstance(const std::vector<std::string> &parameters) const;
+
+signals:
+  /// A later instance was started. Comes from the event loop, with no call of others on the stack.
+  void HandedOver(const std::vector<std::string> &parameters);
+
+private:
+  void TakeConnection();
+  void Read(QLocalSocket &client);
+  std::string lockFile_, socketFile_;
+  int lock_ = -1;
+  std::unique_ptr<QLocalServer> server_;
+};

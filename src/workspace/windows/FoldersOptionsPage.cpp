@@ -1,0 +1,72 @@
+#include "workspace/windows/FoldersOptionsPage.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "ui/FileDialogs.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/Messages.h"
+#include "workspace/Workspace.h"
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QToolButton>
+
+namespace {
+
+constexpr std::pair<const char *, std::string TFolders::*> WorkFolderFields[] = {{"Campaigns", &TFolders::Campaigns},
+                                                                                {"Archives", &TFolders::Archives},
+                                                                                {"Blacklists", &TFolders::Blacklists},
+                                                                                {"Crm", &TFolders::Crm},
+                                                                                {"Sub", &TFolders::Sub}};
+
+std::string FolderIn(const QLineEdit &edit) { return AddEndSlash(edit.text().trimmed().toStdString()); }
+
+} // namespace
+
+TFoldersOptionsPage::TFoldersOptionsPage(TWorkspace &workspace) : workspace_(workspace) {
+  const auto grid = new QGridLayout(this);
+  grid->setContentsMargins(2, 2, 2, 2);
+  grid->setHorizontalSpacing(Space::Tight);
+  grid->setVerticalSpacing(Space::Tight);
+  int row = 0;
+  for (const auto &[name, folder] : WorkFolderFields) {
+    const auto label = new QLabel;
+    const auto edit = new QLineEdit(QString::fromStdString(workspace.Folders.*folder));
+    const auto browse = new QToolButton;
+    label->setObjectName(QString(name) + "Label");
+    label->setBuddy(edit);
+    edit->setObjectName(name);
+    browse->setObjectName(QString(name) + "Browse");
+    browse->setIcon(Icon("folder-open"));
+    connect(browse, &QToolButton::clicked, this, [this, label, edit] {
+      const auto title = label->text().remove('&').toStdString();
+      if (const auto chosen = SelectFolder(this, title, FolderIn(*edit))) edit->setText(QString::fromStdString(*chosen));
+    });
+    grid->addWidget(label, row++, 0, 1, 2);
+    grid->addWidget(edit, row, 0);
+    grid->addWidget(browse, row++, 1);
+    grid->setRowMinimumHeight(row++, Space::Near);
+    fields_.push_back({folder, edit});
+  }
+  grid->setRowStretch(row, 1);
+  (new TFormTexts(this, "FoldersOptionsPage"))->Fill();
+}
+
+bool TFoldersOptionsPage::Check() {
+  for (const auto &[folder, edit] : fields_) {
+    const auto chosen = FolderIn(*edit);
+    if (chosen == workspace_.Folders.*folder || (chosen.starts_with('/') && DirectoryAccessCorrect(chosen))) continue;
+    ErrorMessage(Loc("qsFolderNotFoundPleaseSelect"));
+    edit->setFocus();
+    edit->selectAll();
+    return false;
+  }
+  return true;
+}
+
+void TFoldersOptionsPage::Apply() {
+  for (const auto &[folder, edit] : fields_) workspace_.Folders.*folder = FolderIn(*edit);
+  workspace_.Folders.MemAllFolders(workspace_.Settings);
+}

@@ -1,0 +1,55 @@
+#include "workspace/windows/GeneralOptionsPage.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Charsets.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QVBoxLayout>
+
+namespace {
+
+/// Each language in its own words, so that people find theirs in any.
+constexpr std::pair<const char *, const char *> InterfaceLanguages[] = {
+    {"de", "Deutsch"}, {"us", "English"}, {"es", "Español"}, {"fr", "Français"}};
+
+} // namespace
+
+TGeneralOptionsPage::TGeneralOptionsPage(TWorkspace &workspace)
+    : workspace_(workspace), language_(new QComboBox), destFirst_(new QCheckBox) {
+  const auto languageLabel = new QLabel;
+  languageLabel->setObjectName("LanguageLabel");
+  languageLabel->setBuddy(language_);
+  language_->setObjectName("Language");
+  for (const auto &[code, name] : InterfaceLanguages) language_->addItem(name, code);
+  // Somebody's own table is none of these: it stays until one is chosen.
+  language_->setCurrentIndex(language_->findData(QString::fromStdString(InterfaceLanguage())));
+  destFirst_->setObjectName("DestFirst");
+  destFirst_->setChecked(workspace.Options.DestFirst);
+
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(2, 2, 2, 2);
+  column->setSpacing(Space::Near);
+  column->addWidget(languageLabel);
+  column->addWidget(language_, 0, Qt::AlignLeft);
+  column->addSpacing(Space::Row);
+  column->addWidget(destFirst_);
+  column->addStretch();
+  (new TFormTexts(this, "GeneralOptionsPage"))->Fill();
+}
+
+void TGeneralOptionsPage::Apply() {
+  const auto chosen = language_->currentData().toString().toStdString();
+  if (!chosen.empty() && chosen != InterfaceLanguage()) {
+    workspace_.Settings.Write("", "lng", UpperText(chosen));
+    workspace_.Settings.Write("", "lngFile", "");
+    newLanguage_ = true;
+  }
+  if (destFirst_->isChecked() == workspace_.Options.DestFirst) return;
+  const auto file = workspace_.Folders.ApplicationData() + "Options.Ini";
+  TIni options = TIni::FromFile(file);
+  options.WriteBool("Options", "DestFirst", destFirst_->isChecked());
+  options.SaveTo(file);
+}

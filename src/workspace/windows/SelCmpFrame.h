@@ -1,0 +1,53 @@
+// The list of campaigns that people choose from, with what is known of the chosen one below it. Dialogs embed it.
+// The order that people sort it in is kept in "Options.Ini".
+#pragma once
+#include "ui/FormTexts.h"
+#include <QTimer>
+#include <QWidget>
+#include <string>
+#include <vector>
+
+class QLabel;
+class QTreeWidget;
+class QTreeWidgetItem;
+
+struct TSelCmpExecInfos {
+  std::string CampaignsFolder = {};
+  std::string OpenCampaign = {}; // its folder: it is chosen at first
+  bool IncludeOpen = true;
+  bool Ticks = false;       // several campaigns can be ticked
+  bool OnlyTracked = false; // those whose statistics are off are left out
+  bool StatusLine = true;
+};
+
+class TSelCmpFrame : public QWidget {
+  Q_OBJECT
+public:
+  explicit TSelCmpFrame(const std::string &applicationData);
+  ~TSelCmpFrame() override;
+
+  /// Fills the list; called again it keeps the place of what was chosen, which may be gone.
+  void Execute(const TSelCmpExecInfos &infos);
+  bool IsEmpty() const;
+  /// The folder of the chosen campaign; empty without one.
+  std::string GetSelection() const;
+  /// The names of the ticked ones.
+  std::vector<std::string> GetMarkedCampaigns() const;
+  void SetMarked(const std::string &name, bool ticked);
+
+signals:
+  /// Double click or Enter.
+  void Confirmed();
+  void Selected();
+
+private:
+  void ShowSummary();
+  void SaveOptions() const;
+  std::string applicationData_;
+  TSelCmpExecInfos infos_;
+  QTreeWidget *list_;
+  QWidget *status_;
+  QLabel *destCount_, *sendCount_, *firstSend_, *size_, *tracking_;
+  QTimer selected_;
+  TFormTexts *texts_;
+};
