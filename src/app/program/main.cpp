@@ -5,6 +5,7 @@
 #include "shared/Paths.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
+#include "ui/Icons.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
@@ -48,6 +49,7 @@ int main(int argc, char **argv) {
   if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
 
   StartLook();
+  QApplication::setWindowIcon(Icon("paper-plane-tilt", Tone::Accent));
   THintZones::Instance().Remember(settings);
   TBoxAsk ask;
   TCampaignWindows dialogs;
