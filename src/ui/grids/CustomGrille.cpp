@@ -8,6 +8,7 @@
 #include <QLocale>
 #include <QScrollBar>
 #include <algorithm>
+#include <utility>
 
 namespace {
 constexpr unsigned DefaultOptions = goMultiSelect | goCellSelect | goColMove | goColSize | goSort | goMultiSort | goLines;
@@ -110,6 +111,10 @@ void TCustomGrille::MoveCol(TCol &col, int position) {
 void TCustomGrille::DeleteCol(TCol &col) {
   const int section = SectionOf(col);
   if (section < FirstColSection) return;
+  if (chosenCol_ == &col) {
+    chosenCol_ = nullptr;
+    mode_ = SelectMode::Cell;
+  }
   model_->RemoveSection(section, [&] { cols_.erase(cols_.begin() + (section - FirstColSection)); });
   emit ColsChanged();
 }
@@ -291,6 +296,7 @@ void TCustomGrille::SetSelectedRow(int row) {
 }
 
 TCol *TCustomGrille::GetSelectedCol() const {
+  if (chosenCol_) return chosenCol_; // also when there are no rows
   TCol *col = currentIndex().isValid() ? ColOfSection(currentIndex().column()) : nullptr;
   return col == &markCol_ ? nullptr : col;
 }
@@ -301,9 +307,10 @@ void TCustomGrille::SetSelectedCol(const TCol &col) {
 }
 
 void TCustomGrille::SelectCol(int position) {
-  const TCol *col = GetCol(position);
+  TCol *col = GetCol(position);
   if (!col) return;
   choosing_ = true;
+  chosenCol_ = col;
   mode_ = SelectMode::Column;
   firstRow_ = lastRow_ = -1;
   if (const int rows = GetRowCount()) {
@@ -321,6 +328,7 @@ void TCustomGrille::SelectRows(int first, int last) {
   last = std::min(last, GetRowCount() - 1);
   if (first > last) return;
   choosing_ = true;
+  chosenCol_ = nullptr;
   mode_ = SelectMode::Rows;
   firstRow_ = first;
   lastRow_ = last;
@@ -349,7 +357,7 @@ void TCustomGrille::selectionChanged(const QItemSelection &selected, const QItem
   QTableView::selectionChanged(selected, deselected);
   if (choosing_) return;
   const QItemSelection chosen = selectionModel()->selection();
-  const bool wasColumn = mode_ == SelectMode::Column;
+  const bool wasColumn = std::exchange(chosenCol_, nullptr);
   mode_ = options_ & goCellSelect ? SelectMode::Cell : SelectMode::Rows;
   firstRow_ = chosen.isEmpty() ? -1 : chosen.first().top();
   lastRow_ = chosen.isEmpty() ? -1 : chosen.first().bottom();
@@ -425,6 +433,8 @@ void TCustomGrille::keyPressEvent(QKeyEvent *event) {
   if (isSpace && keys == Qt::ShiftModifier) return SetSelectMode(SelectMode::Rows);
   if (isSpace && keys == Qt::ControlModifier) return SetSelectMode(SelectMode::Column);
   if (isSpace && (options_ & goTag) && mode_ == SelectMode::Rows) return ToggleMarks();
+  if (event->key() == Qt::Key_Return && chosenCol_ && (options_ & goSort) && chosenCol_->IsSortable())
+    return SortByHeader(*chosenCol_, keys & Qt::ShiftModifier);
   if (event->matches(QKeySequence::SelectAll)) {
     if (options_ & goMultiSelect) SelectAll();
     return;

@@ -4,7 +4,8 @@
 // A plain grid gets its texts from OnGetStringCell. TDataView shows a row table.
 //
 // Keys: arrows move, with Shift they choose rows; Shift+Space chooses the row, Ctrl+Space the column, Ctrl+A all rows;
-// F2 or typing edits; Space ticks a check cell, or the marks of the chosen rows.
+// F2 or typing edits; Space ticks a check cell, or the marks of the chosen rows; Return sorts by the chosen column,
+// with Shift after those that the rows are sorted by already.
 #pragma once
 #include "ui/grids/Col.h"
 #include <QTableView>
@@ -171,6 +172,7 @@ private:
   unsigned options_ = 0;
   Qt::KeyboardModifier sortKey_ = Qt::NoModifier;
   SelectMode mode_ = SelectMode::Cell;
+  TCol *chosenCol_ = nullptr; // in column mode
   int firstRow_ = -1, lastRow_ = -1, anchorRow_ = -1;
   int updating_ = 0;
   bool choosing_ = false, told_ = false;

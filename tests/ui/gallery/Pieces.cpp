@@ -274,6 +274,7 @@ std::vector<TPiece> GalleryPieces() {
       {"drawn-controls", DrawnControls},
       {"main-window", MainWindow},
       {"menu", Menu},
+      {"grid", GridPiece},
       {"notice", Form<TMsgForm>(TQuestion{.text = Loc("qsCredentialsPrompt"), .picture = Picture::Information})},
       {"question", Form<TMsgForm>(TQuestion{.text = LongText, .buttons = Buttons::YesNoCancel, .picture = Picture::Question})},
       {"delete", Form<TMsgForm>(TQuestion{.text = "Supprimer la campagne « Soldes » ?", .buttons = Buttons::YesNo, .picture = Picture::Stopped, .destroys = true})},

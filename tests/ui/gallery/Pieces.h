@@ -12,3 +12,4 @@ struct TPiece {
 };
 
 std::vector<TPiece> GalleryPieces();
+std::unique_ptr<QWidget> GridPiece();

@@ -149,6 +149,10 @@ TEST_F(TGridTest, HeaderClicksSort) {
   grid.DoColAction(TDataView::SortByFrequency, *grid.getColByCaption("Ville"));
   EXPECT_THAT(Column(1), ElementsAre("Lyon", "Lyon", "Nice", "Paris"));
   EXPECT_TRUE(grid.GetSortList().empty());
+  grid.SelectCol(2);
+  KeyIn(Qt::Key_Return);
+  EXPECT_EQ(Column(2).front(), "1");
+  EXPECT_TRUE(grid.IsColSorted(*grid.getColByCaption("Note")));
 }
 
 TEST_F(TGridTest, ColumnsAreMovedSizedAndHidden) {
@@ -198,6 +202,10 @@ TEST_F(TGridTest, FollowsItsTable) {
   table.Clear();
   EXPECT_EQ(grid.GetRowCount(), 0);
   EXPECT_EQ(grid.GetSelectedRow(), -1);
+  grid.SelectCol(1);
+  EXPECT_EQ(grid.GetSelectedCol(), grid.GetCol(1));
+  DeleteThenSelectNearestVisibleCol(grid);
+  EXPECT_EQ(table.GetfieldCount(), 3);
 }
 
 TEST_F(TGridTest, ManyRowsAddedOneByOneCostNoMoreThanOnce) {
