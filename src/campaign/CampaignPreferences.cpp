@@ -71,7 +71,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("Others", "SigID", p.SignatureId, TCampaignPreferences::NoId);
   ini.Field("Others", "WCID", p.WebCopyId, TCampaignPreferences::NoId);
   std::string variables = ToCommaText(p.GlobalVars);
-  ini.Field("Others", "GlobalVars", variables, "");
+  ini.RawField("Others", "GlobalVars", variables);
   if (ini.Reads()) p.GlobalVars = FromCommaText(variables);
   ini.Field("Others", "CampaignID", p.CampaignId, "");
   ini.Field("Others", "StatID", p.StatId, "");

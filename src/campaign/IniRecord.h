@@ -39,6 +39,9 @@ public:
     Text(section, key, value, missing, Utf8CodePage);
   }
 
+  /// For texts that stand in the file as they are, with quotes and the blanks they begin with.
+  void RawField(std::string_view section, std::string_view key, std::string &value);
+
 private:
   TIniRecord(const TIni *in, TIni *out, int codePage) : in_(in), out_(out), codePage_(codePage) {}
   void Text(std::string_view section, std::string_view key, std::string &value, std::string_view missing, int codePage) {

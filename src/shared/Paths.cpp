@@ -182,6 +182,7 @@ std::string ResolveStoredPath(std::string_view stored, const std::string &campai
   if (stored.empty()) return "";
   const std::string folder = AddEndSlash(campaignFolder);
   std::string path = WithForwardSlashes(stored);
+  if (!IsValidUtf8(path) && !Exists(path)) path = DecodeMixed(path); // "th%E9.png" of an older page
   if (!path.starts_with('/') && !BeginsWithDrive(path)) return FindWhateverCase(MakeFilename(path, folder));
   // "C:" and the first "/" of "//server" can't be taken back by "..".
   const size_t start = BeginsWithDrive(path) ? 2 : path.starts_with("//") ? 1 : 0;

@@ -1,0 +1,193 @@
+#include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "message/MsgBuilder.h"
+#include "shared/Errors.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestFolders.h"
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class CampaignDocument : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    document.Folder = document.Content.CampaignFolder = folder;
+    document.SaveNew();
+    document.Load(folder);
+  }
+  void AddRecipients() {
+    document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
+    document.Recipients.InsertColumn(-1, FieldType::Int, ContentKind::Sent, "Envoyé");
+    document.Recipients.AddLine("a@x.example\t1");
+    document.Recipients.AddLine("b@x.example\t");
+  }
+
+  TTemporaryFolder disk;
+  const std::string folder = disk / "Campagne d'été/";
+  TCampaignDocument document;
+  TScriptedAsk ask;
+};
+
+TEST_F(CampaignDocument, ANewOneHasItsFoldersAndFiles) {
+  std::vector<std::string> folders, files;
+  for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
+    (entry.is_directory() ? folders : files).push_back(entry.path().lexically_relative(folder).string());
+  EXPECT_THAT(folders, UnorderedElementsAre("Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients"));
+  EXPECT_THAT(files, UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt", "Journal.Log",
+                                          "History.datas", "Header.ini", "Preferences.ini"));
+}
+
+TEST_F(CampaignDocument, WhatWasSavedOpensAgain) {
+  WriteFile(folder + "HistoKDW.ini", "finished sessions");
+  WriteFile(folder + CampaignFile::Received, "c@x.example\r\n");
+  WriteFile(folder + CampaignFile::Included, "[Quality]\r\na=b\r\n");
+  const std::string picture = CopyFile2Campaign(folder, "thé.png", "x");
+  AddRecipients();
+  document.Content.SetSource("<p>Été <img src=\"" + FileUrl(picture) + "\"> <a href=\"http://x.example/ä\">x</a>");
+  document.Content.SetText("Été");
+  document.Content.HeaderInfos.Subject = "Soldes";
+  document.Content.Attachments = {CopyFile2Campaign(folder, CampaignPart::Attached, picture)};
+  document.Content.Links.SetHits(0, 5);
+  document.History.Nodes = {{0, "Envois"}};
+  document.Preferences.SendCount = 1;
+  ASSERT_TRUE(document.Save(folder, ask));
+
+  TCampaignDocument read;
+  EXPECT_FALSE(read.Load(folder)) << "nothing was left to mend";
+  EXPECT_EQ(read.Content.GetSource(), document.Content.GetSource());
+  EXPECT_EQ(read.Content.GetText(), "Été");
+  EXPECT_TRUE(read.Content.HeaderInfos == document.Content.HeaderInfos);
+  EXPECT_EQ(read.Content.Attachments, document.Content.Attachments);
+  EXPECT_EQ(read.Content.EmbedList(), document.Content.EmbedList());
+  EXPECT_TRUE(read.Content.Links == document.Content.Links);
+  EXPECT_EQ(read.History, document.History);
+  EXPECT_EQ(read.Preferences.DestCount, 2);
+  EXPECT_EQ(read.Recipients.Get(0).Getline(), "a@x.example\t1");
+  EXPECT_EQ(read.Recipients.GetFieldByContent(ContentKind::Sent), 1);
+  EXPECT_EQ(ReadFile(folder + "HistoKDW.ini"), "finished sessions");
+  EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "c@x.example\r\n");
+  EXPECT_THAT(ReadFile(folder + CampaignFile::Included), HasSubstr("[Quality]\r\na=b\r\n"));
+}
+
+/// Mends the disk before it answers.
+class TMendingAsk : public TScriptedAsk {
+public:
+  std::function<void()> Mend;
+  TAnswer Ask(const TQuestion &question) override {
+    if (Mend) Mend();
+    return TScriptedAsk::Ask(question);
+  }
+};
+
+TEST_F(CampaignDocument, AFileThatCantBeWrittenIsAskedFor) {
+  const std::string header = folder + CampaignFile::Header, kept = disk / "kept";
+  std::filesystem::rename(header, kept);
+  ForcePath(header + "/x");
+  const TFiles before = FilesBelow(folder);
+  document.Content.SetText("new");
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(document.Save(folder, ask));
+  EXPECT_EQ(FilesBelow(folder), before);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("-> Header.ini|")));
+
+  TMendingAsk mending;
+  mending.Mend = [&] {
+    std::filesystem::remove_all(header);
+    std::filesystem::rename(kept, header);
+  };
+  mending.Answer(Modal::Yes);
+  EXPECT_TRUE(document.Save(folder, mending));
+  EXPECT_EQ(ReadFile(folder + CampaignFile::Text), "new");
+}
+
+TEST_F(CampaignDocument, FolderOfAWindowsInstallation) {
+  const std::string windows = disk / "Printemps/";
+  CopyTree(TestData("windows/Printemps"), disk / "Printemps");
+  TCampaignDocument read;
+  EXPECT_TRUE(read.Load(windows)) << "paths of the other machine were mended";
+
+  const TMessageContent &content = read.Content;
+  EXPECT_EQ(content.HeaderInfos.FromName, "L'été à la boutique");
+  EXPECT_EQ(content.HeaderInfos.Subject, "\"Thé vert\" : -20 % {Prénom}");
+  EXPECT_FALSE(content.HeaderUse.To);
+  EXPECT_THAT(content.GetText(), HasSubstr("c'est l'été"));
+  EXPECT_THAT(content.GetSource(), HasSubstr("<P>Bonjour {Prénom}, c'est l'été&nbsp;!</P>"));
+  const auto included = [&](const char *name) { return FileUrl(windows + "Html/Included/" + name); };
+  EXPECT_THAT(content.ObjList(), UnorderedElementsAre(included("Fond.gif"), included("Logo.PNG"), included("thé.png")));
+  EXPECT_THAT(content.Attachments, ElementsAre(windows + "Attached/tarifs.pdf"));
+  const TTrackedLink *link = content.Links.FindId(7);
+  ASSERT_TRUE(link);
+  EXPECT_EQ(link->Url, "http://boutique.example/été");
+  EXPECT_FALSE(link->Tracked);
+  EXPECT_EQ(read.Recipients.GetCount(), 3);
+  EXPECT_EQ(read.Recipients.Get(0).GetField(1), "Zoé");
+  EXPECT_EQ(read.Recipients.GetFieldByContent(ContentKind::Sent), 2);
+  EXPECT_EQ(read.History.Nodes.at(2).Text, "Début de session : 11:30:02");
+  EXPECT_THAT(read.Preferences.GlobalVars, ElementsAre("ville=Orléans", "rayon=Thé, café"));
+  EXPECT_EQ(read.Preferences.WebCopyId, "07D803050B1F") << "kept, though nobody here knows it";
+
+  ASSERT_TRUE(read.Save(windows, ask));
+  EXPECT_EQ(TIni::FromFile(windows + "Preferences.ini").ReadString("Routing", "NbBounces"), "4");
+  TCampaignDocument again;
+  EXPECT_FALSE(again.Load(windows));
+  EXPECT_EQ(again.Content.ObjList(), content.ObjList());
+  EXPECT_EQ(again.Recipients.Get(0).GetField(1), "Zoé");
+
+  const std::vector<std::string_view> fields = {"zoe@client.example", "Zoé", "1"};
+  const TRecipient recipient{fields, 1};
+  const std::string message = TMsgBuilder(again.Snapshot(BuildPurpose::Send)).Text(&recipient);
+  EXPECT_THAT(message, HasSubstr("Subject: =?iso-8859-1?Q?=22Th=E9_vert=22"));
+  EXPECT_THAT(message, HasSubstr("<zoe@client.example>"));
+  EXPECT_THAT(message, HasSubstr("filename=\"tarifs.pdf\""));
+}
+
+TEST_F(CampaignDocument, AnUnreadableHistoryIsKept) {
+  WriteFile(folder + CampaignFile::History, std::string_view("\0\1", 2));
+  TCampaignDocument read;
+  read.Load(folder);
+  EXPECT_THAT(read.History.Nodes, IsEmpty());
+  EXPECT_EQ(ReadFile(folder + "History.datas.unreadable"), std::string("\0\1", 2));
+}
+
+TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
+  for (const char *name : {"used.png", "Comment.png", "content.png", "attached.pdf", "unused.png"})
+    CopyFile2Campaign(folder, name, name);
+  for (const char *address : {"http://x.example/used.png", "http://x.example/unused.png"})
+    CopyFile2Campaign(folder, address, address);
+  document.Content.SetSource("<img src='" + FileUrl(folder + "Html/Included/used.png") + "'><img src=http://x.example/used.png>"
+                             "<!--[if mso]><v:fill src='Html/Included/comment.png'><![endif]-->");
+  document.Content.Attachments = {folder + "Html/Included/attached.pdf"};
+  document.References.AddReference("r");
+  document.References.AddContentReference("r", "c", "<img src=content.png>", false);
+  document.ClearUnusedFromHtmlCacheIncluded();
+  std::vector<std::string> left;
+  for (const auto &[name, content] : FilesBelow(folder + "Html")) left.push_back(name);
+  EXPECT_THAT(left, UnorderedElementsAre("Content.html", "Included/used.png", "Included/Comment.png", "Included/content.png",
+                                         "Included/attached.pdf", "Cache/http___x.example_used.png"));
+}
+
+TEST_F(CampaignDocument, ForgettingLeavesNobodyMarkedAsReached) {
+  AddRecipients();
+  document.Recipients.InsertColumn(-1, FieldType::Bool, ContentKind::TrackedLink, "0");
+  document.Recipients.Get(0).SetField(2, "True");
+  document.Preferences.SendCount = 1;
+  document.Preferences.Tracking.Id = "77";
+  document.History.Nodes = {{0, "Envois"}};
+  document.ForgetSending();
+  EXPECT_EQ(document.Recipients.Get(0).Getline(), "a@x.example\t\t");
+  EXPECT_EQ(document.Preferences.SendCount, 0);
+  EXPECT_EQ(document.Preferences.Tracking.Id, "");
+  EXPECT_THAT(document.History.Nodes, IsEmpty());
+}

@@ -1,0 +1,127 @@
+#include "campaign/CampaignPreferences.h"
+#include "campaign/HeaderIni.h"
+#include "campaign/MessageContent.h"
+#include "campaign/SendHistory.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+TCampaignPreferences EveryPreference() {
+  TCampaignPreferences p;
+  p.CampaignId = "07E8031409";
+  p.StatId = "stat";
+  p.StartSendCmp = "202403141102";
+  p.TestEmails = "a@x.example;b@x.example";
+  p.SignatureId = "07E803140901";
+  p.WebCopyId = "07E803140902";
+  p.GlobalVars = {"ville=Orléans", "mot=a \"b\", c", ""};
+  p.SetupFlags = SetupFlag::Signature | SetupFlag::EightBitBodies;
+  p.NoMoreGreeting = 1;
+  p.LastImportFile = "/home/anne/Été.csv";
+  p.DeleteFinalSlash = false;
+  p.Smtp = {"smtp.x.example", "a@x.example", true, "anne", "Geheim ;=\"ü", 30, 587};
+  p.MaxCount = 3;
+  p.PauseType = 2;
+  p.PauseCount = 500;
+  p.DestCount = 12;
+  p.SendCount = 7;
+  p.SessionCount = 2;
+  p.FilteredCount = 1;
+  p.Tracking = {3, "77", "20240314", "md5", true, 2, 4, "admin@x.example"};
+  p.Routing = {true, "1;2", "20240315", true, false};
+  p.Language = {DetectLanguage, "Pays", 3};
+  p.Analytics = {true, "Été", "mail", "{$date}"};
+  p.MessageIdLength = 11;
+  p.BoundaryFirstLength = 4;
+  p.BoundarySecondLength = 9;
+  return p;
+}
+
+} // namespace
+
+TEST(Preferences, EveryKeyComesBack) {
+  for (const char *charset : {"UTF-8", "iso-8859-1"}) {
+    TMessageContent content;
+    content.SetProjectCharset(charset);
+    content.SetSourceUrl("http://x.example/été.html");
+    content.TrackingActive = false;
+    TIni ini("[Blacklists]\r\n0=mine.txt\r\n[Others]\r\nUnknown=kept\r\n");
+    EveryPreference().SavePreferencesIni(ini, content);
+    EXPECT_THAT(ini.Text(), Not(HasSubstr("Geheim")));
+    EXPECT_EQ(ini.ReadString("Blacklists", "0"), "mine.txt");
+    EXPECT_EQ(ini.ReadString("Others", "Unknown"), "kept");
+
+    TMessageContent readContent;
+    readContent.SetProjectCharset(charset);
+    TCampaignPreferences read;
+    EXPECT_FALSE(read.LoadPreferencesIni(TIni(ini.Text()), readContent));
+    EXPECT_TRUE(read == EveryPreference()) << ini.Text();
+    EXPECT_EQ(readContent.SourceUrl(), "http://x.example/été.html");
+    EXPECT_FALSE(readContent.TrackingActive);
+  }
+}
+
+TEST(Preferences, WhatOlderFilesSay) {
+  TMessageContent content;
+  content.TrackingActive = false;
+  TCampaignPreferences p;
+  p.SetupFlags = 8;
+  p.Smtp.Password = "before";
+  EXPECT_TRUE(p.LoadPreferencesIni(TIni("[Others]\nVersion=0\nStartSendCmp=200801010000\n[SMTP]\nPassword=clear\n"
+                                        "[Tracking]\nActive=1\n[Routing]\nKDWCanReplaceFROM=0\n"), content))
+      << "it has no test addresses and no count";
+  EXPECT_EQ(p.StartSendCmp, "");
+  EXPECT_EQ(p.Smtp.Password, "clear");
+  EXPECT_EQ(p.Smtp.Port, 25);
+  EXPECT_EQ(p.Smtp.Timeout, 60);
+  EXPECT_EQ(p.SetupFlags, 8);
+  EXPECT_FALSE(content.TrackingActive) << "what an old file can't know stays";
+  EXPECT_FALSE(p.Routing.Authenticated);
+  EXPECT_GE(p.MessageIdLength, 10);
+
+  content.OpenTracking = false;
+  p.LoadPreferencesIni(TIni("[Others]\nVersion=3\n[Tracking]\nOptions=0\n[Routing]\nIDs=1;2;3; ;4;5;6;7;8;9;10;11\n"), content);
+  EXPECT_TRUE(content.OpenTracking);
+  EXPECT_EQ(p.Routing.Ids, "2;3;4;5;6;7;8;9;10;11");
+}
+
+TEST(Preferences, CommaTextIsRead) {
+  EXPECT_THAT(FromCommaText("a, b  c,\"d \"\"e\"\", f\",\"\""), ElementsAre("a", "b", "c", "d \"e\", f", ""));
+  EXPECT_THAT(FromCommaText(""), IsEmpty());
+}
+
+TEST(HeaderFile, EveryKeyComesBack) {
+  THeaderFile file;
+  file.Infos = {.FromName = " \"Café\"", .FromMail = "a@x.example", .ToName = "{Prénom}", .ToMail = "{Email}",
+                .ReplyToName = "R", .ReplyToMail = "r@x.example", .Subject = "  = 20 % ; [x]", .CcName = "C",
+                .CcMail = "c@x.example", .Organization = "Ö", .ConfirmName = "N", .ConfirmMail = "n@x.example", .Mailer = "Mél"};
+  file.Use = {true, true, true, true, true, true};
+  file.Charset = "iso-8859-1";
+  TIni ini("[Others]\r\nXMailer=old\r\nSubject=old\r\n");
+  file.SaveHeaderIni(ini);
+  EXPECT_THAT(ini.Text(), HasSubstr("Subject=  = 20 % ; [x]\r\n"));
+  EXPECT_THAT(ini.Text(), HasSubstr("Name= \"Caf\xE9\"\r\n"));
+  EXPECT_THAT(ini.Text(), Not(HasSubstr("XMailer=old")));
+  const THeaderFile read = THeaderFile::LoadHeaderIni(TIni(ini.Text()));
+  EXPECT_TRUE(read.Infos == file.Infos) << ini.Text();
+  EXPECT_TRUE(read.Use == file.Use);
+  EXPECT_EQ(read.Charset, file.Charset);
+}
+
+TEST(HeaderFile, AnOwnRecipientAddressIsUsedWhenTheFileDoesntSay) {
+  EXPECT_FALSE(THeaderFile::LoadHeaderIni(TIni("[Recipient]\nEmail={mail}\n"), "{Mail}").Use.To);
+  EXPECT_TRUE(THeaderFile::LoadHeaderIni(TIni("[Recipient]\nEmail=club@x.example\n"), "{Mail}").Use.To);
+}
+
+TEST(SendHistory, KeepsTheTree) {
+  const TSendHistory history{{{0, "Envois"}, {1, "5 mars"}, {2, "Début"}, {3, "OK"}, {1, "6 mars"}}};
+  EXPECT_EQ(history.ToText(), "Envois\r\n\t5 mars\r\n\t\tDébut\r\n\t\t\tOK\r\n\t6 mars\r\n");
+  EXPECT_EQ(TSendHistory::FromText(history.ToText()), history);
+  for (const std::string_view other : {std::string_view("\tno root\r\n"), std::string_view("a\r\n\t\tgap"), std::string_view("TPF0\0", 5)})
+    EXPECT_FALSE(TSendHistory::FromText(other)) << other;
+}
