@@ -1,0 +1,90 @@
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Ini.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/CampaignIds.h"
+#include "workspace/CampaignList.h"
+#include "workspace/RecentCampaigns.h"
+#include "workspace/Signatures.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+TEST(Signatures, AreStoredWithTheirLineEnds) {
+  const TTemporaryFolder data;
+  TSignatures signatures;
+  const std::string first = signatures.AddSignature("Boutique", "<b>L'été</b>\r\n<i>C:\\new</i>", " a\n\nb ");
+  const std::string second = signatures.AddSignature("Privée", "", "");
+  EXPECT_NE(first, second) << "made in the same minute";
+  EXPECT_EQ(signatures.AddSignature("boutique", "", ""), "");
+  EXPECT_TRUE(signatures.ReplaceAndRenameSignature(second, "x", "y", "Autre"));
+  signatures.SaveSignatures(data.Path());
+
+  TSignatures read;
+  read.LoadSignatures(data.Path());
+  ASSERT_TRUE(read.SignatureExists(first));
+  EXPECT_EQ(read.GetSignatureInfos(first)->Html, "<b>L'été</b>\n<i>C:\\new</i>");
+  EXPECT_EQ(read.GetSignatureInfos(first)->Text, " a\n\nb ");
+  EXPECT_EQ(read.GetSignatureIDByName("AUTRE"), second);
+  EXPECT_TRUE(read.DeleteSignature(first));
+  EXPECT_FALSE(read.DeleteSignature(first));
+}
+
+TEST(CampaignIds, EachCampaignHasItsOwn) {
+  const TTemporaryFolder disk;
+  ForcePath(disk / "campaigns/Old");
+  WriteFile(disk / "campaigns/Old/Preferences.ini", "[Others]\nCampaignID=07D8021D0B29\n");
+  TCampaignIds ids;
+  ids.GenCIDDatabase(disk.Path(), disk / "campaigns/");
+  EXPECT_EQ(ids.GetCampaignID(TDateTime(2008, 2, 29, 11, 40)), "07D8021D0B2A") << "neither the example's nor a known one";
+  ids.AddCIDIfNeeded("07D8021D173B", disk / "campaigns/New/");
+  EXPECT_EQ(ids.GetCampaignID(TDateTime(2008, 2, 29, 23, 59)), "07D803010000");
+
+  TCampaignIds read;
+  read.GenCIDDatabase(disk.Path(), disk / "campaigns/");
+  EXPECT_EQ(read.GetCampaignNameFromCampaignID("07D8021D173B"), "New");
+  EXPECT_EQ(read.GetCampaignNameFromCampaignID("07D8021D0B29"), "Old");
+  EXPECT_EQ(read.GetCampaignNameFromCampaignID("unknown"), "unknown");
+}
+
+TEST(RecentCampaigns, NineAreKept) {
+  const TTemporaryFolder disk;
+  const auto folder = [&](int number) { return disk / ("c" + std::to_string(number) + "/"); };
+  TRecentCampaigns recent;
+  recent.MruCampaignsLoad(disk.Path());
+  for (int number = 0; number < 10; ++number) {
+    ForcePath(folder(number));
+    recent.MruCampaignsAdd(folder(number));
+  }
+  EXPECT_EQ(recent.Folders().size(), 9u);
+  recent.MruCampaignsAdd(folder(3));
+  recent.MruCampaignsDelete(folder(9));
+  std::filesystem::remove(folder(8));
+
+  TRecentCampaigns read;
+  read.MruCampaignsLoad(disk.Path());
+  EXPECT_THAT(read.Folders(), ElementsAre(folder(3), folder(7), folder(6), folder(5), folder(4), folder(2), folder(1)));
+  read.MruUpdateFolders(disk.Path(), "/elsewhere/");
+  EXPECT_EQ(read.Folders().front(), "/elsewhere/c3/");
+
+  WriteFile(disk / "Campaigns.ini", "[RecentCampaigns]\n0=" + folder(1) + "\n1=" + folder(2) + "\n3=" + folder(4) + "\n");
+  read.MruCampaignsLoad(disk.Path());
+  EXPECT_THAT(read.Folders(), ElementsAre(folder(1), folder(2))) << "reading stops at the gap";
+}
+
+TEST(CampaignList, NamesDatesAndSummaries) {
+  const TTemporaryFolder disk;
+  for (const char *name : {"été", "Automne", "zéro", "open"}) ForcePath(disk / name);
+  WriteFile(disk / "été/PREFERENCES.INI", "[Others]\nCampaignID=07D8021D0B28\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
+  const auto campaigns = GetCampaigns(disk.Path(), disk / "open/");
+  std::vector<std::string> names;
+  for (const auto &campaign : campaigns) names.push_back(campaign.Name);
+  EXPECT_THAT(names, ElementsAre("Automne", "été", "zéro"));
+  EXPECT_EQ(campaigns[1].Date, TDateTime(2008, 2, 29, 11, 40));
+  const TCampaignSummary summary = SummaryOf(disk / "été/");
+  EXPECT_EQ(summary.DestCount, 12);
+  EXPECT_EQ(summary.SendCount, 7);
+  EXPECT_EQ(summary.FirstSend, TDateTime(2008, 3, 5, 11, 30));
+  EXPECT_TRUE(summary.Tracked);
+  EXPECT_FALSE(SummaryOf(disk / "zéro/").Tracked);
+}

@@ -1,0 +1,268 @@
+#include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class Workspace : public testing::Test {
+protected:
+  Workspace() : settings(disk / "settings") {
+    SetLanguage("us");
+    LoadLanguage();
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    TIni options;
+    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
+      ForcePath(disk / key);
+      options.WriteString("Options", key, disk / key);
+    }
+    ForcePath(disk / "data/");
+    options.SaveTo(disk / "data/Options.Ini");
+    workspace.emplace(settings, ask, dialogs);
+    EXPECT_TRUE(workspace->CheckWorkFolders());
+  }
+  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
+  TCampaign &Campaign() { return workspace->Campaign; }
+  TCampaigns &Campaigns() { return workspace->Campaigns; }
+
+  /// A saved campaign that was sent to one of its two recipients.
+  void MakeSentCampaign(const std::string &name) {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder(name)));
+    const std::string picture = CopyFile2Campaign(Folder(name), "a.png", "picture");
+    Campaign().Content.SetSource("<img src=\"" + FileUrl(picture) + "\"><a href=\"http://x.example/\">x</a>");
+    Campaign().Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
+    Campaign().Recipients.InsertColumn(-1, FieldType::Int, ContentKind::Sent, "Envoyé");
+    Campaign().Recipients.AddLine("a@x.example\t1");
+    Campaign().Recipients.AddLine("b@x.example\t");
+    Campaign().Preferences.SendCount = 1;
+    Campaign().History.Nodes = {{0, "sent"}};
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+
+  TTemporaryFolder disk;
+  TSettings settings;
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  std::optional<TWorkspace> workspace;
+};
+
+TEST_F(Workspace, NewSavedAndOpenedAgain) {
+  ask.AnswerText("Été");
+  ASSERT_TRUE(Campaigns().NewCampaign());
+  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3 : Été");
+  EXPECT_FALSE(Campaign().IsDirty());
+  Campaign().Content.SetText("Hello");
+  EXPECT_TRUE(Campaign().IsDirty());
+  QObject::connect(&Campaign(), &TCampaign::FlushEdits, [&] { Campaign().Content.HeaderInfos.Subject = "from an editor"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_FALSE(Campaign().IsDirty());
+  workspace->WriteRegisters();
+
+  TWorkspace next(settings, ask, dialogs);
+  ASSERT_TRUE(next.CheckWorkFolders());
+  next.Campaigns.OpenAtStart({"-U"});
+  EXPECT_EQ(next.Campaign.Folder, Folder("Été"));
+  EXPECT_EQ(next.Campaign.Content.GetText(), "Hello");
+  EXPECT_EQ(next.Campaign.Content.HeaderInfos.Subject, "from an editor");
+  EXPECT_THAT(next.RecentCampaigns.Folders(), ElementsAre(Folder("Été")));
+  EXPECT_EQ(next.CampaignIds.GetCampaignNameFromCampaignID(next.Campaign.Preferences.CampaignId), "Été");
+}
+
+TEST_F(Workspace, GivingUpASaveKeepsTheChanges) {
+  MakeSentCampaign("Spring");
+  const std::string unused = CopyFile2Campaign(Folder("Spring"), "unused.png", "x");
+  std::filesystem::remove(Folder("Spring") + "Header.ini");
+  ForcePath(Folder("Spring") + "Header.ini");
+  const TFiles before = FilesBelow(Folder("Spring"));
+  Campaign().Content.SetText("changed");
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(Campaigns().SaveCampaign());
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSaveError"));
+  EXPECT_TRUE(Campaign().IsDirty());
+  EXPECT_EQ(FilesBelow(Folder("Spring")), before) << "nothing was cleaned either";
+
+  ask.Answer(Modal::Yes); // save before the other is opened
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(Campaigns().NewCampaign(Folder("Other")));
+  EXPECT_EQ(Campaign().Content.GetText(), "changed");
+}
+
+TEST_F(Workspace, ACopyWasNeverSent) {
+  MakeSentCampaign("Spring");
+  const std::string id = Campaign().Preferences.CampaignId;
+  WriteFile(Folder("Spring") + CampaignFile::Received, "b@x.example\r\n");
+  ForcePath(Folder("Spring") + CampaignFolder::Tracking);
+  WriteFile(Folder("Spring") + CampaignFile::TrackingResults, "hits");
+  WriteFile(Folder("Spring") + "Other room.dat", "kept");
+  const TFiles before = FilesBelow(Folder("Spring"));
+
+  ask.Answer(TAnswer{.button = Modal::Ok, .noMore = true});
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(Campaigns().SaveCampaignAs());
+  const auto expectUnsent = [&](const std::string &name) {
+    EXPECT_EQ(Campaign().Folder, Folder(name));
+    EXPECT_FALSE(Campaign().IsDirty());
+    EXPECT_THAT(Campaign().Content.ObjList(), ElementsAre(FileUrl(Folder(name) + "Html/Included/a.png")));
+    EXPECT_EQ(Campaign().Recipients.GetCount(), 2);
+    EXPECT_EQ(Campaign().Recipients.Get(0).GetField(1), "");
+    EXPECT_EQ(Campaign().Preferences.SendCount, 0);
+    EXPECT_THAT(Campaign().History.Nodes, IsEmpty());
+    EXPECT_NE(Campaign().Preferences.CampaignId, id);
+    const TFiles files = FilesBelow(Folder(name));
+    EXPECT_FALSE(files.contains(CampaignFile::Received));
+    EXPECT_FALSE(files.contains(CampaignFile::TrackingResults));
+    EXPECT_EQ(FilesBelow(Folder("Spring")), before);
+  };
+  expectUnsent("Copy");
+  EXPECT_EQ(ReadFile(Folder("Copy") + "Other room.dat"), "kept");
+
+  ask.AnswerText("Second");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+  expectUnsent("Second");
+}
+
+TEST_F(Workspace, AFailedCopyChangesNothing) {
+  MakeSentCampaign("Spring");
+  std::filesystem::remove(Folder("Spring") + "Header.ini");
+  ForcePath(Folder("Spring") + "Header.ini/x"); // can't be written in the copy
+  const TFiles before = FilesBelow(Folder("Spring"));
+  ask.Answer(Modal::Ok);
+  ask.AnswerText("Copy");
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(Campaigns().SaveCampaignAs());
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("The copy could not be made"));
+  EXPECT_FALSE(DirectoryExists(Folder("Copy")));
+  EXPECT_EQ(Campaign().Folder, Folder("Spring"));
+  EXPECT_EQ(Campaign().Recipients.Get(0).GetField(1), "1") << "who was reached stays known";
+  EXPECT_EQ(Campaign().Preferences.SendCount, 1);
+  EXPECT_EQ(FilesBelow(Folder("Spring")), before);
+}
+
+TEST_F(Workspace, TheExampleIsNeverWrittenTo) {
+  MakeSentCampaign("Sample");
+  Campaign().Preferences.CampaignId = TCampaignPreferences::SampleId;
+  const TFiles before = FilesBelow(Folder("Sample"));
+  ask.AnswerText("Mine");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(Campaign().Folder, Folder("Mine"));
+  EXPECT_NE(Campaign().Preferences.CampaignId, TCampaignPreferences::SampleId);
+  EXPECT_EQ(FilesBelow(Folder("Sample")), before);
+}
+
+TEST_F(Workspace, ACampaignOfAnEarlierVersionIsConvertedByACopy) {
+  MakeSentCampaign("Old");
+  TIni ini = TIni::FromFile(Folder("Old") + CampaignFile::Preferences);
+  ini.WriteInteger("Others", "Version", 2);
+  ini.SaveTo(Folder("Old") + CampaignFile::Preferences);
+  const TFiles before = FilesBelow(Folder("Old"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Old")));
+  EXPECT_EQ(ask.Asked.back(), Loc("qsOpenningOldCmpVer"));
+  EXPECT_FALSE(Campaigns().SaveCampaign());
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSaveOldCmpVer"));
+  EXPECT_EQ(FilesBelow(Folder("Old")), before);
+  ask.Answer(Modal::Ok);
+  ask.AnswerText("New");
+  EXPECT_TRUE(Campaigns().SaveCampaignAs());
+  EXPECT_EQ(Campaign().Preferences.Version, 3);
+}
+
+TEST_F(Workspace, TextsThatTheCharsetLacksAreNotLost) {
+  MakeSentCampaign("Spring");
+  Campaign().Content.SetProjectCharset("iso-8859-1");
+  Campaign().Recipients.Get(0).SetField(0, "łukasz@x.example");
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(Campaigns().SaveCampaign());
+  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("łukasz")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_EQ(Campaign().Recipients.Get(0).GetField(0), "łukasz@x.example");
+  EXPECT_EQ(Campaign().Content.GetProjectCharset(), "UTF-8");
+}
+
+TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
+  ask.AnswerText("First");
+  Campaigns().OpenAtStart({});
+  EXPECT_EQ(Campaign().Name(), "First") << "without any campaign there is only one thing to do";
+
+  ForcePath(Folder("Empty"));
+  dialogs.Campaign = Folder("First");
+  ask.AnswerChoice(0);
+  EXPECT_FALSE(Campaigns().LoadCampaign(Folder("Empty")));
+  EXPECT_EQ(ask.Asked.back(), Loc("qsAskedCMP_Msg"));
+  EXPECT_EQ(Campaign().Name(), "First");
+
+  ForcePath(Folder("Sample campaign/Html"));
+  CreateEmptyFile(Folder("Sample campaign") + CampaignFile::Html);
+  workspace->Program.LastCampaign.clear();
+  ask.AnswerChoice(0);
+  Campaigns().OpenAtStart({});
+  EXPECT_EQ(ask.Asked.back(), Loc("qsLastCMPDemo_Msg"));
+  EXPECT_EQ(Campaign().Name(), "Sample campaign");
+}
+
+TEST_F(Workspace, AListHandedOverBecomesACampaign) {
+  WriteFile(disk / "Clients.csv", "Email;Ville\r\na@x.example;Orléans\r\n");
+  ask.AnswerText("Clients");
+  Campaigns().HandOver({"-QM", disk / "Clients.csv"});
+  EXPECT_EQ(Campaign().Folder, Folder("Clients"));
+  EXPECT_EQ(Campaign().Recipients.Get(0).GetField(1), "Orléans");
+  EXPECT_FALSE(Campaign().IsDirty());
+  EXPECT_THAT(ReadFile(Folder("Clients") + CampaignFile::Recipients), HasSubstr("a@x.example\tOrléans"));
+
+  ask.AnswerText(TTextAnswer{});
+  Campaigns().HandOver({"-QN", disk / "Clients.csv"});
+  Campaigns().HandOver({Folder("Clients")});
+  EXPECT_EQ(Campaign().Folder, Folder("Clients"));
+}
+
+TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
+  MakeSentCampaign("Kept");
+  MakeSentCampaign("Gone");
+  WriteFile(disk / "outside.txt", "x");
+  std::filesystem::create_directory_symlink(disk.Path(), Folder("Gone") + "link");
+  Campaign().SetDirty(true);
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(Campaigns().DestroyCampaign(Folder("Gone")));
+  EXPECT_TRUE(DirectoryExists(Folder("Gone")));
+
+  ask.Answer(Modal::Yes);
+  dialogs.Next = "Kept";
+  EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Gone")));
+  EXPECT_THAT(dialogs.Offered, ElementsAre("Kept"));
+  EXPECT_EQ(Campaign().Folder, Folder("Kept"));
+  EXPECT_FALSE(DirectoryExists(Folder("Gone")));
+  EXPECT_TRUE(FileExists(disk / "outside.txt")) << "links are not followed";
+
+  ask.Answer(Modal::Yes);
+  ask.AnswerText(TTextAnswer{});
+  EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Kept")));
+  EXPECT_EQ(Campaign().Name(), "Campaign 0001") << "there is always one";
+}
+
+TEST_F(Workspace, AWorkFolderThatIsGoneIsAskedFor) {
+  MakeSentCampaign("Spring");
+  workspace->WriteRegisters();
+  std::filesystem::rename(disk / "CampaignPath", disk / "Moved");
+  {
+    TWorkspace next(settings, ask, dialogs);
+    EXPECT_FALSE(next.CheckWorkFolders());
+    EXPECT_EQ(dialogs.Clipboard, disk / "CampaignPath/");
+  }
+  dialogs.Folder = disk / "Moved";
+  TWorkspace next(settings, ask, dialogs);
+  ASSERT_TRUE(next.CheckWorkFolders());
+  next.Campaigns.OpenAtStart({});
+  EXPECT_EQ(next.Campaign.Folder, disk / "Moved/Spring/");
+  EXPECT_THAT(next.Campaign.Content.ObjList(), ElementsAre(FileUrl(disk / "Moved/Spring/Html/Included/a.png")));
+}
