@@ -1,0 +1,64 @@
+// Builds the messages of a campaign folder and hands them to a mail server of this machine:
+//
+//   send_campaign FOLDER PORT [COUNT [USER PASSWORD]]
+//
+// Every recipient who wasn't sent to gets his message, over one connection; with COUNT the list is gone through
+// again until so many messages have left, each to an address of its own ("3.zoe@example.org").
+#include "campaign/CampaignDocument.h"
+#include "data/ContentKind.h"
+#include "message/MsgBuilder.h"
+#include "sending/SPAM.h"
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+
+int main(int argc, char **argv) {
+  if (argc < 3) {
+    std::fprintf(stderr, "send_campaign FOLDER PORT [COUNT [USER PASSWORD]]\n");
+    return 2;
+  }
+  try {
+    TCampaignDocument campaign;
+    campaign.Load(std::string(argv[1]) + "/");
+    const TDataList &list = campaign.Recipients;
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    if (email < 0 || list.GetCount() == 0) throw ETovarelle("the campaign has no recipients");
+    const int count = argc > 3 ? std::atoi(argv[3]) : list.GetCount();
+
+    TMsgBuilder builder(campaign.Snapshot(BuildPurpose::Send));
+    TSmtpSetup setup = campaign.Preferences.Smtp;
+    setup.Server = "localhost";
+    setup.Port = std::atoi(argv[2]);
+    setup.Sender = "shop@example.org";
+    setup.Authentification = argc > 5;
+    if (argc > 5) {
+      setup.UserName = argv[4];
+      setup.Password = argv[5];
+    }
+    TSPAM client(setup);
+    TBuiltMessage message;
+    std::vector<std::string_view> fields;
+    size_t bytes = 0;
+    int delivered = 0;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < count; ++i) {
+      list.Get(i % list.GetCount()).GetFields(fields);
+      std::string address(fields[static_cast<size_t>(email)]);
+      if (argc > 3) address = std::to_string(i) + "." + address;
+      fields[static_cast<size_t>(email)] = address;
+      const TRecipient recipient{fields, i + 1};
+      builder.Substitute(&recipient, message);
+      bytes += message.Size();
+      std::vector<TDelivery> deliveries = {{address}};
+      client.send(deliveries, message);
+      delivered += deliveries[0].State == DeliveryState::Delivered;
+    }
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    std::printf("%d of %d messages taken by the server, %zu KB each, %.0f a second\n", delivered, count,
+                bytes / 1024 / static_cast<size_t>(count), count / seconds);
+    return delivered == count ? 0 : 1;
+  } catch (const std::exception &error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}
