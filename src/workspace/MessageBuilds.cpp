@@ -1,0 +1,79 @@
+#include "workspace/MessageBuilds.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+
+namespace {
+
+constexpr int64_t HeavyMessage = 81'920, TooHeavyMessage = 307'200;
+constexpr int RestAfterChange = 1000; // milliseconds
+
+} // namespace
+
+MessageWeight WeightOf(int64_t size) {
+  return size < HeavyMessage ? MessageWeight::Light : size < TooHeavyMessage ? MessageWeight::Heavy : MessageWeight::TooHeavy;
+}
+
+std::string MessageSizeText(int64_t size) {
+  if (size < 1000) return LocFormat("qsMsgSize", size);
+  if (size < 1'000'000) return LocFormat("qsMsgSizeKo", static_cast<double>(size) / 1024);
+  return LocFormat("qsMsgSizeMo", static_cast<double>(size) / 1048576);
+}
+
+TMessageBuilds::TMessageBuilds(TWorkspace &workspace, TJobs &jobs) : workspace_(workspace), jobs_(jobs) {
+  timer_.setSingleShot(true);
+  timer_.setInterval(RestAfterChange);
+  connect(&timer_, &QTimer::timeout, this, &TMessageBuilds::Rebuild);
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this] { BuildMessage(false); });
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { BuildMessage(true); });
+}
+
+void TMessageBuilds::BuildMessage(bool now) {
+  if (now) Rebuild();
+  else timer_.start();
+}
+
+void TMessageBuilds::Rebuild() {
+  const auto &flags = workspace_.Flags;
+  timer_.stop();
+  if (!workspace_.Campaign.IsOpen() || flags.GetAppFlag(AppFlag::Sending)) return;
+  if (job_.Running() || flags.GetAppFlag(AppFlag::Loading)) return timer_.start();
+  job_ = jobs_.Start<TMeasured>(
+      [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
+        try {
+          measured.size = static_cast<int64_t>(TMsgBuilder(campaign).Text().size());
+        } catch (const EMissingFile &missing) {
+          measured.problem = missing.what(); // people mend it at their leisure; a box would come at each keystroke
+        }
+      },
+      {.OnEnd = [this](TMeasured &measured) { EndRebuildJob(measured); }});
+}
+
+void TMessageBuilds::EndRebuildJob(const TMeasured &measured) {
+  size_ = measured.size;
+  emit SizeChanged(size_, QString::fromStdString(measured.problem));
+}
+
+int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
+  const std::string message = TMsgBuilder(workspace_.Snapshot(BuildPurpose::Measure)).Text();
+  if (kept != KeptAs::Nothing) {
+    const char *name = kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml";
+    try {
+      WriteFile(workspace_.Folders.ApplicationData() + name, message);
+    } catch (const EFileError &) {
+      // The size is known all the same.
+    }
+  }
+  EndRebuildJob({static_cast<int64_t>(message.size()), {}});
+  return size_;
+}
+
+std::string TMessageBuilds::GetMessageStream(const TRow &row, bool html, BuildPurpose purpose) const {
+  TMsgBuilder::TOptions options;
+  options.Html = html;
+  TMsgBuilder builder(workspace_.Snapshot(purpose), options);
+  if (!row) return builder.Text();
+  std::vector<std::string_view> fields;
+  row.GetFields(fields);
+  const TRecipient recipient{fields, workspace_.Campaign.Recipients.IndexOf(row) + 1};
+  return builder.Text(&recipient);
+}

@@ -1,0 +1,52 @@
+// Builds of the open campaign's message beside the sending of it: its size, kept up to date while people edit, and the
+// whole message of one recipient for previews.
+#pragma once
+#include "message/MsgBuilder.h"
+#include "online/Jobs.h"
+#include "workspace/Workspace.h"
+#include <QObject>
+#include <QTimer>
+#include <string>
+
+/// How mail programs and servers like a message of that size.
+enum class MessageWeight { Light, Heavy, TooHeavy };
+MessageWeight WeightOf(int64_t size);
+/// "12,5 Ko"
+std::string MessageSizeText(int64_t size);
+
+class TMessageBuilds : public QObject {
+  Q_OBJECT
+public:
+  TMessageBuilds(TWorkspace &workspace, TJobs &jobs);
+
+  /// Asks for a new size: at once, or a second after the last change.
+  void BuildMessage(bool now);
+  /// 0 before the first build.
+  int64_t MessageSize() const { return size_; }
+
+  /// Builds the message once on this thread, for its size. Throws EMissingFile. It can be kept for the service that
+  /// wants to see it, in the application-data folder.
+  enum class KeptAs { Nothing, ForSending, ForRoutingCost };
+  int64_t CalcMsgSize(KeptAs kept);
+
+  /// The message as the recipient of that row gets it; without a row its fields stay unfilled. Throws EMissingFile.
+  std::string GetMessageStream(const TRow &row, bool html, BuildPurpose purpose = BuildPurpose::Preview) const;
+
+signals:
+  /// `problem` is empty, or tells why the message can't be built.
+  void SizeChanged(qint64 size, const QString &problem);
+
+private:
+  struct TMeasured {
+    int64_t size = 0;
+    std::string problem;
+  };
+  void Rebuild();
+  void EndRebuildJob(const TMeasured &measured);
+
+  TWorkspace &workspace_;
+  TJobs &jobs_;
+  QTimer timer_;
+  TJobHandle job_;
+  int64_t size_ = 0;
+};
