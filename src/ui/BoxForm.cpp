@@ -45,6 +45,19 @@ const TBoxPicture BoxPictures[] = {
     {Picture::Program, "paper-plane-tilt", Tone::Accent},
 };
 
+/// Places in long words where a line may end, without anything to see.
+std::string BreakLongWords(const std::string &text) {
+  std::string broken;
+  int length = 0;
+  for (const char c : text) {
+    const bool startsCharacter = (static_cast<unsigned char>(c) & 0xC0) != 0x80;
+    if (startsCharacter && ++length > 16) broken += "\u200B", length = 1;
+    if (c == ' ' || c == '|' || c == '\n') length = 0;
+    broken += c;
+  }
+  return broken;
+}
+
 bool SameName(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
 }
@@ -110,25 +123,31 @@ void TBoxForm::SetText(const std::string &text, bool html) {
   text_->setText("<div style='line-height:125%'>" + shown + "</div>");
 
   // A word-wrapped label has no width of its own: as wide as its lines need, up to a comfortable line length.
+  // A path or address can't be wrapped and may make the box wider, up to what the screen has.
+  const auto space = screen()->availableSize();
+  const int comfortable = QFontMetrics(text_->font()).averageCharWidth() * 72, widest = space.width() * 3 / 4;
   QTextDocument measure;
   measure.setDefaultFont(text_->font());
   measure.setDocumentMargin(0);
   measure.setHtml(text_->text());
-  const int widest = QFontMetrics(text_->font()).averageCharWidth() * 72;
-  const int width = std::clamp(int(measure.idealWidth()) + 4, 240, widest);
+  const int lines = int(measure.idealWidth()) + 4;
+  measure.setTextWidth(1);
+  const int word = int(measure.idealWidth()) + 4;
+  if (word > widest && !html) return SetText(BreakLongWords(text), false);
+  const int width = std::max(std::clamp(lines, 240, comfortable), std::min(word, widest));
   text_->setMinimumWidth(width);
   const int height = text_->heightForWidth(width);
-  const int highest = screen()->availableSize().height() / 2;
-  if (height <= highest) {
-    text_->setMinimumHeight(height);
-    return;
-  }
+  if (height <= space.height() / 2) text_->setMinimumHeight(height);
+  else ScrollText(width, space.height() / 2);
+}
+
+void TBoxForm::ScrollText(int width, int height) {
   const auto scroll = new QScrollArea;
   scroll->setFrameShape(QFrame::NoFrame);
   scroll->setWidgetResizable(true);
   content_->replaceWidget(text_, scroll);
   scroll->setWidget(text_);
-  scroll->setMinimumSize(width + 24, highest);
+  scroll->setMinimumSize(width + 24, height);
 }
 
 void TBoxForm::SetButtons(int buttons, std::string_view captions) {

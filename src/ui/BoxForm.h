@@ -33,6 +33,7 @@ protected:
   QPushButton *Button(int result) const;
 
 private:
+  void ScrollText(int width, int height);
   QLabel *picture_, *text_;
   QVBoxLayout *content_, *footer_;
   QDialogButtonBox *buttons_;

@@ -1,0 +1,135 @@
+#include "support/Person.h"
+#include "ui/DrawHintZone.h"
+#include "ui/DrawTab.h"
+#include "ui/HintZones.h"
+#include "ui/Icons.h"
+#include "ui/ImagePrintJob.h"
+#include "ui/NetProgress.h"
+#include "ui/Windows.h"
+#include "ui/WindowKitTest.h"
+#include <QAction>
+#include <QCheckBox>
+#include <QDir>
+#include <QFileInfo>
+#include <QPainter>
+#include <QToolButton>
+
+namespace {
+
+class TControlsTest : public TWindowKitTest {};
+
+TEST_F(TControlsTest, TabsComeAndGoAndKeepAnActivePage) {
+  TDrawTab tabs;
+  for (const auto name : {"tsHtml", "tsText", "tsPreview"}) tabs.AddPage(new QWidget, name, "code");
+  std::string hidden = "tsText", shown;
+  QObject::connect(&tabs, &TDrawTab::PageChanged, [&](const QString &name) { shown = name.toStdString(); });
+  tabs.OnIsTabVisible = [&](const std::string &name) { return name != hidden; };
+  tabs.ReCreateTabs();
+  tabs.SetActivePage("tsText");
+  EXPECT_TRUE(tabs.ActivePageIs("tsHtml")) << "a hidden page can't become active";
+  tabs.SetActivePage("tsPreview");
+  EXPECT_EQ(shown, "tsPreview");
+  hidden = "tsPreview";
+  tabs.ReCreateTabs();
+  EXPECT_FALSE(tabs.ActivePageIs("tsPreview"));
+  EXPECT_NE(tabs.ActivePage(), "");
+}
+
+TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {
+  const auto file = QDir::tempPath().toStdString() + "/settings";
+  TSettings settings(file);
+  auto &zones = THintZones::Instance();
+  zones.Remember(settings);
+  QWidget window;
+  TDrawHintZone first(&window), second(&window);
+  window.show();
+  EXPECT_TRUE(second.isVisible());
+  Click(first, "CloseHintZone");
+  EXPECT_FALSE(second.isVisible());
+  EXPECT_FALSE(TDrawHintZone(&window).isVisibleTo(&window)) << "a later one begins hidden";
+  EXPECT_EQ(TSettings(file).ReadInteger("\\Options", "ShowHintZones", 1), 0);
+  zones.ShowAllHintZones(true);
+  EXPECT_TRUE(second.isVisible());
+}
+
+TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
+  ShowNetProgress();
+  ASSERT_TRUE(IsNetProgressShown());
+  QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+  EXPECT_TRUE(IsNetProgressShown()) << "it ends with the work, not with a key";
+  CloseNetProgress(false);
+  ShowNetProgress();
+  QTest::qWait(600);
+  EXPECT_TRUE(IsNetProgressShown());
+  CloseNetProgress(false);
+  EXPECT_TRUE(QTest::qWaitFor([] { return !IsNetProgressShown(); }));
+  SetNetProgressAllowed([] { return false; });
+  ShowNetProgress();
+  EXPECT_FALSE(IsNetProgressShown());
+  SetNetProgressAllowed({});
+}
+
+TEST_F(TControlsTest, SearchKeysAreUsedOnlyWhenTheyMeanSomething) {
+  QAction show, previous, next;
+  std::string done;
+  for (const auto &[action, name] : {std::pair(&show, "show"), std::pair(&previous, "previous"), std::pair(&next, "next")})
+    QObject::connect(action, &QAction::triggered, [&done, name = name] { done = name; });
+  const struct {
+    int key;
+    Qt::KeyboardModifiers modifiers;
+    bool barVisible;
+    const char *does;
+  } cases[] = {{Qt::Key_F, Qt::ControlModifier, false, "show"}, {Qt::Key_F, Qt::ControlModifier | Qt::ShiftModifier, false, ""},
+               {Qt::Key_F3, Qt::NoModifier, true, "next"},      {Qt::Key_F3, Qt::ShiftModifier, true, "previous"},
+               {Qt::Key_F3, Qt::NoModifier, false, ""}};
+  for (const auto &c : cases) {
+    done.clear();
+    const QKeyEvent key(QEvent::KeyPress, c.key, c.modifiers);
+    EXPECT_EQ(SeekKeyDown(key, c.barVisible, show, previous, next), *c.does != 0);
+    EXPECT_EQ(done, c.does);
+  }
+  EXPECT_TRUE(SeekActionUpdateByName("aSeekNext", " a ", true));
+  EXPECT_FALSE(SeekActionUpdateByName("aSeekNext", "  ", true));
+  EXPECT_FALSE(SeekActionUpdateByName("aOther", "a", true));
+}
+
+TEST_F(TControlsTest, PagesArePrintedWithTheirFootersInsideTheMargins) {
+  TImagePrintJob job;
+  const auto pdf = QDir::tempPath() + "/pages.pdf";
+  job.SetOutputFile(pdf.toStdString());
+  job.SetMargins({10, 10, 10, 10}, TImagePrintJob::Millimeters);
+  job.SetPageCount(3);
+  job.SetFooter(job.MmToPix(15));
+  std::vector<std::pair<int, int>> drawn;
+  QRect body, footer;
+  job.OnDraw = [&](QPainter &painter, int page, TImagePrintJob::TArea area, const QRect &rect) {
+    drawn.emplace_back(page, area);
+    (area == TImagePrintJob::Body ? body : footer) = rect;
+    TImagePrintJob::StretchBitmap(painter, rect, Qt::AlignHCenter, QImage(10, 10, QImage::Format_RGB32));
+  };
+  int ended = 0;
+  job.OnEndPrint = [&] { ++ended; };
+  EXPECT_TRUE(job.Print(nullptr));
+  EXPECT_EQ(drawn, (std::vector<std::pair<int, int>>{{1, 1}, {1, 2}, {2, 1}, {2, 2}, {3, 1}, {3, 2}}));
+  EXPECT_NEAR(body.width(), job.MmToPix(190), 3);
+  EXPECT_EQ(footer.top(), body.bottom() + 1);
+  EXPECT_NEAR(footer.bottom(), job.MmToPix(287), 3);
+  EXPECT_GT(QFileInfo(pdf).size(), 1000);
+  job.SetOutputFile("/nowhere/at/all.pdf");
+  EXPECT_FALSE(job.Print(nullptr));
+  EXPECT_EQ(ended, 2);
+}
+
+TEST_F(TControlsTest, PicturesFollowTheColoursAlsoInButtonsMadeBefore) {
+  QToolButton button;
+  button.setIcon(Icon("trash"));
+  SetScheme(Scheme::Light);
+  const auto light = button.icon().pixmap(32).toImage();
+  SetScheme(Scheme::Dark);
+  EXPECT_NE(button.icon().pixmap(32).toImage(), light);
+  SetScheme(Scheme::Light);
+  EXPECT_EQ(button.icon().pixmap(32).toImage(), light);
+  EXPECT_TRUE(Icon("no such picture").isNull());
+}
+
+} // namespace

@@ -1,0 +1,141 @@
+#include "ui/ChoiceForm.h"
+#include "support/CutOff.h"
+#include "support/Person.h"
+#include "ui/CredentialsForm.h"
+#include "ui/DateTimeForm.h"
+#include "ui/FileDialogs.h"
+#include "ui/FontForm.h"
+#include "ui/MsgForm.h"
+#include "ui/NetProgress.h"
+#include "ui/PromptForm.h"
+#include "ui/WindowKitTest.h"
+#include "ui/dialogs/AboutForm.h"
+#include "ui/dialogs/FormOptionsAffichage.h"
+#include "ui/dialogs/ImgReplaceForm.h"
+#include "ui/dialogs/ImportForm.h"
+#include "ui/dialogs/SmtpSetupForm.h"
+#include "ui/dialogs/SoundForm.h"
+#include "ui/dialogs/TextReplaceForm.h"
+#include <QDir>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QSpinBox>
+
+namespace {
+
+class TDialogsTest : public TWindowKitTest {};
+
+TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
+  using TMake = std::function<std::unique_ptr<TTradForm>()>;
+  const auto make = []<class TForm, class... TArguments>(TForm *, TArguments... arguments) -> TMake {
+    return [=] { return std::make_unique<TForm>(arguments...); };
+  };
+  const std::string text(200, 'm'), none;
+  const TMake forms[] = {
+      make((TMsgForm *)nullptr, TQuestion{.text = "Go on? " + text.substr(0, 90), .buttons = 31, .picture = 7, .noMoreText = "Don't ask again"}),
+      make((TPromptForm *)nullptr, TTextQuestion{.text = "Name", .noMoreText = "Remember"}),
+      make((TChoiceForm *)nullptr, TChoiceQuestion{.text = "Which?", .choices = {"one", "two"}}),
+      make((TDateTimeForm *)nullptr, true, 30, std::string("When?")),
+      make((TCredentialsForm *)nullptr, none, none),
+      make((TFontForm *)nullptr, TFontChoice()),
+      make((TFormNetProgress *)nullptr),
+      make((TSmtpSetupForm *)nullptr, TSmtpSetupFields()),
+      make((TImportForm *)nullptr, none),
+      make((TImgReplaceForm *)nullptr, none, none),
+      make((TSoundForm *)nullptr, none, none),
+      make((TTextReplaceForm *)nullptr, TTextReplaceForm::Replace, none),
+      make((TAboutForm *)nullptr),
+  };
+  for (const auto language : {"fr", "us", "de", "es"}) {
+    Speak(language);
+    for (const auto &form : forms) {
+      const auto shown = form();
+      shown->show();
+      QApplication::processEvents();
+      EXPECT_EQ(CutOff(*shown), "") << shown->objectName().toStdString() << " in " << language;
+    }
+  }
+}
+
+TEST_F(TDialogsTest, NumbersKeepToTheirRange) {
+  TPerson person;
+  TSmtpSetupForm form({.port = 25, .userName = "marie"});
+  person.Then([](QWidget &window) {
+    TypeInto(window, "PortEdit", "99999");
+    TypeInto(window, "TimeoutEdit", "abc");
+    QTest::keyClick(Find(window, "TimeoutEdit"), Qt::Key_Backspace);
+    EXPECT_FALSE(Find(window, "AuthUsername")->isEnabled());
+    QTest::keyClick(Find(window, "AuthCb"), Qt::Key_Space);
+    EXPECT_TRUE(Find(window, "AuthUsername")->isEnabled());
+    TypeInto(window, "AuthPassword", "secret");
+    Press(window, Qt::Key_Return);
+  });
+  EXPECT_EQ(form.ShowModal(), Modal::Ok);
+  const auto fields = form.Fields();
+  EXPECT_EQ(fields.port, 9999) << "the digit too many is refused";
+  EXPECT_EQ(fields.timeout, 1);
+  EXPECT_TRUE(fields.authenticated);
+  EXPECT_EQ(fields.password, "secret");
+}
+
+class TCountingPage : public TOptionsPage {
+public:
+  TCountingPage(int &applied, bool accepts, bool language) : applied_(applied), accepts_(accepts), language_(language) {}
+  bool Check() override { return accepts_ || ++asked_ > 1; }
+  void Apply() override { ++applied_; }
+  bool HasNewLanguage() const override { return language_; }
+
+private:
+  int &applied_, asked_ = 0;
+  bool accepts_, language_;
+};
+
+TEST_F(TDialogsTest, OptionsAreStoredForPagesSeenAndOnlyWhenAllAgree) {
+  int applied[3] = {};
+  const auto entry = [&](int number, bool accepts, bool language) {
+    return TOptionsEntry{number, "qsOk", "gear", [=, &applied] { return new TCountingPage(applied[number], accepts, language); }};
+  };
+  const std::vector<TOptionsEntry> entries{entry(0, true, false), entry(1, false, true), entry(2, true, false)};
+  TPerson person;
+  person.Then([](QWidget &window) { Press(window, Qt::Key_Escape); });
+  EXPECT_EQ(TFormOptionsAffichage(entries, 2).Run(), Modal::Cancel);
+  EXPECT_EQ(applied[2], 0);
+
+  person.Then([&](QWidget &window) {
+    const auto pages = window.findChild<QListWidget *>("Pages");
+    EXPECT_EQ(pages->currentRow(), 1);
+    pages->setFocus();
+    QTest::keyClick(pages, Qt::Key_Up);
+    auto &dialog = static_cast<QDialog &>(window);
+    dialog.accept();
+    EXPECT_EQ(pages->currentRow(), 1) << "the page that refused is shown";
+    EXPECT_EQ(applied[0] + applied[1], 0);
+    dialog.accept();
+  });
+  EXPECT_EQ(TFormOptionsAffichage(entries, 1).Run(), int(TFormOptionsAffichage::NewLanguage));
+  EXPECT_THAT(applied, testing::ElementsAre(1, 1, 0));
+}
+
+TEST_F(TDialogsTest, ASavedFileGetsTheExtensionOfItsKind) {
+  TPerson person;
+  const auto save = [&](const char *name) {
+    person.Then([=](QWidget &window) {
+      const auto edit = window.findChild<QLineEdit *>("fileNameEdit");
+      ASSERT_NE(edit, nullptr);
+      edit->setText(name);
+      QTest::keyClick(edit, Qt::Key_Return);
+    });
+    return SaveFileSelect(nullptr, "txt,csv,all", QDir::tempPath().toStdString()).value_or("");
+  };
+  const auto folder = QDir::tempPath().toStdString() + "/";
+  EXPECT_EQ(save("list"), folder + "list.txt");
+  EXPECT_EQ(save("list.dat"), folder + "list.dat");
+  person.Then([](QWidget &window) {
+    EXPECT_EQ(static_cast<QFileDialog &>(window).nameFilters(), QStringList({"Text files (*.txt)", "HTML pages (*.htm *.html)"}));
+    Press(window, Qt::Key_Escape);
+  });
+  EXPECT_EQ(OpenFileSelect(nullptr, "txt,htm", folder), std::nullopt);
+}
+
+} // namespace

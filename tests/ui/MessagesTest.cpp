@@ -1,0 +1,193 @@
+#include "shared/Errors.h"
+#include "support/Person.h"
+#include "ui/BoxAsk.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include "ui/WindowKitTest.h"
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <atomic>
+#include <thread>
+
+namespace {
+
+class TMessagesTest : public TWindowKitTest {
+protected:
+  TPerson person_;
+};
+
+TEST_F(TMessagesTest, AnswersAreThoseOfTheButtonAndClosingIsToldApart) {
+  struct {
+    const char *what;
+    std::function<void(QWidget &)> act;
+    int answer;
+    bool closed;
+  } cases[] = {
+      {"yes", [](QWidget &box) { Click(box, "YesBut"); }, Modal::Yes, false},
+      {"no", [](QWidget &box) { Click(box, "NoBut"); }, Modal::No, false},
+      {"cancel", [](QWidget &box) { Click(box, "CancelBut"); }, Modal::Cancel, false},
+      {"enter", [](QWidget &box) { Press(box, Qt::Key_Return); }, Modal::Yes, false},
+      {"cancel by keyboard", [](QWidget &box) { Find(box, "CancelBut")->setFocus(); Press(box, Qt::Key_Space); }, Modal::Cancel, false},
+      {"escape", [](QWidget &box) { Press(box, Qt::Key_Escape); }, Modal::Cancel, true},
+      {"cross", [](QWidget &box) { box.close(); }, Modal::Cancel, true},
+  };
+  for (const auto &c : cases) {
+    person_.Then(c.act);
+    bool closed = !c.closed;
+    EXPECT_EQ(ModalMessage("Save?", "", Buttons::YesNoCancel, "", false, 0, 0, &closed), c.answer) << c.what;
+    EXPECT_EQ(closed, c.closed) << c.what;
+  }
+}
+
+TEST_F(TMessagesTest, CaptionLinesNameButtonsAndAddMissingOnes) {
+  person_.Then([](QWidget &box) {
+    EXPECT_EQ(box.findChild<QPushButton *>("YesBut")->text(), "Replace");
+    EXPECT_EQ(box.findChild<QPushButton *>("CancelBut")->text(), "Close");
+    EXPECT_EQ(box.findChild<QPushButton *>("NoBut"), nullptr);
+    Click(box, "CancelBut");
+  });
+  EXPECT_EQ(ModalMessage("?", "", Buttons::Yes, "yesbut=qsReplace\r\nCancelBut=qsClose"), Modal::Cancel);
+}
+
+TEST_F(TMessagesTest, EnterNeverConfirmsWhatDestroys) {
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Return); });
+  EXPECT_EQ(TBoxAsk().Ask({.text = "Delete?", .buttons = Buttons::YesNo, .destroys = true}).button, Modal::No);
+}
+
+TEST_F(TMessagesTest, PlainTextIsShownAsItStandsAndLinksOfHtmlAreTold) {
+  person_.Then([](QWidget &box) {
+    const auto label = box.findChild<QLabel *>("MessageText");
+    EXPECT_THAT(label->text().toStdString(), testing::HasSubstr("&lt;b&gt;a&lt;/b&gt;<br>b"));
+    Press(box, Qt::Key_Escape);
+  });
+  ModalMessage("<b>a</b>|b", "");
+
+  person_.Then([](QWidget &box) {
+    emit box.findChild<QLabel *>("MessageText")->linkActivated("help");
+    Press(box, Qt::Key_Escape);
+  });
+  std::string link;
+  HtmlModalMessage("see <link>help</link>", "", Buttons::Ok, [&](const std::string &anchor) { link = anchor; });
+  EXPECT_EQ(link, "help");
+}
+
+TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
+  bool dontAskAgain = false;
+  person_.Then([](QWidget &box) {
+    QTest::keyClick(Find(box, "NoMoreCb"), Qt::Key_Space);
+    Press(box, Qt::Key_Escape);
+  });
+  EXPECT_EQ(NoMoreMessage(dontAskAgain, "?", "", "Don't ask again"), Modal::Cancel);
+  EXPECT_TRUE(dontAskAgain);
+}
+
+TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
+  std::string text = "old";
+  person_.Then([](QWidget &box) { TypeInto(box, "Edit", "new"); Press(box, Qt::Key_Escape); });
+  EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Cancel);
+  EXPECT_EQ(text, "old");
+
+  SetRefusedCharacter("¤");
+  person_.Then([](QWidget &box) { TypeInto(box, "Edit", "n¤ew"); Press(box, Qt::Key_Return); });
+  EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Ok);
+  EXPECT_EQ(text, "new");
+  SetRefusedCharacter("");
+
+  bool box = false;
+  person_.Then([](QWidget &form) {
+    EXPECT_EQ(form.findChild<QLineEdit *>("Edit")->echoMode(), QLineEdit::Password);
+    TypeInto(form, "Edit", "secret");
+    Click(form, "CancelBut");
+  });
+  EXPECT_EQ(NoMoreModalEdit("Password", "Remember", text, box, "", EditFlags::Masked), Modal::Cancel);
+  EXPECT_EQ(text, "secret");
+}
+
+TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
+  const std::vector<std::string> choices{"first", "second"}, items{"a", "b", "c"};
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Down); Press(box, Qt::Key_Return); });
+  EXPECT_EQ(ModalRadio("", "?", choices), 1);
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Escape); });
+  EXPECT_EQ(ModalRadio("", "?", choices), -1);
+  person_.Then([](QWidget &box) {
+    QTest::keyClick(Find(box, "Items"), Qt::Key_End);
+    Click(box, "OkBut");
+  });
+  EXPECT_EQ(ModalRadioCombo("", "?", choices, items), -1002);
+  person_.Then([](QWidget &box) { Click(box, "Choice1"); Click(box, "OkBut"); });
+  EXPECT_EQ(ModalRadioCombo("", "?", choices, items), 1);
+}
+
+TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {
+  QDateTime when;
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Right); Click(box, "CancelBut"); });
+  EXPECT_FALSE(AskUserForDateTime(when, true, 30, "When?"));
+  EXPECT_EQ(when.date(), QDate::currentDate().addDays(1));
+  // One day is all there is: neither arrow leads out of it.
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Left); Press(box, Qt::Key_Right); Click(box, "OkBut"); });
+  EXPECT_TRUE(AskUserForDateTime(when, true, 1, "When?"));
+  EXPECT_EQ(when.date(), QDate::currentDate());
+
+  std::string name = "old", password = "old";
+  person_.Then([](QWidget &box) {
+    EXPECT_EQ(box.findChild<QLineEdit *>("UserName")->text(), "");
+    TypeInto(box, "UserName", "marie");
+    TypeInto(box, "Password", "x y");
+    Press(box, Qt::Key_Escape);
+  });
+  EXPECT_FALSE(AskUserForCredentials(name, password, true));
+  EXPECT_EQ(name + "/" + password, "marie/x y");
+}
+
+TEST_F(TMessagesTest, ASecondClickStartsNothingTwice) {
+  QObject owner;
+  int runs = 0;
+  const auto work = [&] {
+    ++runs;
+    ModalMessage("?", "");
+  };
+  person_.Then([&](QWidget &box) {
+    PostOnce(&owner, "send", work);
+    QApplication::processEvents();
+    Press(box, Qt::Key_Return);
+  });
+  PostOnce(&owner, "send", work);
+  PostOnce(&owner, "send", work);
+  QApplication::processEvents();
+  EXPECT_EQ(runs, 1);
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Return); });
+  PostOnce(&owner, "send", work);
+  QApplication::processEvents();
+  EXPECT_EQ(runs, 2) << "ended work can be started again";
+}
+
+TEST_F(TMessagesTest, WorkRunsBehindItsWindowUntilItEndsOrIsStopped) {
+  TBoxAsk ask;
+  std::atomic<bool> seen = false;
+  const auto awaitPerson = [&](TProgress &progress) {
+    for (int step = 0; !seen; ++step) {
+      EXPECT_TRUE(progress.Step(step, 1000));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  };
+  person_.Then([&](QWidget &) { seen = true; });
+  ask.RunWithProgress("Counting", false, awaitPerson);
+
+  person_.Then([](QWidget &window) { Press(window, Qt::Key_Escape); });
+  ask.RunWithProgress("Counting", true, [&](TProgress &progress) {
+    while (progress.Step(1, 0)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
+
+  // A worker may ask, too; what it throws arrives here.
+  seen = false;
+  person_.Then([&](QWidget &) { seen = true; });
+  person_.Then([](QWidget &box) { Click(box, "YesBut"); });
+  EXPECT_THROW(ask.RunWithProgress("Counting", false, [&](TProgress &progress) {
+    awaitPerson(progress);
+    if (ask.Confirm("Fail?")) throw EAbort();
+  }), EAbort);
+}
+
+} // namespace
