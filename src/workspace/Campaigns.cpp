@@ -131,14 +131,15 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
   }
-  // One of an earlier version can only be saved under another name: nothing to ask for unless people change it.
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
+  // These can only be saved under another name: nothing to ask for unless people change them.
+  const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   w_.Program.LastCampaign = folder;
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
   w_.Program.TestRepository = AddTestEmailsToRepository(preferences.TestEmails, w_.Program.TestRepository);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
-  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !isOld);
+  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   return true;
 }
