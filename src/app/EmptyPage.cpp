@@ -41,6 +41,6 @@ QWidget *EmptyTabContent(const char *icon) {
 } // namespace
 
 TEmptyPage::TEmptyPage(const char *form, TWorkspace &workspace, const std::vector<TEmptyTab> &tabs) : TMainPage(form, workspace) {
-  for (const auto &tab : tabs) AddTab(EmptyTabContent(tab.icon), tab.name, tab.icon);
+  for (const auto &tab : tabs) AddTab(EmptyTabContent(tab.icon), tab.name);
   TradControls();
 }

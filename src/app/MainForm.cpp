@@ -9,7 +9,6 @@
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Paths.h"
-#include "shared/Version.h"
 #include "ui/DrawHintZone.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
@@ -22,12 +21,11 @@
 #include "workspace/windows/Help.h"
 #include <QApplication>
 #include <QCloseEvent>
-#include <QHBoxLayout>
+#include <QGridLayout>
 #include <QLabel>
 #include <QMenuBar>
 #include <QScreen>
 #include <QStackedWidget>
-#include <QStatusBar>
 #include <QTimer>
 
 namespace {
@@ -43,22 +41,18 @@ TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
       sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget), edit_(new QMenu), status_(new QLabel) {
   setObjectName("MainForm");
-  const auto middle = new QWidget;
-  const auto row = new QHBoxLayout(middle);
-  row->setContentsMargins(0, 0, 0, 0);
-  row->setSpacing(0);
-  row->addWidget(sideBar_);
-  row->addWidget(pages_, 1);
-  setCentralWidget(middle);
   pages_->setObjectName("nbMain");
-
-  const auto &version = ProgramVersion;
-  const auto build = new QLabel(QString("%1.%2.%3.%4  ").arg(version.Major).arg(version.Minor).arg(version.Release).arg(version.Build));
-  build->setObjectName("lblbuild");
-  build->setForegroundRole(QPalette::PlaceholderText);
-  statusBar()->setSizeGripEnabled(false);
-  statusBar()->addWidget(status_, 1);
-  statusBar()->addPermanentWidget(build);
+  status_->setObjectName("sb");
+  status_->setForegroundRole(QPalette::PlaceholderText);
+  status_->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
+  const auto middle = new QWidget;
+  const auto grid = new QGridLayout(middle);
+  grid->setContentsMargins(0, 0, 0, 0);
+  grid->setSpacing(0);
+  grid->addWidget(sideBar_, 0, 0, 2, 1);
+  grid->addWidget(pages_, 0, 1);
+  grid->addWidget(status_, 1, 1);
+  setCentralWidget(middle);
 
   MakePages();
   MakeMenus();
@@ -79,7 +73,7 @@ void TMainForm::MakePages() {
     connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
     connect(page, &TMainPage::PageWanted, this, [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
     connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
-      if (page == Page()) status_->setText(status);
+      if (page == Page()) ShowStatus(status);
     });
   }
   sideBar_->SetHasHintZones(findChild<TDrawHintZone *>());
@@ -191,13 +185,18 @@ bool TMainForm::ShowPage(int index) {
 
 /// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
-  status_->clear();
+  ShowStatus("");
   Page()->Entered();
   edit_->clear();
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);
     else edit_->addSeparator();
   edit_->menuAction()->setVisible(!edit_->isEmpty());
+}
+
+void TMainForm::ShowStatus(const QString &status) {
+  status_->setText(status);
+  status_->setVisible(!status.isEmpty());
 }
 
 void TMainForm::ExchangeLeftButtonsIfNecessary() {

@@ -55,6 +55,7 @@ private:
   TMainPage *Page() const;
   bool ShowPage(int index);
   void NbMainPageChanged();
+  void ShowStatus(const QString &status);
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 

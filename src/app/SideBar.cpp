@@ -1,15 +1,23 @@
 #include "app/SideBar.h"
+#include "shared/Loc.h"
+#include "shared/Version.h"
 #include "ui/DrawButton.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QButtonGroup>
+#include <QLabel>
 #include <QPainter>
 #include <QVBoxLayout>
 
 namespace {
 constexpr int SideBarWidth = 208;
+
+QString NewProductVersion() {
+  const auto &version = ProgramVersion;
+  return QString("%1.%2.%3.%4").arg(version.Major).arg(version.Minor).arg(version.Release).arg(version.Build);
 }
+} // namespace
 
 TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new TDrawButton) {
   setObjectName("pnlButtons");
@@ -22,6 +30,11 @@ TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(
   connect(hintZones_, &QAbstractButton::clicked, this, [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });
   connect(&THintZones::Instance(), &THintZones::Changed, hintZones_, &QAbstractButton::setChecked);
 
+  const auto build = new QLabel(QString("%1 %2").arg(QString::fromStdString(Loc("qsSendPage_33")), NewProductVersion()));
+  build->setObjectName("lblbuild");
+  build->setFont(Face(Type::Small));
+  build->setForegroundRole(QPalette::PlaceholderText);
+
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Row, Space::Row, Space::Row + 1, Space::Row);
   column->setSpacing(Space::Group);
@@ -30,6 +43,7 @@ TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(
   column->addLayout(buttons_);
   column->addStretch();
   column->addWidget(hintZones_);
+  column->addWidget(build);
   connect(pages_, &QButtonGroup::idClicked, this, [this](int page) {
     Select(selected_);
     emit PageWanted(page);

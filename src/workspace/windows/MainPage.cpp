@@ -11,14 +11,14 @@ TMainPage::TMainPage(const std::string &form, TWorkspace &workspace)
   connect(tabs_, &TDrawTab::PageChanged, this, &TMainPage::TabWanted);
 }
 
-void TMainPage::AddTab(QWidget *content, const std::string &tab, const std::string &icon) {
+void TMainPage::AddTab(QWidget *content, const std::string &tab) {
   // A content that has texts of its own fills them itself, and would be left out here with the text of its tab.
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(content);
   frame->setFocusProxy(content);
-  tabs_->AddPage(frame, tab, icon);
+  tabs_->AddPage(frame, tab);
 }
 
 std::string TMainPage::ActiveTab() const { return tabs_->ActivePage(); }

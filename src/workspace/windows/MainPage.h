@@ -2,7 +2,7 @@
 // knows them by this class alone; app/Pages.cpp lists them.
 //
 //   TRecipientsPage::TRecipientsPage(TWorkspace &workspace) : TMainPage("RecipientsPage", workspace) {
-//     AddTab(new TRecipientsTab(workspace), "tsDestinataires", "users");
+//     AddTab(new TRecipientsTab(workspace), "tsDestinataires");
 //     TradControls();
 //   }
 //
@@ -50,8 +50,7 @@ signals:
   void TabChanged();
 
 protected:
-  /// `icon` is a picture of the program's family.
-  void AddTab(QWidget *content, const std::string &tab, const std::string &icon);
+  void AddTab(QWidget *content, const std::string &tab);
   TDrawTab &Tabs() { return *tabs_; }
   /// Fills the texts: at the end of the constructor, and after components were added.
   void TradControls() { texts_->Fill(); }

@@ -1,0 +1,48 @@
+#include "app/MainForm.h"
+#include "app/Pages.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "ui/BoxAsk.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QApplication>
+#include <QDir>
+
+int main(int argc, char **argv) {
+  if (argc < 2) return 1;
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  const TTemporaryFolder home;
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) qputenv(variable, home.Path().c_str());
+  QApplication application(argc, argv);
+  StartLook();
+  for (const auto language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    const auto own = home / language;
+    TSettings settings(own + ".ini");
+    settings.Write("\\Paths", "AppData", own + "/");
+    TBoxAsk ask;
+    TCampaignWindows dialogs;
+    TWorkspace workspace(settings, ask, dialogs);
+    dialogs.Serve(workspace);
+    workspace.CheckWorkFolders();
+    workspace.CopyExampleCampaign();
+    workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign"));
+    TMainForm window(workspace);
+    window.Start({});
+    window.setMinimumSize(1024, 738); // the display has no size to speak of
+    WaitUntil([&] { return workspace.Flags.GetAppFlag(AppFlag::Started); });
+    for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
+      SetScheme(scheme);
+      const auto folder = QString("%1/%2-%3/").arg(argv[1], language, name);
+      QDir().mkpath(folder);
+      for (const auto &page : Pages()) {
+        window.ShowPage(page.name);
+        WaitUntil([] { return false; }, 100);
+        window.grab().save(folder + page.name + ".png");
+      }
+    }
+  }
+}
