@@ -1,0 +1,39 @@
+#include "service/PageTexts.h"
+#include "shared/Files.h"
+#include "shared/Html.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+constexpr std::array<std::string_view, 4> pageLanguages = {"fr", "us", "de", "es"};
+
+size_t IndexOfLanguage(std::string_view language) {
+  return static_cast<size_t>(std::ranges::find(pageLanguages, language) - pageLanguages.begin());
+}
+} // namespace
+
+TPageTexts::TPageTexts(const std::string &folder) {
+  for (size_t i = 0; i < pageLanguages.size(); ++i)
+    for (const std::string &row : StringToList(ReadFile(folder + std::string(pageLanguages[i]) + ".dat"), '\n')) {
+      const std::vector<std::string> columns = StringToList(row, '\t');
+      if (columns.size() > 1) texts_[i][columns[0]] = columns[1];
+    }
+}
+
+std::string_view TPageTexts::LanguageOf(std::string_view code, std::string_view acceptLanguage) {
+  for (const std::string_view wish : {code, acceptLanguage})
+    for (const std::string &each : ParseTokens(wish, ", ;", TokenLower)) {
+      const std::string_view language = std::string_view(each).substr(0, 2);
+      if (language == "en" || language == "uk") return "us";
+      if (const size_t index = IndexOfLanguage(language); index < pageLanguages.size()) return pageLanguages[index];
+    }
+  return "us";
+}
+
+std::string TPageTexts::Html(std::string_view language, std::string_view key, std::string_view value) const {
+  const TNameMap<std::string> &texts = texts_[IndexOfLanguage(language)];
+  const auto found = texts.find(key);
+  if (found == texts.end()) return std::string(key);
+  const std::string text = Replace(HtmlToText(found->second), "|", "<br>");
+  return Replace(text, "%s", "<b>" + HtmlToText(value) + "</b>");
+}

@@ -1,0 +1,124 @@
+#include "service/ProgramRoutes.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <charconv>
+#include <fmt/format.h>
+
+namespace {
+
+constexpr std::string_view linksCommand = "UpdateLinksDatabase";
+
+void SetText(httplib::Response &response, const std::string &text) { response.set_content(text, "text/plain; charset=utf-8"); }
+
+/// A value of the query that was sent as Base64.
+std::string Base64Param(const httplib::Request &request, const char *name) {
+  return DecodeURLBase64(Replace(request.get_param_value(name), " ", "+"), false);
+}
+
+/// The lines behind the command: campaign TAB link TAB address.
+TStore::TLinks ReadLinks(std::string_view body, std::string &campaign) {
+  TStore::TLinks links;
+  for (const std::string &line : ParseTokens(body, "\r\n")) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    int32_t link = 0;
+    if (fields.size() != 3 || fields[2].empty()) continue;
+    const auto [end, error] = std::from_chars(fields[1].data(), fields[1].data() + fields[1].size(), link);
+    if (error != std::errc() || *end != '\0') continue;
+    campaign = fields[0];
+    links.emplace_back(link, fields[2]);
+  }
+  return links;
+}
+
+} // namespace
+
+void TProgramRoutes::AddTo(TWebServer &server) {
+  const auto bind = [this](auto method) {
+    return [this, method](const httplib::Request &request, httplib::Response &response) { (this->*method)(request, response); };
+  };
+  for (const char *method : {"GET", "POST"}) server.Route(method, "/qv/account", bind(&TProgramRoutes::Account));
+  server.Route("POST", "/qv/ev", bind(&TProgramRoutes::SaveLinks));
+  server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
+  server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
+  server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
+  server.Route("GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); });
+}
+
+void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
+  constexpr std::string_view newSession = "2", results = "3";
+  const std::string kind = request.get_param_value("KindOfRequest");
+  std::string campaign = Base64Param(request, "CampaignID");
+  if (!store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
+  const bool canTrack = kind != results || !campaign.empty();
+
+  const std::string &recipients = settings_.RecipientsUrl, &programs = settings_.ProgramsUrl;
+  std::string answer = fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
+                                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
+                                   canTrack ? 1 : 0, campaign, recipients, programs);
+  for (const auto &[key, value] : settings_.Account) answer += "|" + key + "=" + value;
+  SetText(response, EncodeURLBase64(answer + "|", false));
+}
+
+void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Response &response) {
+  std::string campaign;
+  const TStore::TLinks links = ReadLinks(request.body, campaign);
+  if (!request.body.starts_with(linksCommand)) {
+    response.status = 400;
+    return SetText(response, "No list of links\r\n");
+  }
+  if (links.empty()) return SetText(response, "Empty LinksList not saved\r\n");
+  if (!store_.HasCampaign(campaign)) {
+    response.status = 404;
+    return SetText(response, "Unknown campaign\r\n");
+  }
+  store_.SaveLinks(campaign, links);
+  SetText(response, "LinksList Saved\r\nID=" + campaign + "\r\n");
+}
+
+void TProgramRoutes::Results(const httplib::Request &request, httplib::Response &response) {
+  const size_t query = request.target.find('?');
+  const std::string text = query == std::string::npos ? "" : DecodeURLBase64(std::string_view(request.target).substr(query + 1), true);
+  const std::vector<std::string> fields = StringToList(text, '\t');
+  const std::string command = fields.size() == 3 && fields[0] == "01" ? fields[1] : "";
+  if (command != "GetResults" && command != "DelResults") {
+    response.status = 400;
+    return SetText(response, "Unknown command\r\n");
+  }
+  if (!store_.HasCampaign(fields[2])) return SetText(response, command + " : Unknown campaign\r\n");
+  if (command == "DelResults") {
+    // Also when there is nothing left: the answer to the first request may have got lost.
+    store_.DeleteDelivery(fields[2]);
+    return SetText(response, "DelResults : OK.");
+  }
+  const TDelivery delivery = store_.PrepareDelivery(fields[2]);
+  SetText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.", delivery.Count,
+                                EncodeURLBase64(delivery.Name, true)));
+}
+
+void TProgramRoutes::Download(const httplib::Request &request, httplib::Response &response) {
+  const std::string name = request.matches[1];
+  int64_t begin = 0;
+  std::optional<std::string> first = store_.ReadDelivery(name, begin);
+  if (!first) {
+    response.status = 404;
+    return;
+  }
+  response.set_chunked_content_provider(
+      "text/plain", [this, name, position = begin, lines = std::move(*first)](size_t, httplib::DataSink &sink) mutable {
+        if (lines.empty()) {
+          sink.done();
+          return true;
+        }
+        if (!sink.write(lines.data(), lines.size())) return false;
+        std::optional<std::string> next = store_.ReadDelivery(name, position);
+        if (!next) return false; // deleted meanwhile: the download must not look whole
+        lines = std::move(*next);
+        return true;
+      });
+}
+
+void TProgramRoutes::Statistics(const httplib::Request &request, httplib::Response &response) {
+  const size_t query = std::min(request.target.find('?'), request.target.size());
+  store_.SaveStatistics(Base64Param(request, "CampaignID"), request.target.substr(query));
+  SetText(response, "OK\r\n");
+}

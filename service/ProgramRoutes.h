@@ -1,0 +1,27 @@
+// What the programs of the company ask: their account, the links of a campaign, its results. The requests and
+// answers are fixed by what the program sends and reads; texts are Base64 where an address carries them.
+//
+//   /qv/account     the account exchange: "|COK" and key=value fields between "|", as Base64
+//   /qv/ev          a post brings the links of a campaign; behind "?" are questions: "01", a command and the
+//                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
+//   /qv/results/    the lines of a delivery, under its name
+//   /qv/statistics  how a campaign did
+#pragma once
+#include "service/ServiceSettings.h"
+#include "service/Store.h"
+#include "service/WebServer.h"
+
+class TProgramRoutes {
+public:
+  TProgramRoutes(TStore &store, const TServiceSettings &settings) : store_(store), settings_(settings) {}
+  void AddTo(TWebServer &server);
+
+private:
+  void Account(const httplib::Request &request, httplib::Response &response);
+  void SaveLinks(const httplib::Request &request, httplib::Response &response);
+  void Results(const httplib::Request &request, httplib::Response &response);
+  void Download(const httplib::Request &request, httplib::Response &response);
+  void Statistics(const httplib::Request &request, httplib::Response &response);
+  TStore &store_;
+  const TServiceSettings &settings_;
+};

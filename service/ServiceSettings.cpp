@@ -1,0 +1,46 @@
+#include "service/ServiceSettings.h"
+#include "shared/Errors.h"
+#include "shared/Folders.h"
+#include "shared/Ini.h"
+#include "shared/Paths.h"
+#include "shared/Settings.h"
+#include "shared/Strings.h"
+#include <charconv>
+
+namespace {
+
+/// "127.0.0.1:8750" or "[::1]:8750"
+TListenAddress ReadListenAddress(const std::string &text) {
+  const size_t colon = text.rfind(':');
+  TListenAddress address;
+  const char *port = text.data() + std::min(colon + 1, text.size()), *end = text.data() + text.size();
+  const auto [read, error] = std::from_chars(port, end, address.Port);
+  if (colon == std::string::npos || error != std::errc() || read != end || address.Port < 0 || address.Port > 65535)
+    throw ETovarelle("Service.ini: \"" + text + "\" is no host:port");
+  address.Host = text.substr(0, colon);
+  UnWrap(address.Host, '[', ']');
+  return address;
+}
+
+std::string UrlOf(const TIni &ini, std::string_view key, const std::string &listen) {
+  std::string url = ini.ReadString("Service", key);
+  if (url.empty()) url = "http://" + listen;
+  return TrimRightChars(url, "/");
+}
+
+} // namespace
+
+TServiceSettings TServiceSettings::FromFile(const std::string &path) {
+  const TIni ini = TIni::FromFile(path);
+  const std::string programs = ini.ReadString("Service", "Programs", "127.0.0.1:8750");
+  const std::string recipients = ini.ReadString("Service", "Recipients", "127.0.0.1:8751");
+  TServiceSettings settings;
+  settings.Programs = ReadListenAddress(programs);
+  settings.Recipients = ReadListenAddress(recipients);
+  settings.ProgramsUrl = UrlOf(ini, "ProgramsUrl", programs);
+  settings.RecipientsUrl = UrlOf(ini, "RecipientsUrl", recipients);
+  settings.Account = ini.Values("Account");
+  const std::string data = ini.ReadString("Service", "Data");
+  settings.Data = data.empty() ? TFolders(TSettings(SettingsFile())).ApplicationData() + "Service/" : AddEndSlash(data);
+  return settings;
+}

@@ -1,0 +1,20 @@
+// What "Service.ini" says: see there.
+#pragma once
+#include <string>
+#include <utility>
+#include <vector>
+
+struct TListenAddress {
+  std::string Host;
+  int Port = 0; // 0: any free one
+};
+
+struct TServiceSettings {
+  TListenAddress Programs, Recipients;
+  std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
+  std::string Data;
+  std::vector<std::pair<std::string, std::string>> Account;
+
+  /// Throws ETovarelle when an address can't be read.
+  static TServiceSettings FromFile(const std::string &path);
+};

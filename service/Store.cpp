@@ -1,0 +1,243 @@
+#include "service/Store.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr int64_t deliveryPage = 5000;
+
+// Hits lie beside those of their campaign, in the order of their coming.
+constexpr const char *tables = R"(
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = FULL;
+  CREATE TABLE IF NOT EXISTS campaigns(number INTEGER PRIMARY KEY, id TEXT UNIQUE NOT NULL, created INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS links(campaign INTEGER, link INTEGER, address TEXT NOT NULL,
+    PRIMARY KEY(campaign, link)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS hits(campaign INTEGER, hit INTEGER, time INTEGER NOT NULL, link INTEGER NOT NULL,
+    recipient TEXT NOT NULL, PRIMARY KEY(campaign, hit)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS deliveries(campaign INTEGER PRIMARY KEY, name TEXT UNIQUE NOT NULL,
+    lastHit INTEGER NOT NULL, count INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS statistics(campaign INTEGER, time INTEGER NOT NULL, figures TEXT NOT NULL);
+)";
+
+int LockFolder(const std::string &folder) {
+  const int handle = open((folder + "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) == 0) return handle;
+  const int error = errno;
+  if (handle >= 0) close(handle);
+  if (error == EWOULDBLOCK) throw ETovarelle("Another service works in " + folder);
+  throw EFileError(folder + "lock", error);
+}
+
+/// "202412311805" in UTC
+std::string HitTime(int64_t seconds) {
+  const std::time_t time = seconds;
+  std::tm utc{};
+  gmtime_r(&time, &utc);
+  return fmt::format("{:04}{:02}{:02}{:02}{:02}", utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday, utc.tm_hour, utc.tm_min);
+}
+
+} // namespace
+
+std::string NewSecretName() {
+  constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
+  std::array<unsigned char, 26> random{};
+  if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size())) throw ETovarelle("no random numbers");
+  std::string name;
+  for (const unsigned char byte : random) name += letters[byte % 32];
+  return name;
+}
+
+TStore::TStore(const std::string &folder) : batch_(std::make_shared<TBatch>()) {
+  ForcePath(folder);
+  chmod(folder.c_str(), 0700);
+  lock_ = LockFolder(folder);
+  database_ = std::make_unique<TDatabase>(folder + "Service.db");
+  database_->Execute(tables);
+  LoadCampaigns();
+  writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
+}
+
+TStore::~TStore() {
+  writer_.request_stop();
+  writer_.join();
+  database_.reset();
+  close(lock_);
+}
+
+void TStore::LoadCampaigns() {
+  std::unordered_map<int64_t, TCampaign *> byNumber;
+  TStatement campaigns = database_->Prepare("SELECT number, id FROM campaigns");
+  for (bool row = campaigns.Run(); row; row = campaigns.Next()) {
+    TCampaign &campaign = campaigns_[std::string(campaigns.Text(1))];
+    campaign.number = campaigns.Number(0);
+    byNumber[campaign.number] = &campaign;
+  }
+  TStatement links = database_->Prepare("SELECT campaign, link, address FROM links");
+  for (bool row = links.Run(); row; row = links.Next())
+    if (const auto found = byNumber.find(links.Number(0)); found != byNumber.end())
+      found->second->links[static_cast<int32_t>(links.Number(1))] = links.Text(2);
+  TStatement last = database_->Prepare("SELECT max(hit) FROM hits WHERE campaign = ?");
+  for (const auto &[number, campaign] : byNumber)
+    if (last.Run(number)) lastHit_ = std::max(lastHit_, last.Number(0));
+}
+
+std::string TStore::CreateCampaign() {
+  // What stands before "-" names the account in messages to the support.
+  const std::string id = "1-" + NewSecretName();
+  const std::lock_guard lock(databaseMutex_);
+  TTransaction transaction(*database_);
+  database_->Prepare("INSERT INTO campaigns(id, created) VALUES(?, ?)").Run(id, std::time(nullptr));
+  TStatement number = database_->Prepare("SELECT number FROM campaigns WHERE id = ?");
+  number.Run(id);
+  const int64_t created = number.Number(0);
+  number.Reset();
+  transaction.Commit();
+  const std::unique_lock campaignsLock(campaignsMutex_);
+  campaigns_[id].number = created;
+  return id;
+}
+
+int64_t TStore::NumberOf(std::string_view campaign) const {
+  const std::shared_lock lock(campaignsMutex_);
+  const auto found = campaigns_.find(campaign);
+  return found == campaigns_.end() ? 0 : found->second.number;
+}
+
+bool TStore::HasCampaign(std::string_view campaign) const { return NumberOf(campaign) != 0; }
+
+void TStore::SaveLinks(std::string_view campaign, const TLinks &links) {
+  const int64_t number = NumberOf(campaign);
+  if (number == 0) throw ETovarelle("unknown campaign");
+  const std::lock_guard lock(databaseMutex_);
+  TTransaction transaction(*database_);
+  TStatement insert = database_->Prepare("INSERT OR REPLACE INTO links VALUES(?, ?, ?)");
+  for (const auto &[link, address] : links) insert.Run(number, static_cast<int64_t>(link), address);
+  transaction.Commit();
+  const std::unique_lock campaignsLock(campaignsMutex_);
+  TCampaign &kept = campaigns_.find(campaign)->second;
+  for (const auto &[link, address] : links) kept.links[link] = address;
+}
+
+std::optional<std::string> TStore::FindLink(std::string_view campaign, int32_t link) const {
+  const std::shared_lock lock(campaignsMutex_);
+  const auto found = campaigns_.find(campaign);
+  if (found == campaigns_.end()) return std::nullopt;
+  if (link == -1) return "";
+  const auto address = found->second.links.find(link);
+  return address == found->second.links.end() ? std::nullopt : std::optional(address->second);
+}
+
+bool TStore::AddHit(std::string_view campaign, int32_t link, std::string_view recipient) {
+  THit hit{NumberOf(campaign), std::time(nullptr), link, {}};
+  if (hit.campaign == 0 || recipient.size() != hit.recipient.size()) return false;
+  std::ranges::copy(recipient, hit.recipient.begin());
+  std::shared_ptr<TBatch> batch;
+  {
+    const std::lock_guard lock(batchMutex_);
+    batch = batch_;
+    batch->hits.push_back(hit);
+    if (batch->hits.size() == 1) hitsWait_.notify_one();
+  }
+  batch->state.wait(TBatch::Open);
+  return batch->state == TBatch::Written;
+}
+
+void TStore::WriteBatches(const std::stop_token &stop) {
+  for (;;) {
+    std::shared_ptr<TBatch> batch;
+    {
+      std::unique_lock lock(batchMutex_);
+      hitsWait_.wait(lock, stop, [&] { return !batch_->hits.empty(); });
+      if (batch_->hits.empty()) return;
+      batch = std::exchange(batch_, std::make_shared<TBatch>());
+    }
+    const bool written = WriteBatch(*batch);
+    batch->state = written ? TBatch::Written : TBatch::Failed;
+    batch->state.notify_all();
+    if (!written) TryAgainLater(*batch, stop);
+  }
+}
+
+void TStore::TryAgainLater(const TBatch &batch, const std::stop_token &stop) {
+  constexpr size_t mostInMemory = 1'000'000;
+  std::unique_lock lock(batchMutex_);
+  hitsWait_.wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+  std::vector<THit> &next = batch_->hits;
+  next.insert(next.end(), batch.hits.begin(), batch.hits.begin() + static_cast<std::ptrdiff_t>(std::min(batch.hits.size(), mostInMemory - std::min(next.size(), mostInMemory))));
+}
+
+bool TStore::WriteBatch(const TBatch &batch) {
+  try {
+    const std::lock_guard lock(databaseMutex_);
+    TTransaction transaction(*database_);
+    TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?)");
+    int64_t hit = lastHit_;
+    for (const THit &each : batch.hits)
+      insert.Run(each.campaign, ++hit, each.time, static_cast<int64_t>(each.link), std::string_view(each.recipient.data(), each.recipient.size()));
+    transaction.Commit();
+    lastHit_ = hit;
+    return true;
+  } catch (const ETovarelle &error) {
+    fmt::print(stderr, "{} hits can't be written: {}\n", batch.hits.size(), error.what());
+    return false;
+  }
+}
+
+TDelivery TStore::PrepareDelivery(std::string_view campaign) {
+  const int64_t number = NumberOf(campaign);
+  const std::lock_guard lock(databaseMutex_);
+  TStatement existing = database_->Prepare("SELECT name, count FROM deliveries WHERE campaign = ?");
+  if (existing.Run(number)) return {std::string(existing.Text(0)), existing.Number(1), true};
+  TStatement hits = database_->Prepare("SELECT count(*), max(hit) FROM hits WHERE campaign = ?");
+  hits.Run(number);
+  const TDelivery delivery{NewSecretName(), hits.Number(0), false};
+  const int64_t last = hits.Number(1);
+  hits.Reset();
+  if (delivery.Count > 0)
+    database_->Prepare("INSERT INTO deliveries VALUES(?, ?, ?, ?)").Run(number, delivery.Name, last, delivery.Count);
+  return delivery;
+}
+
+std::optional<std::string> TStore::ReadDelivery(std::string_view name, int64_t &position) {
+  const std::lock_guard lock(databaseMutex_);
+  TStatement delivery = database_->Prepare("SELECT campaign, lastHit FROM deliveries WHERE name = ?");
+  if (!delivery.Run(name)) return std::nullopt;
+  TStatement hits = database_->Prepare("SELECT hit, time, recipient, link FROM hits WHERE campaign = ? AND hit > ? AND hit <= ? "
+                                       "ORDER BY hit LIMIT ?");
+  std::string lines;
+  for (bool row = hits.Run(delivery.Number(0), position, delivery.Number(1), deliveryPage); row; row = hits.Next()) {
+    position = hits.Number(0);
+    lines += fmt::format("{}\t{}\t{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3));
+  }
+  return lines;
+}
+
+bool TStore::DeleteDelivery(std::string_view campaign) {
+  const std::lock_guard lock(databaseMutex_);
+  TTransaction transaction(*database_);
+  TStatement delivery = database_->Prepare("SELECT campaign, lastHit FROM deliveries WHERE campaign = ?");
+  if (!delivery.Run(NumberOf(campaign))) return false;
+  const int64_t number = delivery.Number(0), last = delivery.Number(1);
+  delivery.Reset();
+  database_->Prepare("DELETE FROM hits WHERE campaign = ? AND hit <= ?").Run(number, last);
+  database_->Prepare("DELETE FROM deliveries WHERE campaign = ?").Run(number);
+  transaction.Commit();
+  return true;
+}
+
+void TStore::SaveStatistics(std::string_view campaign, std::string_view figures) {
+  const std::lock_guard lock(databaseMutex_);
+  database_->Prepare("INSERT INTO statistics VALUES(?, ?, ?)").Run(NumberOf(campaign), std::time(nullptr), figures);
+}

@@ -1,0 +1,100 @@
+// What the service keeps: campaigns with the links that are followed for them, and every hit until its campaign has
+// fetched it. Any thread may call; campaigns are held in memory too, so that following a link asks no database.
+//
+// A hit is safe when AddHit returns: hits that arrive together are written together, by a thread of their own.
+//
+// Results are handed out as deliveries. A delivery is the hits up to one moment; it stays as it is until it is
+// deleted, so that one whose answer got lost is fetched again without a loss or a double.
+#pragma once
+#include "service/Database.h"
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+struct TDelivery {
+  std::string Name; // can't be guessed
+  int64_t Count = 0;
+  bool Existed = false;
+};
+
+class TStore {
+public:
+  /// Makes the folder. Throws ETovarelle when another service works in it.
+  explicit TStore(const std::string &folder);
+  ~TStore();
+
+  /// The id of a new campaign.
+  std::string CreateCampaign();
+  bool HasCampaign(std::string_view campaign) const;
+  using TLinks = std::vector<std::pair<int32_t, std::string>>;
+  /// Links that the campaign had before stay: messages that were sent lead to them.
+  void SaveLinks(std::string_view campaign, const TLinks &links);
+  /// The registered address of a link; none when the campaign has no such link. The opening has an empty one.
+  std::optional<std::string> FindLink(std::string_view campaign, int32_t link) const;
+
+  /// False when it could not be written yet: the disk is full or broken.
+  bool AddHit(std::string_view campaign, int32_t link, std::string_view recipient);
+
+  TDelivery PrepareDelivery(std::string_view campaign);
+  /// Reads on in a delivery: lines of time, recipient and link between TABs. Empty at its end; `position` begins
+  /// with 0. None when there is no such delivery.
+  std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
+  /// With its hits. False when the campaign had none.
+  bool DeleteDelivery(std::string_view campaign);
+
+  void SaveStatistics(std::string_view campaign, std::string_view figures);
+
+private:
+  struct TCampaign {
+    int64_t number = 0;
+    std::unordered_map<int32_t, std::string> links;
+  };
+  struct THit {
+    int64_t campaign, time;
+    int32_t link;
+    std::array<char, 22> recipient;
+  };
+  /// What is written together; who waits for one of its hits waits for all.
+  struct TBatch {
+    std::vector<THit> hits;
+    enum TState { Open, Written, Failed };
+    std::atomic<TState> state = Open;
+  };
+  struct THash {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+  int64_t NumberOf(std::string_view campaign) const;
+  void LoadCampaigns();
+  void WriteBatches(const std::stop_token &stop);
+  bool WriteBatch(const TBatch &batch);
+  void TryAgainLater(const TBatch &batch, const std::stop_token &stop);
+
+  int lock_ = -1;
+  mutable std::shared_mutex campaignsMutex_;
+  std::unordered_map<std::string, TCampaign, THash, std::equal_to<>> campaigns_;
+
+  std::mutex databaseMutex_;
+  std::unique_ptr<TDatabase> database_;
+  int64_t lastHit_ = 0;
+
+  std::mutex batchMutex_;
+  std::condition_variable_any hitsWait_;
+  std::shared_ptr<TBatch> batch_;
+  std::jthread writer_;
+};
+
+/// 26 letters and digits that nobody can guess.
+std::string NewSecretName();

@@ -1,0 +1,77 @@
+// The online service: TovarelleService [--settings FILE] [--test-faults]
+//
+// Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
+//   Listening: programs 8750, recipients 8751
+#include "service/ProgramRoutes.h"
+#include "service/RecipientRoutes.h"
+#include "shared/Folders.h"
+#include <csignal>
+#include <fmt/format.h>
+
+namespace {
+
+/// Ports that the system chose become part of the addresses that are told.
+void TellPort(std::string &url, int port) {
+  if (url.ends_with(":0")) url.replace(url.size() - 1, 1, std::to_string(port));
+}
+
+int Run(const std::string &settingsFile, bool testFaults) {
+  TServiceSettings settings = TServiceSettings::FromFile(settingsFile);
+  TStore store(settings.Data);
+  const TPageTexts texts(AssetsFolder() + "Loc/");
+  const TRecipientPages pages(texts);
+  TFaults faults;
+
+  TWebServer programs(64 << 20, testFaults ? &faults : nullptr), recipients(64 << 10, testFaults ? &faults : nullptr);
+  TProgramRoutes programRoutes(store, settings);
+  programRoutes.AddTo(programs);
+  TRecipientRoutes recipientRoutes(store, pages);
+  recipientRoutes.AddTo(recipients);
+  if (testFaults)
+    programs.Server.Get("/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); });
+
+  const int recipientsPort = recipients.Start(settings.Recipients);
+  TellPort(settings.RecipientsUrl, recipientsPort);
+  const int programsPort = programs.Start(settings.Programs);
+  TellPort(settings.ProgramsUrl, programsPort);
+  fmt::print("Listening: programs {}, recipients {}\n", programsPort, recipientsPort);
+  std::fflush(stdout);
+
+  sigset_t ends;
+  sigemptyset(&ends);
+  sigaddset(&ends, SIGTERM);
+  sigaddset(&ends, SIGINT);
+  int ended = 0;
+  sigwait(&ends, &ended);
+  return 0;
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+  // Before any thread exists, so that only main gets them.
+  sigset_t ends;
+  sigemptyset(&ends);
+  sigaddset(&ends, SIGTERM);
+  sigaddset(&ends, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &ends, nullptr);
+  std::signal(SIGPIPE, SIG_IGN);
+
+  std::string settings;
+  bool testFaults = false;
+  for (int i = 1; i < argc; ++i) {
+    const std::string argument = argv[i];
+    if (argument == "--settings" && i + 1 < argc) settings = argv[++i];
+    else if (argument == "--test-faults") testFaults = true;
+    else {
+      fmt::print(stderr, "TovarelleService [--settings FILE]\n");
+      return 2;
+    }
+  }
+  try {
+    return Run(settings.empty() ? AssetsFolder() + "Service.ini" : settings, testFaults);
+  } catch (const std::exception &error) {
+    fmt::print(stderr, "{}\n", error.what());
+    return 1;
+  }
+}

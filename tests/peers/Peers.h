@@ -1,0 +1,69 @@
+// The real servers that the program talks to, each with a configuration, a folder and free ports of its own, and
+// reached only from this machine.
+#pragma once
+#include "peers/ChildProcess.h"
+#include "support/TemporaryFolder.h"
+#include <memory>
+#include <string>
+
+/// Our own online service.
+class TServicePeer {
+public:
+  TServicePeer();
+  /// Also after Kill: with the same data and ports.
+  void Start();
+  void Kill() { process_->Kill(); }
+  std::string ProgramsUrl() const { return "http://127.0.0.1:" + std::to_string(programsPort_); }
+  std::string RecipientsUrl() const { return "http://127.0.0.1:" + std::to_string(recipientsPort_); }
+  int RecipientsPort() const { return recipientsPort_; }
+
+private:
+  TTemporaryFolder folder_;
+  int programsPort_ = FreePort(), recipientsPort_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};
+
+/// nginx with a folder of files; also over https, with a certificate that nobody signed.
+class TWebPeer {
+public:
+  TWebPeer();
+  std::string Folder() const { return folder_ / "files/"; }
+  std::string Url() const { return "http://127.0.0.1:" + std::to_string(port_) + "/"; }
+  std::string SecureUrl() const { return "https://localhost:" + std::to_string(securePort_) + "/"; }
+  std::string Certificate() const { return folder_ / "cert.pem"; }
+  int Port() const { return port_; }
+  /// Every header line it got that carries a login, and what was asked for.
+  std::string Log() const;
+
+private:
+  TTemporaryFolder folder_;
+  int port_ = FreePort(), securePort_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};
+
+/// A proxy that asks for the login "worker" with the password "password1".
+class TProxyPeer {
+public:
+  TProxyPeer();
+  std::string Url() const { return "http://127.0.0.1:" + std::to_string(port_); }
+  std::string Log() const;
+
+private:
+  TTemporaryFolder folder_;
+  int port_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};
+
+/// An FTP server for the login "me" with the password "secret".
+class TFtpPeer {
+public:
+  /// `configuration`: more lines for the server.
+  explicit TFtpPeer(const std::string &configuration = "");
+  std::string Folder() const { return folder_ / "files/"; }
+  int Port() const { return port_; }
+
+private:
+  TTemporaryFolder folder_;
+  int port_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};
