@@ -17,6 +17,10 @@ TPageVisitor VisitorOf(const httplib::Request &request, std::string_view languag
   return {.Language = TPageTexts::LanguageOf(language, request.get_header_value("Accept-Language"))};
 }
 
+TPageVisitor VisitorOf(const TUnsubscribePageAddress &page, const TPageVisitor &visitor) {
+  return {TPageTexts::LanguageOf(page.Language, visitor.Language), page.Theme, page.Email, page.Admin};
+}
+
 void SetPage(httplib::Response &response, const std::string &html) {
   response.set_header("Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors *");
   response.set_header("Referrer-Policy", "no-referrer");
@@ -58,7 +62,10 @@ void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string 
     target = FillTarget(registered, address.Fields);
   } else {
     const auto values = MatchTarget(registered, address.Own);
-    if (!values) return NoLink(visitor, response);
+    if (!values) { // the relay writes the whole address of the unsubscribe page
+      const auto page = ReadPageAddress(address.Own);
+      return page ? SetPage(response, pages_.Unsubscribed(VisitorOf(*page, visitor))) : NoLink(visitor, response);
+    }
     target = FillTarget(registered, *values);
   }
   if (!IsWebAddress(target.Url)) return NoLink(visitor, response);
@@ -85,10 +92,7 @@ void TRecipientRoutes::Question(const httplib::Request &request, httplib::Respon
 void TRecipientRoutes::ShowPage(const httplib::Request &request, httplib::Response &response) const {
   const std::optional<TUnsubscribePageAddress> address = ReadPageAddress(request.target);
   if (!address) return NoLink(VisitorOf(request), response);
-  TPageVisitor visitor = VisitorOf(request, address->Language);
-  visitor.Theme = address->Theme;
-  visitor.Email = address->Email;
-  visitor.Admin = address->Admin;
+  const TPageVisitor visitor = VisitorOf(*address, VisitorOf(request));
   if (address->Page != "vl") return SetPage(response, pages_.Unsubscribed(visitor));
   const std::string next = Replace(request.target.substr(0, request.target.find("&lnk=")), "&p=vl", "&p=vcf");
   SetPage(response, pages_.Question(visitor, next, false));

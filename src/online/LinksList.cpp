@@ -1,0 +1,39 @@
+#include "online/LinksList.h"
+#include "message/MergeFields.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+/// Only braces that the recipient's values replace may stay braces.
+std::string WithFieldsOnly(std::string_view url, const TMessageSnapshot &campaign) {
+  std::string address;
+  for (const std::string_view field : MergeFieldsOf(url, campaign)) {
+    const size_t at = static_cast<size_t>(field.data() - url.data()) - 1; // fields are views of the address
+    address += Replace(Replace(url.substr(0, at), "{", "%7B"), "}", "%7D");
+    address.append(url.substr(at, field.size() + 2));
+    url.remove_prefix(at + field.size() + 2);
+  }
+  return address + Replace(Replace(url, "{", "%7B"), "}", "%7D");
+}
+
+/// Its fields come in the order in which the unsubscribe link carries them.
+std::string UnsubscribePage(const TTrackingInfos &tracking) {
+  return tracking.wwwRoot + std::to_string(tracking.UsbTheme) + "/usb.htm?p=cf&mel={email}&adm={admin}&l={language}";
+}
+
+} // namespace
+
+std::string CalcLinksStream(const TMessageSnapshot &campaign) {
+  const TTrackingInfos &tracking = campaign.Tracking;
+  const bool servicePage = tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
+  std::string links, unsubscribe;
+  for (const TTrackedLink &link : campaign.Links.Items()) {
+    if (!link.Tracked || link.LinkId == TTrackedLinks::OpeningId) continue;
+    const std::string line = tracking.CampaignId + "\t" + std::to_string(link.LinkId) + "\t";
+    if (link.Unsubscribe && servicePage) unsubscribe += line + UnsubscribePage(tracking) + "\r\n";
+    else links += line + WithFieldsOnly(Replace(link.Url, "&amp;", "&"), campaign) + "\r\n";
+  }
+  if (links.empty() && unsubscribe.empty()) return "";
+  return "UpdateLinksDatabase\r\n" + links + unsubscribe;
+}

@@ -1,0 +1,273 @@
+// The program's side and the recipients' side of the online service, over the network.
+#include "message/TrackingUrls.h"
+#include "online/CheckRegister.h"
+#include "online/HttpClient.h"
+#include "online/LinksList.h"
+#include "peers/HitClient.h"
+#include "peers/ServiceClient.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <atomic>
+#include <gmock/gmock.h>
+#include <map>
+#include <set>
+#include <sstream>
+#include <thread>
+
+using namespace testing;
+
+namespace {
+
+/// One service for the tests that leave it in order.
+const TServicePeer &Service() {
+  static const TServicePeer service;
+  return service;
+}
+
+struct TFollowed {
+  int status = 0;
+  std::string location, page;
+};
+TFollowed Follow(const std::string &url, const std::string &body = "") {
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL(url));
+  params.IsGet = body.empty();
+  params.PostData = body;
+  params.FollowRedirects = false;
+  const int status = RequestHttp(params);
+  return {status, params.Location, params.Content};
+}
+
+/// Link and recipient of each line.
+std::multimap<std::string, std::string> HitsOf(const std::vector<std::string> &lines) {
+  std::multimap<std::string, std::string> hits;
+  for (const std::string &line : lines) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    EXPECT_EQ(fields.size(), 3u) << line;
+    if (fields.size() == 3) hits.emplace(fields[2], fields[1]);
+  }
+  return hits;
+}
+
+TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
+  TAccountAnswer account;
+  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")), account);
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Name", 0}, {"Town", 0}};
+  campaign.Tracking.Active = true;
+  campaign.Tracking.CampaignId = account.CampaignID;
+  campaign.Tracking.HitUrl = account.HitUrl;
+  campaign.Tracking.UsbUrl = account.UsbUrl;
+  campaign.Tracking.wwwRoot = account.wwwRoot;
+  campaign.Tracking.UsbAdmin = "admin@shop.example.com";
+  campaign.Tracking.UsbTheme = 12;
+  return campaign;
+}
+
+/// The address of a link in the message of one recipient.
+std::string SentAddress(const TMessageSnapshot &campaign, std::string_view url, bool unsubscribe) {
+  const TTrackedLink *link = campaign.Links.Find(url);
+  const std::string marked = GetTRKURL(campaign, url, link ? link->LinkId : TTrackedLinks::OpeningId, false, unsubscribe);
+  return GetTRKURLFinal(campaign, marked, "anna+news@example.com", RecipientKey(7), "de", AddressPart::Whole);
+}
+
+} // namespace
+
+TEST(Service, TheWholeWayLosesAndDoublesNothing) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  EXPECT_EQ(SaveLinks(service, {{campaign, 1, "http://a.example.com/"}, {campaign, 2, "http://b.example.com/"}}),
+            "LinksList Saved\r\nID=" + campaign + "\r\n");
+
+  constexpr int requests = 10000;
+  const auto linkOf = [](int i) { return i % 3 == 0 ? -1 : i % 3; };
+  const THitTimes times = SendRequests(service.RecipientsPort(), 64, requests, [&](int i) { return HitPath(campaign, linkOf(i), i); });
+  EXPECT_EQ(times.Answered, requests);
+
+  const std::multimap<std::string, std::string> hits = HitsOf(FetchResults(service, campaign));
+  EXPECT_EQ(hits.size(), static_cast<size_t>(requests));
+  std::multimap<std::string, std::string> sent;
+  for (int i = 0; i < requests; ++i) sent.emplace(std::to_string(linkOf(i)), RecipientKey(i));
+  const auto sorted = [](const auto &map) { return std::multiset<std::pair<std::string, std::string>>(map.begin(), map.end()); };
+  EXPECT_TRUE(sorted(hits) == sorted(sent));
+
+  EXPECT_EQ(AskResults(service, "DelResults", campaign), "DelResults : OK.");
+  EXPECT_THAT(AskResults(service, "GetResults", campaign), StartsWith("GetResults : OK.\r\nHits = 0\r\n"));
+}
+
+TEST(Service, ADeliveryStaysUntilItIsDeleted) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service), hit = service.RecipientsUrl() + HitPath(campaign, -1, 1);
+  EXPECT_EQ(Follow(hit).status, 200);
+  const std::vector<std::string> first = FetchResults(service, campaign);
+  EXPECT_EQ(first.size(), 1u);
+  EXPECT_EQ(Follow(hit).status, 200);
+  EXPECT_THAT(AskResults(service, "GetResults", campaign), StartsWith("GetResults : Already Exists.\r\nHits = 1\r\n"));
+  EXPECT_EQ(FetchResults(service, campaign), first) << "what came meanwhile belongs to the next delivery";
+  EXPECT_EQ(AskResults(service, "DelResults", campaign), "DelResults : OK.");
+  EXPECT_EQ(AskResults(service, "DelResults", campaign), "DelResults : OK.") << "the first answer may have got lost";
+  EXPECT_EQ(FetchResults(service, campaign).size(), 1u);
+}
+
+TEST(Service, KeepsEveryAnsweredHitWhenItIsKilled) {
+  TServicePeer service;
+  const std::string campaign = CreateCampaign(service);
+  std::atomic<int> answered = 0;
+  std::stop_source killed;
+  std::vector<std::jthread> clients;
+  for (int client = 0; client < 16; ++client)
+    clients.emplace_back([&, client] {
+      for (int i = 0; !killed.stop_requested(); ++i) {
+        TPostHttpParams once; // a post isn't repeated, so each answer is one hit
+        once.SetAddress(ParseURL(service.RecipientsUrl() + HitPath(campaign, -1, client * 100000 + i)));
+        once.Stop = killed.get_token();
+        once.Body = std::make_shared<std::istringstream>("x");
+        int step = 0;
+        if (PostHttp(once, step) == 200) ++answered;
+      }
+    });
+  while (answered < 300) std::this_thread::yield();
+  service.Kill();
+  killed.request_stop();
+  clients.clear();
+  const int safe = answered;
+  service.Start();
+  const size_t kept = FetchResults(service, campaign).size();
+  EXPECT_GE(kept, static_cast<size_t>(safe));
+  EXPECT_LE(kept, static_cast<size_t>(safe) + 16) << "only what was under way may be there without an answer";
+}
+
+TEST(Service, FollowsLinksOfMessages) {
+  const TServicePeer &service = Service();
+  const std::string url = "http://shop.example.com/{Town}/a?n={Name}&amp;b={x}";
+  for (const bool htmlSeparator : {true, false}) {
+    TMessageSnapshot campaign = TrackedCampaign(service);
+    campaign.CorrectLinkSeparator = htmlSeparator;
+    campaign.Links.AddTrackedLink(url, false);
+    ASSERT_THAT(Ask(service.ProgramsUrl() + "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+    const std::string sent = SentAddress(campaign, url, false);
+    EXPECT_EQ(Follow(Replace(Replace(sent, "{Town}", "Aix%20B"), "{Name}", "Anna%26C")).location,
+              "http://shop.example.com/Aix%20B/a?n=Anna%26C&b=%7Bx%7D");
+    EXPECT_THAT(Follow(SentAddress(campaign, TTrackedLinks::OpeningUrl, false)).page, StartsWith("GIF89a"));
+  }
+}
+
+TEST(Service, UnsubscribesByEveryKindOfLink) {
+  const TServicePeer &service = Service();
+  const std::string url = "http://shop.example.com/bye";
+  for (const SendMode mode : {SendMode::Direct, SendMode::Relay})
+    for (const UnsubscribeKind kind : {UnsubscribeKind::Own, UnsubscribeKind::Service, UnsubscribeKind::ServiceConfirmed}) {
+      SCOPED_TRACE(testing::Message() << "mode " << static_cast<int>(mode) << ", kind " << static_cast<int>(kind));
+      TMessageSnapshot campaign = TrackedCampaign(service);
+      campaign.Mode = mode;
+      campaign.Tracking.UsbKind = kind;
+      campaign.Links.AddTrackedLink(url, true);
+      ASSERT_THAT(Ask(service.ProgramsUrl() + "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+
+      const std::string address = SentAddress(campaign, url, true);
+      TFollowed followed = Follow(address);
+      if (kind == UnsubscribeKind::ServiceConfirmed) {
+        EXPECT_THAT(followed.page, HasSubstr("<form method=\"post\""));
+        EXPECT_THAT(AskResults(service, "GetResults", campaign.Tracking.CampaignId), HasSubstr("Hits = 0")) << "not yet confirmed";
+        followed = Follow(address, "List-Unsubscribe=One-Click");
+      }
+      EXPECT_THAT(HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
+                  ElementsAre(Pair(std::to_string(campaign.Links.Find(url)->LinkId), RecipientKey(7))));
+      if (kind == UnsubscribeKind::Own) {
+        EXPECT_EQ(followed.location, url);
+        continue;
+      }
+      if (!followed.location.empty()) followed = Follow(followed.location);
+      const std::string language = mode == SendMode::Direct ? "de" : "fr"; // the relay knows no recipient's language
+      EXPECT_THAT(followed.page, AllOf(HasSubstr("<b>anna+news@example.com</b>"), HasSubstr("mailto:admin@shop.example.com"),
+                                       HasSubstr("<html lang=\"" + language + "\">")));
+    }
+}
+
+TEST(Service, LeadsNowhereButToRegisteredLinks) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service), hits = service.RecipientsUrl() + "/qv/ev?";
+  SaveLinks(service, {{campaign, 1, "http://shop.example.com/"}, {campaign, 2, "http://{site}/x"}, {campaign, 3, "http://{name}.shop.example.com/"},
+                      {campaign, 4, "{all}"}, {campaign, 5, "http://shop.example.com{path}"}});
+  const std::string start = "3&" + campaign + "&", who = "&" + HTTPEncode(RecipientKey(1));
+  const struct {
+    std::string query, location;
+    int status;
+  } cases[] = {
+      {start + "1" + who, "http://shop.example.com/", 302},
+      {start + "1&damaged", "http://shop.example.com/", 302},
+      {start + "9" + who, "", 404},
+      {"3&1-unknown&1" + who, "", 404},
+      {"", "", 404},
+      {"3&&&", "", 404},
+      {start + "2" + who + "&evil.example.org", "", 200}, // the person is shown where it leads
+      {start + "3" + who + "&anna", "http://anna.shop.example.com/", 302},
+      {start + "3" + who + "&evil.example.org/", "", 200},
+      {start + "4" + who + "&javascript:alert(1)", "", 404},
+      {start + "5" + who + "&/news", "http://shop.example.com/news", 302},
+      {start + "5" + who + "&.evil.example.org", "", 200},
+      {start + "5" + who + "&@evil.example.org", "", 200},
+      {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://evil.example.org/", true), "", 404},
+      {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://shop.example.com/", true), "http://shop.example.com/", 302},
+  };
+  for (const auto &[query, location, status] : cases) {
+    const TFollowed followed = Follow(hits + query);
+    EXPECT_EQ(followed.status, status) << query;
+    EXPECT_EQ(followed.location, location) << query;
+  }
+  const std::string page = Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
+  EXPECT_THAT(page, AllOf(HasSubstr("lang=\"es\""), Not(HasSubstr("<script>")), Not(HasSubstr("\"><b>"))));
+}
+
+TEST(Service, RecipientsReachNothingOfTheProgram) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  const std::string question = "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + campaign, true);
+  EXPECT_EQ(Follow(service.ProgramsUrl() + question).status, 200);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + question).status, 404);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/account?KindOfRequest=1").status, 404);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n").status, 404);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ub?", std::string(70000, 'x')).status, 413);
+}
+
+TEST(Service, RefusesListsItCanNotUse) {
+  const TServicePeer &service = Service();
+  int status = 0;
+  EXPECT_EQ(Ask(service.ProgramsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n"), "Empty LinksList not saved\r\n");
+  Ask(service.ProgramsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n1-unknown\t1\thttp://a/\r\n", &status);
+  EXPECT_EQ(status, 404);
+  Ask(service.ProgramsUrl() + "/qv/ev", "something", &status);
+  EXPECT_EQ(status, 400);
+
+  TAccountAnswer account;
+  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Results, .CampaignID = "1-unknown"}, "us")), account);
+  EXPECT_FALSE(account.CanTrack);
+  const std::string campaign = CreateCampaign(service);
+  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = campaign}, "us")), account);
+  EXPECT_EQ(account.CampaignID, campaign) << "sent again, it stays the same campaign";
+}
+
+TEST(Service, FailsWhenATestSaysSo) {
+  const TServicePeer service;
+  const std::string fault = service.ProgramsUrl() + "/test/fault?route=/qv/account&", account = service.ProgramsUrl() + "/qv/account";
+  int status = 0;
+  Ask(fault + "status=503&content=nonsense&times=1");
+  EXPECT_EQ(Ask(account, "", &status), "nonsense");
+  EXPECT_EQ(status, 503);
+  const std::string whole = Ask(account, "", &status);
+  EXPECT_EQ(status, 200);
+  EXPECT_GT(whole.size(), 100u);
+  Ask(fault + "cut=10&times=1");
+  EXPECT_EQ(Ask(account, "report", &status), "") << "a post isn't repeated";
+  EXPECT_EQ(status, 1001);
+  const auto start = std::chrono::steady_clock::now();
+  Ask(fault + "delay=100&times=1");
+  Ask(account);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+
+  const std::string campaign = CreateCampaign(service);
+  Follow(service.RecipientsUrl() + HitPath(campaign, -1, 1));
+  Ask(service.ProgramsUrl() + "/test/fault?route=/qv/results/(%5Ba-z2-7%5D%2B)&cut=5");
+  EXPECT_THAT(FetchResults(service, campaign), IsEmpty());
+}
