@@ -19,7 +19,7 @@ public:
   /// Puts another campaign in the place of this one.
   void Open(TCampaignDocument document, bool changed);
 
-  bool IsDirty() const { return dirty_; }
+  bool IsDirty() const { return dirty_ || Recipients.IsDirty(); }
   void SetDirty(bool changed);
   /// All files of the folder fit the document now.
   void Saved();

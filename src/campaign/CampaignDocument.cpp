@@ -1,9 +1,11 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderIni.h"
+#include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Errors.h"
 #include "shared/FileTrees.h"
 #include "shared/Files.h"
@@ -11,6 +13,9 @@
 #include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
+#include <functional>
+#include <memory>
 #include <unistd.h>
 
 namespace {
@@ -53,12 +58,7 @@ public:
   }
 
 private:
-  void AskAgain(const std::string &name, const std::string &reason = "") {
-    const std::string file = FileNameOf(name.ends_with('/') ? name.substr(0, name.size() - 1) : name);
-    const TQuestion question{.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
-                             .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Error};
-    gaveUp_ = ask_.Ask(question).button != Modal::Yes;
-  }
+  void AskAgain(const std::string &name, const std::string &reason = "") { gaveUp_ = !AskToWriteAgain(ask_, name, reason); }
 
   std::string folder_;
   TFileSet files_;
@@ -274,6 +274,45 @@ void TCampaignDocument::ChangeRootFolder(const std::string &folder) {
   TIni lists;
   Content.SaveIncludedIni(lists);
   Content.LoadIncludedIni(lists, TCampaignPreferences::CurrentVersion);
+}
+
+bool TCampaignDocument::ForceSaveNbDestsIni() const {
+  try {
+    TIni ini = TIni::FromFile(Folder + CampaignFile::Preferences);
+    ini.WriteInteger("Others", "DestCount", Recipients.GetCount());
+    ini.SaveTo(Folder + CampaignFile::Preferences);
+    return true;
+  } catch (const EFileError &) {
+    return false; // it is only shown in lists, and the next save writes it again
+  }
+}
+
+bool IsSent(const TRow &row, int sentColumn) {
+  const std::string_view value = row.GetField(sentColumn);
+  return value == "1" || value == "2" || value == "3" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui");
+}
+
+int TCampaignDocument::SentCount() const {
+  const int column = Recipients.GetFieldByContent(ContentKind::Sent);
+  int sent = 0;
+  if (column >= 0)
+    for (const TRow row : Recipients.Rows()) sent += IsSent(row, column);
+  return sent;
+}
+
+bool TCampaignDocument::AllDestHaveReceived() const { return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount(); }
+
+bool TCampaignDocument::OnlyTestsHaveReceived() const {
+  const int sent = Recipients.GetFieldByContent(ContentKind::Sent), email = Recipients.GetFieldByContent(ContentKind::Email);
+  if (Recipients.GetCount() == 0) return false;
+  const std::vector<std::string> tests = FillTestEmails(Preferences.TestEmails, true);
+  const auto isTest = [&](std::string_view address) {
+    return std::any_of(tests.begin(), tests.end(), [&](const std::string &test) { return EqualNoCase(test, address); });
+  };
+  if (sent >= 0)
+    for (const TRow row : Recipients.Rows())
+      if (IsSent(row, sent) && (email < 0 || !isTest(row.GetField(email)))) return false;
+  return true;
 }
 
 void TCampaignDocument::ForgetSending() {

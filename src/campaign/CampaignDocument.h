@@ -43,6 +43,13 @@ public:
 
   /// Reads the list alone anew. True when its file has a form that the next save changes.
   bool LoadRecipients();
+  /// Writes the number of recipients alone, after the list was changed on the disk.
+  bool ForceSaveNbDestsIni() const;
+
+  int SentCount() const; // recipients that count as reached
+  bool AllDestHaveReceived() const;
+  /// Nobody but the campaign's test addresses was reached yet.
+  bool OnlyTestsHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
   /// Makes references into another campaign's folder, from which the files were copied, lead into `folder`.
@@ -51,3 +58,6 @@ public:
 private:
   void LoadHistory();
 };
+
+/// The row's recipient was reached, whatever came of it. Such a row is never sent to again.
+bool IsSent(const TRow &row, int sentColumn);

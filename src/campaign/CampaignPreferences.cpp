@@ -5,6 +5,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <random>
 
 namespace {
@@ -107,7 +108,9 @@ bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &
   SetupFlags = static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
   TestEmails = KeepOnlyEmails(TestEmails);
   Routing.Ids = CleanUpRoutIDs(Routing.Ids);
-  if (MessageIdLength < 0 || BoundaryFirstLength < 0 || BoundarySecondLength < 0) CaclLengthsForMessage();
+  const auto isLength = [](int length) { return length > 0 && length <= 64; }; // anybody may have written the file
+  if (!isLength(MessageIdLength) || !isLength(BoundaryFirstLength) || !isLength(BoundarySecondLength)) CaclLengthsForMessage();
+  if (Tracking.UnsubscribeKind < 0 || Tracking.UnsubscribeKind > static_cast<int>(UnsubscribeKind::None)) Tracking.UnsubscribeKind = 0;
   return !record.Has("Others", "TestEmails") || DestCount < 0;
 }
 

@@ -2,6 +2,7 @@
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include "shared/TextStream.h"
+#include <algorithm>
 
 std::optional<TSendHistory> TSendHistory::FromText(std::string_view bytes) {
   if (bytes.find('\0') != bytes.npos) return std::nullopt;

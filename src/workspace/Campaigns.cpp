@@ -12,6 +12,7 @@
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
 
 namespace {
 
@@ -214,7 +215,7 @@ bool TCampaigns::SaveCampaignAs() {
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = campaign.Copy();
-  return MakeCopy(document, folder, [&] { CopyTree(campaign.Folder, folder); });
+  return MakeCopy(document, campaign.Folder, folder, [&] { CopyTree(campaign.Folder, folder); });
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list) {
@@ -227,7 +228,7 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
-  return MakeCopy(document, folder, [&] {
+  return MakeCopy(document, source, folder, [&] {
     document.Load(source);
     if (list) document.Recipients = *list;
     ForcePath(folder);
@@ -238,11 +239,12 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   });
 }
 
-bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &folder, const std::function<void()> &copyFiles) {
+bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
+                          const std::function<void()> &copyFiles) {
   bool made = false;
   std::string problem;
   try {
-    RunLong(Loc("qsSavingCampaign"), document.Folder, [&] {
+    RunLong(Loc("qsSavingCampaign"), source, [&] {
       copyFiles();
       for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
         DeleteFile(folder + file);

@@ -1,5 +1,6 @@
 #include "workspace/Options.h"
 #include "campaign/IniRecord.h"
+#include "shared/Files.h"
 #include "shared/Greetings.h"
 #include "shared/OptionsIni.h"
 #include "shared/Paths.h"

@@ -1,10 +1,12 @@
 #include "workspace/Workspace.h"
 #include "message/ReferenceFiles.h"
+#include "shared/Charsets.h"
 #include "shared/Errors.h"
 #include "shared/FileTrees.h"
 #include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
+#include <memory>
 
 namespace {
 
@@ -88,6 +90,7 @@ void TWorkspace::CopyDataFiles() {
   };
   copy("logo.gif", true);
   for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
+  Try([&] { InitUserCharsetsCodePages(Folders.ApplicationData() + "UserCP.dat"); });
 }
 
 void TWorkspace::CopyExampleCampaign() {

@@ -45,7 +45,7 @@ public:
   bool CheckWorkFolders();
   /// After the options dialog, and once at the start.
   void ReadOptionsAffichage();
-  /// Puts the data files in place that people may change or services renew.
+  /// Puts the data files in place that people may change or services renew, and reads those that hold for all rooms.
   void CopyDataFiles();
   /// Copies the example campaign, once for each person, even when it is deleted later.
   void CopyExampleCampaign();

@@ -178,6 +178,23 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
                                          "Included/attached.pdf", "Cache/http___x.example_used.png"));
 }
 
+TEST_F(CampaignDocument, WhoWasReached) {
+  EXPECT_FALSE(document.AllDestHaveReceived());
+  EXPECT_FALSE(document.OnlyTestsHaveReceived()) << "there is nobody";
+  AddRecipients();
+  document.Preferences.TestEmails = "A@x.example";
+  EXPECT_TRUE(document.OnlyTestsHaveReceived());
+  const struct {
+    const char *value;
+    bool sent;
+  } cases[] = {{"0", false}, {"False", false}, {"oui", true}, {"3", true}};
+  for (const auto &[value, sent] : cases) {
+    document.Recipients.Get(1).SetField(1, value);
+    EXPECT_EQ(document.AllDestHaveReceived(), sent) << value;
+    EXPECT_EQ(document.OnlyTestsHaveReceived(), !sent) << value;
+  }
+}
+
 TEST_F(CampaignDocument, ForgettingLeavesNobodyMarkedAsReached) {
   AddRecipients();
   document.Recipients.InsertColumn(-1, FieldType::Bool, ContentKind::TrackedLink, "0");

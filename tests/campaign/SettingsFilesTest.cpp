@@ -85,7 +85,9 @@ TEST(Preferences, WhatOlderFilesSay) {
   EXPECT_GE(p.MessageIdLength, 10);
 
   content.OpenTracking = false;
-  p.LoadPreferencesIni(TIni("[Others]\nVersion=3\n[Tracking]\nOptions=0\n[Routing]\nIDs=1;2;3; ;4;5;6;7;8;9;10;11\n"), content);
+  p.LoadPreferencesIni(TIni("[Others]\nVersion=3\n[Tracking]\nOptions=0\n[Routing]\nIDs=1;2;3; ;4;5;6;7;8;9;10;11\n"
+                             "[Others]\nMessageIDLen=10\nBoundaryNLen=2000000000\nBoundaryMLen=7\n"), content);
+  EXPECT_LE(p.BoundaryFirstLength, 6) << "nobody can make the builder write endless lines";
   EXPECT_TRUE(content.OpenTracking);
   EXPECT_EQ(p.Routing.Ids, "2;3;4;5;6;7;8;9;10;11");
 }

@@ -1,0 +1,45 @@
+#include "campaign/SaveIt.h"
+#include "data/DataList.h"
+#include "shared/Errors.h"
+#include "shared/FileTrees.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Paths.h"
+#include "shared/Strings.h"
+
+namespace {
+
+bool WriteUntilDone(const std::string &path, TAsk &ask, const std::function<void()> &write) {
+  for (;;) {
+    try {
+      ForcePath(FolderOf(path));
+      write();
+      return true;
+    } catch (const ETovarelle &) {
+      if (!AskToWriteAgain(ask, path)) return false;
+    }
+  }
+}
+
+} // namespace
+
+bool AskToWriteAgain(TAsk &ask, const std::string &path, const std::string &reason) {
+  const std::string file = FileNameOf(path.substr(0, path.find_last_not_of('/') + 1));
+  return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason), .caption = Loc("qsDialogCaptionAttention"),
+                  .buttons = Buttons::YesNo, .picture = Picture::Error}).button == Modal::Yes;
+}
+
+bool SaveIt(const std::string &path, std::string_view content, TAsk &ask) {
+  return WriteUntilDone(path, ask, [&] { WriteFile(path, content); });
+}
+
+bool SaveIt(const std::string &path, TDataList &list, TAsk &ask) {
+  return WriteUntilDone(path, ask, [&] {
+    if (list.Save(path) < 0) throw ETovarelle(list.LastError());
+  });
+}
+
+bool CopyIt(const std::string &source, const std::string &target, TAsk &ask) {
+  if (EqualNoCase(source, target)) return false;
+  return WriteUntilDone(target, ask, [&] { CopyFile(source, target); });
+}
