@@ -109,9 +109,13 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   if (folder.empty()) return false;
   folder = AddEndSlash(folder);
   bool isCampaign = false;
-  NoteBeside(w_, [&] { isCampaign = PrepareCampaignFolder(folder); });
-  if (isCampaign) return Open(folder);
-  LastCampaignNotPresent(true);
+  try {
+    isCampaign = PrepareCampaignFolder(folder);
+  } catch (const EFileError &error) {
+    w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+  }
+  if (isCampaign && Open(folder)) return true;
+  if (!isCampaign || !w_.Campaign.IsOpen()) LastCampaignNotPresent(true);
   return false;
 }
 

@@ -202,6 +202,13 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   EXPECT_EQ(ask.Asked.back(), Loc("qsAskedCMP_Msg"));
   EXPECT_EQ(Campaign().Name(), "First");
 
+  ForcePath(Folder("Damaged/Html"));
+  CreateEmptyFile(Folder("Damaged") + CampaignFile::Html);
+  ForcePath(Folder("Damaged") + CampaignFile::Preferences);
+  EXPECT_FALSE(Campaigns().LoadCampaign(Folder("Damaged")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be opened"));
+  EXPECT_EQ(Campaign().Name(), "First");
+
   ForcePath(Folder("Sample campaign/Html"));
   CreateEmptyFile(Folder("Sample campaign") + CampaignFile::Html);
   workspace->Program.LastCampaign.clear();
