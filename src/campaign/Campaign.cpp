@@ -37,6 +37,7 @@ void TCampaign::SetDirty(bool changed) {
 }
 
 void TCampaign::Saved() {
+  Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
   SetDirty(false);
 }

@@ -94,7 +94,10 @@ std::string EmailField(const TDataList &recipients) {
 
 } // namespace
 
-int TCampaignDocument::CodePage() const { return GetCodepageFromCharset(Content.GetProjectCharset()); }
+int TCampaignDocument::CodePage() const {
+  const int codePage = GetCodepageFromCharset(Content.GetProjectCharset());
+  return codePage < 0 ? Utf8CodePage : codePage;
+}
 
 bool TCampaignDocument::Load(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
@@ -122,7 +125,7 @@ std::vector<std::string> TCampaignDocument::Captions() const {
 }
 
 bool TCampaignDocument::LoadRecipients() {
-  Recipients.SetCodePage(CodePage() < 0 ? Utf8CodePage : CodePage());
+  Recipients.SetCodePage(CodePage());
   Recipients.SetFormatFlags(ffHeader | ffSideFile);
   Recipients.SeTDataSpecificationFormat(3);
   Recipients.LoadFromFile(Folder + CampaignFile::Recipients, {.Force = true});
@@ -168,7 +171,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
   save.Write(CampaignFile::Recipients, [&](TFileSet &files) {
-    recipients.SetCodePage(codePage < 0 ? Utf8CodePage : codePage);
+    recipients.SetCodePage(codePage);
     recipients.SetFormatFlags((recipients.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
     if (!recipients.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(recipients.LastError());
   });
@@ -193,7 +196,7 @@ void TCampaignDocument::SaveNew() const {
 
 std::string TCampaignDocument::FindLoss() const {
   const int codePage = CodePage();
-  if (codePage < 0 || codePage == Utf8CodePage) return "";
+  if (codePage == Utf8CodePage) return "";
   const THeaderInfos &infos = Content.HeaderInfos;
   const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject + "\n" +
                              infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;

@@ -33,6 +33,7 @@ public:
 
   /// A text of the campaign that the message's charset can't hold; empty when there is none.
   std::string FindLoss() const;
+  /// Of the files' charset, which is the message's; UTF-8 for one that nobody knows.
   int CodePage() const;
 
   /// What the campaign gives to a message; the program's options and the signature's text are added by the workspace.

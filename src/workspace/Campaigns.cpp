@@ -62,6 +62,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Preferences.CaclLengthsForMessage();
   document.Content.CorrectHtmlLinksSep = w_.Options.CorrectHTMLLinksSep;
   document.Content.DeleteFinalSlash = w_.Options.DelFinalSlash;
+  document.Content.DefaultCharset = w_.Program.Charset;
   document.Content.TrackingActive = !w_.Program.NoMoreTrackingAsk;
   document.Content.HeaderInfos.FromMail = w_.Program.Sender;
   document.Content.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;

@@ -109,6 +109,7 @@ void TWorkspace::WriteRegisters() {
   if (Campaign.IsOpen()) {
     Program.TakeFrom(Campaign.Preferences);
     Program.LastCampaign = Campaign.Folder;
+    Program.Charset = Campaign.Content.DefaultCharset;
   }
   Program.WriteRegisters(Settings);
 }

@@ -185,6 +185,7 @@ TEST_F(Workspace, TextsThatTheCharsetLacksAreNotLost) {
   EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("łukasz")));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(Campaign().Recipients.GetCodePage(), Utf8CodePage);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
   EXPECT_EQ(Campaign().Recipients.Get(0).GetField(0), "łukasz@x.example");
   EXPECT_EQ(Campaign().Content.GetProjectCharset(), "UTF-8");
