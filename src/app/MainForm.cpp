@@ -14,6 +14,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/FoldersOptionsPage.h"
@@ -63,6 +64,9 @@ TMainForm::TMainForm(TWorkspace &workspace)
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
   connect(sideBar_, &TSideBar::PageWanted, this, [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
+
+  SetNetProgressAllowed([&] { return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started); });
+  workspace.Tracking.OnWaiting = [](bool waiting) { waiting ? ShowNetProgress() : CloseNetProgress(false); };
 }
 
 void TMainForm::MakePages() {
@@ -128,6 +132,11 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          close();
        }},
       {"options", [this] { ExchangeLeftButtonsIfNecessary(); }},
+      {"account",
+       [this] { // nobody waits for the answer: the service may be far away or gone
+         workspace_.Tracking.TIMEOUTTRACK = workspace_.Options.TimeOut_Com;
+         workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account});
+       }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
       {"sample campaign", [this] { workspace_.CopyExampleCampaign(); }},

@@ -7,6 +7,7 @@
 //   const TMessageSnapshot message = workspace.Snapshot(BuildPurpose::Send);
 #pragma once
 #include "campaign/Campaign.h"
+#include "online/TrackingActions.h"
 #include "shared/Ask.h"
 #include "shared/Folders.h"
 #include "shared/Settings.h"
@@ -39,6 +40,10 @@ public:
   TRecentCampaigns RecentCampaigns;
   TCampaign Campaign;
   TCampaigns Campaigns{*this}; // opening, saving, copying, deleting
+
+  TJobs Jobs{Ask};
+  TInternetContext Internet;
+  TTrackingActions Tracking{Jobs, Internet, Folders.ApplicationData()}; // the online services
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.

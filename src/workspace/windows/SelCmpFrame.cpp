@@ -28,7 +28,7 @@ public:
     if (treeWidget()->sortColumn() == DateColumn)
       return data(DateColumn, DateRole).toLongLong() < other.data(DateColumn, DateRole).toLongLong();
     static const QCollator collator = [] {
-      QCollator numbers;
+      QCollator numbers(InterfaceLocale());
       numbers.setNumericMode(true);
       numbers.setCaseSensitivity(Qt::CaseInsensitive);
       return numbers;

@@ -1,0 +1,161 @@
+#include "RunningProgram.h"
+#include "shared/Files.h"
+#include "shared/FileTrees.h"
+#include <QComboBox>
+#include <QElapsedTimer>
+#include <QLabel>
+#include <QTreeWidget>
+
+namespace {
+
+using TMainFormTest = TProgramTest;
+
+void TakeTheSample(QWidget &question) { Press(question, Qt::Key_Return); }
+void BeginANewOne(QWidget &question) {
+  Click(question, "Choice1");
+  Click(question, "OkBut");
+}
+std::function<void(QWidget &)> Name(const char *name) {
+  return [name](QWidget &prompt) {
+    QTest::keyClicks(prompt.focusWidget(), name); // replaces the proposal
+    Click(prompt, "OkBut");
+  };
+}
+/// A click that opens a window above the present one, which is seen to only once the step has ended.
+void ClickNext(QWidget &dialog, const char *button) {
+  QTimer::singleShot(0, &dialog, [&dialog, button] { Click(dialog, button); });
+}
+
+} // namespace
+
+TEST_F(TMainFormTest, FirstStartOffersTheSampleCampaignOnce) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  QElapsedTimer time;
+  time.start();
+  {
+    TRunningProgram program;
+    EXPECT_LT(time.elapsed(), 3000) << "no service answers here";
+    EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign");
+    EXPECT_EQ(program.Workspace.Campaign.Recipients.GetCount(), 12);
+    EXPECT_EQ(program.Workspace.Campaign.References.Items.size(), 2u);
+    EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
+    EXPECT_TRUE(program.Window.close());
+  }
+  DelTree(CampaignsOf(Home) + "Sample campaign/");
+  person.Then(Name("Spring"));
+  TRunningProgram again;
+  EXPECT_EQ(again.Title(), "Tovarelle 3 : Spring");
+  EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Sample campaign"));
+}
+
+TEST_F(TMainFormTest, WhatWasSavedWhenClosingIsThereAtTheNextStart) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Summer & sun"));
+  {
+    TRunningProgram program;
+    EXPECT_EQ(program.Title(), "Tovarelle 3 : Summer & sun");
+    program.Workspace.Campaign.Content.SetText("Hello");
+    person.Then([](QWidget &question) { Click(question, "CancelBut"); });
+    EXPECT_FALSE(program.Window.close());
+    person.Then([](QWidget &question) { Click(question, "YesBut"); });
+    EXPECT_TRUE(program.Window.close());
+  }
+  TRunningProgram again;
+  EXPECT_EQ(again.Title(), "Tovarelle 3 : Summer & sun");
+  EXPECT_EQ(again.Workspace.Campaign.Content.GetText(), "Hello");
+}
+
+TEST_F(TMainFormTest, PagesAreChosenAtTheLeftUnlessASendRuns) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  EXPECT_EQ(program.Window.ActivePage(), "nbpDestinataires");
+  Click(program.Window, "TBXItemEnvoi");
+  program.Settle();
+  EXPECT_EQ(program.Window.ActivePage(), "nbpEnvoi");
+  EXPECT_TRUE(program.Window.ShowPage("nbpMessage", "tsText"));
+
+  program.Workspace.Flags.SetAppFlag(AppFlag::Sending, true);
+  Click(program.Window, "TBXItemResultats");
+  program.Settle();
+  EXPECT_FALSE(program.Window.ShowPage("nbpResultats"));
+  EXPECT_EQ(program.Window.ActivePage(), "nbpMessage");
+  person.Then([](QWidget &message) { Click(message, "OkBut"); });
+  EXPECT_FALSE(program.Window.close());
+  program.Workspace.Flags.SetAppFlag(AppFlag::Sending, false);
+  EXPECT_TRUE(program.Window.ShowPage("nbpResultats"));
+}
+
+TEST_F(TMainFormTest, DeletingTheOpenCampaignLeadsToAnother) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Old"));
+  TRunningProgram program;
+  person.Then([](QWidget &list) { ClickNext(list, "OkBut"); });
+  person.Then([](QWidget &question) { Click(question, "YesBut"); });
+  person.Then([](QWidget &next) {
+    Click(next, "rbExistingCampaign");
+    Click(next, "OkBut");
+  });
+  program.Choose("TBXDestroyCampaign");
+  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3 : Sample campaign"; })) << program.Title();
+  EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Old"));
+}
+
+TEST_F(TMainFormTest, CampaignsAreListedWithWhatIsKnownOfThem) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Campaign 10"));
+  TRunningProgram program;
+  CopyTree(CampaignsOf(Home) + "Campaign 10", CampaignsOf(Home) + "Campaign 9");
+  person.Then([](QWidget &dialog) {
+    const auto list = dialog.findChild<QTreeWidget *>("CampaignList");
+    ASSERT_EQ(list->topLevelItemCount(), 3);
+    EXPECT_EQ(list->topLevelItem(0)->text(0), "Campaign 9");
+    EXPECT_EQ(list->currentItem()->text(0), "Campaign 10");
+    Press(dialog, Qt::Key_Down);
+    EXPECT_TRUE(WaitUntil([&] { return dialog.findChild<QLabel *>("DestCount")->text() == "12"; }));
+    Press(dialog, Qt::Key_Return);
+  });
+  program.Choose("TBXOpenCampaign");
+  EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign");
+}
+
+TEST_F(TMainFormTest, LanguageChangesWhileTheProgramRuns) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  person.Then([](QWidget &options) {
+    const auto language = options.findChild<QComboBox *>("Language");
+    language->setFocus();
+    QTest::keyClicks(language, "Esp");
+    Click(options, "DestFirst");
+    Press(options, Qt::Key_Return);
+  });
+  program.Choose("TBXItem66");
+  EXPECT_EQ(program.Window.menuBar()->actions().front()->text(), "&Campaña");
+  const auto y = [&](const char *button) { return Find(program.Window, button)->y(); };
+  EXPECT_TRUE(WaitUntil([&] { return y("TBXItemMessage") < y("TBXItemDestinataires"); }));
+  TSettings settings(SettingsFile());
+  EXPECT_TRUE(InitTrad(settings));
+  EXPECT_EQ(InterfaceLanguage(), "es");
+}
+
+TEST_F(TMainFormTest, AListHandedOverBecomesACampaignOnceNoDialogIsOpen) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  WriteFile(Home / "people.csv", "Email;City\r\na@example.com;Bonn\r\nb@example.com;Ulm\r\n");
+  person.Then([&](QWidget &dialog) {
+    program.Window.HandOver({"-QM", Home / "people.csv"});
+    TRunningProgram::Settle();
+    person.Then([](QWidget &prompt) { Click(prompt, "OkBut"); });
+    Click(dialog, "CancelBut");
+  });
+  program.Choose("TBXOpenCampaign");
+  EXPECT_TRUE(WaitUntil([&] { return program.Workspace.Campaign.Recipients.GetCount() == 2; }));
+  EXPECT_EQ(program.Title(), "Tovarelle 3 : Quillamet list 0001");
+  EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
+}

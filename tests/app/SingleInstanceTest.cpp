@@ -1,0 +1,60 @@
+#include "app/SingleInstance.h"
+#include "shared/Files.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include <future>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using TParameters = std::vector<std::string>;
+
+/// A later start of the program; it runs beside, since it waits for an answer.
+std::future<bool> StartAgain(const TTemporaryFolder &folder, const TParameters &parameters) {
+  return std::async(std::launch::async, [&folder, parameters] {
+    TSingleInstance later(folder.Path(), "Program");
+    return !later.BeginFirstInstance() && later.ActivateFirstInstance(parameters);
+  });
+}
+
+} // namespace
+
+TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
+  const TTemporaryFolder folder;
+  TSingleInstance first(folder.Path(), "Program");
+  ASSERT_TRUE(first.BeginFirstInstance());
+  std::vector<TParameters> handedOver;
+  QObject::connect(&first, &TSingleInstance::HandedOver, [&](const TParameters &parameters) { handedOver.push_back(parameters); });
+
+  // One parameter alone only raises the window; an empty one is left out.
+  const std::string large(300'000, 'x');
+  for (const TParameters &parameters : {TParameters{}, {"campaign"}, {"-QM", "", "/lists/Été 1.csv"}, {"-QM", large}}) {
+    auto later = StartAgain(folder, parameters);
+    EXPECT_TRUE(WaitUntil([&] { return later.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    EXPECT_TRUE(later.get());
+  }
+  EXPECT_TRUE(WaitUntil([&] { return handedOver.size() == 4; }));
+  EXPECT_THAT(handedOver, testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"-QM", "/lists/Été 1.csv"}, TParameters{"-QM", large}));
+
+  struct stat state{};
+  ASSERT_EQ(stat((folder / "APPLICATION-PROGRAM.socket").c_str(), &state), 0);
+  EXPECT_EQ(state.st_mode & 077, 0u);
+}
+
+TEST(SingleInstance, KnowsOnlyItsOwnNameAndTheLiving) {
+  const TTemporaryFolder folder;
+  const pid_t killed = fork();
+  if (killed == 0) {
+    TSingleInstance first(folder.Path(), "Program");
+    first.BeginFirstInstance();
+    _exit(0);
+  }
+  waitpid(killed, nullptr, 0);
+  ASSERT_TRUE(FileExists(folder / "APPLICATION-PROGRAM.lock"));
+  TSingleInstance next(folder.Path(), "Program"), other(folder.Path(), "Other program");
+  EXPECT_TRUE(next.BeginFirstInstance());
+  EXPECT_TRUE(other.BeginFirstInstance());
+}
