@@ -1,6 +1,7 @@
 #include "ui/web/IE4WebBrowser.h"
 #include "shared/Loc.h"
 #include "ui/HintZones.h"
+#include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QAuthenticator>
@@ -19,8 +20,14 @@ constexpr int HighestPicture = 30000;
 } // namespace
 
 TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
-    : QWebEngineView(parent), page_(new TBrowserPage(kind, this)), watch_(new QTimer(this)) {
+    : QWebEngineView(parent), page_(new TBrowserPage(kind, this)), failure_(new THtmlLabel(this)),
+      watch_(new QTimer(this)) {
   setPage(page_);
+  failure_->setObjectName("LoadFailure");
+  failure_->setAutoFillBackground(true);
+  failure_->setAlignment(Qt::AlignCenter);
+  failure_->hide();
+  connect(failure_, &QLabel::linkActivated, this, &QWebEngineView::reload);
   watch_->setSingleShot(true);
   connect(watch_, &QTimer::timeout, this, [this] {
     stop();
@@ -63,6 +70,7 @@ void TIE4WebBrowser::ShowHtml(const std::string &html, const std::vector<std::st
 
 void TIE4WebBrowser::Begin() {
   state_ = Loading;
+  failure_->hide();
   watch_->start(timeout_);
 }
 
@@ -70,11 +78,23 @@ void TIE4WebBrowser::End(bool loaded) {
   if (state_ != Loading && loaded) return;
   watch_->stop();
   state_ = loaded ? Loaded : Failed;
-  if (!loaded) qWarning("page not loaded: %s", qPrintable(page_->requestedUrl().toString(QUrl::RemoveQuery)));
+  if (!loaded) TellFailure();
   ShowHintZones(THintZones::Instance().AreShown());
   Change(std::exchange(changes_, {}));
   for (const auto &then : std::exchange(waiting_, {})) then(loaded);
   emit OnDocumentComplete(loaded);
+}
+
+void TIE4WebBrowser::TellFailure() {
+  qWarning("page not loaded: %s", qPrintable(page_->requestedUrl().toString(QUrl::RemoveQuery)));
+  failure_->SetCaption(QString::fromStdString(Loc("qsPageNotShown")));
+  failure_->raise();
+  failure_->show();
+}
+
+void TIE4WebBrowser::resizeEvent(QResizeEvent *event) {
+  QWebEngineView::resizeEvent(event);
+  failure_->setGeometry(rect());
 }
 
 void TIE4WebBrowser::ShowHintZones(bool shown) {

@@ -1,7 +1,7 @@
 // A web view of the program: one of its own pages, a person's HTML or a web site (see PageKind).
 //
 // Nothing here waits. What needs the loaded page is handed to WhenReady; changes may be given at any time and
-// arrive once it is loaded. A page that can't be loaded counts as ended, and is reported.
+// arrive once it is loaded. A page that can't be loaded counts as ended, and the view says so.
 #pragma once
 #include "ui/web/BrowserPage.h"
 #include "ui/web/PageServer.h"
@@ -10,6 +10,7 @@
 
 class QMenu;
 class QTimer;
+class THtmlLabel;
 
 class TIE4WebBrowser : public QWebEngineView {
   Q_OBJECT
@@ -61,14 +62,17 @@ signals:
 protected:
   void contextMenuEvent(QContextMenuEvent *event) override;
   void changeEvent(QEvent *event) override;
+  void resizeEvent(QResizeEvent *event) override;
 
 private:
   enum TState { Empty, Loading, Loaded, Failed };
   void Begin();
   void End(bool loaded);
+  void TellFailure();
   void ShowHintZones(bool shown);
   QMenu *EditMenu();
   TBrowserPage *page_;
+  THtmlLabel *failure_; // over a page that could not be loaded
   QTimer *watch_;
   TState state_ = Empty;
   int timeout_ = 60000;

@@ -3,6 +3,7 @@
 #include "shared/Folders.h"
 #include "shared/Paths.h"
 #include "ui/Look.h"
+#include "ui/NoDialogs.h"
 #include "ui/web/PageTemplate.h"
 #include <QBuffer>
 #include <QCoreApplication>
@@ -71,6 +72,7 @@ QString TPageServer::AddCaller(QObject *page, TAskingCall run) {
 }
 
 void TPageServer::requestStarted(QWebEngineUrlRequestJob *job) {
+  const TNoDialogs guard;
   const auto path = job->requestUrl().path().toStdString();
   if (path == "/call") return AnswerCall(job);
   const auto name = path.substr(std::min<size_t>(1, path.size()));
@@ -110,6 +112,7 @@ QUrl TContentServer::Add(QObject *owner, TContent content) {
 }
 
 void TContentServer::requestStarted(QWebEngineUrlRequestJob *job) {
+  const TNoDialogs guard;
   const auto url = job->requestUrl();
   const auto content = contents_.find(url.host());
   const auto file = content == contents_.end() ? std::nullopt : content->second(url.path().mid(1).toStdString());

@@ -232,6 +232,7 @@ TEST_F(TBrowserTest, APageThatCannotBeLoadedCountsAsEnded) {
   int told = 0;
   for (auto page : {&missing, &silent}) page->WhenReady([&](bool loaded) { told += loaded ? 100 : 1; });
   EXPECT_TRUE(WaitUntil([&] { return told == 2; })) << told;
+  EXPECT_TRUE(silent.findChild<QWidget *>("LoadFailure")->isVisibleTo(&silent));
 }
 
 } // namespace
