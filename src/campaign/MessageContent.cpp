@@ -30,6 +30,34 @@ std::vector<std::string> LoadList(const TIni &ini, std::string_view count, std::
   return values;
 }
 
+/// Pages that older versions edited hold such elements, one more with each edit.
+std::string WithoutEmptySounds(std::string_view html) {
+  constexpr std::string_view Empty = "<bgsound></bgsound>", Indent = "    ";
+  if (html.find(Empty) == std::string_view::npos) return std::string(html);
+  std::string text;
+  for (char c : html) {
+    text += c;
+    if (c != '>' || !text.ends_with(Empty)) continue;
+    text.resize(text.size() - Empty.size());
+    if (text.ends_with(Indent)) text.resize(text.size() - Indent.size());
+  }
+  return text;
+}
+
+/// A page that names its charset names that of the message.
+void CorrectCharset(THTMLITEM &meta, const std::string &charset) {
+  constexpr std::string_view Name = "charset=";
+  if (const auto *own = meta.Find("charset"); own && !EqualNoCase(TrimView(own->Value), charset)) meta.ChangeParam("charset", charset);
+  const std::string content(meta.StringbyName("content"));
+  const size_t at = PosFromNoCase(Name, content);
+  if (!EqualNoCase(meta.StringbyName("http-equiv"), "content-type") || at == std::string::npos) return;
+  const size_t from = at + Name.size(), end = std::min(content.find_first_of("; ", from), content.size());
+  if (!EqualNoCase(std::string_view(content).substr(from, end - from), charset))
+    meta.ChangeParam("content", AddressInHtml(content.substr(0, from) + charset + content.substr(end), true));
+}
+
+bool HasPlaceholder(std::string_view text) { return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos; }
+
 bool HaveSubstTokens(std::string_view address) { return !FieldsOf(address).empty(); }
 
 } // namespace
@@ -43,8 +71,7 @@ void TMessageContent::SetSource(std::string_view html) { Commit(html, false); }
 
 /// `changes`: what the caller has changed already.
 void TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned changes) {
-  // Pages that other versions edited hold such empty elements, one more with each edit.
-  std::string text = Replace(Replace(html, "    <bgsound></bgsound>", ""), "<bgsound></bgsound>", "");
+  std::string text = WithoutEmptySounds(html);
   if (EqualNoCase(charset_, "iso-8859-1")) text = Replace(Replace(text, "\xC2\x80", "&euro;"), "€", "&euro;");
   if (CorrectHtmlLinksSep) text = CorrectAmpersands(text);
 
@@ -68,11 +95,11 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
   const auto change = [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
     const std::string address = Resolve(written, mendPaths);
     const ReferenceKind kind = KindOfReference(address);
-    const bool isLocalOrWeb = kind == ReferenceKind::LocalFile || kind == ReferenceKind::Web;
+    const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other || kind == ReferenceKind::Anchor || kind == ReferenceKind::Empty;
     if (place == AddressPlace::Link || place == AddressPlace::FormAction) {
       if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty)
         (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
-    } else if (!inNoScript && (isLocalOrWeb || kind == ReferenceKind::MergeField)) {
+    } else if (!inNoScript && !isOwnPart && !address.starts_with("../")) {
       found.objects.insert(address);
     }
     if (address == written) return {};
@@ -80,7 +107,9 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
   };
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
-    if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace("");
+    if (item.Opens(HtmlTag::META)) CorrectCharset(item, charset_);
+    // A blank, lest what stands around it become a tag.
+    if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
     else ChangeAddresses(item, change);
   });
 }
@@ -113,12 +142,29 @@ void TMessageContent::UpdateObjectList(const TAddresses &found) {
 
 void TMessageContent::CheckTrackedLinks(const TFound &found) {
   for (const auto &address : found.links)
-    if (SupportedTrackingProtocol(address) && !Links.Find(address)) Links.AddTrackedLink(address, false);
+    if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
+      // Older versions kept addresses without their escapes: such a link keeps its id.
+      if (const std::string older = WebString(address); older != address && !found.links.contains(older)) Links.ChangeAddress(older, address);
+      if (!Links.Find(address)) Links.AddTrackedLink(address, false);
+    }
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());
   Links.UntrackAllBut(contentLinks_);
 }
+
+void TMessageContent::SetOpenTracking(bool on) {
+  OpenTracking = on;
+  if (on) Links.AddTrackedLink(TTrackedLinks::OpeningUrl, false);
+  else Links.RemoveTrackedLink(TTrackedLinks::OpeningUrl);
+}
+
+bool TMessageContent::HaveYourUnsubscribeLink(UnsubscribeKind kind) const {
+  const bool byService = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
+  return !(TrackingActive && byService) && std::any_of(contentLinks_.begin(), contentLinks_.end(), HasPlaceholder);
+}
+
+bool TMessageContent::HaveYourUnsubscribeLinkInText() const { return HasPlaceholder(text_); }
 
 void TMessageContent::SetSourceUrl(std::string_view url) {
   sourceUrl_ = url;

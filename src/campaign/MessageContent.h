@@ -16,18 +16,17 @@
 #include <string_view>
 #include <vector>
 
-/// Fetches an outside address into a file; the network clients fill this in. False when it can't be had.
-using TDownload = std::function<bool(const std::string &address, const std::string &file)>;
-
 class TMessageContent {
 public:
+  TMessageContent() { Links.TrackedLinksClear(OpenTracking); }
+
   /// Called after each change, with what has changed.
   enum TChange : unsigned { HtmlChanged = 1, TextChanged = 2, LinksChanged = 4, ObjectsChanged = 8, CharsetChanged = 16 };
   std::function<void(unsigned changes)> OnChange;
 
   // HTML
-  /// Commits a source: bare "&" are written "&amp;" when CorrectHtmlLinksSep is on, and references become
-  /// absolute.
+  /// Commits a source. Changed are: references, which become absolute; the charset that the page names; with
+  /// CorrectHtmlLinksSep every bare "&". Committing the result again changes nothing.
   void SetSource(std::string_view html);
   const std::string &GetSource() const { return source_; }
   void SetSourceUrl(std::string_view url); // where the content was imported from; also sets the base
@@ -77,12 +76,16 @@ public:
   // Links
   TTrackedLinks Links;
   bool TrackingActive = true, OpenTracking = true;
+  /// Whether openings are followed, with the entry for them.
+  void SetOpenTracking(bool on);
+  /// The placeholder of the person's own unsubscribe link is still there, and nothing will take its place.
+  bool HaveYourUnsubscribeLink(UnsubscribeKind kind) const;
+  bool HaveYourUnsubscribeLinkInText() const;
 
   // What the owner sets
   std::string CampaignFolder;
   bool CorrectHtmlLinksSep = true, DeleteFinalSlash = false;
   std::string DefaultCharset = "UTF-8"; // the user's; follows each choice of a charset
-  TDownload Download;
 
   /// "Html/Included.ini": the lists above. To be called after SetSource, since paths are also mended in the
   /// HTML. `version` is that of the campaign; true when stored paths were mended.

@@ -28,6 +28,7 @@ TLanguageRules::TLanguageRules(TWords words) : words_(std::move(words)) {
 }
 
 TLanguageRules TLanguageRules::FromText(std::string_view text) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
   TWords words;
   int language = -1;
   while (!text.empty()) {

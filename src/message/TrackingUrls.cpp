@@ -8,7 +8,8 @@
 namespace {
 
 constexpr std::string_view LinkStart = "¤TRK¤", LinkEnd = "¤/TRK¤", Params = "¤PARAMS¤";
-constexpr std::string_view Confirmed1 = "¤USB1-", Confirmed2 = "¤USB2-", MarkEnd = "¤", InnerLink = "¤LNK¤", InnerHit = "¤K¤";
+constexpr std::string_view Confirmed1 = "¤USB1-", Confirmed2 = "¤USB2-", MarkEnd = "¤", InnerLink = "¤LNK¤";
+constexpr std::string_view InnerHit = "\xA4K\xA4"; // the service reads these bytes, whatever the charset
 
 bool IsServiceUnsubscribe(const TMessageSnapshot &campaign, bool unsubscribe) {
   const auto kind = campaign.Tracking.UsbKind;

@@ -21,8 +21,8 @@ TEST(MessageContent, ReferencesBecomeAbsoluteAndAreListed) {
             "<body background='none.png'><IMG  alt=x src='" + picture + "'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&amp;y=2>l</a>"
             "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
             "<style>p { background-image : url( '" + picture + "' ) }</style>");
-  EXPECT_THAT(content.ObjList(), ElementsAre(picture, "http://c.fr/{Email}.gif"));
-  EXPECT_THAT(content.EmbedList(), ElementsAre(picture));
+  EXPECT_THAT(content.ObjList(), ElementsAre(picture, "http://c.fr/{Email}.gif", "none.png"));
+  EXPECT_THAT(content.EmbedList(), ElementsAre(picture, "none.png"));
   EXPECT_THAT(content.ContentLinks(), ElementsAre("http://a.fr/?x=1&y=2"));
 
   content.SetSource("<p>");
@@ -33,7 +33,7 @@ TEST(MessageContent, ReferencesBecomeAbsoluteAndAreListed) {
 TEST(MessageContent, ABaseHoldsForTheWholePageAndGoes) {
   TMessageContent content;
   content.SetSource("<link href=s.css><base href='http://a.fr:81/dir/page.htm?q'><img src=../x.gif><a href='?p=http://b/../c'><a href=//d.fr><a href=http://e.fr>");
-  EXPECT_EQ(content.GetSource(), "<link href=\"http://a.fr:81/dir/s.css\"><img src=\"http://a.fr:81/x.gif\">"
+  EXPECT_EQ(content.GetSource(), "<link href=\"http://a.fr:81/dir/s.css\"> <img src=\"http://a.fr:81/x.gif\">"
                                  "<a href='http://a.fr:81/dir/page.htm?p=http://b/../c'><a href=\"http://d.fr/\"><a href=http://e.fr>");
 }
 
@@ -47,9 +47,9 @@ TEST(MessageContent, FieldsAreRenamedEverywhere) {
   EXPECT_EQ(content.GetText(), "{R&D},");
   EXPECT_EQ(content.HeaderInfos.Subject, "{R&D}!");
   EXPECT_THAT(content.ObjList(), ElementsAre("http://b.fr/{R&D}.gif"));
-  ASSERT_EQ(content.Links.Items().size(), 1u);
-  EXPECT_EQ(content.Links.Items()[0].Url, "http://a.fr/?n={R&D}&x=1");
-  EXPECT_TRUE(content.Links.Items()[0].Tracked);
+  ASSERT_EQ(content.Links.Items().size(), 2u);
+  EXPECT_EQ(content.Links.Items()[1].Url, "http://a.fr/?n={R&D}&x=1");
+  EXPECT_TRUE(content.Links.Items()[1].Tracked);
 }
 
 TEST(MessageContent, AddressesAreReplacedWhole) {
@@ -63,4 +63,95 @@ TEST(MessageContent, AddressesAreReplacedWhole) {
                                  "http://b.fr/?a&amp;b, http://p/?u=http://a.fr/a.png<!--[if mso]><v:fill src='http://b.fr/?a&amp;b'><![endif]-->");
   EXPECT_EQ(content.GetText(), "(http://b.fr/?a&b) http://a.fr/a.png.old http://b.fr/?a&b.");
   EXPECT_THAT(content.EmbedList(), ElementsAre("http://a.fr/a.png?2"));
+}
+
+TEST(MessageContent, OnlyTheCharsetOfTheHeadChanges) {
+  TMessageContent content;
+  const std::string head = "<!DOCTYPE html><meta name=GENERATOR content='x &amp; y'><META content=\"text/html; charset=";
+  content.SetSource(head + "Windows-1252; x\" http-equiv=Content-Type><meta charset=utf-8 ><p>1 €");
+  EXPECT_EQ(content.GetSource(), head + "UTF-8; x\" http-equiv=Content-Type><meta charset=utf-8 ><p>1 €");
+  content.SetProjectCharset("iso-8859-1");
+  EXPECT_EQ(content.GetSource(), head + "iso-8859-1; x\" http-equiv=Content-Type><meta charset=\"iso-8859-1\" ><p>1 &euro;");
+  content.SetProjectCharset("-1");
+  EXPECT_EQ(content.GetProjectCharset(), "iso-8859-1"); // the last choice is the default
+}
+
+TEST(MessageContent, ToldBySourceWhetherThereIsHtml) {
+  const std::pair<const char *, bool> cases[] = {
+      {"", false}, {"<html><head><title>T</title><style>p{}</style></head><body>\r\n <p><br></body>", false}, {"<script>x</script><!-- x -->", false},
+      {"<p>x", true}, {"<img>", true}, {"<a name=x></a>", false}, {"<a href=x></a>", true}, {"<body background=x>", true}};
+  for (const auto &[html, has] : cases) {
+    TMessageContent content;
+    content.SetSource(html);
+    EXPECT_EQ(content.HasHtml(), has) << html;
+  }
+}
+
+TEST(MessageContent, LinksOfTheContentAreFollowed) {
+  TMessageContent content;
+  ASSERT_EQ(content.Links.Items().size(), 1u);
+  EXPECT_EQ(content.Links.Items()[0], (TTrackedLink{"-1", true, false, -1, 0}));
+  content.SetSource("<a href='http://b.fr/x%20y'><form action=http://f.fr/><a href='javascript:x()'><A HREF='Http://c.fr'><a href='http://a.fr'>");
+  content.SetSource("<a href='http://b.fr/x%20y'><a href='http://d.fr/'>");
+  std::string links;
+  for (const auto &link : content.Links.Items()) links += link.Url + (link.Tracked ? "+" : "-") + std::to_string(link.LinkId) + " ";
+  EXPECT_EQ(links, "-1+-1 http://a.fr-0 http://b.fr/x%20y+1 http://d.fr/+2 ");
+  EXPECT_FALSE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Own));
+  content.SetSource("<a href='HTTP://YourUnsubscribeLink'>");
+  EXPECT_TRUE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Own));
+  EXPECT_FALSE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Service));
+}
+
+TEST(MessageContent, IncludedIniComesBack) {
+  TTemporaryFolder folder;
+  WriteFile(folder / "Preferences.ini", "");
+  std::filesystem::create_directories(folder / "Html/Included");
+  WriteFile(folder / "Html/Included/Été.png", "x");
+  TMessageContent content;
+  content.CampaignFolder = folder.Path();
+  content.SetProjectCharset("iso-8859-1");
+  content.SetSource("<img src='" + FileUrl(folder / "Html/Included/Été.png") + "'><img src=http://a.fr/a.png><a href='http://a.fr/é'>");
+  content.SetEmbedded("http://a.fr/a.png", false);
+  content.SetEmbedded(FileUrl(folder / "Html/Included/Été.png"), false); // local files always travel with it
+  content.Links.SetHits(0, 12);
+  content.Links.UnsubscribeTrackedLink("http://a.fr/é", true);
+  content.Attachments = {folder / "Prix €.pdf"};
+  TIni ini("[General]\r\nOther=1\r\n[ObjEntries]\r\nN7=old\r\n");
+  content.SaveIncludedIni(ini);
+  EXPECT_EQ(ini.ReadString("General", "Other"), "1");
+  EXPECT_EQ(ini.Find("ObjEntries", "N7"), std::nullopt);
+  EXPECT_EQ(ini.ReadString("General", "TrackedLinksSep"), "164");
+  EXPECT_EQ(ini.ReadString("TrackedLinksEntries", "N1"), "1\xA4" "0\xA4http://a.fr/\xE9\xA4" "1\xA4" "12");
+
+  TMessageContent read;
+  read.CampaignFolder = folder.Path();
+  read.SetProjectCharset("iso-8859-1");
+  read.SetSource(content.GetSource());
+  EXPECT_FALSE(read.LoadIncludedIni(TIni(ini.Text()), 3));
+  EXPECT_EQ(read.ObjList(), content.ObjList());
+  EXPECT_EQ(read.EmbedList(), content.EmbedList());
+  EXPECT_EQ(read.EmbedList().size(), 1u);
+  EXPECT_EQ(read.Attachments, content.Attachments);
+  EXPECT_EQ(read.Links, content.Links);
+}
+
+TEST(MessageContent, CampaignsOfOtherMachinesAreMended) {
+  TTemporaryFolder folder;
+  WriteFile(folder / "Preferences.ini", "");
+  std::filesystem::create_directories(folder / "Html/Included");
+  WriteFile(folder / "Html/Included/Logo.png", "x");
+  const std::string logo = FileUrl(folder / "Html/Included/Logo.png");
+  TMessageContent content;
+  content.CampaignFolder = folder.Path();
+  content.SetSource("<img src=\"C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\"><a href='http://a.fr/x%20y'>");
+  const TIni ini("[General]\r\nObjCount=2000000000\r\nEmbedCount=2\r\nTrackedLinksCount=3\r\n"
+                 "[ObjEntries]\r\nN0= c:\\users\\ann\\summer\\html\\included\\Logo.png\r\n"
+                 "[EmbedEntries]\r\nN0=C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\r\nN1=http://a.fr/{Email}.png\r\n"
+                 "[TrackedLinksEntries]\r\nN0=1\t7\thttp://a.fr/x y\r\nN1=1\txyz\thttp://b.fr\r\n");
+  EXPECT_TRUE(content.LoadIncludedIni(ini, 3));
+  EXPECT_EQ(content.GetSource(), "<img src=\"" + logo + "\"><a href='http://a.fr/x%20y'>");
+  EXPECT_THAT(content.ObjList(), ElementsAre(logo));
+  EXPECT_THAT(content.EmbedList(), ElementsAre(logo));
+  ASSERT_EQ(content.Links.Items().size(), 2u); // that of the opening is added
+  EXPECT_EQ(content.Links.Items()[1], (TTrackedLink{"http://a.fr/x%20y", true, false, 7, 0}));
 }

@@ -1,5 +1,7 @@
 #include "message/CompiledReferences.h"
 #include "message/LanguageRules.h"
+#include "shared/Files.h"
+#include "shared/Folders.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -96,4 +98,14 @@ TEST(LanguageRules, WordListsAndDetection) {
   EXPECT_EQ(language(2, "France"), "de");
   EXPECT_EQ(language(7, "France"), "xx");
   EXPECT_EQ(TLanguageRules::FromText("[fr]\nSuisse\n[de]\nSUISSE").FindConflict().Word, "SUISSE");
+}
+
+TEST(LanguageRules, DeliveredWords) {
+  const std::string file = ReadFile(AssetsFolder() + "Loc/lngrules.dat");
+  const auto rules = TLanguageRules::FromText(file);
+  EXPECT_EQ(rules.FindConflict().Word, "");
+  EXPECT_EQ(rules.Text(), file);
+  const std::pair<const char *, int> cases[] = {{"Deutschland", 2}, {"AUT", 2}, {"Schweiz", 2}, {"Suisse", 0}, {"belgique", 0}, {"ESPAÑA", 3},
+                                                {"español", 3}, {"México", 3}, {"uk", 1}, {"Vereinigte Staaten", 1}, {"Italia", -1}};
+  for (const auto &[word, language] : cases) EXPECT_EQ(rules.DetectLng(word), language) << word;
 }

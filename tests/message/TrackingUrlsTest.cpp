@@ -39,9 +39,13 @@ TEST(TrackingUrls, MarkedAndFinalForms) {
        "&amp;adm@x.fr&amp;de", "&amp;m%2Fd&amp;b@x.fr"},
       {SendMode::Direct, Kind::ServiceConfirmed, true, "http://a.fr/", "¤USB2-¤CID&amp;7",
        "http://usb/?2&amp;CID&amp;7&amp;4&amp;adm@x.fr&amp;de", "", "&amp;m%2Fd&amp;b@x.fr"},
-      {SendMode::Routing, Kind::Own, false, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
+      {SendMode::Routing, Kind::Own, false, "http://a.fr/?n={Nom}", "CID&amp;7¤PARAMS¤&amp;{Nom}", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;{Nom}", "", ""},
+      {SendMode::Routing, Kind::Own, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
+      {SendMode::Routing, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
       {SendMode::Routing, Kind::Service, true, "http://a.fr/", "¤USB1-¤CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;b@x.fr",
        "&amp;adm@x.fr&amp;{$calclng}", ""},
+      {SendMode::Routing, Kind::ServiceConfirmed, true, "http://a.fr/", "¤USB2-¤CID&amp;7",
+       "http://usb/?2&amp;CID&amp;7&amp;4&amp;adm@x.fr&amp;{$calclng}&amp;m%2Fd&amp;b@x.fr", "", ""},
   };
   for (const auto &[mode, kind, unsubscribe, url, marked, address, rest, recipient] : cases) {
     const auto campaign = Campaign(mode, kind);
@@ -56,13 +60,26 @@ TEST(TrackingUrls, MarkedAndFinalForms) {
 }
 
 TEST(TrackingUrls, TheRelayGetsTheAddressItself) {
-  const auto plain = Campaign(SendMode::Relay, UnsubscribeKind::Own);
-  EXPECT_EQ(GetTRKURL(plain, "http://a.fr/", 7, false, false), "CID\t7\thttp://a.fr/");
-  // Base64 of "3", the digest and the marked text, joined by TABs.
-  EXPECT_EQ(GetTRKURLFinal(plain, "CID\t7\thttp://a.fr/", "b@x.fr", "md", "", AddressPart::Whole),
-            "http://hit/?MwltZAlDSUQJNwlodHRwOi8vYS5mci8%3D");
-  const auto service = Campaign(SendMode::Relay, UnsubscribeKind::ServiceConfirmed);
-  EXPECT_EQ(GetTRKURL(service, "http://a.fr/", 7, false, true), "¤USB2-4¤CID\t7\t¤LNK¤");
+  using Kind = UnsubscribeKind;
+  // Base64 of the kind of hit, the digest and the marked text, joined by TABs.
+  const char *plain = "http://hit/?MwltL2QJQ0lECTcJaHR0cDovL2EuZnIv";
+  struct {
+    Kind kind;
+    const char *marked, *address;
+  } const cases[] = {
+      {Kind::Own, "CID\t7\thttp://a.fr/", plain},
+      {Kind::Service, "¤USB1-4¤CID\t7\t¤LNK¤",
+       "http://hit/?MwltL2QJQ0lECTcJaHR0cDovL3d3dy80L3VzYi5odG0%2FbD1mciZwPWNmJm1lbD1iQHguZnImYWRtPWFkbUB4LmZy"},
+      {Kind::ServiceConfirmed, "¤USB2-4¤CID\t7\t¤LNK¤",
+       "http://usb/?MglodHRwOi8vd3d3LzQvdXNiLmh0bT9sPWZyJnA9dmwmbWVsPWJAeC5mciZhZG09YWRtQHguZnImbG5rPWh0dHA6Ly9oaXQvP6RLpDMJbS9kCUNJR"
+       "Ak3CWh0dHA6Ly93d3cvNC91c2IuaHRtP2w9ZnImcD12Y2YmbWVsPWJAeC5mcg%3D%3D"},
+      {Kind::None, "CID\t7\thttp://a.fr/", plain},
+  };
+  for (const auto &[kind, marked, address] : cases) {
+    const auto campaign = Campaign(SendMode::Relay, kind);
+    EXPECT_EQ(GetTRKURL(campaign, "http://a.fr/", 7, false, true), marked);
+    EXPECT_EQ(GetTRKURLFinal(campaign, marked, "b@x.fr", "m/d", "", AddressPart::Whole), address);
+  }
 }
 
 TEST(TrackingUrls, UnsubscribeHeader) {
