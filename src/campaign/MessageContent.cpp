@@ -1,4 +1,5 @@
 #include "campaign/MessageContent.h"
+#include "campaign/StoredText.h"
 #include "message/Addresses.h"
 #include "message/MergeFields.h"
 #include "shared/Charsets.h"
@@ -259,6 +260,7 @@ std::vector<std::string> TMessageContent::MissingObjects() const {
 }
 
 bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
+  const int codePage = GetCodepageFromCharset(charset_);
   bool mended = false;
   const auto mendedPath = [&](const std::string &path) {
     std::string found = ResolveStoredPath(path, CampaignFolder);
@@ -268,7 +270,7 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
   const auto load = [&](std::string_view count, std::string_view section) {
     TAddresses addresses;
     for (const auto &stored : LoadList(ini, count, section)) {
-      const std::string address = FromStored(stored);
+      const std::string address = DecodeStored(stored, codePage);
       if (const auto path = PathOfReference(address)) addresses.insert(FileUrl(mendedPath(*path)));
       else addresses.insert(address);
     }
@@ -278,7 +280,7 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
   std::erase_if(embedded_, HaveSubstTokens);
   objects_ = load("ObjCount", "ObjEntries");
   Attachments.clear();
-  for (const auto &stored : LoadList(ini, "FileCount", "FileEntries")) Attachments.push_back(mendedPath(FromStored(stored)));
+  for (const auto &stored : LoadList(ini, "FileCount", "FileEntries")) Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
   if (version > 1) LoadTrackedLinks(ini);
   if (!source_.empty()) {
     const std::string before = source_;
@@ -289,41 +291,30 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
 }
 
 void TMessageContent::LoadTrackedLinks(const TIni &ini) {
+  const int codePage = GetCodepageFromCharset(charset_);
   Links.TrackedLinksClear(OpenTracking, true);
   const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
   for (const auto &value : LoadList(ini, "TrackedLinksCount", "TrackedLinksEntries")) {
     TTrackedLink link;
     if (!TTrackedLinks::TextToEntry(value, separator, link)) continue;
-    link.Url = FromStored(link.Url);
+    link.Url = DecodeStored(link.Url, codePage);
     Links.Add(std::move(link));
   }
   if (!Links.FindId(TTrackedLinks::OpeningId)) Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
   if (!ini.Find("General", "TrackedLinksCount"))
-    for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries")) Links.AddTrackedLink(FromStored(value), false);
+    for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries")) Links.AddTrackedLink(DecodeStored(value, codePage), false);
 }
 
 void TMessageContent::SaveIncludedIni(TIni &ini) const {
-  const auto write = [this](const std::string &value) { return ToStored(value); };
+  const int codePage = GetCodepageFromCharset(charset_);
+  const auto write = [codePage](const std::string &value) { return EncodeStored(value, codePage); };
   SaveList(ini, "EmbedCount", "EmbedEntries", embedded_, write);
   SaveList(ini, "ObjCount", "ObjEntries", objects_, write);
   SaveList(ini, "FileCount", "FileEntries", Attachments, write);
   ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
-  SaveList(ini, "TrackedLinksCount", "TrackedLinksEntries", Links.Items(), [this](TTrackedLink link) {
-    link.Url = ToStored(link.Url);
+  SaveList(ini, "TrackedLinksCount", "TrackedLinksEntries", Links.Items(), [codePage](TTrackedLink link) {
+    link.Url = EncodeStored(link.Url, codePage);
     return TTrackedLinks::EntryToText(link);
   });
   SaveList(ini, "LinksCount", "LinksEntries", contentLinks_, write);
-}
-
-/// The file is in the campaign's charset, but for values that don't fit it.
-std::string TMessageContent::FromStored(std::string_view value) const {
-  const int codePage = GetCodepageFromCharset(charset_);
-  return IsValidUtf8(value) || codePage < 0 ? DecodeMixed(value) : DecodeText(value, codePage);
-}
-
-std::string TMessageContent::ToStored(std::string_view value) const {
-  const int codePage = GetCodepageFromCharset(charset_);
-  bool lost = false;
-  std::string bytes = codePage < 0 || IsMBCSCodePage(codePage) ? std::string(value) : EncodeText(value, codePage, &lost);
-  return lost ? std::string(value) : bytes;
 }

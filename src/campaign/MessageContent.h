@@ -104,8 +104,6 @@ private:
   void UpdateObjectList(const TAddresses &found);
   void CheckTrackedLinks(const TFound &found);
   void LoadTrackedLinks(const TIni &ini);
-  std::string FromStored(std::string_view value) const;
-  std::string ToStored(std::string_view value) const;
 
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;

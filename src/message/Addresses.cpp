@@ -7,7 +7,9 @@
 
 std::string PhysicalUrl(std::string_view reference, std::string_view base) {
   // Older editors put this before relative references.
-  if (constexpr std::string_view Blank = "about:blank"; BeginsNoCase(reference, Blank)) reference.remove_prefix(Blank.size());
+  constexpr std::string_view Blank = "about:blank";
+  if (BeginsNoCase(reference, Blank) && KindOfReference(reference.substr(Blank.size())) == ReferenceKind::SitePath)
+    reference.remove_prefix(Blank.size());
   const ReferenceKind kind = KindOfReference(reference);
   if (kind == ReferenceKind::LocalFile) {
     const auto path = PathOfReference(reference);

@@ -1,0 +1,20 @@
+// Brings a page from the web or from disk into the message. Its document type and head stay as they are.
+//
+// A page from disk brings the local files that it shows: they are copied into the campaign. A page from the web
+// brings none, whatever it names: what it named would be mailed to everybody.
+#pragma once
+#include "campaign/MessageContent.h"
+#include "shared/Ask.h"
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// The content of an outside address, none when it can't be had; the network clients fill this in.
+using TDownload = std::function<std::optional<std::string>(const std::string &address)>;
+
+/// Fetches the page and imports it. A name that is neither an address nor a local file is a host ("x.fr/news").
+/// False when it can't be had or the person declined; the content is then as it was.
+bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask);
+/// The same for a page that is there already.
+bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask);

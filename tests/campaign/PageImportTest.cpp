@@ -1,0 +1,91 @@
+#include "campaign/PageImport.h"
+#include "shared/Files.h"
+#include "shared/Paths.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct TWeb {
+  std::map<std::string, std::string> pages;
+  std::vector<std::string> asked;
+  TDownload Download() {
+    return [this](const std::string &address) -> std::optional<std::string> {
+      asked.push_back(address);
+      const auto page = pages.find(address);
+      return page == pages.end() ? std::nullopt : std::optional(page->second);
+    };
+  }
+};
+
+} // namespace
+
+TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
+  TWeb web;
+  web.pages = {{"http://a.fr/", "<img src=i.png>"}, {"http://a.fr/news", "news"}, {"https://a.fr/?p=1", "page"}, {"http://a.fr/x.PHP", "php"}};
+  TScriptedAsk ask;
+  TMessageContent content;
+  EXPECT_TRUE(GetHtmlMessage(content, "a.fr", web.Download(), ask));
+  EXPECT_EQ(content.GetSource(), "<img src=\"http://a.fr/i.png\">");
+  EXPECT_TRUE(GetHtmlMessage(content, "http://a.fr/news", web.Download(), ask)); // no folder after all
+  EXPECT_TRUE(GetHtmlMessage(content, "https://a.fr/?p=1", web.Download(), ask));
+  EXPECT_TRUE(GetHtmlMessage(content, "http://a.fr/x.PHP", web.Download(), ask));
+  EXPECT_FALSE(GetHtmlMessage(content, "http://b.fr/x.htm", web.Download(), ask));
+  EXPECT_EQ(content.GetSource(), "php");
+  EXPECT_EQ(content.SourceUrl(), "http://a.fr/x.PHP");
+  EXPECT_THAT(web.asked, ElementsAre("http://a.fr/", "http://a.fr/news/", "http://a.fr/news", "https://a.fr/?p=1", "http://a.fr/x.PHP", "http://b.fr/x.htm"));
+}
+
+TEST(PageImport, PagesFromDiskBringTheirFiles) {
+  TTemporaryFolder folder, campaign;
+  WriteFile(folder / "a b.png", "picture");
+  const std::string head = "<!DOCTYPE html><META name=GENERATOR content=x><meta http-equiv=Content-Type content='text/html; charset=";
+  WriteFile(folder / "page.html", head + "iso-8859-1'><p>\xE9<img src='a%20b.png'><img src=none.png><a href=http://a.fr>x</a>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "page.html"), {}, ask));
+  const std::string copy = campaign / "Html/Included/a b.png";
+  EXPECT_EQ(content.GetSource(), head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
+  EXPECT_EQ(ReadFile(copy), "picture");
+  EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
+}
+
+TEST(PageImport, PagesFromTheWebBringNoLocalFile) {
+  TTemporaryFolder folder;
+  WriteFile(folder / "secret", "x");
+  const std::string secret = FileUrl(folder / "secret"), base = FileUrl(folder.Path());
+  const std::string pages[] = {
+      "<img src='" + secret + "'>",
+      "<base href='" + base + "'><img src=secret>",
+      "<img src='about:blank" + secret + "'>",
+      "<img src='f&#105;le&colon;//" + folder.Path() + "secret'>",
+      "<style>p{background-image:url(" + secret + ")}</style>",
+      "<<base href=x>img src='" + secret + "'>",
+      "<<<base href=x>base href=y>img src='" + secret + "'>",
+      "<im<bgso<bgsound></bgsound>und></bgsound>g src='" + secret + "'>",
+  };
+  for (const auto &page : pages) {
+    TScriptedAsk ask;
+    TMessageContent content;
+    ASSERT_TRUE(ImportPage(content, "http://a.fr/", page, ask));
+    for (int i = 0; i < 3; ++i) {
+      for (const auto &object : content.ObjList()) EXPECT_NE(KindOfReference(object), ReferenceKind::LocalFile) << page;
+      content.SetSource(std::string(content.GetSource()));
+    }
+  }
+}
+
+TEST(PageImport, FramesAreRefused) {
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.SetSource("<p>old");
+  EXPECT_FALSE(ImportPage(content, "http://a.fr/", "<html><FrameSet rows=2><frame src=a></frameset>", ask));
+  EXPECT_EQ(ask.Asked.size(), 1u);
+  EXPECT_EQ(content.GetSource(), "<p>old");
+  EXPECT_TRUE(ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
+}
