@@ -38,6 +38,7 @@ struct THttpParams {
   std::string ProxyUser, ProxyPassword;  // no server ever gets them
   std::stop_token Stop;                  // ends the call at once
   TTransferProgress OnProgress;
+  std::function<bool()> KeepWaiting;     // asked at least once a second; false stops the exchange
 
   // The answer
   std::string Content;
@@ -53,6 +54,7 @@ struct TRequestHttpParams : THttpParams {
   std::string PostData;
   bool FollowRedirects = true;
   bool UseCache = false;  // take a copy from the cache while it is fresh, and leave one there (see IECache.h)
+  int Attempts = 3;
   std::string FileName;   // where the body of a successful answer goes instead of Content
   /// Asks for a login (status 401 for a server, 407 for the proxy) and says whether to try with it.
   std::function<bool(TCredentials &, bool forProxy)> OnCredentials;
@@ -67,7 +69,7 @@ struct TRequestHttpParams : THttpParams {
   TDateTime LastModified;      // local
 };
 
-/// Tries up to three times while there is no whole answer. A post is repeated only when nothing of it left.
+/// Tries again while there is no whole answer, with a second between the attempts. A post is repeated only when nothing of it left.
 int RequestHttp(TRequestHttpParams &params);
 
 struct TPostHttpParams : THttpParams {

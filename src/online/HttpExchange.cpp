@@ -80,6 +80,7 @@ bool THttpExchange::Tell(int64_t done, int64_t total, std::string_view marker) {
 }
 
 bool THttpExchange::ReportProgress() {
+  if (params_.KeepWaiting && !params_.KeepWaiting()) return false;
   const int64_t done = sending_ ? Transfer.Sent() : Transfer.Received();
   const int64_t total = std::max<int64_t>(sending_ ? Transfer.ToSend() : Transfer.Announced(), 0);
   if (done != told_ && done > 0) {
@@ -120,10 +121,10 @@ int THttpExchange::Conclude(CURLcode result) {
   return status;
 }
 
-int TryThrice(const std::stop_token &stop, const std::function<THttpAttempt()> &attempt) {
-  for (int left = 3;; --left) {
+int TryAgain(int attempts, const std::stop_token &stop, const std::function<THttpAttempt()> &attempt) {
+  for (int left = attempts;; --left) {
     const THttpAttempt made = attempt();
-    if (made.Result < 1000 || !made.MayRepeat || left == 1) return made.Result;
+    if (made.Result < 1000 || !made.MayRepeat || left <= 1) return made.Result;
     std::mutex mutex;
     std::unique_lock lock(mutex);
     std::condition_variable_any pause;

@@ -40,5 +40,5 @@ struct THttpAttempt {
   int Result = HttpResult::NotExchanged;
   bool MayRepeat = false;
 };
-/// Up to three attempts with a second between them.
-int TryThrice(const std::stop_token &stop, const std::function<THttpAttempt()> &attempt);
+/// With a second between the attempts.
+int TryAgain(int attempts, const std::stop_token &stop, const std::function<THttpAttempt()> &attempt);

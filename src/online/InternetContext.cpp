@@ -27,9 +27,9 @@ bool TInternetContext::GetConnected() const {
   return connected;
 }
 
-bool TInternetContext::CanReach(std::string_view url) const {
+bool TInternetContext::IsOnThisMachine(std::string_view url) {
   const std::string host = ParseURL(url).Host;
-  return EqualNoCase(host, "localhost") || host.starts_with("127.") || host == "[::1]" || GetConnected();
+  return EqualNoCase(host, "localhost") || host.starts_with("127.") || host == "[::1]";
 }
 
 void TInternetContext::connectNotify(const QMetaMethod &signal) {

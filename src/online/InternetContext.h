@@ -11,8 +11,8 @@ public:
   TInternetContext();
   /// True when a network card has an address.
   virtual bool GetConnected() const;
-  /// GetConnected, or the address is on this machine.
-  bool CanReach(std::string_view url) const;
+  bool CanReach(std::string_view url) const { return IsOnThisMachine(url) || GetConnected(); }
+  static bool IsOnThisMachine(std::string_view url);
 
 signals:
   /// Watched only while something is connected to it.

@@ -1,8 +1,6 @@
 #include "online/Jobs.h"
 #include "shared/Errors.h"
 #include "shared/Loc.h"
-#include <condition_variable>
-#include <optional>
 #include <utility>
 
 /// Callbacks and thread belong to the interface thread, the rest is shared.
@@ -43,7 +41,7 @@ void TJob::ReportProgress() {
     const std::lock_guard lock(entry_->mutex);
     if (std::exchange(entry_->posted, true)) return;
   }
-  jobs_.Post([entry = entry_] {
+  Post([entry = entry_] {
     std::unique_lock lock(entry->mutex);
     entry->posted = false;
     const auto [done, total, text] = std::tuple(entry->done, entry->total, entry->text);
@@ -54,33 +52,23 @@ void TJob::ReportProgress() {
   });
 }
 
-template <class TReply> TReply TJob::OnInterface(std::function<TReply(TAsk &)> question) {
-  struct TWaiting {
-    std::mutex mutex;
-    std::condition_variable_any answered;
-    std::optional<TReply> reply;
-  };
-  const auto waiting = std::make_shared<TWaiting>();
-  jobs_.Post([waiting, stop = stop_, question = std::move(question), &ask = jobs_.ask_] {
-    if (stop.stop_requested()) return;
-    TReply reply = question(ask);
-    const std::lock_guard lock(waiting->mutex);
-    waiting->reply = std::move(reply);
-    waiting->answered.notify_all();
+void TJob::Post(std::function<void()> function) { jobs_.Post(std::move(function)); }
+
+void TJob::Tell(std::function<void()> function) {
+  Post([stop = stop_, function = std::move(function)] {
+    if (!stop.stop_requested()) function();
   });
-  std::unique_lock lock(waiting->mutex);
-  waiting->answered.wait(lock, stop_, [&] { return waiting->reply.has_value(); });
-  return waiting->reply.value_or(TReply());
 }
 
 TAnswer TJob::Ask(const TQuestion &question) {
-  return OnInterface<TAnswer>([question](TAsk &ask) { return ask.Ask(question); });
+  return OnInterface<TAnswer>([question, &ask = jobs_.ask_] { return ask.Ask(question); }).value_or(TAnswer());
 }
 
 bool TJob::AskCredentials(TCredentials &credentials) {
-  const auto login = OnInterface<std::optional<TCredentials>>([credentials](TAsk &ask) mutable {
-    return ask.AskCredentials(credentials) ? std::optional(credentials) : std::nullopt;
-  });
+  using TLogin = std::optional<TCredentials>;
+  const TLogin login = OnInterface<TLogin>([credentials, &ask = jobs_.ask_]() mutable {
+                         return ask.AskCredentials(credentials) ? TLogin(credentials) : TLogin();
+                       }).value_or(TLogin());
   if (login) credentials = *login;
   return login.has_value();
 }

@@ -8,9 +8,11 @@
 #pragma once
 #include "shared/Ask.h"
 #include <QObject>
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -36,6 +38,11 @@ public:
   /// These wait for the person. They count as closed when the job is stopped meanwhile.
   TAnswer Ask(const TQuestion &question);
   bool AskCredentials(TCredentials &credentials);
+  /// Runs a function there and waits for what it gives. None when the job is stopped: then it isn't run, and what
+  /// belongs to the job's owner may be gone.
+  template <class TReply> std::optional<TReply> OnInterface(std::function<TReply()> function);
+  /// The same without waiting.
+  void Tell(std::function<void()> function);
   /// Ends the job with a message for the person.
   [[noreturn]] void Fail(const std::string &message);
 
@@ -44,7 +51,7 @@ private:
   TJob(TJobs &jobs, std::shared_ptr<TJobEntry> entry, std::stop_token stop);
   void ReportProgress();
   void HandleException(const std::exception &error);
-  template <class TReply> TReply OnInterface(std::function<TReply(TAsk &)> question);
+  void Post(std::function<void()> function);
 
   TJobs &jobs_;
   std::shared_ptr<TJobEntry> entry_;
@@ -102,3 +109,21 @@ private:
   TAsk &ask_;
   std::vector<std::shared_ptr<TJobEntry>> entries_;
 };
+
+template <class TReply> std::optional<TReply> TJob::OnInterface(std::function<TReply()> function) {
+  struct TWaiting {
+    std::mutex mutex;
+    std::condition_variable_any answered;
+    std::optional<TReply> reply;
+  };
+  const auto waiting = std::make_shared<TWaiting>();
+  Tell([waiting, function = std::move(function)] {
+    TReply reply = function();
+    const std::lock_guard lock(waiting->mutex);
+    waiting->reply = std::move(reply);
+    waiting->answered.notify_all();
+  });
+  std::unique_lock lock(waiting->mutex);
+  waiting->answered.wait(lock, stop_, [&] { return waiting->reply.has_value(); });
+  return waiting->reply;
+}

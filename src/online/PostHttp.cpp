@@ -121,7 +121,7 @@ int PostHttp(TPostHttpParams &params, int &step) {
   step = 4002;
   if (!params.Body) return SetNothingToSend(params);
   const int64_t size = SizeOfStream(*params.Body);
-  const int result = TryThrice(params.Stop, [&]() -> THttpAttempt {
+  const int result = TryAgain(3, params.Stop, [&]() -> THttpAttempt {
     step = 4010;
     THttpExchange exchange(params, PostPath(params.Path, params.AddTimeParam));
     SetUpPost(exchange.Transfer, params.Referrer);

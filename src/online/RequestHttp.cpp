@@ -131,7 +131,7 @@ int RequestHttp(TRequestHttpParams &params) {
   if (request.cached && request.cached->Fresh) return AnswerFromCache(request);
 
   int number = 0;
-  const int result = TryThrice(params.Stop, [&] {
+  const int result = TryAgain(params.Attempts, params.Stop, [&] {
     const std::string attempt = "qv.RequestHttp " + std::to_string(++number);
     request.Log(attempt);
     const THttpAttempt made = RequestOnce(request);

@@ -17,33 +17,6 @@ void InitCurlOnce() {
   if (done != CURLE_OK) throw std::bad_alloc();
 }
 
-/// One multi handle with one exchange in it: unlike curl_easy_perform it can be woken.
-class TSingleMulti {
-public:
-  explicit TSingleMulti(CURL *easy) : easy_(easy), multi_(curl_multi_init()) { curl_multi_add_handle(multi_, easy_); }
-  ~TSingleMulti() {
-    curl_multi_remove_handle(multi_, easy_);
-    curl_multi_cleanup(multi_);
-  }
-  bool Perform() {
-    int running = 0;
-    return curl_multi_perform(multi_, &running) == CURLM_OK && running > 0;
-  }
-  void Poll(std::chrono::milliseconds atMost) {
-    curl_multi_poll(multi_, nullptr, 0, static_cast<int>(atMost.count()), nullptr);
-  }
-  void Wake() { curl_multi_wakeup(multi_); }
-  CURLcode Result() {
-    int left = 0;
-    const CURLMsg *message = curl_multi_info_read(multi_, &left);
-    return message ? message->data.result : CURLE_FAILED_INIT;
-  }
-
-private:
-  CURL *easy_;
-  CURLM *multi_;
-};
-
 } // namespace
 
 TTransfer::TTransfer() {
@@ -97,46 +70,74 @@ void TTransfer::SetBody(std::istream &body) {
   SeekBody(this, 0, SEEK_SET);
 }
 
-void TTransfer::Prepare() {
+CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections) {
   failure_ = nullptr;
   Set(CURLOPT_HTTPHEADER, headers_.get());
-}
-
-CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence) {
-  Prepare();
-  CURLcode result = CURLE_ABORTED_BY_CALLBACK;
-  {
-    TSingleMulti multi(Handle());
-    const std::stop_callback wake(stop, [&] { multi.Wake(); });
-    auto lastMove = TTransferClock::now();
-    int64_t lastCount = -1;
-    while (!stop.stop_requested()) {
-      const bool running = multi.Perform();
-      if (OnStep && !OnStep()) break;
-      if (!running) {
-        result = multi.Result();
-        break;
-      }
-      const int64_t count = Sent() + Received() + Info<long>(CURLINFO_HEADER_SIZE) + Info<long>(CURLINFO_REQUEST_SIZE);
-      const bool connecting = Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) == 0; // has a limit of its own
-      const auto now = TTransferClock::now();
-      if (count != lastCount || connecting) lastMove = now;
-      lastCount = count;
-      const auto limit = Sent() < ToSend() ? silence.sending : silence.receiving;
-      if (limit > 0ms && now - lastMove >= limit) {
-        result = CURLE_OPERATION_TIMEDOUT;
-        break;
-      }
-      const auto left = std::chrono::ceil<std::chrono::milliseconds>(lastMove + limit - now);
-      multi.Poll(limit > 0ms ? std::min<std::chrono::milliseconds>(left, 1s) : 1s);
-    }
-  }
-  RethrowFailure();
+  TOpenConnections own;
+  TOpenConnections &used = connections ? *connections : own;
+  CURLM *const multi = used.Take();
+  curl_multi_add_handle(multi, Handle());
+  const CURLcode result = Drive(multi, stop, silence);
+  curl_multi_remove_handle(multi, Handle());
+  used.Return(multi);
+  if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   return result;
 }
 
-void TTransfer::RethrowFailure() {
-  if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
+CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop, TSilence silence) {
+  const std::stop_callback wake(stop, [multi] { curl_multi_wakeup(multi); });
+  auto lastMove = TTransferClock::now();
+  int64_t lastCount = -1;
+  while (!stop.stop_requested()) {
+    int running = 0;
+    curl_multi_perform(multi, &running);
+    if (!Step()) return CURLE_ABORTED_BY_CALLBACK;
+    if (running == 0) {
+      int left = 0;
+      const CURLMsg *message = curl_multi_info_read(multi, &left);
+      return message ? message->data.result : CURLE_FAILED_INIT;
+    }
+    const int64_t count = Sent() + Received() + Info<long>(CURLINFO_HEADER_SIZE) + Info<long>(CURLINFO_REQUEST_SIZE);
+    const bool connecting = Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) == 0; // has a limit of its own
+    const auto now = TTransferClock::now();
+    if (count != lastCount || connecting) lastMove = now;
+    lastCount = count;
+    const auto limit = Sent() < ToSend() ? silence.sending : silence.receiving;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(lastMove + limit - now);
+    if (limit > 0ms && left <= 0ms) return CURLE_OPERATION_TIMEDOUT;
+    curl_multi_poll(multi, nullptr, 0, static_cast<int>((limit > 0ms ? std::min<std::chrono::milliseconds>(left, 1s) : 1s).count()), nullptr);
+  }
+  return CURLE_ABORTED_BY_CALLBACK;
+}
+
+bool TTransfer::Step() {
+  try {
+    return !OnStep || OnStep();
+  } catch (...) {
+    failure_ = std::current_exception();
+    return false;
+  }
+}
+
+TOpenConnections::~TOpenConnections() {
+  for (CURLM *multi : idle_) curl_multi_cleanup(multi);
+}
+
+CURLM *TOpenConnections::Take() {
+  const std::lock_guard lock(mutex_);
+  if (idle_.empty()) {
+    CURLM *const multi = curl_multi_init();
+    if (!multi) throw std::bad_alloc();
+    return multi;
+  }
+  CURLM *const multi = idle_.back();
+  idle_.pop_back();
+  return multi;
+}
+
+void TOpenConnections::Return(CURLM *multi) {
+  const std::lock_guard lock(mutex_);
+  idle_.push_back(multi);
 }
 
 size_t TTransfer::Take(const std::function<void(std::string_view)> &taker, std::string_view bytes) {

@@ -1,7 +1,5 @@
 // One exchange of libcurl, for the clients of this room: what all of them set alike, streams instead of
 // buffers, and an end at any moment. Certificates of secure servers are always checked.
-//
-// Run drives it on the calling thread. TInternetSession drives many of them from the event loop instead.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -10,9 +8,28 @@
 #include <functional>
 #include <istream>
 #include <memory>
+#include <mutex>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
+
+/// Connections that stay open for the next exchange with the same scheme, host and port. Exchanges that run at the
+/// same time have connections of their own.
+class TOpenConnections {
+public:
+  TOpenConnections() = default;
+  ~TOpenConnections();
+  TOpenConnections(const TOpenConnections &) = delete;
+  TOpenConnections &operator=(const TOpenConnections &) = delete;
+
+private:
+  friend class TTransfer;
+  CURLM *Take();
+  void Return(CURLM *multi);
+  std::mutex mutex_;
+  std::vector<CURLM *> idle_;
+};
 
 class TTransfer {
 public:
@@ -52,14 +69,14 @@ public:
     std::chrono::milliseconds sending, receiving; // how long nothing may move; 0: for ever
   };
   /// CURLE_ABORTED_BY_CALLBACK when it was stopped.
-  CURLcode Run(const std::stop_token &stop, TSilence silence);
+  CURLcode Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections = nullptr);
 
   CURL *Handle() const { return easy_.get(); }
-  /// Also for those who drive the exchange themselves, before they start it.
-  void Prepare();
-  void RethrowFailure();
 
 private:
+  /// Runs it in a multi handle, which can be woken.
+  CURLcode Drive(CURLM *multi, const std::stop_token &stop, TSilence silence);
+  bool Step();
   static size_t TakeHeader(char *bytes, size_t size, size_t count, void *self);
   static size_t TakeData(char *bytes, size_t size, size_t count, void *self);
   static size_t GiveBody(char *bytes, size_t size, size_t count, void *self);

@@ -1,4 +1,5 @@
-// Jobs and notifiers need an event loop, which needs an application.
+// Jobs need an event loop, which needs an application; errors need their texts.
+#include "shared/Loc.h"
 #include <QCoreApplication>
 #include <gtest/gtest.h>
 #include <memory>
@@ -6,7 +7,10 @@
 namespace {
 class TApplicationEnvironment : public testing::Environment {
 public:
-  void SetUp() override { application_ = std::make_unique<QCoreApplication>(count_, arguments_); }
+  void SetUp() override {
+    application_ = std::make_unique<QCoreApplication>(count_, arguments_);
+    LoadLanguage();
+  }
   void TearDown() override { application_.reset(); }
 
 private:

@@ -40,7 +40,7 @@ TWebPeer::TWebPeer() {
   WriteFile(path + "nginx.conf",
             "daemon off; master_process off; pid " + path + "pid; error_log " + path + "error;\n"
             "events { worker_connections 2048; }\n"
-            "http { log_format logins '$request|$http_authorization|$http_proxy_authorization'; access_log " + path + "log logins;\n"
+            "http { map $http_authorization$http_proxy_authorization $login { '' 'without a login'; default 'with a login'; } log_format logins '$request_method $uri $login'; access_log " + path + "log logins;\n"
             "keepalive_requests 1000000; client_body_temp_path " + path + "t1; proxy_temp_path " + path + "t2; fastcgi_temp_path " + path +
             "t3; uwsgi_temp_path " + path + "t4; scgi_temp_path " + path + "t5;\n"
             "server { listen 127.0.0.1:" + std::to_string(port_) + "; " + server + "}\n"

@@ -32,7 +32,7 @@ public:
   std::string SecureUrl() const { return "https://localhost:" + std::to_string(securePort_) + "/"; }
   std::string Certificate() const { return folder_ / "cert.pem"; }
   int Port() const { return port_; }
-  /// Every header line it got that carries a login, and what was asked for.
+  /// "GET /page without a login", a line for each request.
   std::string Log() const;
 
 private:

@@ -7,13 +7,15 @@
 #include <unistd.h>
 
 std::string TRawServer::TConnection::ReadRequest() {
+  constexpr size_t mostKept = 1 << 20;
   std::string request;
   size_t whole = std::string::npos;
   char bytes[65536];
-  while (request.size() < whole) {
+  for (size_t received = 0; received < whole;) {
     const ssize_t count = recv(socket_, bytes, sizeof bytes, 0);
     if (count <= 0) return "";
-    request.append(bytes, static_cast<size_t>(count));
+    received += static_cast<size_t>(count);
+    if (request.size() < mostKept) request.append(bytes, static_cast<size_t>(count));
     const size_t headEnd = request.find("\r\n\r\n");
     if (whole != std::string::npos || headEnd == std::string::npos) continue;
     whole = headEnd + 4;

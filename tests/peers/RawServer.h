@@ -13,7 +13,7 @@ public:
   class TConnection {
   public:
     explicit TConnection(int socket) : socket_(socket) {}
-    /// Head and body of the next request; empty when the client left.
+    /// Head and body of the next request, cut after a megabyte; empty when the client left.
     std::string ReadRequest();
     void Send(std::string_view bytes);
     /// Until the client leaves or the server ends.

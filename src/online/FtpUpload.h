@@ -1,0 +1,68 @@
+// Puts a file on an FTP server, in place of the one that is there. The new file is uploaded beside the old one and
+// takes its name when it is whole; missing folders are made. Afterwards it can be checked that the web site behind
+// the server delivers the same file.
+#pragma once
+#include "online/Jobs.h"
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+/// What is told on the way. The last one is final.
+enum class FtpState : uint8_t {
+  Done = 0, // also while nothing has begun
+  Opening = 1,
+  Connecting = 2,
+  Connected = 3,
+  Uploading = 4,
+  Uploaded = 5,
+  Disconnected = 7,
+  Cancelled = 8,
+  Error = 9,
+  WebOpening = 12,
+  WebDownloading = 14,
+  WebComparing = 15,
+  WebClosed = 17,
+  WebCancelled = 18, // the file is uploaded, though
+  WebError = 19
+};
+enum class WebAccess : uint8_t { NotChecked = 0, Same = 1, Different = 2 };
+
+struct TFtpUpload {
+  std::string HostName;
+  int Port = 21;
+  std::string UserName, Password;
+  bool Passive = true, Binary = true;
+  std::string localFile;
+  std::string ftpFile;       // remote path; with TestOnly a folder, or a file that must be there
+  bool TestOnly = false;     // nothing is changed on the server
+  int Timeout = 10000;       // milliseconds to connect, and in which nothing moves
+  int NbRetries = 1;         // attempts; without any it fails
+  bool DirectConnection = false; // not through the proxy that the system names
+  std::string FtpProxyServer;    // an FTP proxy, which logs in for us
+  int FtpProxyPort = 21;
+
+  bool TestWebAccess = false;
+  std::string WebAccessPath; // the address of the folder on the web site
+  std::string ProxyHttpUserName, ProxyHttpPassword;
+};
+
+struct TFtpResult {
+  FtpState State = FtpState::Done; // Done, Cancelled, Error, WebCancelled or WebError
+  ::WebAccess WebAccess = ::WebAccess::NotChecked;
+  std::string LastFtpError; // the last reply of the server, or why there is none
+};
+
+struct TFtpCallbacks {
+  std::function<void(const TFtpResult &)> OnEnd;
+  std::function<void(FtpState)> OnState;
+  TJobProgress OnProgress;
+};
+[[nodiscard]] TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callbacks);
+
+/// "ftp://user:password@host:21/path"; other addresses give empty texts. Percent escapes are decoded.
+struct TFtpAddress {
+  std::string Host, User, Password, Path;
+  int Port = 21;
+};
+TFtpAddress ParseFTPURL(std::string_view url);

@@ -1,0 +1,106 @@
+#include "online/PageObjects.h"
+#include "online/HttpClient.h"
+#include "online/IECache.h"
+#include "online/ProxyAuthenticate.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Urls.h"
+#include <chrono>
+
+/// Fetches on a worker with what was set when it was made.
+class TPageObjects::TFetcher {
+public:
+  int timeout = 15000;
+  bool skipCache = false;
+  TCredentials proxy;
+  std::function<bool(const std::string &url)> canReach;
+
+  void Fetch(TGetUrl &object, std::stop_token stop, TProgress &progress) const {
+    object = {object.Url};
+    if (object.Url.empty() || TakeCopy(object) || !canReach(object.Url)) return;
+    const auto start = std::chrono::steady_clock::now();
+    const auto goOn = [&] { return std::chrono::steady_clock::now() - start < std::chrono::milliseconds(2 * timeout); };
+    TRequestHttpParams params;
+    params.SetAddress(ParseURL(object.Url));
+    params.Attempts = 1;
+    params.Timeout = timeout;
+    params.ProxyUser = proxy.userName;
+    params.ProxyPassword = proxy.password;
+    params.Stop = std::move(stop);
+    int64_t done = 0, total = 0;
+    params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) { done = nowDone, total = nowTotal; };
+    params.KeepWaiting = [&] { return progress.Step(done, total) && goOn(); };
+    const int status = RequestHttp(params);
+    object.Status = status < 1000 ? status : -1;
+    if (!goOn()) object.ErrorText = "Timeout";
+    else if (status >= 1000) object.ErrorText = "[" + std::to_string(params.ErrorNumber) + "] " + params.ErrorText;
+    if (!IsStatusError(object.Status)) object.Content = std::move(params.Content);
+  }
+
+private:
+  bool TakeCopy(TGetUrl &object) const {
+    if (skipCache) return false;
+    const std::optional<TCacheEntry> copy = TIECache().GetEntryInfo(object.Url);
+    if (!copy) return false;
+    try {
+      object.Content = ReadFile(copy->LocalFileName);
+    } catch (const EFileError &) {
+      return false;
+    }
+    object.Status = 200;
+    return true;
+  }
+};
+
+TPageObjects::TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData)
+    : jobs_(jobs), ask_(ask), internet_(internet), applicationData_(std::move(applicationData)) {}
+
+TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
+  TFetcher fetcher;
+  fetcher.timeout = static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Get", 15000));
+  fetcher.skipCache = SkipCache;
+  fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+  const bool connected = internet_.GetConnected();
+  fetcher.canReach = [connected](const std::string &url) { return connected || TInternetContext::IsOnThisMachine(url); };
+  return fetcher;
+}
+
+bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGetUrl &)> onGetDone) {
+  if (busy_) return false;
+  busy_ = true;
+  job_ = jobs_.Start<TGetUrl>(
+      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) {
+        object.Url = url;
+        fetcher.Fetch(object, job.Stop(), job);
+      },
+      {.OnEnd = [this, onGetDone = std::move(onGetDone)](const TGetUrl &object) {
+        busy_ = false;
+        if (onGetDone) onGetDone(object);
+      }});
+  return true;
+}
+
+int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
+  if (busy_) return Modal::Abort;
+  if (urls.empty()) return Modal::None;
+  busy_ = true;
+  bool stopped = false;
+  const auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) {
+    for (TGetUrl &object : urls) {
+      progress.Say(ShortDisplayUrl(object.Url));
+      if ((stopped = !progress.Step(0, 0))) return;
+      fetcher.Fetch(object, {}, progress);
+    }
+    stopped = !progress.Step(0, 0);
+  };
+  try {
+    ask_.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
+  } catch (...) {
+    busy_ = false;
+    throw;
+  }
+  busy_ = false;
+  return stopped || IsStatusError(urls.back().Status) ? Modal::Abort : Modal::Ok;
+}

@@ -1,0 +1,42 @@
+// Pictures, pages and other objects that the editors fetch from the web: one in the background, or a list behind a
+// progress window. A copy on this machine is taken when there is one. One download runs at a time.
+#pragma once
+#include "online/InternetContext.h"
+#include "online/Jobs.h"
+#include <functional>
+#include <string>
+#include <vector>
+
+struct TGetUrl {
+  std::string Url;
+  std::string Content = {};   // empty when it could not be fetched
+  int Status = 0;             // the server's, -1 for no answer, 0 while it wasn't asked
+  std::string ErrorText = {}; // "[code] message"
+};
+
+class TPageObjects {
+public:
+  /// `applicationData` holds "Options.Ini": [HOT] "TimeOut_Get" in milliseconds, 15000 without.
+  TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData);
+
+  /// Fetch anew even what there is a copy of.
+  bool SkipCache = false;
+  /// Returns at once; false when a download runs already.
+  bool InitGet(const std::string &url, std::function<void(const TGetUrl &)> onGetDone);
+  /// Fills the list. Modal::Ok when its last address was fetched, Modal::Abort when not, or when the person stopped
+  /// it; 0 for an empty list.
+  int MultipleGetUrl(std::vector<TGetUrl> &urls);
+
+private:
+  class TFetcher;
+  TFetcher MakeFetcher() const;
+  TJobs &jobs_;
+  TAsk &ask_;
+  const TInternetContext &internet_;
+  std::string applicationData_;
+  TJobHandle job_;
+  bool busy_ = false;
+};
+
+/// What counts as a failure: all but 100 to 399.
+inline bool IsStatusError(int status) { return status < 100 || status > 399; }

@@ -1,0 +1,157 @@
+#include "online/FtpUpload.h"
+#include "peers/Peers.h"
+#include "peers/RawServer.h"
+#include "shared/Files.h"
+#include "support/ScriptedAsk.h"
+#include "support/WaitUntil.h"
+#include <chrono>
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+class FtpUpload : public Test {
+protected:
+  void SetUp() override { WriteFile(folder / "new", "new content"); }
+  TFtpUpload To(int port, const std::string &path) {
+    TFtpUpload upload;
+    upload.HostName = "127.0.0.1";
+    upload.Port = port;
+    upload.UserName = "me";
+    upload.Password = "secret";
+    upload.localFile = folder / "new";
+    upload.ftpFile = path;
+    upload.Timeout = 5000;
+    return upload;
+  }
+  TFtpResult Run(const TFtpUpload &upload) {
+    std::optional<TFtpResult> result;
+    states.clear();
+    job = StartFtpUpload(jobs, upload, {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
+                                        .OnState = [&](FtpState state) { states.push_back(static_cast<int>(state)); }});
+    WaitUntil([&] { return result.has_value(); });
+    return result.value_or(TFtpResult());
+  }
+  /// Names of the files below the server's folder.
+  static std::vector<std::string> FilesOf(const TFtpPeer &server) {
+    std::vector<std::string> names;
+    for (const auto &item : std::filesystem::recursive_directory_iterator(server.Folder()))
+      if (item.is_regular_file()) names.push_back(item.path().lexically_relative(server.Folder()).string());
+    std::ranges::sort(names);
+    return names;
+  }
+  TTemporaryFolder folder;
+  TScriptedAsk ask;
+  TJobs jobs{ask};
+  TJobHandle job;
+  std::vector<int> states;
+};
+
+TEST_F(FtpUpload, ReplacesFilesAndMakesFolders) {
+  const TFtpPeer server;
+  const TFtpResult result = Run(To(server.Port(), "/site/2024 é/page.htm"));
+  EXPECT_EQ(result.State, FtpState::Done) << result.LastFtpError;
+  EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 5, 7, 0));
+  EXPECT_EQ(ReadFile(server.Folder() + "site/2024 é/page.htm"), "new content");
+  WriteFile(folder / "new", "newer");
+  EXPECT_EQ(Run(To(server.Port(), "site/2024 é/page.htm")).State, FtpState::Done);
+  EXPECT_EQ(ReadFile(server.Folder() + "site/2024 é/page.htm"), "newer");
+  EXPECT_EQ(FilesOf(server).size(), 1u) << "nothing is left beside it";
+  TFtpUpload active = To(server.Port(), "active");
+  active.Passive = false;
+  EXPECT_EQ(Run(active).State, FtpState::Done);
+}
+
+TEST_F(FtpUpload, OverwritesWhereTheServerCanNotRename) {
+  const TFtpPeer server("<Limit RNFR RNTO>\nDenyAll\n</Limit>");
+  WriteFile(server.Folder() + "page", "old");
+  EXPECT_EQ(Run(To(server.Port(), "/page")).State, FtpState::Done);
+  EXPECT_EQ(ReadFile(server.Folder() + "page"), "new content");
+  EXPECT_THAT(FilesOf(server), ElementsAre("page"));
+}
+
+TEST_F(FtpUpload, AFailedUploadLeavesTheOldFile) {
+  const TFtpPeer server("MaxStoreFileSize 1 Kb");
+  WriteFile(server.Folder() + "page", "old");
+  WriteFile(folder / "new", std::string(3'000'000, 'x'));
+  const TFtpResult result = Run(To(server.Port(), "/page"));
+  EXPECT_EQ(result.State, FtpState::Error);
+  EXPECT_NE(result.LastFtpError, "");
+  EXPECT_EQ(ReadFile(server.Folder() + "page"), "old");
+
+  TFtpUpload wrong = To(server.Port(), "/page");
+  wrong.Password = "wrong";
+  EXPECT_THAT(Run(wrong).LastFtpError, StartsWith("530 "));
+  wrong.NbRetries = 0;
+  EXPECT_EQ(Run(wrong).State, FtpState::Error) << "what was never tried hasn't worked";
+  EXPECT_THAT(states, ElementsAre(9));
+}
+
+TEST_F(FtpUpload, GivesUpAStalledServerAndStops) {
+  TRawServer stalled([](TRawServer::TConnection &, const std::string &) {}); // waits for a request, says nothing
+  TFtpUpload upload = To(stalled.Port(), "/page");
+  upload.Timeout = 200;
+  upload.NbRetries = 2;
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Run(upload).State, FtpState::Error);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_THAT(states, ElementsAre(1, 2, 7, 1, 2, 7, 9));
+
+  const TFtpPeer server("TransferRate STOR 100");
+  WriteFile(folder / "new", std::string(5'000'000, 'x'));
+  std::optional<TFtpResult> result;
+  job = StartFtpUpload(jobs, To(server.Port(), "/page"),
+                       {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
+                        .OnProgress = [](int64_t done, int64_t, const std::string &, bool &cancel) { cancel = done > 0; }});
+  ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
+  EXPECT_EQ(result->State, FtpState::Cancelled);
+  EXPECT_FALSE(FileExists(server.Folder() + "page"));
+}
+
+TEST_F(FtpUpload, ChecksTheWebSiteBehindTheServer) {
+  const TFtpPeer server;
+  const TWebPeer web;
+  TFtpUpload upload = To(server.Port(), "/page");
+  upload.TestWebAccess = true;
+  upload.WebAccessPath = web.Url();
+  WriteFile(web.Folder() + "page", "new content");
+  EXPECT_EQ(Run(upload).WebAccess, WebAccess::Same);
+  WriteFile(web.Folder() + "page", "old content");
+  EXPECT_EQ(Run(upload).WebAccess, WebAccess::Different);
+  DeleteFile(web.Folder() + "page");
+  EXPECT_EQ(Run(upload).State, FtpState::WebError);
+}
+
+TEST_F(FtpUpload, TestsAFolderWithoutChangingAnything) {
+  const TFtpPeer server;
+  ForcePath(server.Folder() + "there/");
+  WriteFile(server.Folder() + "there/file", "x");
+  const std::pair<const char *, FtpState> cases[] = {{"/there", FtpState::Done}, {"/there/", FtpState::Done}, {"/there/file", FtpState::Done},
+                                                     {"/missing", FtpState::Error}, {"/there/no", FtpState::Error}, {"/", FtpState::Done}};
+  for (const auto &[path, state] : cases) {
+    TFtpUpload test = To(server.Port(), path);
+    test.TestOnly = true;
+    EXPECT_EQ(Run(test).State, state) << path;
+  }
+  EXPECT_THAT(FilesOf(server), ElementsAre("there/file"));
+  EXPECT_FALSE(DirectoryExists(server.Folder() + "missing"));
+}
+
+TEST(FtpAddress, TakesAddressesApart) {
+  const struct {
+    const char *url, *host;
+    int port;
+    const char *user, *password, *path;
+  } cases[] = {
+      {"ftp://example.com", "example.com", 21, "", "", "/"},
+      {"FTP://me:a%3Ab@example.com:2121/dir/a%20b", "example.com", 2121, "me", "a:b", "/dir/a b"},
+      {"ftp://me@example.com/x:1", "example.com", 21, "me", "", "/x:1"},
+      {"http://example.com/", "", 21, "", "", ""},
+  };
+  for (const auto &[url, host, port, user, password, path] : cases) {
+    const TFtpAddress address = ParseFTPURL(url);
+    EXPECT_EQ(address.Host + "|" + address.User + "|" + address.Password + "|" + address.Path,
+              std::string(host) + "|" + user + "|" + password + "|" + path) << url;
+    EXPECT_EQ(address.Port, port) << url;
+  }
+}

@@ -1,0 +1,161 @@
+// The HTTP client with a real web server, a real proxy and our own service.
+#include "online/HttpClient.h"
+#include "online/TrackingActions.h"
+#include "peers/Peers.h"
+#include "peers/RawServer.h"
+#include "shared/Files.h"
+#include "shared/Ini.h"
+#include "support/ScriptedAsk.h"
+#include "support/WaitUntil.h"
+#include <chrono>
+#include <cstdlib>
+#include <gmock/gmock.h>
+#include <istream>
+
+using namespace testing;
+
+namespace {
+
+TRequestHttpParams RequestTo(const std::string &url) {
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL(url));
+  params.Attempts = 1;
+  return params;
+}
+
+/// So many bytes that nobody holds in memory.
+class TEndlessBytes : public std::streambuf {
+public:
+  explicit TEndlessBytes(int64_t size) : size_(size) {}
+
+protected:
+  std::streamsize xsgetn(char *bytes, std::streamsize count) override {
+    count = std::min<std::streamsize>(count, size_ - at_);
+    std::fill_n(bytes, count, 'x');
+    at_ += count;
+    return count;
+  }
+  int_type underflow() override { return traits_type::eof(); }
+  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode) override {
+    return at_ = offset + (from == std::ios::end ? size_ : from == std::ios::cur ? at_ : 0);
+  }
+  pos_type seekpos(pos_type position, std::ios_base::openmode) override { return at_ = position; }
+
+private:
+  int64_t size_, at_ = 0;
+};
+
+int64_t PeakMemory() {
+  const std::string status = ReadFile("/proc/self/status");
+  return std::strtoll(status.c_str() + status.find("VmHWM:") + 6, nullptr, 10) * 1024;
+}
+
+/// The environment names a proxy for as long as this lives.
+struct TProxyInEnvironment {
+  explicit TProxyInEnvironment(const std::string &url) {
+    setenv("http_proxy", url.c_str(), 1);
+    setenv("https_proxy", url.c_str(), 1);
+  }
+  ~TProxyInEnvironment() {
+    unsetenv("http_proxy");
+    unsetenv("https_proxy");
+  }
+};
+
+} // namespace
+
+TEST(HttpPeers, UploadsMuchWithLittleMemory) {
+  constexpr int64_t size = 50 << 20;
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &) { connection.Send(TRawServer::Ok("stored")); });
+  TEndlessBytes bytes(size);
+  TPostHttpParams params;
+  params.SetAddress(ParseURL(server.Address()));
+  params.Body = std::make_shared<std::istream>(&bytes);
+  int64_t last = 0;
+  params.OnProgress = [&](int64_t done, int64_t total, std::string_view marker, bool &) {
+    if (marker.empty() && total == size) {
+      EXPECT_GE(done, last);
+      last = done;
+    }
+  };
+  int step = 0;
+  const int64_t before = PeakMemory();
+  EXPECT_EQ(PostHttp(params, step), 200);
+  EXPECT_EQ(last, size);
+  EXPECT_LT(PeakMemory() - before, 8 << 20);
+
+  params.OnProgress = [](int64_t done, int64_t, std::string_view, bool &cancel) { cancel = done > size / 2; };
+  EXPECT_EQ(PostHttp(params, step), 2000);
+}
+
+TEST(HttpPeers, TrustsOnlySignedServers) {
+  const TWebPeer web;
+  WriteFile(web.Folder() + "page", "secret");
+  TRequestHttpParams params = RequestTo(web.SecureUrl() + "page");
+  EXPECT_EQ(RequestHttp(params), 1001);
+  EXPECT_EQ(params.Content, "");
+  EXPECT_EQ(web.Log(), "") << "nothing was asked of it";
+  setenv("SSL_CERT_FILE", web.Certificate().c_str(), 1);
+  EXPECT_EQ(RequestHttp(params), 200);
+  EXPECT_EQ(params.Content, "secret");
+  unsetenv("SSL_CERT_FILE");
+}
+
+TEST(HttpPeers, TheLoginOfAProxyStaysWithTheProxy) {
+  const TWebPeer web;
+  WriteFile(web.Folder() + "page", "through");
+  const TProxyPeer proxy;
+  const TProxyInEnvironment environment(proxy.Url());
+  setenv("SSL_CERT_FILE", web.Certificate().c_str(), 1);
+  for (const std::string &url : {web.Url(), web.SecureUrl()}) {
+    TRequestHttpParams params = RequestTo(url + "page");
+    EXPECT_EQ(RequestHttp(params), 407) << url;
+    params.ProxyUser = "worker";
+    params.ProxyPassword = "password1";
+    EXPECT_EQ(RequestHttp(params), 200) << url;
+    EXPECT_EQ(params.Content, "through");
+  }
+  unsetenv("SSL_CERT_FILE");
+  const std::string seen = "GET /page without a login\n";
+  WaitUntil([&] { return web.Log().size() >= 2 * seen.size(); });
+  EXPECT_EQ(web.Log(), seen + seen);
+  EXPECT_THAT(proxy.Log(), HasSubstr("GET "));
+}
+
+TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
+  const TServicePeer service;
+  TRawServer silent([](TRawServer::TConnection &connection, const std::string &) { connection.WaitForEnd(); });
+  const TTemporaryFolder folder;
+  TScriptedAsk ask;
+  const TInternetContext internet;
+  const struct {
+    std::string service;
+    int code;
+  } cases[] = {{service.ProgramsUrl(), 0}, {TRawServer("").Address(), 2}, {silent.Address(), 2}};
+  for (const auto &[address, code] : cases) {
+    TCheats cheats;
+    cheats.Activated = true;
+    cheats.Addresses["~qvservice"] = address + "/qv/account";
+    cheats.ApplyCheatsHosts();
+    auto jobs = std::make_unique<TJobs>(ask);
+    auto tracking = std::make_unique<TTrackingActions>(*jobs, internet, folder.Path());
+    tracking->TIMEOUTTRACK = 200;
+    int got = -1;
+    tracking->OnEnd = [&](TTrackingActions &, TrackingResult result) { got = static_cast<int>(result); };
+    const auto start = std::chrono::steady_clock::now();
+    tracking->CheckRegister({});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50)) << "the start waits for nobody";
+    ASSERT_TRUE(WaitUntil([&] { return got != -1; }));
+    EXPECT_EQ(got, code) << address;
+    EXPECT_EQ(tracking->Account.CanTrack, code == 0);
+
+    tracking->TIMEOUTTRACK = 60000;
+    tracking->CheckRegister({});
+    const auto end = std::chrono::steady_clock::now();
+    tracking.reset();
+    jobs.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::milliseconds(200)) << "nor does its end";
+  }
+  TCheats().ApplyCheatsHosts();
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
