@@ -1,11 +1,11 @@
 #include "engine/scoring/hashing/HashTab.h"
+#include "engine/blocks/LargePages.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <stdexcept>
-#include <sys/mman.h>
 
 namespace {
 
@@ -20,8 +20,6 @@ constexpr uint32_t undoFactor = [] {
   return inverse;
 }();
 static_assert(hashFactor * undoFactor == 1);
-
-constexpr size_t largePage = 2 * 1024 * 1024;
 
 uint32_t RemoveFromHash(uint32_t hash, uint8_t byte) { return (hash - byte) * undoFactor; }
 
@@ -203,14 +201,10 @@ void THashTab::FillBlockList(TBlockList &list) const {
     list.AddBlock(Slot(index).KeyBlock(), false, true);
 }
 
-/// A search goes to any place of a large table: with large pages the processor finds it much sooner.
 std::vector<THashTab::TSlot> THashTab::EmptySlots(size_t count) {
   std::vector<TSlot> slots;
   slots.reserve(count);
-  const size_t bytes = count * sizeof(TSlot), start = reinterpret_cast<size_t>(slots.data());
-  const size_t firstPage = (start + largePage - 1) / largePage * largePage, end = (start + bytes) / largePage * largePage;
-  if (firstPage < end)
-    madvise(reinterpret_cast<void *>(firstPage), end - firstPage, MADV_HUGEPAGE); // a hint: it may fail
+  PreferLargePages(slots.data(), count * sizeof(TSlot));
   slots.resize(count);
   return slots;
 }
