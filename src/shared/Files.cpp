@@ -1,4 +1,5 @@
 #include "shared/Files.h"
+#include "engine/blocks/LargePages.h"
 #include "shared/Errors.h"
 #include "shared/Paths.h"
 #include <algorithm>
@@ -141,7 +142,10 @@ std::optional<std::string> ReadFileIfExists(const std::string &path) {
   struct stat info;
   if (handle < 0 || fstat(handle, &info) != 0) Fail(path);
   // One byte more than the file has, so that its end shows without growing the text.
-  std::string content(static_cast<size_t>(info.st_size) + 1, '\0');
+  std::string content;
+  content.reserve(static_cast<size_t>(info.st_size) + 1);
+  PreferLargePages(content.data(), content.capacity());
+  content.resize(static_cast<size_t>(info.st_size) + 1);
   size_t length = 0;
   for (;;) {
     if (length == content.size()) content.resize(content.size() * 2 + 4096);
