@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <random>
 
 namespace {
@@ -31,6 +32,8 @@ std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address
 } // namespace
 
 EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMissingMessageFile", path)), Path(path) {}
+
+EForeignFile::EForeignFile(const std::string &path) : ETovarelle(LocFormat("qsForeignMessageFile", path)), Path(path) {}
 
 size_t TBuiltMessage::Size() const {
   size_t size = 0;
@@ -313,17 +316,23 @@ void TMsgBuilder::FindEmbeddedObjects() {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     TPartFile object{.path = {}, .reference = address, .contentId = {}, .location = {}};
     const auto local = PathOfReference(address);
-    object.path = local ? FindWhateverCase(*local) : CacheFile(campaign_, address);
-    if (!FileExists(object.path)) {
-      if (local) throw EMissingFile(*local);
-      continue; // an outside picture that was never fetched keeps its outside address
-    }
+    object.path = local ? CampaignFile(address) : CacheFile(campaign_, address);
+    if (!FileExists(object.path)) continue; // an outside picture that was never fetched keeps its outside address
     const std::string id = CalcEmbedFileID(address, context_.HostName);
     object.contentId = campaign_.NewContentIds ? id : FileNameOf(local ? *local : address);
     object.location = local ? object.contentId : address;
     if (campaign_.NewContentIds || local) embedded_.emplace(address, "cid:" + object.contentId);
     objects_.push_back(std::move(object));
   }
+}
+
+/// The path of one of the campaign's own files.
+std::string TMsgBuilder::CampaignFile(const std::string &reference) const {
+  const std::string path = FindWhateverCase(PathOfReference(reference).value_or(reference));
+  if (!FileExists(path)) throw EMissingFile(path);
+  const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
+  if (!campaign_.CampaignFolder.empty() && !IsInside(real(path), real(campaign_.CampaignFolder))) throw EForeignFile(path);
+  return path;
 }
 
 std::string TMsgBuilder::NameInHeader(std::string_view name) const {
@@ -342,9 +351,9 @@ void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
 }
 
 void TMsgBuilder::Attachment(const std::string &path) {
-  const std::string found = FindWhateverCase(PathOfReference(path).value_or(path));
-  if (!FileExists(found)) throw EMissingFile(path);
-  const std::string name = path == options_.RecipientsFile ? std::string(RecipientsName) : NameInHeader(FileNameOf(found));
+  const bool isRecipients = path == options_.RecipientsFile;
+  const std::string found = isRecipients ? path : CampaignFile(path);
+  const std::string name = isRecipients ? std::string(RecipientsName) : NameInHeader(FileNameOf(found));
   std::string type = NewExtToMimeType(ExtensionOf(found));
   // These must not be encoded, which the bytes of any file need.
   if (type.starts_with("message/") || type.starts_with("multipart/")) type = "application/octet-stream";

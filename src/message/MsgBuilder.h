@@ -23,6 +23,14 @@ public:
   const std::string Path;
 };
 
+/// The message names a file of this machine that isn't the campaign's. Whoever adds a file copies it into the
+/// campaign, so such a name comes from elsewhere, and the file must not be mailed to everybody.
+class EForeignFile : public ETovarelle {
+public:
+  explicit EForeignFile(const std::string &path);
+  const std::string Path;
+};
+
 class TMsgBuilder {
 public:
   struct TOptions {
@@ -31,7 +39,7 @@ public:
     std::string RecipientsFile;            // for the relay and the routing platform: travels as "Recipients.txt"
   };
 
-  /// Throws EMissingFile.
+  /// Throws EMissingFile and EForeignFile.
   TMsgBuilder(TMessageSnapshot campaign, TOptions options);
   explicit TMsgBuilder(TMessageSnapshot campaign) : TMsgBuilder(std::move(campaign), TOptions()) {}
   ~TMsgBuilder();
@@ -65,6 +73,7 @@ private:
   void Attachment(const std::string &path);
   void FindEmbeddedObjects();
   void Base64File(const std::string &path);
+  std::string CampaignFile(const std::string &reference) const;
   std::string NameInHeader(std::string_view name) const;
   std::string MakeBoundary();
   std::string &Fixed();

@@ -41,8 +41,8 @@ void TMessageBuilds::Rebuild() {
       [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {
           measured.size = static_cast<int64_t>(TMsgBuilder(campaign).Text().size());
-        } catch (const EMissingFile &missing) {
-          measured.problem = missing.what(); // people mend it at their leisure; a box would come at each keystroke
+        } catch (const ETovarelle &error) {
+          measured.problem = error.what(); // people mend it at their leisure; a box would come at each keystroke
         }
       },
       {.OnEnd = [this](TMeasured &measured) { EndRebuildJob(measured); }});

@@ -4,6 +4,7 @@
 #include "support/TestFolders.h"
 #include <cstdlib>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -13,6 +14,7 @@ namespace {
 
 std::string TemporaryFile(const std::string &name, std::string_view content) {
   const std::string path = std::string(std::getenv("TMPDIR")) + "/" + name;
+  ForcePath(FolderOf(path));
   WriteFile(path, content);
   return path;
 }
@@ -94,6 +96,23 @@ TEST(MsgBuilder, MissingFilesStopTheMessage) {
   campaign.HasHtml = true;
   campaign.Html = "<img src=\"http://a.fr/a.png\">";
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<img src=3D\"http://a.fr/a.png\">"));
+}
+
+TEST(MsgBuilder, OnlyTheCampaignsOwnFilesTravel) {
+  auto campaign = Campaign();
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/campaign/";
+  const std::string own = TemporaryFile("campaign/Attached/own.txt", "own"), secret = TemporaryFile("id_rsa", "secret");
+  const std::string link = campaign.CampaignFolder + "Attached/link.txt";
+  ASSERT_EQ(symlink(secret.c_str(), link.c_str()), 0);
+  campaign.Attachments = {own};
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("own.txt"));
+  for (const std::string &foreign : {secret, link}) {
+    campaign.Attachments = {foreign};
+    EXPECT_THROW(TMsgBuilder{campaign}, EForeignFile);
+  }
+  campaign.Attachments = {};
+  campaign.EmbeddedObjects = {FileUrl(secret)};
+  EXPECT_THROW(TMsgBuilder{campaign}, EForeignFile);
 }
 
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
