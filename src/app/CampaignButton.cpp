@@ -11,22 +11,23 @@ constexpr int CampaignButtonPadding = 12;
 constexpr double ChangedDot = 7;
 } // namespace
 
-TCampaignButton::TCampaignButton(TWorkspace &workspace, QMenu *menu) : workspace_(workspace) {
+TCampaignButton::TCampaignButton(TWorkspace &workspace, QMenu *menu) : workspace_(workspace), languageObserver_([this] { ShowCampaign(); }) {
   setObjectName("BtnManageCampaigns");
   setPopupMode(QToolButton::InstantPopup);
   setMenu(menu);
   setFocusPolicy(Qt::TabFocus);
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TCampaignButton::ShowCampaign);
+  ShowCampaign();
   connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, qOverload<>(&QWidget::update));
 }
 
 QSize TCampaignButton::sizeHint() const { return {160, CampaignButtonHeight}; }
 
 void TCampaignButton::ShowCampaign() {
-  const auto name = QString::fromStdString(workspace_.Campaign.Name());
-  setText(name);
-  setToolTip(name);
+  const bool isOpen = workspace_.Campaign.IsOpen();
+  setText(QString::fromStdString(isOpen ? workspace_.Campaign.Name() : Loc("qsNoOpenCampaign")));
+  setToolTip(isOpen ? text() : "");
 }
 
 void TCampaignButton::paintEvent(QPaintEvent *) {
@@ -47,7 +48,7 @@ void TCampaignButton::paintEvent(QPaintEvent *) {
     const QRectF dot(right + 6, (height() - ChangedDot) / 2, ChangedDot, ChangedDot);
     DrawBox(painter, dot, c.accent, {}, ChangedDot / 2);
   }
-  painter.setFont(Face(Type::Strong));
+  painter.setFont(Face(workspace_.Campaign.IsOpen() ? Type::Strong : Type::Body));
   painter.setPen(color);
   const QRect place(inside.x(), 0, right - inside.x(), height());
   painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter, painter.fontMetrics().elidedText(text(), Qt::ElideRight, place.width()));

@@ -1,5 +1,6 @@
 // Tells which campaign is open and whether it has changes to save; a click opens the menu of campaigns.
 #pragma once
+#include "shared/Loc.h"
 #include <QToolButton>
 
 class TWorkspace;
@@ -16,4 +17,5 @@ protected:
 private:
   void ShowCampaign();
   TWorkspace &workspace_;
+  TLanguageObserver languageObserver_;
 };

@@ -132,6 +132,11 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          close();
        }},
       {"options", [this] { ExchangeLeftButtonsIfNecessary(); }},
+      {"service addresses",
+       [this] {
+         workspace_.Cheats.InitCheats(workspace_.Folders.ApplicationData());
+         workspace_.Cheats.ApplyCheatsHosts();
+       }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
          workspace_.Tracking.TIMEOUTTRACK = workspace_.Options.TimeOut_Com;

@@ -44,12 +44,15 @@ std::string GetUniqueAppString(std::string_view name) {
 }
 
 std::string TSingleInstance::RuntimeFolder() {
-  return AddEndSlash(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation).toStdString());
+  const auto folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation).toStdString();
+  return folder.empty() ? "" : AddEndSlash(folder);
 }
 
-TSingleInstance::TSingleInstance(const std::string &folder, const std::string &programName)
-    : lockFile_(folder + GetUniqueAppString(programName) + ".lock"),
-      socketFile_(folder + GetUniqueAppString(programName) + ".socket") {}
+TSingleInstance::TSingleInstance(const std::string &folder, const std::string &programName) {
+  if (folder.empty()) return;
+  lockFile_ = folder + GetUniqueAppString(programName) + ".lock";
+  socketFile_ = folder + GetUniqueAppString(programName) + ".socket";
+}
 
 TSingleInstance::~TSingleInstance() {
   server_.reset();
@@ -58,8 +61,9 @@ TSingleInstance::~TSingleInstance() {
 
 bool TSingleInstance::BeginFirstInstance() {
   lock_ = ::open(lockFile_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
-  if (lock_ < 0 || ::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
-    if (lock_ >= 0) ::close(lock_);
+  if (lock_ < 0) return true; // no runtime folder: better two windows than none
+  if (::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
+    ::close(lock_);
     lock_ = -1;
     return false;
   }

@@ -18,9 +18,10 @@ std::string GetUniqueAppString(std::string_view name);
 class TSingleInstance : public QObject {
   Q_OBJECT
 public:
-  /// `folder` must belong to the person alone: normally RuntimeFolder().
+  /// `folder` must belong to the person alone: normally RuntimeFolder(). Where there is none, each start is a first one.
   TSingleInstance(const std::string &folder, const std::string &programName);
   ~TSingleInstance() override;
+  /// Empty when the system has none that is safe.
   static std::string RuntimeFolder();
 
   /// True when no other instance runs: from now on later ones find this one.

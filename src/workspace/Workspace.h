@@ -10,6 +10,7 @@
 #include "online/TrackingActions.h"
 #include "shared/Ask.h"
 #include "shared/Folders.h"
+#include "shared/Services.h"
 #include "shared/Settings.h"
 #include "workspace/AppFlags.h"
 #include "workspace/CampaignDialogs.h"
@@ -41,6 +42,7 @@ public:
   TCampaign Campaign;
   TCampaigns Campaigns{*this}; // opening, saving, copying, deleting
 
+  TCheats Cheats; // other servers, for developers
   TJobs Jobs{Ask};
   TInternetContext Internet;
   TTrackingActions Tracking{Jobs, Internet, Folders.ApplicationData()}; // the online services

@@ -16,13 +16,17 @@
 namespace {
 
 /// Who starts the program for the first time gets it in the language of the desktop, when it speaks that.
-void ChooseFirstLanguage(TSettings &settings) {
-  if (settings.Has("", "lng")) return;
+bool InitLanguage(TSettings &settings) {
+  if (!InitTrad(settings)) return false;
+  if (settings.Has("", "lng")) return true;
   const auto desktop = QLocale::system().name().left(2).toUpper().toStdString();
   const auto language = desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
   settings.Write("", "InstallLng", language);
   settings.Write("", "lng", language);
+  return InitTrad(settings);
 }
+
+void TellAndStop(const QString &text) { QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text); }
 
 /// A list or campaign may be named from the folder in which the program was started.
 std::vector<std::string> Parameters() {
@@ -32,20 +36,15 @@ std::vector<std::string> Parameters() {
   return parameters;
 }
 
-} // namespace
-
-int main(int argc, char **argv) {
-  TApplication application(argc, argv);
+int Run(TApplication &application) {
   TSettings settings(SettingsFile());
-  ChooseFirstLanguage(settings);
-  if (!InitTrad(settings)) {
-    QMessageBox::critical(nullptr, "",
-                          "Fatal Error, program stopped: The product localization database has errors. Please contact technical support.\n\n"
-                          "Erreur fatale, programme arrêté : la base de localisation du produit contient des erreurs. "
-                          "Veuillez contacter le support technique.");
+  if (!InitLanguage(settings)) {
+    TellAndStop("Fatal Error, program stopped: The product localization database has errors. Please contact technical support.\n\n"
+                "Erreur fatale, programme arrêté : la base de localisation du produit contient des erreurs. Veuillez contacter "
+                "le support technique.");
     return 1;
   }
-  TSingleInstance instance(TSingleInstance::RuntimeFolder(), FileNameOf(argv[0]));
+  TSingleInstance instance(TSingleInstance::RuntimeFolder(), FileNameOf(QCoreApplication::applicationFilePath().toStdString()));
   if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
 
   StartLook();
@@ -64,4 +63,16 @@ int main(int argc, char **argv) {
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());
   return result;
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+  TApplication application(argc, argv);
+  try {
+    return Run(application);
+  } catch (const std::exception &error) { // such as a home that nothing can be written to
+    TellAndStop(error.what());
+    return 1;
+  }
 }
