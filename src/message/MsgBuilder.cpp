@@ -24,7 +24,7 @@ std::string Digits(std::mt19937 &random, int count) {
   return digits;
 }
 
-/// Where an outside object lies when it was fetched: its whole address, with "_" for what a file name can't hold.
+/// Where an outside object lies when it was fetched.
 std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address) {
   return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
 }

@@ -179,3 +179,12 @@ std::vector<std::string> FillTestEmails(std::string_view text, bool correct) {
       entries.push_back(correct ? CorrectEmail(entry) : entry);
   return entries;
 }
+
+std::string ExtractEmailAddress(std::string_view mailbox) {
+  const size_t open = mailbox.rfind('<');
+  if (open == std::string_view::npos) return {};
+  const size_t close = mailbox.find('>', open);
+  return close == std::string_view::npos ? std::string() : std::string(mailbox.substr(open + 1, close - open - 1));
+}
+
+std::string ExtractEmailName(std::string_view mailbox) { return std::string(mailbox.substr(0, mailbox.rfind(" <"))); }

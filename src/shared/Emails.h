@@ -24,6 +24,9 @@ std::string CorrectEmail(std::string_view address);
 
 /// In lower case; empty without "@".
 std::string EmailDomain(std::string_view address);
+/// The two halves of "Sales Team <sales@x.fr>". Without "<" there is no address, and the whole text is the name.
+std::string ExtractEmailAddress(std::string_view mailbox);
+std::string ExtractEmailName(std::string_view mailbox);
 /// The trimmed text behind the first "@", or the whole text without one.
 std::string MailDomain(std::string_view text);
 

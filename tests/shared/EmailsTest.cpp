@@ -79,4 +79,11 @@ TEST(EmailsTest, Lists) {
   EXPECT_THAT(FillTestEmails("b@x,com;", false), ElementsAre("b@x,com"));
 }
 
+TEST(EmailsTest, Mailboxes) {
+  EXPECT_EQ(ExtractEmailAddress("Sales <old> Team <sales@x.fr>"), "sales@x.fr");
+  EXPECT_EQ(ExtractEmailName("Sales Team <sales@x.fr>"), "Sales Team");
+  EXPECT_EQ(ExtractEmailAddress("plain"), "");
+  EXPECT_EQ(ExtractEmailName("plain"), "plain");
+}
+
 } // namespace
