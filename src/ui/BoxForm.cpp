@@ -88,7 +88,8 @@ TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int pict
   text_->hide();
   text_->setTextFormat(Qt::RichText);
   text_->setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-  text_->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+  text_->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse |
+                                 Qt::LinksAccessibleByKeyboard);
   connect(text_, &QLabel::linkActivated, this, &TBoxForm::LinkClicked);
   content_ = new QVBoxLayout;
   content_->setSpacing(Space::Row);

@@ -26,8 +26,10 @@ QSize TDrawButton::sizeHint() const {
   const QFontMetrics metrics(Face(Type::Strong));
   const int width = text().isEmpty() ? 0 : metrics.horizontalAdvance(text());
   if (toolButtonStyle() == Qt::ToolButtonTextUnderIcon)
-    return {std::max(width, iconSize().width()) + 2 * DrawButtonPadding, iconSize().height() + 4 + metrics.height() + 2 * DrawButtonPadding};
-  return {iconSize().width() + (width ? width + 10 : 0) + 2 * DrawButtonPadding, std::max(iconSize().height(), metrics.height()) + 2 * DrawButtonPadding};
+    return {std::max(width, iconSize().width()) + 2 * DrawButtonPadding,
+            iconSize().height() + 4 + metrics.height() + 2 * DrawButtonPadding};
+  return {iconSize().width() + (width ? width + 10 : 0) + 2 * DrawButtonPadding,
+          std::max(iconSize().height(), metrics.height()) + 2 * DrawButtonPadding};
 }
 
 void TDrawButton::paintEvent(QPaintEvent *) {
@@ -42,7 +44,10 @@ void TDrawButton::paintEvent(QPaintEvent *) {
                               : QRect({inside.x(), inside.center().y() - iconSize().height() / 2 + 1}, iconSize());
   icon().paint(&painter, picture, Qt::AlignCenter, isEnabled() ? QIcon::Normal : QIcon::Disabled);
   painter.setFont(Face(isChecked() ? Type::Strong : Type::Body));
-  painter.setPen(!isEnabled() ? Colors().disabledText : isChecked() ? selectedColor_.value_or(Colors().accent) : Colors().text);
-  painter.drawText(under ? inside.adjusted(0, iconSize().height() + 4, 0, 0) : inside.adjusted(iconSize().width() + 10, 0, 0, 0),
-                   (under ? Qt::AlignHCenter | Qt::AlignTop : Qt::AlignLeft | Qt::AlignVCenter) | Qt::TextHideMnemonic, text());
+  painter.setPen(!isEnabled()  ? Colors().disabledText
+                 : isChecked() ? selectedColor_.value_or(Colors().accent)
+                               : Colors().text);
+  painter.drawText(
+      under ? inside.adjusted(0, iconSize().height() + 4, 0, 0) : inside.adjusted(iconSize().width() + 10, 0, 0, 0),
+      (under ? Qt::AlignHCenter | Qt::AlignTop : Qt::AlignLeft | Qt::AlignVCenter) | Qt::TextHideMnemonic, text());
 }

@@ -59,9 +59,12 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
   QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(wanted.caption));
   const auto filters = NameFilters(wanted.filter);
   dialog.setAcceptMode(wanted.save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-  dialog.setFileMode(wanted.save ? QFileDialog::AnyFile : several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+  dialog.setFileMode(wanted.save ? QFileDialog::AnyFile
+                     : several   ? QFileDialog::ExistingFiles
+                                 : QFileDialog::ExistingFile);
   dialog.setNameFilters(filters);
-  if (wanted.filterIndex > 1 && wanted.filterIndex <= filters.size()) dialog.selectNameFilter(filters[wanted.filterIndex - 1]);
+  if (wanted.filterIndex > 1 && wanted.filterIndex <= filters.size())
+    dialog.selectNameFilter(filters[wanted.filterIndex - 1]);
   const auto useExtension = [&] {
     const auto own = FirstExtension(wanted.filter, int(filters.indexOf(dialog.selectedNameFilter())));
     dialog.setDefaultSuffix(own.isEmpty() ? QString::fromStdString(wanted.defaultExtension) : own);

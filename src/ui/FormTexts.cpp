@@ -20,7 +20,8 @@ namespace {
 const char *const FormProperties[] = {"Caption", "Hint", "Text", "Placeholder", "Items.Text", "Columns", "Tab"};
 
 /// Gives lists their items without disturbing what is chosen or hung on them.
-template <class TList, class TSet, class TAdd> void FillItems(TList *list, const QStringList &texts, TSet set, TAdd add) {
+template <class TList, class TSet, class TAdd>
+void FillItems(TList *list, const QStringList &texts, TSet set, TAdd add) {
   const int present = list->count();
   for (int i = 0; i < texts.size(); ++i)
     if (i < present) set(i, texts[i]);

@@ -12,7 +12,8 @@ QString IconFile(const QString &name) { return ":/icons/" + name + ".svg"; }
 
 /// The outline in one colour; the family's translucent inner part takes that of the look.
 QPixmap DrawIcon(const QString &name, const QSize &size, const QColor &line, const QColor &inside) {
-  const auto key = QString("icon/%1/%2x%3/%4/%5").arg(name).arg(size.width()).arg(size.height()).arg(line.rgba()).arg(inside.rgba());
+  const auto key =
+      QString("icon/%1/%2x%3/%4/%5").arg(name).arg(size.width()).arg(size.height()).arg(line.rgba()).arg(inside.rgba());
   QPixmap pixmap;
   if (QPixmapCache::find(key, &pixmap)) return pixmap;
   pixmap = QPixmap(size);

@@ -48,7 +48,8 @@ bool TImagePrintJob::Print(QWidget *owner) {
   QPainter painter;
   if (ChoosePrinter(owner) && painter.begin(&printer_)) {
     const auto inside = Inside();
-    const auto body = inside.adjusted(0, 0, 0, -footer_), foot = QRect(inside.x(), body.bottom() + 1, inside.width(), footer_);
+    const auto body = inside.adjusted(0, 0, 0, -footer_),
+               foot = QRect(inside.x(), body.bottom() + 1, inside.width(), footer_);
     printed = true;
     for (int page = 1; page <= pageCount_ && printed; ++page) {
       if (page > 1) printed = printer_.newPage();

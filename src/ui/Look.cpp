@@ -116,7 +116,8 @@ QPalette ListPaletteOf(const TColors &c) {
 void Apply(bool toDark) {
   dark = toDark;
   QApplication::setPalette(PaletteOf(Colors()));
-  for (const auto list : {"QAbstractItemView", "QCalToolButton"}) QApplication::setPalette(ListPaletteOf(Colors()), list);
+  for (const auto list : {"QAbstractItemView", "QCalToolButton"})
+    QApplication::setPalette(ListPaletteOf(Colors()), list);
   QToolTip::setPalette(PaletteOf(Colors()));
 }
 
@@ -130,7 +131,7 @@ public:
     auto bus = QDBusConnection::sessionBus();
     if (!bus.isConnected()) return;
     bus.connect(PortalService, PortalPath, PortalSettings, "SettingChanged", this,
-                SLOT(Changed(QString, QString, QDBusVariant)));
+                SLOT(Changed(QDBusMessage)));
     auto read = QDBusMessage::createMethodCall(PortalService, PortalPath, PortalSettings, "Read");
     read << QString(Appearance) << QString("color-scheme");
     const auto answer = bus.call(read, QDBus::Block, 300);
@@ -140,9 +141,11 @@ public:
   bool IsDark() const { return desktopDark_; }
 
 private slots:
-  void Changed(const QString &group, const QString &key, const QDBusVariant &value) {
-    if (group != Appearance || key != "color-scheme") return;
-    desktopDark_ = SaysDark(value.variant());
+  /// Group, key and value of any setting of the desktop.
+  void Changed(const QDBusMessage &change) {
+    const auto setting = change.arguments();
+    if (setting.size() != 3 || setting[0] != Appearance || setting[1] != "color-scheme") return;
+    desktopDark_ = SaysDark(setting[2]);
     if (scheme == Scheme::Desktop) Apply(desktopDark_);
   }
 
@@ -153,7 +156,8 @@ private:
 TDesktopScheme *desktopScheme = nullptr;
 
 QString FaceName() {
-  static const QString name = QFontDatabase::hasFamily("Inter") ? "Inter" : QFontDatabase::systemFont(QFontDatabase::GeneralFont).family();
+  static const QString name =
+      QFontDatabase::hasFamily("Inter") ? "Inter" : QFontDatabase::systemFont(QFontDatabase::GeneralFont).family();
   return name;
 }
 

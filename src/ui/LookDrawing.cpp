@@ -16,7 +16,8 @@ bool IsDanger(const QWidget *widget) { return widget && widget->property("danger
 
 /// A button filled with colour: the main one of its window, or a dangerous one.
 bool IsFilled(const QStyleOptionButton &option, const QWidget *widget) {
-  const bool main = (option.features & QStyleOptionButton::DefaultButton) && widget && !widget->property("plain").toBool();
+  const bool main =
+      (option.features & QStyleOptionButton::DefaultButton) && widget && !widget->property("plain").toBool();
   return Has(option, QStyle::State_Enabled) && (main || IsDanger(widget));
 }
 
@@ -44,7 +45,8 @@ QRectF CenteredSquare(const QRect &area, double size) {
 
 } // namespace
 
-void DrawBox(QPainter &painter, const QRectF &area, const QColor &inside, const QColor &line, double radius, double width) {
+void DrawBox(QPainter &painter, const QRectF &area, const QColor &inside, const QColor &line, double radius,
+             double width) {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setBrush(inside.isValid() ? QBrush(inside) : QBrush(Qt::NoBrush));
@@ -55,7 +57,8 @@ void DrawBox(QPainter &painter, const QRectF &area, const QColor &inside, const 
 }
 
 void DrawChevron(QPainter &painter, const QRectF &area, Qt::ArrowType direction, const QColor &color) {
-  static const std::pair<Qt::ArrowType, int> turns[] = {{Qt::DownArrow, 0}, {Qt::LeftArrow, 90}, {Qt::UpArrow, 180}, {Qt::RightArrow, 270}};
+  static const std::pair<Qt::ArrowType, int> turns[] = {
+      {Qt::DownArrow, 0}, {Qt::LeftArrow, 90}, {Qt::UpArrow, 180}, {Qt::RightArrow, 270}};
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
   painter.translate(area.center());
@@ -89,8 +92,11 @@ void DrawPushButton(QPainter &painter, const QStyleOptionButton &option, const Q
 void DrawPushButtonLabel(QPainter &painter, const QStyleOptionButton &option, const QWidget *widget) {
   const bool enabled = Has(option, QStyle::State_Enabled), filled = IsFilled(option, widget);
   const auto color = !enabled ? Colors().disabledText : filled ? Colors().onFill : Colors().text;
-  const int mnemonics = widget && widget->style()->styleHint(QStyle::SH_UnderlineShortcut, &option, widget) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
-  const int gap = option.icon.isNull() || option.text.isEmpty() ? 0 : 7, icon = option.icon.isNull() ? 0 : option.iconSize.width();
+  const int mnemonics = widget && widget->style()->styleHint(QStyle::SH_UnderlineShortcut, &option, widget)
+                            ? Qt::TextShowMnemonic
+                            : Qt::TextHideMnemonic;
+  const int gap = option.icon.isNull() || option.text.isEmpty() ? 0 : 7,
+            icon = option.icon.isNull() ? 0 : option.iconSize.width();
   const int text = option.fontMetrics.size(Qt::TextShowMnemonic, option.text).width();
   const bool menu = option.features & QStyleOptionButton::HasMenu;
   auto area = option.rect.adjusted(0, 0, menu ? -16 : 0, 0);
@@ -108,8 +114,11 @@ void DrawPushButtonLabel(QPainter &painter, const QStyleOptionButton &option, co
     x += icon + gap;
   }
   painter.setPen(color);
-  painter.drawText(QRect(x, area.y(), area.right() - x + 1, area.height()), Qt::AlignLeft | Qt::AlignVCenter | mnemonics, option.text);
-  if (menu) DrawChevron(painter, QRectF(option.rect.right() - 16, option.rect.y(), 12, option.rect.height()), Qt::DownArrow, color);
+  painter.drawText(QRect(x, area.y(), area.right() - x + 1, area.height()),
+                   Qt::AlignLeft | Qt::AlignVCenter | mnemonics, option.text);
+  if (menu)
+    DrawChevron(painter, QRectF(option.rect.right() - 16, option.rect.y(), 12, option.rect.height()), Qt::DownArrow,
+                color);
 }
 
 void DrawToolButton(QPainter &painter, const QStyleOption &option) {
@@ -118,7 +127,8 @@ void DrawToolButton(QPainter &painter, const QStyleOption &option) {
   if (Has(option, QStyle::State_Enabled)) {
     if (Has(option, QStyle::State_On)) DrawBox(painter, box, c.accentSoft, {});
     else if (Has(option, QStyle::State_Sunken)) DrawBox(painter, box, c.border, {});
-    else if (Has(option, QStyle::State_MouseOver)) DrawBox(painter, box, IsDark() ? c.hover : c.border.lighter(104), {});
+    else if (Has(option, QStyle::State_MouseOver))
+      DrawBox(painter, box, IsDark() ? c.hover : c.border.lighter(104), {});
   }
   if (Has(option, QStyle::State_HasFocus) && Has(option, QStyle::State_KeyboardFocusChange))
     DrawBox(painter, box, {}, c.accent, Size::Radius, 1.5);
@@ -140,7 +150,8 @@ void DrawCheck(QPainter &painter, const QStyleOption &option) {
   DrawFocusAround(painter, option, box, 4);
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(QPen(Has(option, QStyle::State_Enabled) ? Colors().onFill : Colors().disabledText, 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  painter.setPen(QPen(Has(option, QStyle::State_Enabled) ? Colors().onFill : Colors().disabledText, 2, Qt::SolidLine,
+                      Qt::RoundCap, Qt::RoundJoin));
   painter.translate(box.topLeft());
   if (Has(option, QStyle::State_NoChange)) painter.drawLine(QPointF(4.5, 8), QPointF(11.5, 8));
   else if (Has(option, QStyle::State_On)) painter.drawPolyline(QPolygonF{{4, 8.4}, {6.9, 11.2}, {12, 5.2}});
@@ -153,7 +164,8 @@ void DrawRadio(QPainter &painter, const QStyleOption &option) {
   DrawBox(painter, box, colors.inside, colors.line, 8);
   DrawFocusAround(painter, option, box, 8);
   if (Has(option, QStyle::State_On))
-    DrawBox(painter, box.adjusted(5, 5, -5, -5), Has(option, QStyle::State_Enabled) ? Colors().onFill : Colors().disabledText, {}, 3);
+    DrawBox(painter, box.adjusted(5, 5, -5, -5),
+            Has(option, QStyle::State_Enabled) ? Colors().onFill : Colors().disabledText, {}, 3);
 }
 
 void DrawTab(QPainter &painter, const QStyleOptionTab &option) {
@@ -193,7 +205,8 @@ void DrawMenuItem(QPainter &painter, const QStyleOptionMenuItem &option, const Q
     if (option.text.isEmpty()) return painter.fillRect(area.x() + 8, middle, area.width() - 16, 1, c.border);
   }
   const bool enabled = Has(option, QStyle::State_Enabled);
-  if (enabled && Has(option, QStyle::State_Selected)) DrawBox(painter, QRectF(area).adjusted(4, 0, -4, 0), c.accentSoft, {});
+  if (enabled && Has(option, QStyle::State_Selected))
+    DrawBox(painter, QRectF(area).adjusted(4, 0, -4, 0), c.accentSoft, {});
 
   // Pictures or marks, text, shortcut or arrow.
   const QRect mark(area.x() + 12, area.y() + (area.height() - Size::Icon) / 2, Size::Icon, Size::Icon);
@@ -207,16 +220,20 @@ void DrawMenuItem(QPainter &painter, const QStyleOptionMenuItem &option, const Q
 
   const auto tab = option.text.indexOf('\t');
   const QRect text = area.adjusted(12 + Size::Icon + 10, 0, -28, 0);
-  const int mnemonics = widget && widget->style()->styleHint(QStyle::SH_UnderlineShortcut, &option, widget) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+  const int mnemonics = widget && widget->style()->styleHint(QStyle::SH_UnderlineShortcut, &option, widget)
+                            ? Qt::TextShowMnemonic
+                            : Qt::TextHideMnemonic;
   painter.save();
   painter.setFont(option.font);
   painter.setPen(enabled ? c.text : c.disabledText);
   painter.drawText(text, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine | mnemonics, option.text.left(tab));
   if (tab >= 0) {
     painter.setPen(enabled ? c.mutedText : c.disabledText);
-    painter.drawText(text.adjusted(0, 0, 14, 0), Qt::AlignVCenter | Qt::AlignRight | Qt::TextSingleLine, option.text.mid(tab + 1));
+    painter.drawText(text.adjusted(0, 0, 14, 0), Qt::AlignVCenter | Qt::AlignRight | Qt::TextSingleLine,
+                     option.text.mid(tab + 1));
   }
   painter.restore();
   if (option.menuItemType == QStyleOptionMenuItem::SubMenu)
-    DrawChevron(painter, QRectF(area.right() - 24, area.y(), 12, area.height()), Qt::RightArrow, enabled ? c.mutedText : c.disabledText);
+    DrawChevron(painter, QRectF(area.right() - 24, area.y(), 12, area.height()), Qt::RightArrow,
+                enabled ? c.mutedText : c.disabledText);
 }

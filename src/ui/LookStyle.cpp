@@ -24,7 +24,8 @@ namespace {
 
 /// An editor inside a cell fills the cell and needs no frame of its own.
 bool IsInCell(const QWidget *widget) {
-  return widget && widget->parentWidget() && qobject_cast<const QAbstractItemView *>(widget->parentWidget()->parentWidget());
+  return widget && widget->parentWidget() &&
+         qobject_cast<const QAbstractItemView *>(widget->parentWidget()->parentWidget());
 }
 
 QColor ArrowColor(const QStyleOption *option) {
@@ -36,13 +37,51 @@ QRect GroupBoxPart(const QStyleOptionGroupBox &box, QStyle::SubControl part) {
   const auto area = box.rect;
   const QFontMetrics metrics(Face(Type::Strong));
   const bool checkable = box.subControls & QStyle::SC_GroupBoxCheckBox;
-  const int title = box.text.isEmpty() && !checkable ? 0 : std::max(metrics.height(), 20) + 6, check = checkable ? 26 : 0;
+  const int title = box.text.isEmpty() && !checkable ? 0 : std::max(metrics.height(), 20) + 6,
+            check = checkable ? 26 : 0;
   const auto place = [&](const QRect &rect) { return QStyle::visualRect(box.direction, area, rect); };
   switch (part) {
   case QStyle::SC_GroupBoxCheckBox: return place({area.x(), area.y(), 20, title - 6});
-  case QStyle::SC_GroupBoxLabel: return place({area.x() + check, area.y(), metrics.horizontalAdvance(box.text) + 8, title - 6});
+  case QStyle::SC_GroupBoxLabel:
+    return place({area.x() + check, area.y(), metrics.horizontalAdvance(box.text) + 8, title - 6});
   case QStyle::SC_GroupBoxContents: return area.adjusted(2, title + 2, -2, -2);
   default: return area.adjusted(0, title, 0, 0);
+  }
+}
+
+/// No arrows at the ends: the thumb has the whole length.
+QRect ScrollBarPart(const QStyleOptionSlider &bar, QStyle::SubControl part) {
+  const auto area = bar.rect;
+  const bool flat = bar.orientation == Qt::Horizontal;
+  const int length = flat ? area.width() : area.height();
+  const auto range = int64_t(bar.maximum) - bar.minimum;
+  const auto shown = range <= 0 ? length : int64_t(length) * bar.pageStep / (range + bar.pageStep);
+  const int thumb = int(std::clamp<int64_t>(shown, std::min(32, length), length));
+  const int start =
+      QStyle::sliderPositionFromValue(bar.minimum, bar.maximum, bar.sliderPosition, length - thumb, bar.upsideDown);
+  const auto piece = [&](int from, int size) {
+    return QStyle::visualRect(bar.direction, area,
+                              flat ? QRect(area.x() + from, area.y(), size, area.height())
+                                   : QRect(area.x(), area.y() + from, area.width(), size));
+  };
+  switch (part) {
+  case QStyle::SC_ScrollBarSlider: return piece(start, thumb);
+  case QStyle::SC_ScrollBarSubPage: return piece(0, start);
+  case QStyle::SC_ScrollBarAddPage: return piece(start + thumb, length - start - thumb);
+  case QStyle::SC_ScrollBarGroove: return area;
+  default: return {};
+  }
+}
+
+QRect SpinBoxPart(const QStyleOptionSpinBox &spin, QStyle::SubControl part) {
+  const auto area = spin.rect;
+  const int buttons = spin.buttonSymbols == QAbstractSpinBox::NoButtons ? 0 : 22, half = area.height() / 2;
+  const auto place = [&](const QRect &rect) { return QStyle::visualRect(spin.direction, area, rect); };
+  switch (part) {
+  case QStyle::SC_SpinBoxUp: return place({area.right() - buttons, area.y(), buttons, half});
+  case QStyle::SC_SpinBoxDown: return place({area.right() - buttons, area.y() + half, buttons, area.height() - half});
+  case QStyle::SC_SpinBoxEditField: return place(area.adjusted(3, 3, -buttons - 2, -3));
+  default: return area;
   }
 }
 
@@ -50,28 +89,34 @@ void DrawScrollBar(QPainter &painter, const QStyleOptionSlider &option, QRectF t
   if (option.maximum <= option.minimum) return;
   const bool held = option.state & (QStyle::State_Sunken | QStyle::State_MouseOver);
   const double inset = held ? 2 : 3.5;
-  thumb = option.orientation == Qt::Horizontal ? thumb.adjusted(2, inset, -2, -inset) : thumb.adjusted(inset, 2, -inset, -2);
-  DrawBox(painter, thumb, held ? Colors().mutedText : Colors().control, {}, std::min(thumb.width(), thumb.height()) / 2);
+  thumb = option.orientation == Qt::Horizontal ? thumb.adjusted(2, inset, -2, -inset)
+                                               : thumb.adjusted(inset, 2, -inset, -2);
+  DrawBox(painter, thumb, held ? Colors().mutedText : Colors().control, {},
+          std::min(thumb.width(), thumb.height()) / 2);
 }
 
 void DrawSlider(QPainter &painter, const QStyleOptionSlider &option, const QRectF &handle) {
   const auto area = QRectF(option.rect);
   const bool flat = option.orientation == Qt::Horizontal, enabled = option.state & QStyle::State_Enabled;
-  const auto groove = flat ? QRectF(area.x(), handle.center().y() - 2, area.width(), 4) : QRectF(handle.center().x() - 2, area.y(), 4, area.height());
+  const auto groove = flat ? QRectF(area.x(), handle.center().y() - 2, area.width(), 4)
+                           : QRectF(handle.center().x() - 2, area.y(), 4, area.height());
   auto done = groove;
   flat ? done.setRight(handle.center().x()) : done.setTop(handle.center().y());
   DrawBox(painter, groove, Colors().border, {}, 2);
   DrawBox(painter, done, enabled ? Colors().fill : Colors().control, {}, 2);
   const QRectF knob(handle.center().x() - 8, handle.center().y() - 8, 16, 16);
-  DrawBox(painter, knob, Colors().surface, enabled ? Colors().fill : Colors().control, 8, option.state & QStyle::State_HasFocus ? 3 : 2);
+  DrawBox(painter, knob, Colors().surface, enabled ? Colors().fill : Colors().control, 8,
+          option.state & QStyle::State_HasFocus ? 3 : 2);
 }
 
 /// The calendar brings a coloured head and red weekends of its own.
 void PolishCalendar(QCalendarWidget &calendar) {
   calendar.setHorizontalHeaderFormat(QCalendarWidget::ShortDayNames);
   for (const auto day : {Qt::Saturday, Qt::Sunday}) calendar.setWeekdayTextFormat(day, {});
-  if (const auto head = calendar.findChild<QWidget *>("qt_calendar_navigationbar")) head->setBackgroundRole(QPalette::Window);
-  for (const auto &[name, icon] : {std::pair("qt_calendar_prevmonth", "caret-left"), std::pair("qt_calendar_nextmonth", "caret-right")})
+  if (const auto head = calendar.findChild<QWidget *>("qt_calendar_navigationbar"))
+    head->setBackgroundRole(QPalette::Window);
+  for (const auto &[name, icon] :
+       {std::pair("qt_calendar_prevmonth", "caret-left"), std::pair("qt_calendar_nextmonth", "caret-right")})
     if (const auto button = calendar.findChild<QAbstractButton *>(name)) button->setIcon(Icon(icon));
 }
 
@@ -114,8 +159,9 @@ TLookStyle::TLookStyle() : QProxyStyle(QStyleFactory::create("Fusion")) { qApp->
 
 void TLookStyle::polish(QWidget *widget) {
   QProxyStyle::polish(widget);
-  if (qobject_cast<QAbstractButton *>(widget) || qobject_cast<QLineEdit *>(widget) || qobject_cast<QComboBox *>(widget) ||
-      qobject_cast<QAbstractSpinBox *>(widget) || qobject_cast<QTabBar *>(widget) || qobject_cast<QSlider *>(widget))
+  if (qobject_cast<QAbstractButton *>(widget) || qobject_cast<QLineEdit *>(widget) ||
+      qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget) ||
+      qobject_cast<QTabBar *>(widget) || qobject_cast<QSlider *>(widget))
     widget->setAttribute(Qt::WA_Hover);
   if (const auto calendar = qobject_cast<QCalendarWidget *>(widget)) PolishCalendar(*calendar);
 }
@@ -126,14 +172,16 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
   const QRectF area(option->rect);
   switch (element) {
   case PE_PanelButtonCommand:
-    if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option)) DrawPushButton(*painter, *button, widget);
+    if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option))
+      DrawPushButton(*painter, *button, widget);
     return;
   case PE_PanelButtonTool: return DrawToolButton(*painter, *option);
   case PE_FrameFocusRect: return; // each control draws its ring itself
   case PE_PanelLineEdit: {
     const auto field = qstyleoption_cast<const QStyleOptionFrame *>(option);
     if (field && field->lineWidth > 0 && !IsInCell(widget)) return DrawField(*painter, *option);
-    if (!widget || !qobject_cast<const QAbstractSpinBox *>(widget->parentWidget())) painter->fillRect(option->rect, option->palette.base());
+    if (!widget || !qobject_cast<const QAbstractSpinBox *>(widget->parentWidget()))
+      painter->fillRect(option->rect, option->palette.base());
     return;
   }
   case PE_FrameLineEdit: return;
@@ -145,7 +193,8 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
     return DrawBox(*painter, area, {}, focus ? c.accent : c.border, 4);
   }
   case PE_FrameGroupBox: return DrawBox(*painter, area, {}, c.border, 8);
-  case PE_FrameTabWidget: return painter->fillRect(option->rect.x(), option->rect.y(), option->rect.width(), 1, c.border);
+  case PE_FrameTabWidget:
+    return painter->fillRect(option->rect.x(), option->rect.y(), option->rect.width(), 1, c.border);
   case PE_FrameTabBarBase:
   case PE_FrameStatusBarItem:
   case PE_PanelScrollAreaCorner:
@@ -154,7 +203,8 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
   case PE_PanelMenuBar: return painter->fillRect(option->rect, c.panel);
   case PE_IndicatorToolBarSeparator: {
     const auto middle = option->rect.center();
-    if (option->state & State_Horizontal) painter->fillRect(middle.x(), option->rect.y() + 6, 1, option->rect.height() - 12, c.border);
+    if (option->state & State_Horizontal)
+      painter->fillRect(middle.x(), option->rect.y() + 6, 1, option->rect.height() - 12, c.border);
     else painter->fillRect(option->rect.x() + 6, middle.y(), option->rect.width() - 12, 1, c.border);
     return;
   }
@@ -167,7 +217,8 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
   case PE_IndicatorArrowRight: return DrawChevron(*painter, area, Qt::RightArrow, ArrowColor(option));
   case PE_IndicatorHeaderArrow:
     if (const auto header = qstyleoption_cast<const QStyleOptionHeader *>(option))
-      DrawChevron(*painter, area, header->sortIndicator & QStyleOptionHeader::SortUp ? Qt::DownArrow : Qt::UpArrow, c.accent);
+      DrawChevron(*painter, area, header->sortIndicator & QStyleOptionHeader::SortUp ? Qt::DownArrow : Qt::UpArrow,
+                  c.accent);
     return;
   case PE_IndicatorBranch:
     if (option->state & State_Children)
@@ -186,15 +237,19 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
       return DrawPushButtonLabel(*painter, *button, widget);
     break;
   case CE_MenuItem:
-    if (const auto item = qstyleoption_cast<const QStyleOptionMenuItem *>(option)) return DrawMenuItem(*painter, *item, widget);
+    if (const auto item = qstyleoption_cast<const QStyleOptionMenuItem *>(option))
+      return DrawMenuItem(*painter, *item, widget);
     break;
   case CE_MenuBarEmptyArea: return painter->fillRect(option->rect, c.panel);
   case CE_MenuBarItem:
     if (const auto item = qstyleoption_cast<const QStyleOptionMenuItem *>(option)) {
       painter->fillRect(option->rect, c.panel);
-      if (option->state & (State_Selected | State_Sunken)) DrawBox(*painter, QRectF(option->rect).adjusted(1, 2, -1, -2), c.border, {});
-      const int mnemonics = styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
-      return drawItemText(painter, option->rect, Qt::AlignCenter | mnemonics, item->palette, option->state & State_Enabled, item->text, QPalette::WindowText);
+      if (option->state & (State_Selected | State_Sunken))
+        DrawBox(*painter, QRectF(option->rect).adjusted(1, 2, -1, -2), c.border, {});
+      const int mnemonics =
+          styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+      return drawItemText(painter, option->rect, Qt::AlignCenter | mnemonics, item->palette,
+                          option->state & State_Enabled, item->text, QPalette::WindowText);
     }
     break;
   case CE_TabBarTabShape:
@@ -212,7 +267,8 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
     if (const auto bar = qstyleoption_cast<const QStyleOptionProgressBar *>(option)) {
       const double range = double(bar->maximum) - bar->minimum;
       if (range <= 0) KeepMoving(widget);
-      return DrawProgress(*painter, QRectF(option->rect), range > 0 ? (double(bar->progress) - bar->minimum) / range : -1);
+      return DrawProgress(*painter, QRectF(option->rect),
+                          range > 0 ? (double(bar->progress) - bar->minimum) / range : -1);
     }
     break;
   case CE_Header:
@@ -223,7 +279,8 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
       label.rect = visualRect(given->direction, given->rect, given->rect.adjusted(8, 0, sorted ? -22 : -6, 0));
       drawControl(CE_HeaderLabel, &label, painter, widget);
       if (!sorted) return;
-      label.rect = visualRect(given->direction, given->rect, {given->rect.right() - 20, given->rect.y(), 12, given->rect.height()});
+      label.rect = visualRect(given->direction, given->rect,
+                              {given->rect.right() - 20, given->rect.y(), 12, given->rect.height()});
       return drawPrimitive(PE_IndicatorHeaderArrow, &label, painter, widget);
     }
     break;
@@ -239,7 +296,8 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
   case CE_HeaderEmptyArea: return painter->fillRect(option->rect, c.panel);
   case CE_Splitter: {
     const auto middle = option->rect.center();
-    if (option->state & State_Horizontal) painter->fillRect(middle.x(), option->rect.y(), 1, option->rect.height(), c.border);
+    if (option->state & State_Horizontal)
+      painter->fillRect(middle.x(), option->rect.y(), 1, option->rect.height(), c.border);
     else painter->fillRect(option->rect.x(), middle.y(), option->rect.width(), 1, c.border);
     return;
   }
@@ -247,12 +305,15 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
     if (const auto combo = qstyleoption_cast<const QStyleOptionComboBox *>(option); combo && !combo->editable) {
       auto text = option->rect.adjusted(10, 0, -28, 0);
       if (!combo->currentIcon.isNull()) {
-        const QRect icon(text.x(), text.center().y() - combo->iconSize.height() / 2, combo->iconSize.width(), combo->iconSize.height());
-        combo->currentIcon.paint(painter, icon, Qt::AlignCenter, option->state & State_Enabled ? QIcon::Normal : QIcon::Disabled);
+        const QRect icon(text.x(), text.center().y() - combo->iconSize.height() / 2, combo->iconSize.width(),
+                         combo->iconSize.height());
+        combo->currentIcon.paint(painter, icon, Qt::AlignCenter,
+                                 option->state & State_Enabled ? QIcon::Normal : QIcon::Disabled);
         text.setLeft(icon.right() + 8);
       }
       const auto shown = option->fontMetrics.elidedText(combo->currentText, Qt::ElideRight, text.width());
-      return drawItemText(painter, text, Qt::AlignLeft | Qt::AlignVCenter, option->palette, option->state & State_Enabled, shown, QPalette::Text);
+      return drawItemText(painter, text, Qt::AlignLeft | Qt::AlignVCenter, option->palette,
+                          option->state & State_Enabled, shown, QPalette::Text);
     }
     break;
   default: break;
@@ -268,20 +329,26 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
       return DrawScrollBar(*painter, *bar, subControlRect(control, option, SC_ScrollBarSlider, widget));
     break;
   case CC_Slider:
-    if (const auto slider = qstyleoption_cast<const QStyleOptionSlider *>(option); slider && slider->tickPosition == QSlider::NoTicks)
+    if (const auto slider = qstyleoption_cast<const QStyleOptionSlider *>(option);
+        slider && slider->tickPosition == QSlider::NoTicks)
       return DrawSlider(*painter, *slider, subControlRect(control, option, SC_SliderHandle, widget));
     break;
   case CC_ComboBox:
     if (IsInCell(widget)) painter->fillRect(option->rect, Colors().surface);
     else DrawField(*painter, *option);
-    return DrawChevron(*painter, subControlRect(control, option, SC_ComboBoxArrow, widget), Qt::DownArrow, ArrowColor(option));
+    return DrawChevron(*painter, subControlRect(control, option, SC_ComboBoxArrow, widget), Qt::DownArrow,
+                       ArrowColor(option));
   case CC_SpinBox:
     if (const auto spin = qstyleoption_cast<const QStyleOptionSpinBox *>(option)) {
       if (spin->frame && !IsInCell(widget)) DrawField(*painter, *option);
       if (spin->buttonSymbols == QAbstractSpinBox::NoButtons) return;
-      const auto color = [&](QAbstractSpinBox::StepEnabledFlag step) { return spin->stepEnabled & step ? Colors().mutedText : Colors().disabledText; };
-      DrawChevron(*painter, QRectF(subControlRect(control, option, SC_SpinBoxUp, widget)).adjusted(0, 3, 0, 0), Qt::UpArrow, color(QAbstractSpinBox::StepUpEnabled));
-      DrawChevron(*painter, QRectF(subControlRect(control, option, SC_SpinBoxDown, widget)).adjusted(0, 0, 0, -3), Qt::DownArrow, color(QAbstractSpinBox::StepDownEnabled));
+      const auto color = [&](QAbstractSpinBox::StepEnabledFlag step) {
+        return spin->stepEnabled & step ? Colors().mutedText : Colors().disabledText;
+      };
+      DrawChevron(*painter, QRectF(subControlRect(control, option, SC_SpinBoxUp, widget)).adjusted(0, 3, 0, 0),
+                  Qt::UpArrow, color(QAbstractSpinBox::StepUpEnabled));
+      DrawChevron(*painter, QRectF(subControlRect(control, option, SC_SpinBoxDown, widget)).adjusted(0, 0, 0, -3),
+                  Qt::DownArrow, color(QAbstractSpinBox::StepDownEnabled));
       return;
     }
     break;
@@ -302,47 +369,25 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
 
 QRect TLookStyle::subControlRect(ComplexControl control, const QStyleOptionComplex *option, SubControl part,
                                  const QWidget *widget) const {
-  const auto area = option->rect;
   if (control == CC_ScrollBar)
-    if (const auto bar = qstyleoption_cast<const QStyleOptionSlider *>(option)) {
-      // No arrows at the ends: the thumb has the whole length.
-      const bool flat = bar->orientation == Qt::Horizontal;
-      const int length = flat ? area.width() : area.height();
-      const auto range = int64_t(bar->maximum) - bar->minimum;
-      const int thumb = range <= 0 ? length : int(std::clamp<int64_t>(int64_t(length) * bar->pageStep / (range + bar->pageStep), std::min(32, length), length));
-      const int start = sliderPositionFromValue(bar->minimum, bar->maximum, bar->sliderPosition, length - thumb, bar->upsideDown);
-      const auto piece = [&](int from, int size) {
-        return visualRect(option->direction, area, flat ? QRect(area.x() + from, area.y(), size, area.height()) : QRect(area.x(), area.y() + from, area.width(), size));
-      };
-      switch (part) {
-      case SC_ScrollBarSlider: return piece(start, thumb);
-      case SC_ScrollBarSubPage: return piece(0, start);
-      case SC_ScrollBarAddPage: return piece(start + thumb, length - start - thumb);
-      case SC_ScrollBarGroove: return area;
-      default: return {};
-      }
-    }
-  if (control == CC_ComboBox) {
-    if (part == SC_ComboBoxArrow) return visualRect(option->direction, area, {area.right() - 26, area.y(), 20, area.height()});
-    if (part == SC_ComboBoxEditField) return visualRect(option->direction, area, area.adjusted(3, 3, -28, -3));
-  }
-  if (control == CC_SpinBox) {
-    const auto spin = qstyleoption_cast<const QStyleOptionSpinBox *>(option);
-    const int buttons = spin && spin->buttonSymbols == QAbstractSpinBox::NoButtons ? 0 : 22;
-    const int half = area.height() / 2;
-    if (part == SC_SpinBoxUp) return buttons ? visualRect(option->direction, area, {area.right() - buttons, area.y(), buttons, half}) : QRect();
-    if (part == SC_SpinBoxDown) return buttons ? visualRect(option->direction, area, {area.right() - buttons, area.y() + half, buttons, area.height() - half}) : QRect();
-    if (part == SC_SpinBoxEditField) return visualRect(option->direction, area, area.adjusted(3, 3, -buttons - 2, -3));
-  }
+    if (const auto bar = qstyleoption_cast<const QStyleOptionSlider *>(option)) return ScrollBarPart(*bar, part);
+  if (control == CC_SpinBox)
+    if (const auto spin = qstyleoption_cast<const QStyleOptionSpinBox *>(option)) return SpinBoxPart(*spin, part);
   if (control == CC_GroupBox)
     if (const auto box = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) return GroupBoxPart(*box, part);
+  const auto area = option->rect;
+  if (control == CC_ComboBox && part == SC_ComboBoxArrow)
+    return visualRect(option->direction, area, {area.right() - 26, area.y(), 20, area.height()});
+  if (control == CC_ComboBox && part == SC_ComboBoxEditField)
+    return visualRect(option->direction, area, area.adjusted(3, 3, -28, -3));
   return QProxyStyle::subControlRect(control, option, part, widget);
 }
 
 QRect TLookStyle::subElementRect(SubElement element, const QStyleOption *option, const QWidget *widget) const {
   if (element == SE_LineEditContents) {
     const auto field = qstyleoption_cast<const QStyleOptionFrame *>(option);
-    return field && field->lineWidth > 0 && !IsInCell(widget) ? option->rect.adjusted(8, 2, -8, -2) : option->rect.adjusted(5, 0, -5, 0);
+    return field && field->lineWidth > 0 && !IsInCell(widget) ? option->rect.adjusted(8, 2, -8, -2)
+                                                              : option->rect.adjusted(5, 0, -5, 0);
   }
   if (element == SE_ProgressBarGroove || element == SE_ProgressBarContents) return option->rect;
   return QProxyStyle::subElementRect(element, option, widget);
@@ -458,7 +503,8 @@ int TLookStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
 
 QIcon TLookStyle::standardIcon(StandardPixmap picture, const QStyleOption *option, const QWidget *widget) const {
   const auto known = std::ranges::find(StandardIcons, picture, &TStandardIcon::picture);
-  return known == std::end(StandardIcons) ? QProxyStyle::standardIcon(picture, option, widget) : Icon(known->icon, known->tone);
+  return known == std::end(StandardIcons) ? QProxyStyle::standardIcon(picture, option, widget)
+                                          : Icon(known->icon, known->tone);
 }
 
 void TLookStyle::KeepMoving(const QWidget *bar) const {

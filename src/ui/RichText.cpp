@@ -5,7 +5,8 @@
 QString RichText(const std::string &text) {
   static const QRegularExpression link("<link>(.*?)</link>", QRegularExpression::CaseInsensitiveOption |
                                                                  QRegularExpression::DotMatchesEverythingOption);
-  static const QRegularExpression color("<color\\s*=\\s*\"?([#\\w]+)\"?\\s*>", QRegularExpression::CaseInsensitiveOption);
+  static const QRegularExpression color("<color\\s*=\\s*\"?([#\\w]+)\"?\\s*>",
+                                        QRegularExpression::CaseInsensitiveOption);
   static const QRegularExpression colorEnd("</color>", QRegularExpression::CaseInsensitiveOption);
   auto html = QString::fromStdString(text);
   html.replace(link, "<a href=\"\\1\">\\1</a>").replace(color, "<font color=\"\\1\">").replace(colorEnd, "</font>");

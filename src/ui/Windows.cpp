@@ -36,7 +36,8 @@ QAction *GetBarItem(const QToolBar &bar, const QString &name) {
 void NameClone(QWidget &panel, const QString &name) {
   panel.setObjectName(name);
   for (const auto child : panel.findChildren<QWidget *>())
-    if (!child->objectName().isEmpty() && !child->objectName().startsWith("qt_")) child->setObjectName(name + child->objectName());
+    if (!child->objectName().isEmpty() && !child->objectName().startsWith("qt_"))
+      child->setObjectName(name + child->objectName());
 }
 
 bool SeekKeyDown(const QKeyEvent &key, bool barVisible, QAction &show, QAction &previous, QAction &next) {

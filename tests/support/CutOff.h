@@ -18,15 +18,16 @@ inline std::string CutOff(const QWidget &window) {
     if (!widget->isVisibleTo(&window) || widget->objectName().startsWith("qt_")) continue;
     const auto label = qobject_cast<const QLabel *>(widget);
     const bool hasText = label || qobject_cast<const QAbstractButton *>(widget);
-    const int height = label && label->wordWrap() ? label->heightForWidth(label->width()) : widget->minimumSizeHint().height();
+    const int height =
+        label && label->wordWrap() ? label->heightForWidth(label->width()) : widget->minimumSizeHint().height();
     if (hasText && widget->width() < widget->minimumSizeHint().width()) tell(widget, "is too narrow");
     if (hasText && widget->height() < height) tell(widget, "is too low");
     const auto parent = widget->parentWidget();
     if (!parent || !parent->layout() || qobject_cast<const QAbstractScrollArea *>(parent)) continue;
     if (!parent->rect().contains(widget->geometry())) tell(widget, "sticks out of its window");
     for (const auto other : parent->findChildren<QWidget *>(Qt::FindDirectChildrenOnly))
-      if (other > widget && other->isVisibleTo(&window) && parent->layout()->indexOf(other) >= 0 && parent->layout()->indexOf(widget) >= 0 &&
-          other->geometry().intersects(widget->geometry()))
+      if (other > widget && other->isVisibleTo(&window) && parent->layout()->indexOf(other) >= 0 &&
+          parent->layout()->indexOf(widget) >= 0 && other->geometry().intersects(widget->geometry()))
         tell(widget, "overlaps " + other->objectName().toStdString());
   }
   return faults;

@@ -72,15 +72,18 @@ TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
 TEST_F(TControlsTest, SearchKeysAreUsedOnlyWhenTheyMeanSomething) {
   QAction show, previous, next;
   std::string done;
-  for (const auto &[action, name] : {std::pair(&show, "show"), std::pair(&previous, "previous"), std::pair(&next, "next")})
+  for (const auto &[action, name] :
+       {std::pair(&show, "show"), std::pair(&previous, "previous"), std::pair(&next, "next")})
     QObject::connect(action, &QAction::triggered, [&done, name = name] { done = name; });
   const struct {
     int key;
     Qt::KeyboardModifiers modifiers;
     bool barVisible;
     const char *does;
-  } cases[] = {{Qt::Key_F, Qt::ControlModifier, false, "show"}, {Qt::Key_F, Qt::ControlModifier | Qt::ShiftModifier, false, ""},
-               {Qt::Key_F3, Qt::NoModifier, true, "next"},      {Qt::Key_F3, Qt::ShiftModifier, true, "previous"},
+  } cases[] = {{Qt::Key_F, Qt::ControlModifier, false, "show"},
+               {Qt::Key_F, Qt::ControlModifier | Qt::ShiftModifier, false, ""},
+               {Qt::Key_F3, Qt::NoModifier, true, "next"},
+               {Qt::Key_F3, Qt::ShiftModifier, true, "previous"},
                {Qt::Key_F3, Qt::NoModifier, false, ""}};
   for (const auto &c : cases) {
     done.clear();

@@ -33,7 +33,9 @@ TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
   };
   const std::string text(200, 'm'), none;
   const TMake forms[] = {
-      make((TMsgForm *)nullptr, TQuestion{.text = "Go on? " + text.substr(0, 90), .buttons = 31, .picture = 7, .noMoreText = "Don't ask again"}),
+      make((TMsgForm *)nullptr,
+           TQuestion{
+               .text = "Go on? " + text.substr(0, 90), .buttons = 31, .picture = 7, .noMoreText = "Don't ask again"}),
       make((TPromptForm *)nullptr, TTextQuestion{.text = "Name", .noMoreText = "Remember"}),
       make((TChoiceForm *)nullptr, TChoiceQuestion{.text = "Which?", .choices = {"one", "two"}}),
       make((TDateTimeForm *)nullptr, true, 30, std::string("When?")),
@@ -81,7 +83,8 @@ TEST_F(TDialogsTest, NumbersKeepToTheirRange) {
 
 class TCountingPage : public TOptionsPage {
 public:
-  TCountingPage(int &applied, bool accepts, bool language) : applied_(applied), accepts_(accepts), language_(language) {}
+  TCountingPage(int &applied, bool accepts, bool language)
+      : applied_(applied), accepts_(accepts), language_(language) {}
   bool Check() override { return accepts_ || ++asked_ > 1; }
   void Apply() override { ++applied_; }
   bool HasNewLanguage() const override { return language_; }
@@ -94,7 +97,8 @@ private:
 TEST_F(TDialogsTest, OptionsAreStoredForPagesSeenAndOnlyWhenAllAgree) {
   int applied[3] = {};
   const auto entry = [&](int number, bool accepts, bool language) {
-    return TOptionsEntry{number, "qsOk", "gear", [=, &applied] { return new TCountingPage(applied[number], accepts, language); }};
+    return TOptionsEntry{number, "qsOk", "gear",
+                         [=, &applied] { return new TCountingPage(applied[number], accepts, language); }};
   };
   const std::vector<TOptionsEntry> entries{entry(0, true, false), entry(1, false, true), entry(2, true, false)};
   TPerson person;
@@ -132,7 +136,8 @@ TEST_F(TDialogsTest, ASavedFileGetsTheExtensionOfItsKind) {
   EXPECT_EQ(save("list"), folder + "list.txt");
   EXPECT_EQ(save("list.dat"), folder + "list.dat");
   person.Then([](QWidget &window) {
-    EXPECT_EQ(static_cast<QFileDialog &>(window).nameFilters(), QStringList({"Text files (*.txt)", "HTML pages (*.htm *.html)"}));
+    EXPECT_EQ(static_cast<QFileDialog &>(window).nameFilters(),
+              QStringList({"Text files (*.txt)", "HTML pages (*.htm *.html)"}));
     Press(window, Qt::Key_Escape);
   });
   EXPECT_EQ(OpenFileSelect(nullptr, "txt,htm", folder), std::nullopt);

@@ -13,8 +13,13 @@ namespace {
 class TSampleForm : public TTradForm {
 public:
   TSampleForm() : TTradForm("SampleForm") {
-    for (const auto &[name, widget] : std::initializer_list<std::pair<const char *, QWidget *>>{
-             {"Save", Save}, {"Tool", Tool}, {"Rich", Rich}, {"Field", Field}, {"List", List}, {"Tree", Tree}, {"Frame", Frame}}) {
+    for (const auto &[name, widget] : std::initializer_list<std::pair<const char *, QWidget *>>{{"Save", Save},
+                                                                                                {"Tool", Tool},
+                                                                                                {"Rich", Rich},
+                                                                                                {"Field", Field},
+                                                                                                {"List", List},
+                                                                                                {"Tree", Tree},
+                                                                                                {"Frame", Frame}}) {
       widget->setParent(this);
       widget->setObjectName(name);
     }

@@ -29,7 +29,12 @@ TEST_F(TMessagesTest, AnswersAreThoseOfTheButtonAndClosingIsToldApart) {
       {"no", [](QWidget &box) { Click(box, "NoBut"); }, Modal::No, false},
       {"cancel", [](QWidget &box) { Click(box, "CancelBut"); }, Modal::Cancel, false},
       {"enter", [](QWidget &box) { Press(box, Qt::Key_Return); }, Modal::Yes, false},
-      {"cancel by keyboard", [](QWidget &box) { Find(box, "CancelBut")->setFocus(); Press(box, Qt::Key_Space); }, Modal::Cancel, false},
+      {"cancel by keyboard",
+       [](QWidget &box) {
+         Find(box, "CancelBut")->setFocus();
+         Press(box, Qt::Key_Space);
+       },
+       Modal::Cancel, false},
       {"escape", [](QWidget &box) { Press(box, Qt::Key_Escape); }, Modal::Cancel, true},
       {"cross", [](QWidget &box) { box.close(); }, Modal::Cancel, true},
   };

@@ -24,7 +24,8 @@ TAboutForm::TAboutForm(bool showKeys) : TTradForm("AboutForm") {
   column->setSpacing(Space::Near);
   addLabel("Picture", Type::Body)->setPixmap(IconPixmap("paper-plane-tilt", 64, devicePixelRatioF(), Tone::Accent));
   addLabel("Title", Type::Heading)->setText(QString::fromStdString(ProductTitle()));
-  addLabel("Version", Type::Body)->setText(QString::fromStdString(LocFormat("qsVersion", QCoreApplication::applicationVersion().toStdString())));
+  addLabel("Version", Type::Body)
+      ->setText(QString::fromStdString(LocFormat("qsVersion", QCoreApplication::applicationVersion().toStdString())));
   const auto link = addLabel("LabelWebBrix", Type::Body);
   link->setText("<a href='site'>" + QUrl(QString::fromStdString(LocUrl("~G"))).host() + "</a>");
   link->setFocusPolicy(Qt::TabFocus);

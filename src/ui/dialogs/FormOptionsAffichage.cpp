@@ -47,7 +47,8 @@ TFormOptionsAffichage::TFormOptionsAffichage(const std::vector<TOptionsEntry> &e
 }
 
 void TFormOptionsAffichage::LanguageChanged() {
-  for (int i = 0; i < list_->count(); ++i) list_->item(i)->setText(QString::fromStdString(Loc(entries_[size_t(i)].title)));
+  for (int i = 0; i < list_->count(); ++i)
+    list_->item(i)->setText(QString::fromStdString(Loc(entries_[size_t(i)].title)));
   list_->setFixedWidth(std::clamp(list_->sizeHintForColumn(0) + 24, 180, 300));
   if (const auto item = list_->currentItem()) title_->setText(item->text());
 }

@@ -8,7 +8,8 @@ TSoundForm::TSoundForm(const std::string &address, const std::string &folder)
   TradControls();
   ui_->SoundUrl->setText(QString::fromStdString(address));
   connect(ui_->BrowseBut, &QPushButton::clicked, this, [this, folder] {
-    if (const auto file = OpenFileSelect(this, "snd,all", folder)) ui_->SoundUrl->setText(QString::fromStdString(*file));
+    if (const auto file = OpenFileSelect(this, "snd,all", folder))
+      ui_->SoundUrl->setText(QString::fromStdString(*file));
   });
 }
 

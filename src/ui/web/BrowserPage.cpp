@@ -107,7 +107,8 @@ bool TBrowserPage::acceptNavigationRequest(const QUrl &url, NavigationType type,
   if (!mainFrame) return true; // what a frame loads is the filter's matter
   if (MayNavigate && !MayNavigate(url)) return false;
   // A person's content shows one page; its links lead elsewhere, those to a place in the page excepted.
-  const bool leaves = kind_ == PageKind::Content && type == NavigationTypeLinkClicked && !url.matches(this->url(), QUrl::RemoveFragment);
+  const bool leaves = kind_ == PageKind::Content && type == NavigationTypeLinkClicked &&
+                      !url.matches(this->url(), QUrl::RemoveFragment);
   if (StaysHere(url) && !leaves) return true;
   if (type == NavigationTypeLinkClicked)
     QTimer::singleShot(0, this, [this, url] { emit LinkClicked(url); });
@@ -115,7 +116,8 @@ bool TBrowserPage::acceptNavigationRequest(const QUrl &url, NavigationType type,
 }
 
 QWebEnginePage *TBrowserPage::createWindow(WebWindowType) {
-  return new TNewWindowPage(profile(), [this](const QUrl &url) { OnNewWindow ? OnNewWindow(url) : emit LinkClicked(url); }, this);
+  return new TNewWindowPage(
+      profile(), [this](const QUrl &url) { OnNewWindow ? OnNewWindow(url) : emit LinkClicked(url); }, this);
 }
 
 // The calls of window.external; an ordinary prompt of a page is not answered.
@@ -130,7 +132,9 @@ bool TBrowserPage::javaScriptPrompt(const QUrl &origin, const QString &message, 
 
 void TBrowserPage::javaScriptAlert(const QUrl &, const QString &message) {
   if (kind_ != PageKind::Program) return;
-  QTimer::singleShot(0, this, [text = message.toStdString()] { ModalMessage(text, "", Buttons::Ok, "", false, Picture::Information); });
+  QTimer::singleShot(0, this, [text = message.toStdString()] {
+    ModalMessage(text, "", Buttons::Ok, "", false, Picture::Information);
+  });
 }
 
 bool TBrowserPage::javaScriptConfirm(const QUrl &, const QString &) { return false; }

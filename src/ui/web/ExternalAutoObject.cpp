@@ -16,8 +16,9 @@ template <class TList> QJsonArray NamesOf(const TList &list) {
   return names;
 }
 template <class TList> auto FindNamed(const TList &list, const QString &name) {
-  return std::ranges::find_if(
-      list, [&](const auto &entry) { return name.compare(QString::fromStdString(entry.name), Qt::CaseInsensitive) == 0; });
+  return std::ranges::find_if(list, [&](const auto &entry) {
+    return name.compare(QString::fromStdString(entry.name), Qt::CaseInsensitive) == 0;
+  });
 }
 } // namespace
 

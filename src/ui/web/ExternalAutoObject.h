@@ -24,8 +24,8 @@ public:
 
   /// The names for the script that makes `window.external`.
   QJsonObject Names() const;
-  /// Runs {"kind": "call", "get" or "set", "name", "args", "form"}; answers {"r": result, "ops": changes} or {"err": text}.
-  /// `asking` is true when the page waits in a way that allows a dialog.
+  /// Runs {"kind": "call", "get" or "set", "name", "args", "form"}; answers {"r": result, "ops": changes} or {"err":
+  /// text}. `asking` is true when the page waits in a way that allows a dialog.
   QJsonObject Run(const QJsonObject &call, bool asking) const;
 
 private:

@@ -15,7 +15,9 @@
 #include <QWebEngineSettings>
 
 namespace {
-QString AsScript(const QJsonArray &list) { return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact)); }
+QString AsScript(const QJsonArray &list) {
+  return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
+}
 constexpr int HighestPicture = 30000;
 } // namespace
 
@@ -99,7 +101,8 @@ void TIE4WebBrowser::resizeEvent(QResizeEvent *event) {
 
 void TIE4WebBrowser::ShowHintZones(bool shown) {
   if (state_ == Loaded && page_->url().scheme() == "app")
-    page_->runJavaScript(QString("document.documentElement.classList.toggle('no-hints', %1)").arg(shown ? "false" : "true"));
+    page_->runJavaScript(
+        QString("document.documentElement.classList.toggle('no-hints', %1)").arg(shown ? "false" : "true"));
 }
 
 void TIE4WebBrowser::Change(const TPageChanges &changes) {
@@ -117,9 +120,11 @@ void TIE4WebBrowser::RunScript(const std::string &script, std::function<void(con
   WhenReady([this, script, then = std::move(then)](bool loaded) {
     if (!loaded) return then ? then({}) : void();
     if (!then) return page_->runJavaScript(QString::fromStdString(script));
-    page_->runJavaScript(QString::fromStdString(script), QWebEngineScript::MainWorld, [view = QPointer(this), then](const QVariant &result) {
-      if (view) QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
-    });
+    page_->runJavaScript(QString::fromStdString(script), QWebEngineScript::MainWorld,
+                         [view = QPointer(this), then](const QVariant &result) {
+                           if (view)
+                             QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
+                         });
   });
 }
 

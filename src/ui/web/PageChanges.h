@@ -23,7 +23,8 @@ public:
   /// The entries of a select. Those whose value begins with "-" belong to the page and stay, behind the new ones.
   TPageChanges &Options(std::string_view id, const std::vector<TOption> &options) {
     QJsonArray list;
-    for (const auto &option : options) list.append(QJsonArray{TPageValue(option.value).Json(), TPageValue(option.text).Json()});
+    for (const auto &option : options)
+      list.append(QJsonArray{TPageValue(option.value).Json(), TPageValue(option.text).Json()});
     return Set(id, "options", QJsonValue(list));
   }
 

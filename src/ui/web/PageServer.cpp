@@ -50,7 +50,9 @@ QByteArray TypeOfPageFile(const std::string &path) {
 /// For style sheets, whose pictures can't take the colour of the text around them.
 QByteArray ColoredIcon(const std::string &file) {
   QFile drawing(":/icons/" + QString::fromStdString(file));
-  return drawing.open(QIODevice::ReadOnly) ? drawing.readAll().replace("currentColor", Colors().mutedText.name().toLatin1()) : QByteArray();
+  return drawing.open(QIODevice::ReadOnly)
+             ? drawing.readAll().replace("currentColor", Colors().mutedText.name().toLatin1())
+             : QByteArray();
 }
 
 QWebEngineProfile *NewProfile() {
@@ -82,7 +84,8 @@ void TPageServer::requestStarted(QWebEngineUrlRequestJob *job) {
   }
   const auto bytes = FindPage(name);
   if (!bytes) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
-  Reply(job, TypeOfPageFile(name), QByteArray::fromStdString(IsTemplate(ExtensionOf(name)) ? FillPageTemplate(*bytes) : *bytes));
+  Reply(job, TypeOfPageFile(name),
+        QByteArray::fromStdString(IsTemplate(ExtensionOf(name)) ? FillPageTemplate(*bytes) : *bytes));
 }
 
 std::optional<std::string> TPageServer::FindPage(const std::string &name) const {

@@ -27,8 +27,9 @@ const TNamedColor NamedColors[] = {
 
 std::string IconDrawing(const std::string &name) {
   QFile file(":/icons/" + QString::fromStdString(name) + ".svg");
-  return file.open(QIODevice::ReadOnly) ? file.readAll().replace("<svg ", "<svg class=\"icon\" aria-hidden=\"true\" ").toStdString()
-                                        : std::string();
+  return file.open(QIODevice::ReadOnly)
+             ? file.readAll().replace("<svg ", "<svg class=\"icon\" aria-hidden=\"true\" ").toStdString()
+             : std::string();
 }
 
 std::string PlaceText(std::string_view place) {

@@ -11,8 +11,8 @@ std::string SomePeople() {
   static const char *const towns[] = {"Lyon", "Paris", "Nice", "Saint-Germain-en-Laye"};
   std::string text = "Email\tPrénom\tVille\tEnvoyé\tActif\tInscription\n";
   for (int i = 0; i < 40; ++i)
-    text += "person" + std::to_string(i) + "@example" + std::to_string(i % 5) + ".com\t" + names[i % 5] + "\t" + towns[i % 4] + "\t" +
-            (i % 3 ? "1" : "") + "\t" + (i % 2 ? "True" : "") + "\t12/03/2024\n";
+    text += "person" + std::to_string(i) + "@example" + std::to_string(i % 5) + ".com\t" + names[i % 5] + "\t" +
+            towns[i % 4] + "\t" + (i % 3 ? "1" : "") + "\t" + (i % 2 ? "True" : "") + "\t12/03/2024\n";
   return text;
 }
 

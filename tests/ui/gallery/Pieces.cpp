@@ -50,12 +50,14 @@ template <class TForm, class... TArguments> auto Form(const TArguments &...argum
   return [=]() -> std::unique_ptr<QWidget> { return std::make_unique<TForm>(arguments...); };
 }
 
-const char *const LongText = "Le fichier « Clients été 2024.csv » contient 12 480 lignes, dont 37 sans adresse.|"
-                             "Voulez-vous importer les autres et enregistrer les lignes écartées dans un fichier à part ?";
+const char *const LongText =
+    "Le fichier « Clients été 2024.csv » contient 12 480 lignes, dont 37 sans adresse.|"
+    "Voulez-vous importer les autres et enregistrer les lignes écartées dans un fichier à part ?";
 
 std::string ManyLines() {
   std::string text;
-  for (int i = 1; i < 120; ++i) text += "550 5.1.1 <anna.schmidt" + std::to_string(i) + "@example.org>: Recipient address rejected|";
+  for (int i = 1; i < 120; ++i)
+    text += "550 5.1.1 <anna.schmidt" + std::to_string(i) + "@example.org>: Recipient address rejected|";
   return text;
 }
 
@@ -81,8 +83,12 @@ std::unique_ptr<QWidget> Controls() {
   const auto spin = new QSpinBox;
   spin->setValue(25);
   int row = 0;
-  for (const auto &[text, field] : std::initializer_list<std::pair<const char *, QWidget *>>{
-           {"Nom", edit}, {"Adresse", empty}, {"Copie", disabled}, {"Codage", combo}, {"Serveur", editable}, {"Port", spin}}) {
+  for (const auto &[text, field] : std::initializer_list<std::pair<const char *, QWidget *>>{{"Nom", edit},
+                                                                                             {"Adresse", empty},
+                                                                                             {"Copie", disabled},
+                                                                                             {"Codage", combo},
+                                                                                             {"Serveur", editable},
+                                                                                             {"Port", spin}}) {
     f->addWidget(new QLabel(text), row, 0);
     f->addWidget(field, row++, 1);
   }
@@ -101,7 +107,8 @@ std::unique_ptr<QWidget> Controls() {
   greyed->setEnabled(false);
   const auto one = new QRadioButton("Envoyer maintenant"), two = new QRadioButton("Programmer l'envoi");
   one->setChecked(true);
-  for (const auto widget : std::initializer_list<QWidget *>{check, partly, off, greyed, one, two}) column->addWidget(widget);
+  for (const auto widget : std::initializer_list<QWidget *>{check, partly, off, greyed, one, two})
+    column->addWidget(widget);
   const auto slider = new QSlider(Qt::Horizontal);
   slider->setValue(40);
   column->addWidget(slider);
@@ -138,7 +145,8 @@ std::unique_ptr<QWidget> MainWindow() {
   file->addAction("Ouvrir");
   const auto bar = window->addToolBar("Outils");
   bar->setMovable(false);
-  for (const auto name : {"folder-open", "floppy-disk", "", "arrow-u-up-left", "arrow-u-up-right", "", "text-b", "text-italic", "text-underline", "", "link", "image", "table", "", "magnifying-glass"})
+  for (const auto name : {"folder-open", "floppy-disk", "", "arrow-u-up-left", "arrow-u-up-right", "", "text-b",
+                          "text-italic", "text-underline", "", "link", "image", "table", "", "magnifying-glass"})
     *name ? (void)bar->addAction(Icon(name), name) : (void)bar->addSeparator();
   bar->actions()[6]->setCheckable(true);
   bar->actions()[6]->setChecked(true);
@@ -184,8 +192,9 @@ std::unique_ptr<QWidget> DrawnControls() {
   auto page = std::make_unique<QWidget>();
   const auto row = new QHBoxLayout(page.get());
   const auto buttons = new QVBoxLayout;
-  for (const auto &[icon, text] : {std::pair("users", "Destinataires"), std::pair("envelope-open", "Message"), std::pair("prohibit", "Listes"),
-                                   std::pair("paper-plane-tilt", "Envoi"), std::pair("chart-bar", "Résultats")}) {
+  for (const auto &[icon, text] :
+       {std::pair("users", "Destinataires"), std::pair("envelope-open", "Message"), std::pair("prohibit", "Listes"),
+        std::pair("paper-plane-tilt", "Envoi"), std::pair("chart-bar", "Résultats")}) {
     const auto button = new TDrawButton;
     button->setText(text);
     button->setIcon(Icon(icon));
@@ -201,7 +210,8 @@ std::unique_ptr<QWidget> DrawnControls() {
   const auto first = new QWidget;
   const auto column = new QVBoxLayout(first);
   const auto hint = new TDrawHintZone;
-  hint->SetCaption("Vérifiez l'<b>en-tête</b> avant l'envoi : c'est lui que vos destinataires voient d'abord. <link>En savoir plus</link>");
+  hint->SetCaption("Vérifiez l'<b>en-tête</b> avant l'envoi : c'est lui que vos destinataires voient d'abord. <link>En "
+                   "savoir plus</link>");
   column->addWidget(hint);
   const auto panel = new TDrawPanel;
   panel->setMinimumHeight(80);
@@ -215,7 +225,8 @@ std::unique_ptr<QWidget> DrawnControls() {
   column->addStretch();
   first->setWindowTitle("En-tête");
   tabs->AddPage(first, "tsHeader", "identification-card");
-  for (const auto &[name, title, icon] : {std::tuple("tsHtml", "HTML", "code"), std::tuple("tsHidden", "Caché", "x"), std::tuple("tsText", "Texte", "text-t")}) {
+  for (const auto &[name, title, icon] : {std::tuple("tsHtml", "HTML", "code"), std::tuple("tsHidden", "Caché", "x"),
+                                          std::tuple("tsText", "Texte", "text-t")}) {
     const auto other = new QWidget;
     other->setWindowTitle(title);
     tabs->AddPage(other, name, icon);
@@ -231,7 +242,8 @@ class TSampleOptions : public TOptionsPage {
 public:
   TSampleOptions() {
     const auto column = new QVBoxLayout(this);
-    for (const auto text : {"Afficher les destinataires en premier", "Demander avant chaque envoi", "Garder une trace des envois"})
+    for (const auto text :
+         {"Afficher les destinataires en premier", "Demander avant chaque envoi", "Garder une trace des envois"})
       column->addWidget(new QCheckBox(text));
     column->addStretch();
   }
@@ -240,7 +252,10 @@ public:
 
 std::unique_ptr<QWidget> Options() {
   const auto make = [] { return new TSampleOptions; };
-  return std::make_unique<TFormOptionsAffichage>(std::vector<TOptionsEntry>{{0, "qsProductName", "translate", make}, {1, "qsHtmFiles", "code", make}, {5, "qsAllFiles", "folders", make}}, 1);
+  return std::make_unique<TFormOptionsAffichage>(std::vector<TOptionsEntry>{{0, "qsProductName", "translate", make},
+                                                                            {1, "qsHtmFiles", "code", make},
+                                                                            {5, "qsAllFiles", "folders", make}},
+                                                 1);
 }
 
 std::unique_ptr<QWidget> AllIcons() {
@@ -276,19 +291,36 @@ std::vector<TPiece> GalleryPieces() {
       {"menu", Menu},
       {"grid", GridPiece},
       {"notice", Form<TMsgForm>(TQuestion{.text = Loc("qsCredentialsPrompt"), .picture = Picture::Information})},
-      {"question", Form<TMsgForm>(TQuestion{.text = LongText, .buttons = Buttons::YesNoCancel, .picture = Picture::Question})},
-      {"delete", Form<TMsgForm>(TQuestion{.text = "Supprimer la campagne « Soldes » ?", .buttons = Buttons::YesNo, .picture = Picture::Stopped, .destroys = true})},
-      {"no-more", Form<TMsgForm>(TQuestion{.text = "<b>Attention</b>|Le domaine <link>example.org</link> n'autorise pas cet expéditeur.", .buttons = Buttons::OkCancel, .picture = Picture::Question, .html = true, .noMoreText = "Ne plus afficher ce message"})},
+      {"question",
+       Form<TMsgForm>(TQuestion{.text = LongText, .buttons = Buttons::YesNoCancel, .picture = Picture::Question})},
+      {"delete", Form<TMsgForm>(TQuestion{.text = "Supprimer la campagne « Soldes » ?",
+                                          .buttons = Buttons::YesNo,
+                                          .picture = Picture::Stopped,
+                                          .destroys = true})},
+      {"no-more", Form<TMsgForm>(TQuestion{
+                      .text = "<b>Attention</b>|Le domaine <link>example.org</link> n'autorise pas cet expéditeur.",
+                      .buttons = Buttons::OkCancel,
+                      .picture = Picture::Question,
+                      .html = true,
+                      .noMoreText = "Ne plus afficher ce message"})},
       {"long", Form<TMsgForm>(TQuestion{.text = ManyLines(), .picture = Picture::Error})},
       {"prompt", Form<TPromptForm>(TTextQuestion{.text = "Nom de la nouvelle campagne", .value = "Printemps 2025"})},
-      {"choice", Form<TChoiceForm>(TChoiceQuestion{.text = "Une archive porte déjà ce nom.", .choices = {"Remplacer l'archive", "Renommer l'ancienne"}, .picture = Picture::Question})},
-      {"choice-list", Form<TChoiceForm>(TChoiceQuestion{.text = "Où placer les adresses ?", .choices = {"Dans une colonne existante", "Dans une nouvelle colonne"}}, int(Buttons::OkCancel), std::vector<std::string>{"E-mail", "Copie"})},
-      {"date-time", Form<TDateTimeForm>(true, 30, std::string("L'envoi commencera à ce moment si l'ordinateur est allumé."))},
+      {"choice", Form<TChoiceForm>(TChoiceQuestion{.text = "Une archive porte déjà ce nom.",
+                                                   .choices = {"Remplacer l'archive", "Renommer l'ancienne"},
+                                                   .picture = Picture::Question})},
+      {"choice-list",
+       Form<TChoiceForm>(TChoiceQuestion{.text = "Où placer les adresses ?",
+                                         .choices = {"Dans une colonne existante", "Dans une nouvelle colonne"}},
+                         int(Buttons::OkCancel), std::vector<std::string>{"E-mail", "Copie"})},
+      {"date-time",
+       Form<TDateTimeForm>(true, 30, std::string("L'envoi commencera à ce moment si l'ordinateur est allumé."))},
       {"credentials", Form<TCredentialsForm>(std::string("marie"), std::string("secret"))},
-      {"font", Form<TFontForm>(TFontChoice{.name = "Liberation Serif", .size = 18, .bold = true, .color = QColor(0xB03060)})},
+      {"font",
+       Form<TFontForm>(TFontChoice{.name = "Liberation Serif", .size = 18, .bold = true, .color = QColor(0xB03060)})},
       {"wait", Form<TWaitForm>(std::string("Import des destinataires…"), true)},
       {"net-progress", Form<TFormNetProgress>()},
-      {"smtp", Form<TSmtpSetupForm>(TSmtpSetupFields{.authenticated = true, .userName = "marie", .password = "secret"})},
+      {"smtp",
+       Form<TSmtpSetupForm>(TSmtpSetupFields{.authenticated = true, .userName = "marie", .password = "secret"})},
       {"import-page", Form<TImportForm>(std::string())},
       {"replace-picture", Form<TImgReplaceForm>(std::string("http://www.example.org/images/logo.png"), std::string())},
       {"sound", Form<TSoundForm>(std::string(), std::string())},

@@ -80,7 +80,8 @@ protected:
     external->AddAskingMethod("AskPerson", [](TPageCall &call) {
       return ModalMessage(call[0].Text(), "", Buttons::YesNo) == Modal::Yes;
     });
-    external->AddProperty("Level", [this] { return level_; }, [this](const TPageValue &value) { level_ = value.Integer(); });
+    external->AddProperty(
+        "Level", [this] { return level_; }, [this](const TPageValue &value) { level_ = value.Integer(); });
     return external;
   }
 
@@ -112,7 +113,8 @@ TEST_F(TBrowserTest, ChangesArriveAsGivenAlsoBeforeThePageIsThere) {
   browser.Change(TPageChanges().Value("name", "it's \"me\" </script>"));
   browser.SetExternal(MakeExternal());
   browser.Navigate2("calls.html");
-  browser.Change(TPageChanges().Checked("agreed", false).Enabled("ask", false).Options("list", {{"a", "A"}, {"b", "B"}}));
+  browser.Change(
+      TPageChanges().Checked("agreed", false).Enabled("ask", false).Options("list", {{"a", "A"}, {"b", "B"}}));
   ASSERT_TRUE(Loads(browser));
   EXPECT_EQ(Read(browser, "document.getElementById('name').value").Text(), "it's \"me\" </script>");
   EXPECT_FALSE(Read(browser, "document.getElementById('agreed').checked").Flag());

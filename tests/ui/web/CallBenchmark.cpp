@@ -19,8 +19,8 @@ int main(int argc, char **argv) {
   constexpr int Calls = 200;
   const auto inPage = [&](const std::string &call) {
     double time = -1;
-    browser.RunScript("(() => { const t = performance.now(); for (let i = 0; i < " + std::to_string(Calls) + "; ++i) " + call +
-                          "; return performance.now() - t; })()",
+    browser.RunScript("(() => { const t = performance.now(); for (let i = 0; i < " + std::to_string(Calls) + "; ++i) " +
+                          call + "; return performance.now() - t; })()",
                       [&](const TPageValue &result) { time = result.Number(); });
     WaitUntil([&] { return time >= 0; });
     return time / Calls;
@@ -36,6 +36,7 @@ int main(int argc, char **argv) {
     while (!answered) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
   }
   const double read = double(clock.nsecsElapsed()) / 1e6 / Calls;
-  std::printf("%d calls each, milliseconds a call:\n  method %.2f\n  asking method %.2f\n  reading from the page %.2f (method / reading: %.2f)\n",
+  std::printf("%d calls each, milliseconds a call:\n  method %.2f\n  asking method %.2f\n  reading from the page %.2f "
+              "(method / reading: %.2f)\n",
               Calls, get, ask, read, get / read);
 }
