@@ -249,6 +249,11 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   return snapshot;
 }
 
+void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {
+  Content.ReplaceEverywhere(oldText, newText);
+  References.RenameDatabaseFieldInAllRules(oldText, newText);
+}
+
 void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
   std::vector<std::string> included, cached;
   for (const std::string &object : Content.ObjList())

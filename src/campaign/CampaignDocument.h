@@ -39,6 +39,9 @@ public:
   /// What the campaign gives to a message; the program's options and the signature's text are added by the workspace.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode = SendMode::Direct) const;
 
+  /// Another name for a merge field ("{Ville}", "{Town}"), or another address, in the message and in the rules.
+  void ReplaceEverywhere(std::string_view oldText, std::string_view newText);
+
   /// Deletes pictures and local copies that the message no longer uses. To be called only after a complete save.
   void ClearUnusedFromHtmlCacheIncluded() const;
 

@@ -129,7 +129,7 @@ std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths)
   std::string address = PhysicalUrl(reference, base_);
   const ReferenceKind kind = KindOfReference(address);
   if (mendPaths && kind == ReferenceKind::LocalFile) address = FileUrl(ResolveStoredPath(address, CampaignFolder));
-  if (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/')) address.pop_back();
+  while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://")) address.pop_back();
   return address;
 }
 

@@ -11,9 +11,16 @@ void ChangeAttribute(THTMLITEM &item, std::string_view attribute, AddressPlace p
   if (const auto changed = change(address, place)) item.ChangeParam(attribute, *changed);
 }
 
+std::string_view WithoutQuotes(std::string_view text) {
+  const auto isAround = [](char c) { return static_cast<unsigned char>(c) <= ' ' || c == '"' || c == '\''; };
+  while (!text.empty() && isAround(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isAround(text.back())) text.remove_suffix(1);
+  return text;
+}
+
 /// Only the address inside "background-image: url(...)" changes.
 void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
-  constexpr std::string_view Property = "background-image", Blanks = " \t\r\n", Quotes = " \t\r\n'\"";
+  constexpr std::string_view Property = "background-image", Blanks = " \t\r\n";
   const std::string_view style = item.Source;
   std::string out;
   size_t from = 0;
@@ -24,12 +31,13 @@ void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
     if (url == std::string_view::npos || !EqualNoCase(style.substr(url, 4), "url(")) continue;
     const size_t end = style.find(')', url);
     if (end == std::string_view::npos) break;
-    const size_t first = style.find_first_not_of(Quotes, url + 4);
-    const size_t last = style.find_last_not_of(Quotes, end - 1);
-    if (first >= end || last < first) continue;
-    if (const auto changed = change(style.substr(first, last - first + 1), AddressPlace::StyleObject)) {
+    at = end;
+    const std::string_view address = WithoutQuotes(style.substr(url + 4, end - url - 4));
+    if (address.empty()) continue;
+    if (const auto changed = change(address, AddressPlace::StyleObject)) {
+      const auto first = static_cast<size_t>(address.data() - style.data());
       out.append(style.substr(from, first - from)).append(*changed);
-      from = last + 1;
+      from = first + address.size();
     }
   }
   if (from > 0) item.Replace(out.append(style.substr(from)));

@@ -1,4 +1,4 @@
-#include "campaign/MessageContent.h"
+#include "campaign/CampaignDocument.h"
 #include "shared/Files.h"
 #include "shared/Paths.h"
 #include "support/TemporaryFolder.h"
@@ -50,6 +50,15 @@ TEST(MessageContent, FieldsAreRenamedEverywhere) {
   ASSERT_EQ(content.Links.Items().size(), 2u);
   EXPECT_EQ(content.Links.Items()[1].Url, "http://a.fr/?n={R&D}&x=1");
   EXPECT_TRUE(content.Links.Items()[1].Tracked);
+}
+
+TEST(CampaignDocument, RulesFollowTheirColumn) {
+  TCampaignDocument document;
+  document.Content.SetText("{Ville}");
+  document.References.Items = {{"Offer", {{"A", "", false, {{true, "ville", SeekKind::Equal, "Paris"}}}}}};
+  document.ReplaceEverywhere("{Ville}", "{Town}");
+  EXPECT_EQ(document.Content.GetText(), "{Town}");
+  EXPECT_EQ(document.References.Items[0].Contents[0].Rules[0].Field, "Town");
 }
 
 TEST(MessageContent, AddressesAreReplacedWhole) {
