@@ -202,6 +202,9 @@ std::string TCampaignDocument::FindLoss() const {
                              infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
   for (const std::string_view text : {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
     if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
+  for (const TFieldDef &column : Recipients.Fields())
+    if (column.Content != ContentKind::Sent)
+      if (std::string lost = LossIn(column.GetCaption(), codePage); !lost.empty()) return lost;
   TDataList recipients = Recipients;
   recipients.SetCodePage(codePage);
   const TRow row = recipients.FindLoss();
@@ -296,7 +299,7 @@ bool TCampaignDocument::ForceSaveNbDestsIni() const {
 }
 
 bool IsSent(const TRow &row, int sentColumn) {
-  const std::string_view value = row.GetField(sentColumn);
+  const std::string_view value = TrimView(row.GetField(sentColumn));
   return value == "1" || value == "2" || value == "3" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui");
 }
 

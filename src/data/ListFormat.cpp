@@ -158,7 +158,25 @@ void NameColumns(std::vector<TFieldDef> &columns, const std::vector<std::string>
     }
 }
 
+std::string StoredCaption(const TFieldDef &column, int codePage) {
+  const std::string caption = column.GetCaption();
+  if (codePage == Utf8CodePage || column.Content != ContentKind::Sent) return caption;
+  bool lost = false;
+  EncodeText(caption, codePage, &lost);
+  return lost ? Dessacentue(caption) : caption;
+}
+
 } // namespace
+
+std::string HeaderText(const TFieldList &fields, char separator, int codePage) {
+  std::string header;
+  for (const TFieldDef &column : fields) {
+    std::string caption = InOneField(StoredCaption(column, codePage));
+    std::replace(caption.begin(), caption.end(), separator, ' ');
+    header += (&column == &*fields.begin() ? "" : std::string(1, separator)) + caption;
+  }
+  return header;
+}
 
 std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned flags, int codePage) {
   std::string text(BlockStart);
@@ -167,7 +185,7 @@ std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned 
     std::string values;
     for (const std::string &value : field.ValueList)
       values += (values.empty() ? "" : "|") + value;
-    text += InOneField(field.GetCaption()) + '\t' + std::string(TypeTokens[static_cast<size_t>(field.Type)]);
+    text += InOneField(StoredCaption(field, codePage)) + '\t' + std::string(TypeTokens[static_cast<size_t>(field.Type)]);
     for (int number : {static_cast<int>(field.Content), int(field.ContentOption), field.MergeOperation, field.MaxLength, field.Width})
       text += '\t' + std::to_string(number);
     text += '\t' + InOneField(values) + "\r\n";

@@ -16,6 +16,9 @@ struct TListFormat {
   bool EndsWithSeparator = false;
 };
 
+/// The header line. The caption "Envoyé" loses its accent where the charset has none: a list must never be without it.
+std::string HeaderText(const TFieldList &fields, char separator, int codePage);
+
 /// The definition block; `codePage` is that of its captions.
 std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned flags, int codePage);
 /// None when the text doesn't begin with a whole definition block; `length` tells how long it is.

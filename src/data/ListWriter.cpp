@@ -48,7 +48,7 @@ void TListWriter::Write(const TCustomDataList &table, const TRowList &rows, unsi
     deflater.emplace(sink_);
     sink_ = [&deflater](std::string_view bytes) { deflater->Write(bytes); };
   }
-  if (flags & ffHeader) text_ = table.Fields().Header(separator) + "\r\n";
+  if (flags & ffHeader) text_ = HeaderText(table.Fields(), separator, codePage_) + "\r\n";
   for (int i = 0; i < rows.GetCount(); ++i) {
     if (const TRow row = rows[i]) AddRow(row, separator, columns);
     if (text_.size() > PieceLength) Flush(i);
