@@ -1,6 +1,7 @@
 #include "workspace/Campaigns.h"
 #include "campaign/CampaignFiles.h"
 #include "message/ReferenceFiles.h"
+#include "recipients/Placeholders.h"
 #include "shared/Emails.h"
 #include "shared/Errors.h"
 #include "shared/FileTrees.h"
@@ -125,7 +126,12 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TCampaignDocument document = NewDocument();
   bool changed = false;
   try {
-    RunLong(Loc("qsOpeningCampaign"), folder, [&] { changed = document.Load(folder); });
+    RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *progress) {
+      changed = document.Load(folder);
+      changed |= PrepareRecipients(document, progress);
+    }, true);
+  } catch (const EAbort &) {
+    return false;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;
@@ -188,7 +194,7 @@ bool TCampaigns::SaveCampaign() {
   bool saved = false;
   if (FitCharset())
     RunLong(Loc("qsSavingCampaign"), campaign.Folder,
-            [&, document = campaign.Copy()] { saved = document.Save(document.Folder, w_.Ask); });
+            [&, document = campaign.Copy()](TProgress *) { saved = document.Save(document.Folder, w_.Ask); });
   if (!saved) {
     w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
@@ -249,7 +255,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   bool made = false;
   std::string problem;
   try {
-    RunLong(Loc("qsSavingCampaign"), source, [&] {
+    RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
         DeleteFile(folder + file);
@@ -337,6 +343,7 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
     DeleteFile(campaign.Folder + CampaignFile::RecipientColumns);
     campaign.LoadRecipients();
+    PrepareRecipients(campaign);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return;
@@ -346,7 +353,8 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   SaveCampaign();
 }
 
-void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void()> &work) {
-  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work();
-  w_.Ask.RunWithProgress(caption, false, [&](TProgress &) { work(); });
+void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void(TProgress *)> &work,
+                         bool canStop) {
+  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
+  w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }

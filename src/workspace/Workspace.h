@@ -8,6 +8,7 @@
 #pragma once
 #include "campaign/Campaign.h"
 #include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
 #include "shared/Ask.h"
 #include "shared/Folders.h"
 #include "shared/Services.h"
@@ -40,6 +41,7 @@ public:
   TCampaignIds CampaignIds;
   TRecentCampaigns RecentCampaigns;
   TCampaign Campaign;
+  TRecipients Recipients{Campaign, Ask}; // what people do to its list
   TCampaigns Campaigns{*this}; // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers

@@ -1,0 +1,36 @@
+#include "recipients/GreetingColumn.h"
+#include "data/DictionaryList.h"
+#include "shared/Greetings.h"
+#include <unordered_map>
+
+void InitEnumsGreetingColumn(TDataList &list) {
+  const int field = list.GetFieldByContent(ContentKind::Greeting);
+  if (field < 0) return;
+  const auto choices = GreetingChoices();
+  list.Fields()[field].ValueList.assign(choices.begin(), choices.end());
+}
+
+std::string GreetingOfFirstName(std::string_view firstName) {
+  TDicoPrenoms::TPrenom found;
+  const auto names = LockDictionaries().GetDefault(2);
+  if (firstName.empty() || !names || !names->GetBestPrenom(firstName, found)) return "";
+  switch (found.Sex) {
+    case Gender::Man: return GetGreetingToWriteInQV(Greeting::Man);
+    case Gender::Woman: return GetGreetingToWriteInQV(Greeting::Woman);
+    case Gender::Either: return GetGreetingToWriteInQV(Greeting::ManOrWoman);
+    default: return "";
+  }
+}
+
+void UpdateGreetingColumnWithFirstName(TDataList &list, const TRowList &rows) {
+  const int greeting = list.GetFieldByContent(ContentKind::Greeting), firstName = list.GetFieldByContent(ContentKind::FirstName);
+  if (greeting < 0 || firstName < 0) return;
+  std::unordered_map<std::string, std::string> known; // large lists hold the same names again and again
+  list.BeginUpdate();
+  for (const TRow row : rows) {
+    const auto [found, isNew] = known.try_emplace(std::string(row.GetField(firstName)));
+    if (isNew) found->second = GreetingOfFirstName(found->first);
+    row.SetField(greeting, found->second);
+  }
+  list.EndUpdate();
+}

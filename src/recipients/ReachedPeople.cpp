@@ -1,0 +1,49 @@
+#include "recipients/ReachedPeople.h"
+#include "campaign/CampaignDocument.h"
+
+namespace {
+
+TBlock KeyBlock(std::string_view key) { return TBlock(key.data(), static_cast<int32_t>(key.size())); }
+
+int SentField(const TRow &row) { return row.Table().GetFieldByContent(ContentKind::Sent); }
+int KeyField(const TRow &row) { return row.Table().GetFieldByContent(ContentKind::Md5); }
+
+} // namespace
+
+void TReachedPeople::Remember(const TRow &row) {
+  const int sent = SentField(row);
+  if (!IsSent(row, sent)) return;
+  const std::string_view value = row.GetField(sent), key = row.GetField(KeyField(row));
+  reached_.Insert(KeyBlock(key), value == "2" ? 2 : value == "3" ? 3 : 1);
+}
+
+void TReachedPeople::Remember(const TDataList &list) {
+  for (const TRow row : list.Rows()) Remember(row);
+}
+
+/// What the row should say and doesn't; null when all is well.
+const char *TReachedPeople::Flag(const TRow &row, int sent, int md5) const {
+  uint32_t flag = 0;
+  if (IsSent(row, sent) || reached_.Find(KeyBlock(row.GetField(md5)), flag) < 0) return nullptr;
+  return flag == 2 ? "2" : flag == 3 ? "3" : "1";
+}
+
+int TReachedPeople::CountForgotten(const TDataList &list) const {
+  if (!reached_.Count()) return 0;
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  int count = 0;
+  for (const TRow row : list.Rows()) count += Flag(row, sent, md5) != nullptr;
+  return count;
+}
+
+void TReachedPeople::Restore(TDataList &list) const {
+  if (!reached_.Count()) return;
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) Restore(row);
+  list.EndUpdate();
+}
+
+void TReachedPeople::Restore(const TRow &row) const {
+  const int sent = SentField(row);
+  if (const char *flag = Flag(row, sent, KeyField(row))) row.SetField(sent, flag);
+}

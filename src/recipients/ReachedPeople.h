@@ -1,0 +1,23 @@
+// Who has received the campaign, known by the keys of their addresses. The sent flags stand in the rows of the list,
+// and a row can be deleted, replaced by another file's or given another address: here is kept what those rows knew,
+// so that the person isn't written to a second time when the address comes back.
+#pragma once
+#include "data/DataList.h"
+#include "engine/scoring/hashing/HashTab.h"
+
+class TReachedPeople {
+public:
+  void Clear() { reached_.Clear(); }
+  /// Nothing for a row that wasn't sent to.
+  void Remember(const TRow &row);
+  void Remember(const TDataList &list);
+  /// Rows of reached people that don't say so.
+  int CountForgotten(const TDataList &list) const;
+  /// Gives these rows their flags back.
+  void Restore(TDataList &list) const;
+  void Restore(const TRow &row) const;
+
+private:
+  const char *Flag(const TRow &row, int sent, int md5) const;
+  THashTab reached_{THashTab::ExactKeys};
+};

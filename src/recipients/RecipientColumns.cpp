@@ -1,0 +1,186 @@
+#include "recipients/RecipientColumns.h"
+#include "data/ColumnNames.h"
+#include "data/DataContents.h"
+#include "data/Folding.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/GreetingColumn.h"
+#include "recipients/Placeholders.h"
+#include "shared/Greetings.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+/// Answers to the question whether greetings are written for first names, as the campaign keeps them.
+enum GreetingAnswer { AskGreetings = 0, FillGreetings = 1, LeaveGreetings = 2 };
+
+TQuestion GreetingQuestion() {
+  const auto text = [](Greeting greeting) { return GetGreetingToWriteInQV(greeting); };
+  return {.text = LocFormat("qsCalculGreetingMsg", text(Greeting::Man), text(Greeting::Woman), text(Greeting::ManOrWoman)),
+          .caption = Loc("qsCalculGreetingTitle"), .buttons = Buttons::YesNo, .picture = Picture::Question, .defaultButton = Modal::No};
+}
+
+} // namespace
+
+int TRecipientColumns::ColumnInsertion(const std::string &caption, ContentKind kind, int position) {
+  const int field = List().InsertColumn(position, FieldType::Str, kind, caption.empty() ? GetNewColCaption(List()) : caption);
+  if (kind == ContentKind::Greeting) InitEnumsGreetingColumn(List());
+  return field;
+}
+
+bool TRecipientColumns::ColumnDeletion(int field) {
+  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", List().getFieldCaption(field)), .caption = Loc("qsFileChangedCaption"),
+                           .buttons = Buttons::YesNo, .picture = Picture::Question, .destroys = true};
+  if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
+  List().DeleteColumn(field);
+  campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
+  return true;
+}
+
+/// The first "Champ_<n>" that is free, from 0.
+std::string TRecipientColumns::FreeFieldWord() const {
+  for (int number = 0;; ++number)
+    if (std::string word = Loc("qsDTL_ChampStr") + "_" + std::to_string(number); CanMakeColWithCaption(word, List())) return word;
+}
+
+int TRecipientColumns::CreateDataField(ContentKind kind) {
+  if (const int field = List().GetFieldByContent(kind); field >= 0) return field;
+  TFieldDef column;
+  column.Content = kind;
+  const std::string caption = ::Replace(column.GetCaption(), " ", "_");
+  List().InsertColumn(0, FieldType::Str, kind, CanMakeColWithCaption(caption, List()) ? caption : FreeFieldWord());
+  NormaliseColumns(List(), campaign_.Content.Links);
+  return List().GetFieldByContent(kind);
+}
+
+// Naming
+
+bool TRecipientColumns::ColumnProperties(int field) {
+  if (!recipients_.Dialogs || IsOwnColumn(List().Fields()[field])) return false;
+  const std::optional<TColumnNaming> naming = AskNaming(field);
+  if (!naming) return false;
+  Rename(field, *naming);
+  return true;
+}
+
+/// Until the answer can be used; none when nothing is to change.
+std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
+  const TColumnNaming old{List().getFieldCaption(field), List().GetFieldContent(field)};
+  const auto ask = [&](const std::string &text, int buttons) {
+    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = Picture::Question}).button;
+  };
+  const std::string email = TDataContents::NameFromContent(ContentKind::Email);
+  TColumnNaming naming = old;
+  for (;;) {
+    const std::optional<TColumnNaming> answer = recipients_.Dialogs->NameColumn(naming);
+    if (!answer) return std::nullopt;
+    naming = {::Replace(Trim(answer->Name), " ", "_"), answer->Kind};
+    const bool toEmail = naming.Kind == ContentKind::Email;
+    if (toEmail) {
+      if (old.Kind == ContentKind::Email || ask(LocFormat("qsNamingColToEmail", email), Buttons::OkCancel) != Modal::Ok) return std::nullopt;
+      naming.Name = email;
+      return naming;
+    }
+    if (naming.Name.empty() || IsReservedCaption(naming.Name)) {
+      ask(LocFormat("qsColnameError", naming.Name), Buttons::Ok);
+    } else if (SameCaption(naming.Name, email)) {
+      ask(LocFormat("qsNamingColEmailForEmail", naming.Name), Buttons::Ok);
+    } else if (naming.Name == old.Name) {
+      return naming.Kind != old.Kind ? std::optional(naming) : std::nullopt;
+    } else {
+      const int taken = List().Fields().FindByCaption(naming.Name);
+      if (taken < 0 || taken == field) return naming;
+      if (ask(Loc("qsNamingColExists"), Buttons::YesNo) != Modal::Yes) return std::nullopt;
+    }
+  }
+}
+
+void TRecipientColumns::Rename(int field, const TColumnNaming &naming) {
+  emit campaign_.FlushEdits();
+  TDataList &list = List();
+  TEquivNames names(static_cast<size_t>(list.GetfieldCount()));
+  for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Initial = list.getFieldCaption(i);
+  const bool changesAddresses = naming.Kind == ContentKind::Email;
+  const ContentKind oldKind = list.GetFieldContent(field);
+
+  const int same = naming.Kind == ContentKind::None ? -1 : list.GetFieldByContent(naming.Kind);
+  if (same >= 0 && same != field) {
+    TFieldDef &other = list.Fields()[same];
+    if (changesAddresses) other.FName = FreeFieldWord();
+    other.Content = ContentKind::None;
+    ClearEnum(other);
+  }
+  TFieldDef &column = list.Fields()[field];
+  column.FName = naming.Name;
+  column.Content = naming.Kind;
+  if (oldKind == ContentKind::Greeting) ClearEnum(column);
+  InitEnumsGreetingColumn(list);
+
+  for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Modified = list.getFieldCaption(i);
+  ReplaceEverywhereNewNames(campaign_, names);
+  if (changesAddresses) {
+    list.BeginUpdate();
+    for (const TRow row : list.Rows()) recipients_.AddressChanged(row);
+    list.EndUpdate();
+  }
+  campaign_.SetDirty(true);
+  emit recipients_.DestFileChanged();
+}
+
+// Greetings
+
+bool TRecipientColumns::AskToFillGreetings() { return ask_.Ask(GreetingQuestion()).button == Modal::Yes; }
+
+/// The campaign remembers the answer when the person wants it to.
+bool TRecipientColumns::MayFillGreetings() {
+  int &kept = campaign_.Preferences.NoMoreGreeting;
+  if (kept != AskGreetings) return kept == FillGreetings;
+  TQuestion question = GreetingQuestion();
+  question.noMoreText = Loc("NoMoreCaption4Greetings");
+  const TAnswer answer = ask_.Ask(question);
+  const bool fills = answer.button == Modal::Yes;
+  if (answer.noMore) {
+    kept = fills ? FillGreetings : LeaveGreetings;
+    campaign_.SetDirty(true);
+  }
+  return fills;
+}
+
+int TRecipientColumns::ChooseFirstNameColumn() {
+  std::vector<std::string> captions;
+  const std::vector<int> columns = PlaceholderColumns(List());
+  for (const int column : columns) captions.push_back(List().getFieldCaption(column));
+  if (!recipients_.Dialogs) return -1;
+  const auto chosen = recipients_.Dialogs->ShowSelectColmunDest(captions, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
+  if (!chosen) return -1;
+  const int field = columns.at(static_cast<size_t>(*chosen));
+  List().Fields()[field].Content = ContentKind::FirstName;
+  return field;
+}
+
+int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
+  created = false;
+  if (const int field = List().GetFieldByContent(ContentKind::Greeting); field >= 0) return field;
+  int firstName = List().GetFieldByContent(ContentKind::FirstName);
+  if (firstName < 0) firstName = ChooseFirstNameColumn();
+  if (firstName < 0) return -1;
+  std::string caption = ::Replace(Loc("qsDTL_fcGreeting"), " ", "_");
+  if (ExistColumnWithThisName(List(), caption)) {
+    caption = GetNextFreeColumnNameFrom(List(), caption);
+    const TQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption), .caption = Loc("qsNewColumnNameGreetingTitle"),
+                             .buttons = Buttons::YesNo, .picture = Picture::Question};
+    if (ask_.Ask(question).button != Modal::Yes) return -1;
+  }
+  created = true;
+  return ColumnInsertion(caption, ContentKind::Greeting, firstName);
+}
+
+int TRecipientColumns::UpdateGreetingColumn(bool force, const TRowList &rows) {
+  bool created = false;
+  const int greeting = GetIdxColumnGreeting(created);
+  if (greeting < 0) return -1;
+  const bool hasFirstNames = List().GetFieldByContent(ContentKind::FirstName) >= 0;
+  if (created || (hasFirstNames && (force || MayFillGreetings()))) UpdateGreetingColumnWithFirstName(List(), rows);
+  return greeting;
+}

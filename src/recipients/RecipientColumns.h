@@ -1,0 +1,37 @@
+// What people do to the columns of the recipient list: insert, delete, name, say what they hold, fill the greetings.
+// A column's caption is a placeholder of the message, so the whole campaign follows a new name.
+#pragma once
+#include "recipients/Recipients.h"
+
+class TRecipientColumns {
+public:
+  TRecipientColumns(TCampaign &campaign, TRecipients &recipients, TAsk &ask) : campaign_(campaign), recipients_(recipients), ask_(ask) {}
+
+  /// Before the field at `position`, at the end for -1. Without a caption the next free one.
+  int ColumnInsertion(const std::string &caption, ContentKind kind, int position);
+  /// Asks first. False when the column stays.
+  bool ColumnDeletion(int field);
+  /// Asks for another name and another content. False when nothing changed.
+  bool ColumnProperties(int field);
+  /// The column of that content; made at the front when there is none.
+  int CreateDataField(ContentKind kind);
+
+  /// The column of greetings, made when there is none and the first names are known. -1 without one.
+  int GetIdxColumnGreeting(bool &created);
+  /// Fills it from the first names of the rows: always with `force`, else as the campaign says. -1 without a column.
+  int UpdateGreetingColumn(bool force, const TRowList &rows);
+  /// Whether greetings shall be written for first names.
+  bool AskToFillGreetings();
+
+private:
+  TDataList &List() const { return campaign_.Recipients; }
+  std::string FreeFieldWord() const;
+  std::optional<TColumnNaming> AskNaming(int field);
+  void Rename(int field, const TColumnNaming &naming);
+  bool MayFillGreetings();
+  int ChooseFirstNameColumn();
+
+  TCampaign &campaign_;
+  TRecipients &recipients_;
+  TAsk &ask_;
+};

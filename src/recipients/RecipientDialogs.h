@@ -1,0 +1,24 @@
+// Questions about the columns of the list that need a window of their own. The program opens its dialogs, a test
+// answers from a script.
+#pragma once
+#include "data/ContentKind.h"
+#include <optional>
+#include <string>
+#include <vector>
+
+/// What a column is called, and what it holds.
+struct TColumnNaming {
+  std::string Name;
+  ContentKind Kind = ContentKind::None;
+};
+
+class TRecipientDialogs {
+public:
+  virtual ~TRecipientDialogs() = default;
+  /// One of the captions; none when the person gives up.
+  virtual std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
+                                                  const std::string &caption) = 0;
+  /// No column is known to hold the addresses: one of the captions, or none of them.
+  virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions) = 0;
+  virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
+};

@@ -1,0 +1,89 @@
+#include "recipients/RecipientRules.h"
+#include "engine/scoring/hashing/HashTab.h"
+#include "shared/Charsets.h"
+#include "shared/Ciphers.h"
+#include "shared/Emails.h"
+#include "shared/Errors.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int StepRows = 1 << 12;
+
+void StepRow(TProgress *progress, int row, int count) {
+  if (progress && row % StepRows == 0 && !progress->Step(row, count)) throw EAbort();
+}
+
+/// Lower-case addresses that were met.
+class TSeenAddresses {
+public:
+  explicit TSeenAddresses(int count) : seen_(THashTab::ExactKeys) { seen_.SetCapacity(std::max(count, 100)); }
+  /// True when it was there before. Rows without an address are duplicates of each other.
+  bool Add(std::string_view address) {
+    lower_ = address.empty() ? " " : LowerText(address);
+    return !seen_.Insert(TBlock(lower_.data(), static_cast<int32_t>(lower_.size())), 0);
+  }
+
+private:
+  THashTab seen_;
+  std::string lower_;
+};
+
+/// Lists of other programs have keys of other forms.
+bool IsKey(std::string_view text) { return text.size() == 22; }
+
+} // namespace
+
+std::string KeyOfAddress(std::string_view address, const TDataList &list) {
+  return lowercaseStringToMd5(TrimView(address), list.GetCodePage());
+}
+
+void CorrectAddresses(TDataList &list, TProgress *progress) {
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  if (email < 0 || md5 < 0) return;
+  list.BeginUpdate();
+  int done = 0;
+  for (const TRow row : list.Rows()) {
+    StepRow(progress, done++, list.GetCount());
+    const std::string_view typed = row.GetField(email);
+    if (typed.empty()) continue;
+    const std::string address = CorrectEmail(typed);
+    const bool isMended = address != typed;
+    // The key of an address that another program changed stays: it tells that the flags beside it are not of this address.
+    const bool needsKey = !IsKey(row.GetField(md5)) || (isMended && row.GetField(md5) == KeyOfAddress(typed, list));
+    if (isMended) row.SetField(email, address);
+    if (needsKey) row.SetField(md5, KeyOfAddress(address, list));
+  }
+  list.EndUpdate();
+}
+
+unsigned TAddressLists::UsableRules() const {
+  unsigned rules = MarkRule::Duplicates | MarkRule::Invalid;
+  if (IsInBlackList) rules |= MarkRule::Blacklist;
+  if (IsInBounceList) rules |= MarkRule::Bounces;
+  if (IsInAbusesList) rules |= MarkRule::Abuses;
+  return rules;
+}
+
+TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lists, TProgress *progress) {
+  TMarks marks;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  if (email < 0) return marks;
+  const auto isListed = [&](unsigned rule, const TAddressLists::THas &has, std::string_view address) {
+    return (rules & rule) && has && has(address);
+  };
+  TSeenAddresses seen(rules & MarkRule::Duplicates ? list.GetCount() : 0);
+  int done = 0;
+  for (const TRow row : list.Rows()) {
+    StepRow(progress, done++, list.GetCount());
+    const std::string_view address = TrimView(row.GetField(email));
+    if (rules & MarkRule::Correct)
+      if (std::string mended = CorrectEmail(address); !EqualNoCase(mended, address)) marks.Corrections.push_back({row.Id(), std::move(mended)});
+    const bool isDuplicate = (rules & MarkRule::Duplicates) && seen.Add(address);
+    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address)) || isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
+        isListed(MarkRule::Bounces, lists.IsInBounceList, address) || isListed(MarkRule::Abuses, lists.IsInAbusesList, address))
+      marks.Rows.push_back(row.Id());
+  }
+  return marks;
+}

@@ -1,0 +1,47 @@
+// The rules that go through every row of a recipient list. They need no window and change a table of their own or
+// none at all, so that a worker can run them on a copy while the person still sees the list.
+#pragma once
+#include "data/DataList.h"
+#include "shared/Ask.h"
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The key of an address: the same for every way of writing it in small and capital letters.
+std::string KeyOfAddress(std::string_view address, const TDataList &list);
+
+/// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
+/// flag. Throws EAbort when the person stops it.
+void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);
+
+struct MarkRule {
+  enum : unsigned {
+    Duplicates = 1,
+    Invalid = 2,   // also empty rows
+    Blacklist = 4,
+    Bounces = 8,
+    Correct = 16,  // marks nothing
+    Abuses = 32,
+    All = 47
+  };
+};
+
+/// Who may not be written to; the deliverability lists fill this in. A rule whose list isn't there can't be used.
+struct TAddressLists {
+  using THas = std::function<bool(std::string_view address)>;
+  THas IsInBlackList, IsInBounceList, IsInAbusesList;
+  unsigned UsableRules() const;
+};
+
+struct TMarks {
+  std::vector<TRowId> Rows; // to be marked, in the list's order
+  struct TCorrection {
+    TRowId Row;
+    std::string Address;
+  };
+  std::vector<TCorrection> Corrections; // addresses that differ in more than letter case
+};
+/// Of addresses that are the same but for letter case and outer blanks, all but the first are duplicates. Throws
+/// EAbort when the person stops it.
+TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lists, TProgress *progress = nullptr);

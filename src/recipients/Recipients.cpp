@@ -1,0 +1,246 @@
+#include "recipients/Recipients.h"
+#include "campaign/CampaignFiles.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/GreetingColumn.h"
+#include "recipients/ListImport.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Greetings.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <QScopedValueRollback>
+#include <algorithm>
+
+namespace {
+
+constexpr int LongList = 50'000;      // shorter ones take a moment only
+constexpr int64_t BytesOfRow = 100;   // about
+
+} // namespace
+
+TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {
+  connect(&campaign, &TCampaign::Opened, this, [this] {
+    reached_.Clear();
+    emit DestFileChanged();
+  });
+  connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
+    if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
+  });
+}
+
+void TRecipients::RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work) {
+  if (rows < LongList) return work(nullptr);
+  ask_.RunWithProgress(Loc(caption), true, [&](TProgress &progress) { work(&progress); });
+}
+
+// Other lists
+
+std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
+  const std::vector<int> columns = PlaceholderColumns(list);
+  if (!Dialogs || columns.empty()) return std::nullopt;
+  std::vector<std::string> captions;
+  for (const int column : columns) captions.push_back(list.getFieldCaption(column));
+  const std::optional<int> chosen = Dialogs->AskEmailColumn(captions);
+  return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
+}
+
+bool TRecipients::MayForgetTracking() {
+  if (!List().GetCount() || !campaign_.Content.TrackingActive || campaign_.Preferences.Tracking.Id.empty()) return true;
+  const TQuestion question{.text = Loc("qsConfirmRAZTracking"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
+                           .picture = Picture::Question, .defaultButton = Modal::No};
+  return ask_.Ask(question).button == Modal::Yes;
+}
+
+int TRecipients::SrcSelectText(std::string path) {
+  if (!MayForgetTracking()) return -1;
+  if (path.empty()) path = ask_.AskFile({.kinds = "txt,csv,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
+  if (path.empty()) return -1;
+  TImportedList imported;
+  try {
+    RunLong("qsImportReading", static_cast<int>(std::min<int64_t>(FileSize(path) / BytesOfRow, INT32_MAX)),
+            [&](TProgress *) { imported = RecipientsFileImport(path, ask_); });
+    if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
+    ReleaseNumberCaptions(imported.List, campaign_.Content.Links);
+    if (!Replace(imported.List, true)) return -1;
+  } catch (const EAbort &) {
+    return -1;
+  } catch (const ETovarelle &error) {
+    ask_.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+    return -1;
+  }
+  campaign_.Preferences.LastImportFile = path;
+  std::string result = LocFormat("qsResultImportText", List().GetCount());
+  if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  ask_.Ask({.text = result, .caption = Loc("qsImportCaption"), .picture = Picture::Information});
+  return List().GetCount();
+}
+
+/// False when the person gave up, and then this list stays.
+bool TRecipients::Replace(TDataList &list, bool isImport) {
+  list.SetCodePage(List().GetCodePage());
+  NormaliseColumns(list, campaign_.Content.Links, isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) { CorrectAddresses(list, progress); });
+  if (!KeepReached(list)) return false;
+  InitEnumsGreetingColumn(list);
+  list.SetSplit('\t');
+  static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+  return true;
+}
+
+/// Who has received the campaign may be in the new list without its saying so.
+bool TRecipients::KeepReached(TDataList &list) {
+  reached_.Remember(List());
+  const int forgotten = reached_.CountForgotten(list);
+  if (!forgotten) return true;
+  const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten), .caption = Loc("qsDialogCaptionAttention"),
+                                   .buttons = Buttons::YesNoCancel, .picture = Picture::Question,
+                                   .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo", .defaultButton = Modal::Yes});
+  if (answer.button == Modal::Yes) reached_.Restore(list);
+  else if (answer.button == Modal::No) reached_.Clear();
+  return answer.button == Modal::Yes || answer.button == Modal::No;
+}
+
+void TRecipients::OfferToClean() {
+  const auto asks = [this](const char *question) {
+    return ask_.Ask({.text = Loc(question), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question})
+               .button == Modal::Yes;
+  };
+  if (!asks("qsMarkDupesAndInvalidsRecipients")) return;
+  MarkDest(MarkRule::All);
+  if (List().GetFlagCount(RowFlag::Marked) && asks("qsDeleteMarkedLines")) DeleteMarked();
+}
+
+void TRecipients::DVDestFileChangeTimer() {
+  if (isAsking_ || !campaign_.IsOpen() || !List().GetChangedFromDisk()) return;
+  const int64_t time = FileTime(List().GetFileName());
+  if (std::exchange(seenFileTime_, time) != time) return;
+  const QScopedValueRollback asking(isAsking_, true);
+  const bool losesEdits = List().IsDirty();
+  const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"), .caption = Loc("qsDestFileModifiedTitle"),
+                           .buttons = Buttons::YesNo, .picture = Picture::Question, .defaultButton = Modal::No, .destroys = losesEdits};
+  const bool reloads = ask_.Ask(question).button == Modal::Yes;
+  List().ClearChangedFromDisk(); // what is written from now on is asked about again
+  if (reloads) ReloadFromDisk();
+  campaign_.SetDirty(true);
+}
+
+void TRecipients::ReloadFromDisk() {
+  TDataList list;
+  list.SetCodePage(List().GetCodePage());
+  list.SetFormatFlags(ffHeader | ffSideFile);
+  const std::string path = List().GetFileName();
+  try {
+    RunLong("qsImportReading", static_cast<int>(std::min<int64_t>(FileSize(path) / BytesOfRow, INT32_MAX)), [&](TProgress *) { list.LoadFromFile(path); });
+    if (!list.LastError().empty()) throw ETovarelle(list.LastError());
+    Replace(list, false);
+  } catch (const EAbort &) {
+  } catch (const ETovarelle &error) {
+    ask_.Tell(error.what(), Picture::Error);
+  }
+}
+
+// Marks
+
+void TRecipients::MarkDest(unsigned rules) {
+  rules &= AddressLists.UsableRules() | MarkRule::Correct;
+  TDataList &list = List();
+  TMarks marks;
+  try {
+    RunLong("qsCheckingAddresses", list.GetCount(), [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
+  } catch (const EAbort &) {
+    return;
+  }
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  list.BeginUpdate();
+  if (rules & MarkRule::All) list.SetFlagOfAll(RowFlag::Marked, false);
+  for (const TRowId id : marks.Rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
+  for (const auto &[id, address] : marks.Corrections) { // the same person: who was reached under it stays so
+    const TRow row(list, id);
+    row.SetField(email, address);
+    row.SetField(md5, KeyOfAddress(address, list));
+  }
+  list.EndUpdate();
+  if (rules & MarkRule::Correct)
+    ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())), .caption = Loc("qsDialogCaptionAttention"),
+              .picture = Picture::Information});
+}
+
+bool TRecipients::DeleteMarked() {
+  std::vector<TRow> rows;
+  for (const TRow row : List().Rows())
+    if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
+  return DeleteRows(rows, "qsDeleteSentFromMarked");
+}
+
+bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question) {
+  TDataList &list = List();
+  const int sent = list.GetFieldByContent(ContentKind::Sent);
+  const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
+  if (hasSent && question) {
+    const TAnswer answer = ask_.Ask({.text = Loc(question), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
+                                     .picture = Picture::Question, .destroys = true});
+    if (answer.button != Modal::Yes) return false;
+  }
+  list.BeginUpdate();
+  for (const TRow &row : rows) {
+    reached_.Remember(row);
+    row.SetFlag(RowFlag::ToDelete, true);
+  }
+  list.Rows().PackToDelete();
+  if (hasSent) reached_.Restore(list); // another row may be the same person's
+  list.EndUpdate();
+  return !rows.empty();
+}
+
+// Rows
+
+void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
+  std::string value = Trim(text);
+  const ContentKind kind = List().GetFieldContent(field);
+  if (kind == ContentKind::Greeting) {
+    const Greeting greeting = GetTCiviliteWithGreetingQV(value);
+    if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
+  }
+  row.SetField(field, value);
+  if (kind == ContentKind::Email) AddressChanged(row);
+}
+
+void TRecipients::AddressChanged(const TRow &row) {
+  TDataList &list = List();
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  const std::string_view address = row.GetField(list.GetFieldByContent(ContentKind::Email));
+  const std::string key = TrimView(address).empty() ? "" : KeyOfAddress(address, list);
+  if (key == row.GetField(md5)) return;
+  reached_.Remember(row);
+  if (!row.GetField(md5).empty()) row.SetField(sent, "");
+  row.SetField(md5, key);
+  reached_.Restore(row);
+}
+
+TRow TRecipients::InsertLines(int index, std::string_view lines) {
+  TDataList &list = List();
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  TRow last;
+  list.BeginUpdate();
+  while (!lines.empty()) {
+    const size_t end = std::min(lines.find('\n'), lines.size());
+    last = list.InsertLine(index < 0 ? -1 : index++, lines.substr(0, end));
+    lines.remove_prefix(std::min(end + 1, lines.size()));
+    const std::string_view address = TrimView(last.GetField(email));
+    last.SetField(md5, address.empty() ? "" : KeyOfAddress(address, list));
+    reached_.Restore(last);
+  }
+  AddColsForSurplusFields(list);
+  list.EndUpdate();
+  return last;
+}
+
+int TRecipients::UnlockedDestCount() const {
+  const int sent = List().GetFieldByContent(ContentKind::Sent);
+  int count = 0;
+  if (sent >= 0)
+    for (const TRow row : List().Rows()) count += row.IsEmptyField(sent);
+  return count;
+}

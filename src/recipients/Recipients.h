@@ -1,0 +1,68 @@
+// What people do to the recipient list of the open campaign: fill it from a file, edit, mark, delete. Each operation
+// leaves a list that can be sent to: every address with its key, and nobody who was reached forgotten.
+//
+// The rows and columns themselves are the campaign's table: views show it and hear of its changes from it.
+#pragma once
+#include "campaign/Campaign.h"
+#include "recipients/ReachedPeople.h"
+#include "recipients/RecipientDialogs.h"
+#include "recipients/RecipientRules.h"
+#include "shared/Ask.h"
+#include <QObject>
+
+class TRecipients : public QObject {
+  Q_OBJECT
+public:
+  TRecipients(TCampaign &campaign, TAsk &ask);
+  TDataList &List() const { return campaign_.Recipients; }
+
+  /// Set by the window that has these dialogs; without them nobody is asked.
+  TRecipientDialogs *Dialogs = nullptr;
+  /// Set by the room of the deliverability lists.
+  TAddressLists AddressLists;
+
+  // Other lists in the place of this one
+
+  /// Asks for the file when none is given. The number of recipients, -1 when nothing was imported.
+  int SrcSelectText(std::string path = "");
+  /// After an import: offers to mark and to delete what can't be written to.
+  void OfferToClean();
+  /// To be called twice a second: offers to read the list anew when another program has written its file.
+  void DVDestFileChangeTimer();
+
+  // Marks
+
+  void MarkDest(unsigned rules);
+  /// Of the whole list. False when nothing was deleted.
+  bool DeleteMarked();
+  /// Asks `question`, a key, when people are among the rows who have received the campaign.
+  bool DeleteRows(const std::vector<TRow> &rows, const char *question);
+
+  // Rows
+
+  /// What a person typed into a cell or pasted there.
+  void SetCell(const TRow &row, int field, std::string_view text);
+  /// Lines as rows hand them out, before the row at `index`, at the end for -1. The last new row.
+  TRow InsertLines(int index, std::string_view lines);
+  /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
+  void AddressChanged(const TRow &row);
+  int UnlockedDestCount() const; // not sent to yet
+
+signals:
+  /// The list is another one now, with other columns.
+  void DestFileChanged();
+
+private:
+  std::optional<int> AskEmailColumn(const TDataList &list) const;
+  void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  bool MayForgetTracking();
+  bool Replace(TDataList &list, bool isImport);
+  bool KeepReached(TDataList &list);
+  void ReloadFromDisk();
+
+  TCampaign &campaign_;
+  TAsk &ask_;
+  TReachedPeople reached_;
+  int64_t seenFileTime_ = 0; // another program may still be writing
+  bool isAsking_ = false;
+};

@@ -1,0 +1,221 @@
+#include "recipients/OpenCampaign.h"
+#include "recipients/ListImport.h"
+#include "shared/Errors.h"
+#include <filesystem>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+void Touch(const std::string &path) {
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
+}
+
+} // namespace
+
+class Recipients : public OpenCampaign {
+protected:
+  std::vector<int> Marked() const {
+    std::vector<int> marked;
+    for (int i = 0; i < List().GetCount(); ++i)
+      if (List().Get(i).GetFlag(RowFlag::Marked)) marked.push_back(i);
+    return marked;
+  }
+  void Type(int row, const std::string &caption, const std::string &text) { recipients.SetCell(List().Get(row), Field(caption), text); }
+};
+
+// Marks
+
+TEST_F(Recipients, AllButTheFirstOfTheSameAddressAreDuplicates) {
+  Open("Email\tNom\r\na@x.example\t1\r\n A@x.example\t2\r\nA@X.EXAMPLE\t3\r\nb@x.example\t4\r\n");
+  recipients.MarkDest(MarkRule::Duplicates);
+  EXPECT_THAT(Marked(), ElementsAre(1, 2));
+}
+
+TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
+  Open("Email\tNom\r\na@x.example\t1\r\nnobody\t2\r\n\t\r\nb@x.example\t3\r\n");
+  List().Get(0).SetFlag(RowFlag::Marked, true);
+  recipients.MarkDest(MarkRule::Invalid);
+  EXPECT_THAT(Marked(), ElementsAre(1, 2));
+  List().Get(3).SetField(Field("Email"), "b@x,example");
+  recipients.MarkDest(MarkRule::Correct);
+  EXPECT_THAT(Marked(), ElementsAre(1, 2));
+  EXPECT_EQ(ask.Asked.back(), "Addresses corrected: 1");
+  EXPECT_EQ(Values("Email")[3], "b@x.example");
+}
+
+TEST_F(Recipients, ListsThatAreNotThereMarkNobody) {
+  Open("Email\r\na@x.example\r\nb@x.example\r\n");
+  recipients.MarkDest(MarkRule::All);
+  EXPECT_THAT(Marked(), IsEmpty());
+  recipients.AddressLists.IsInBounceList = [](std::string_view address) { return address == "b@x.example"; };
+  recipients.MarkDest(MarkRule::Bounces);
+  EXPECT_THAT(Marked(), ElementsAre(1));
+}
+
+TEST_F(Recipients, DeletingAsksForTheRowsReallyDeleted) {
+  Open("Email\tEnvoyé\r\na@x.example\t\r\nb@x.example\t1\r\n");
+  List().SetFlagOfAll(RowFlag::Marked, true);
+  List().Get(1).SetFlag(RowFlag::Shown, false);
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(recipients.DeleteMarked());
+  EXPECT_EQ(List().GetCount(), 2);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(recipients.DeleteMarked());
+  EXPECT_EQ(List().GetCount(), 0);
+}
+
+// Nobody is written to twice
+
+TEST_F(Recipients, ADeletedDuplicateLeavesItsSentFlagToTheOtherRow) {
+  Open("Email\tEnvoyé\r\na@x.example\t\r\nA@x.example\t2\r\n");
+  recipients.MarkDest(MarkRule::Duplicates);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked();
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("2"));
+}
+
+TEST_F(Recipients, AnotherAddressIsSentToAndTheOldOneIsNotForgotten) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\n");
+  Type(0, "Email", "A@X.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
+  Type(0, "Email", "b@x.example ");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre(""));
+  EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("b@x.example", List())));
+  Type(0, "Email", "a@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
+}
+
+TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
+  Open("Email\tEnvoyé\tNom\r\na@x.example\t1\tA\r\nb@x.example\t\tB\r\n");
+  const std::string cut = List().Get(0).Getline();
+  ask.Answer(Modal::Yes);
+  recipients.DeleteRows({List().Get(0)}, "qsDeleteSentFromSelection");
+  const TRow last = recipients.InsertLines(0, cut + "\r\nc@x.example\t\tC\r\na@x.example\r\n");
+  EXPECT_EQ(List().IndexOf(last), 2);
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example", "a@x.example", "b@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
+  EXPECT_EQ(last.GetField(Field("MD5")), KeyOfAddress("a@x.example", List()));
+}
+
+TEST_F(Recipients, ANewListRemembersWhoWasReached) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\n");
+  const std::string file = File("new.csv", "Nom;Mail\nA;a@x.example\nB;b@x.example\nC;c@x.example\n");
+  ask.Answer({.button = Modal::Cancel, .closed = true});
+  EXPECT_EQ(recipients.SrcSelectText(file), -1);
+  EXPECT_EQ(List().GetCount(), 2);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Ok);
+  EXPECT_EQ(recipients.SrcSelectText(file), 3);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", ""));
+  ask.Answer(Modal::No);
+  ask.Answer(Modal::Ok);
+  recipients.SrcSelectText(file);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+}
+
+// Import
+
+TEST_F(Recipients, AnImportedListTakesThePlaceOfTheOldOneWhenItIsSaved) {
+  Open("Email\r\nold@x.example\r\n");
+  EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email;Nom;Nom;Nom;2024\na@x.example;1;2;3;4\n")), 1);
+  EXPECT_THAT(ask.Asked, ElementsAre("Recipients imported: 1"));
+  EXPECT_EQ(List().Get(0).GetField(Field("Nom_1")), "3");
+  EXPECT_EQ(List().Fields()[4].Content, ContentKind::None);
+  EXPECT_THAT(ReadFile(listFile), HasSubstr("old@x.example"));
+  EXPECT_TRUE(campaign.IsDirty());
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  EXPECT_THAT(ReadFile(listFile), HasSubstr("a@x.example\t1\t2\t3\t4\t"));
+}
+
+TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
+  Open("");
+  dialogs.column = 1;
+  recipients.SrcSelectText(File("l.txt", "Ville;Contact\nLyon;a@x.example\n"));
+  EXPECT_THAT(dialogs.offered, ElementsAre("Ville", "Contact"));
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example"));
+  EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("a@x.example", List())));
+}
+
+TEST_F(Recipients, ATrackedListIsReplacedOnlyWhenConfirmed) {
+  Open("Email\r\nold@x.example\r\n");
+  campaign.Preferences.Tracking.Id = "7";
+  ask.Answer(Modal::No);
+  EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), -1);
+  EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
+}
+
+TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {
+  Open("Email\r\nold@x.example\r\n");
+  const struct {
+    std::string name, content, answer;
+  } cases[] = {
+      {"list.xlsx", "PK\x03\x04 and so on", "\"list.xlsx\" isn't a text file"},
+      {"photo.txt", std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR", 16), "isn't a text file"},
+      {"long.txt", std::string(3 << 20, 'a'), "its lines have no end"},
+      {"wide.txt", "Email" + std::string(5000, ';') + "\n", "more than a thousand columns"},
+      {"empty.txt", "", "holds no recipients"},
+      {"header.txt", "Email;Nom\n", "holds no recipients"},
+      {"missing.txt", "", "holds no recipients"},
+  };
+  for (const auto &[name, content, answer] : cases) {
+    EXPECT_EQ(recipients.SrcSelectText(File(name, content)), -1) << name;
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(answer)) << name;
+  }
+  EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
+  EXPECT_FALSE(campaign.IsDirty());
+}
+
+TEST_F(Recipients, RowsMayDifferInTheirColumns) {
+  Open("");
+  EXPECT_EQ(recipients.SrcSelectText(File("l.csv", "Email;Nom\na@x.example;A\nb@x.example;B;1;x\nc@x.example\n")), 3);
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+  EXPECT_EQ(List().Get(1).GetField(2), "1");
+}
+
+TEST_F(Recipients, CancelKeepsTheOldList) {
+  Open("Email\r\nold@x.example\r\n");
+  std::string large = "Email\n";
+  for (int i = 0; i < 60000; ++i) large += "person" + std::to_string(i) + "@a-longer-domain.example, and a remark that takes some more room here\n";
+  ask.StopAtStep(3);
+  EXPECT_EQ(recipients.SrcSelectText(File("l.txt", large)), -1);
+  EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
+}
+
+// Another program
+
+TEST_F(Recipients, AChangeByAnotherProgramIsAskedAboutOnceItIsWritten) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\n");
+  recipients.DVDestFileChangeTimer();
+  WriteFile(listFile, "Email\r\na@x.example\r\nb@x.example\r\n");
+  Touch(listFile);
+  recipients.DVDestFileChangeTimer();
+  EXPECT_THAT(ask.Asked, IsEmpty()); // it may not be complete
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  recipients.DVDestFileChangeTimer();
+  ASSERT_THAT(ask.Asked, SizeIs(2));
+  EXPECT_THAT(ask.Asked[0], testing::Not(HasSubstr("Your own changes")));
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
+  recipients.DVDestFileChangeTimer();
+  recipients.DVDestFileChangeTimer();
+  EXPECT_THAT(ask.Asked, SizeIs(2));
+  EXPECT_TRUE(campaign.IsDirty());
+}
+
+TEST_F(Recipients, UnsavedEditsAreNotLostWithoutAWord) {
+  Open("Email\r\na@x.example\r\n");
+  Type(0, "Email", "mine@x.example");
+  WriteFile(listFile, "Email\r\ntheirs@x.example\r\n");
+  Touch(listFile);
+  ask.Answer(Modal::No);
+  recipients.DVDestFileChangeTimer();
+  recipients.DVDestFileChangeTimer();
+  EXPECT_THAT(ask.Asked.at(0), HasSubstr("Your own changes, which aren't saved, would be lost."));
+  EXPECT_THAT(Values("Email"), ElementsAre("mine@x.example"));
+}
