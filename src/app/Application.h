@@ -1,4 +1,5 @@
-// The application object. An error that nobody caught is reported and told, and the program goes on.
+// The application object. An error that nobody caught is reported and told, and the program goes on. F1 in a dialog
+// that has a section of the help opens it.
 #pragma once
 #include <QApplication>
 
@@ -13,5 +14,6 @@ public:
   bool notify(QObject *receiver, QEvent *event) override;
 
 private:
+  bool ShowHelpOfDialog(QObject *receiver, QEvent *event) const;
   const TWorkspace *workspace_ = nullptr;
 };

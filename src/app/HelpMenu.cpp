@@ -10,6 +10,7 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   const auto help = addAction(Icon("question"), "");
   help->setObjectName("Aide1");
   help->setShortcut(QKeySequence(Qt::Key_F1));
+  help->setVisible(!Loc("~Help").empty());
   connect(help, &QAction::triggered, this, &THelpMenu::HelpWanted);
   addSeparator();
   AddPage("Questionsrponses1", "lifebuoy", "~Hotline");
@@ -21,12 +22,14 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   about->setObjectName("Apropos1");
   connect(about, &QAction::triggered, this, [&workspace] { TAboutForm(workspace.Options.ShowKeys).ShowModal(); });
   // Courses are held in French only.
-  connect(this, &QMenu::aboutToShow, this, [courses] { courses->setVisible(InterfaceLanguage() == "fr"); });
+  const bool hasCourses = courses->isVisible();
+  connect(this, &QMenu::aboutToShow, this, [=] { courses->setVisible(hasCourses && InterfaceLanguage() == "fr"); });
 }
 
 QAction *THelpMenu::AddPage(const char *name, const char *icon, const char *service) {
   const auto action = addAction(Icon(icon), "");
   action->setObjectName(name);
+  action->setVisible(!Loc(service).empty());
   connect(action, &QAction::triggered, this, [service] { BrowseUrl(Loc(service)); });
   return action;
 }

@@ -1,4 +1,4 @@
-// The menu of help: what the program does, whom to ask, what it is.
+// The menu of help: what the program does, whom to ask, what it is. What the installation has no page for is left out.
 #pragma once
 #include <QMenu>
 

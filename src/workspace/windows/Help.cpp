@@ -48,9 +48,11 @@ constexpr THelpTopic HelpTopics[] = {
 std::string_view HelpSection(std::string_view topic) {
   const auto known = std::find_if(std::begin(HelpTopics), std::end(HelpTopics),
                                   [&](const THelpTopic &other) { return EqualNoCase(other.name, topic); });
-  return known == std::end(HelpTopics) ? "1" : known->section;
+  return known == std::end(HelpTopics) ? "" : known->section;
 }
 
 void ShowHelp(std::string_view topic) {
-  if (const auto address = LocFormat("~Help", HelpSection(topic)); !address.empty()) BrowseUrl(address);
+  const auto section = HelpSection(topic);
+  const auto address = LocFormat("~Help", section.empty() ? "1" : section);
+  if (!address.empty()) BrowseUrl(address);
 }

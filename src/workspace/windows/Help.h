@@ -4,5 +4,5 @@
 
 /// Opens the topic's section in the browser; an unknown topic opens the first one.
 void ShowHelp(std::string_view topic);
-/// The section's number, "3.2.1.2".
+/// The section's number, "3.2.1.2"; empty for an unknown topic.
 std::string_view HelpSection(std::string_view topic);

@@ -1,0 +1,25 @@
+#include "support/WaitUntil.h"
+#include "ui/web/WebHint.h"
+#include <QCursor>
+#include <QTest>
+#include <QToolTip>
+#include <QWidget>
+#include <gtest/gtest.h>
+
+TEST(WebHint, AppearsWhenTheMouseStaysAndGoesWithAKey) {
+  QWidget window;
+  window.show();
+  QApplication::setActiveWindow(&window);
+  QCursor::setPos(100, 100);
+  WbShowHint("Seats < 10", 5000);
+  QCursor::setPos(114, 100);
+  EXPECT_TRUE(WaitUntil([] { return QToolTip::isVisible(); }, 5000));
+  EXPECT_TRUE(QToolTip::text().contains("Seats &lt; 10"));
+  QTest::keyClick(&window, Qt::Key_Shift);
+  EXPECT_TRUE(WaitUntil([] { return !QToolTip::isVisible(); }));
+
+  QCursor::setPos(100, 100);
+  WbShowHint("Moved away", 5000);
+  QCursor::setPos(100, 115);
+  EXPECT_FALSE(WaitUntil([] { return QToolTip::isVisible(); }, 1500));
+}
