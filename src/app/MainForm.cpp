@@ -34,6 +34,7 @@ namespace {
 /// Pages of the options dialog, by the numbers that their callers know.
 enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5 };
 
+constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500; // milliseconds between two looks whether it can be done
 
 } // namespace
@@ -152,6 +153,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
       {"ready", [this] { workspace_.Flags.SetAppFlag(AppFlag::Started, true); }},
+      {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
 }
 

@@ -2,6 +2,7 @@
 // sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
 #include "ui/FormTexts.h"
+#include "workspace/WorkOptionsDownload.h"
 #include <QMainWindow>
 #include <deque>
 #include <functional>
@@ -13,8 +14,6 @@ class QStackedWidget;
 class TCampaignMenu;
 class TMainPage;
 class TSideBar;
-class TWorkspace;
-enum class AppFlag : int;
 
 /// A step of the start. One that fails is reported by its name, and the next one follows.
 struct TStartStep {
@@ -67,6 +66,7 @@ private:
   void WriteRegisters();
 
   TWorkspace &workspace_;
+  TWorkOptionsDownload workOptions_{workspace_};
   TFormTexts *texts_;
   TCampaignMenu *campaignMenu_;
   TSideBar *sideBar_;

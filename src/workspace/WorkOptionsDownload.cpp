@@ -1,0 +1,39 @@
+#include "workspace/WorkOptionsDownload.h"
+#include "online/ProxyAuthenticate.h"
+#include "shared/Dates.h"
+#include "shared/Errors.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+
+namespace {
+
+constexpr size_t longestWorkOptions = 100'000;
+
+std::string Today() { return FormatDateTime("yyyymmdd", TDateTime::Now()); }
+
+} // namespace
+
+void TWorkOptionsDownload::Start() {
+  const std::string &data = workspace_.Folders.ApplicationData();
+  const std::string url = Loc("~qvupdatedownload") + "?qv/addons/WorkOptions.ini";
+  if (TIni::FromFile(data + "Options.Ini").ReadString("DNL", "WorkOptions") == Today() || !workspace_.Internet.CanReach(url)) return;
+  const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
+  job_ = TestUrl(workspace_.Jobs,
+                 {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .ProxyLogin = proxy.userName, .ProxyPassword = proxy.password},
+                 {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
+}
+
+void TWorkOptionsDownload::Take(const TTestUrlResult &answer) {
+  if (answer.Status != 200 || answer.Answer.size() > longestWorkOptions || !TIni(answer.Answer).HasSection("General")) return;
+  const std::string &data = workspace_.Folders.ApplicationData();
+  try {
+    WriteFile(data + "WorkOptions.Ini", answer.Answer);
+    TIni options = TIni::FromFile(data + "Options.Ini");
+    options.WriteString("DNL", "WorkOptions", Today());
+    options.SaveTo(data + "Options.Ini");
+    workspace_.Options.ReadWorkOptions(data);
+  } catch (const ETovarelle &error) { // nobody asked for it, so nobody is told
+    DebugHandleException(error, data);
+  }
+}
