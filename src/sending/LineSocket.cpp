@@ -1,5 +1,6 @@
 #include "sending/LineSocket.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -11,7 +12,6 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
-#include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
@@ -21,6 +21,7 @@
 namespace {
 
 constexpr size_t LongestLine = 64 * 1024;
+constexpr size_t TlsRecord = 16 * 1024;
 
 struct TAddressList {
   addrinfo *first = nullptr;
@@ -51,8 +52,16 @@ TLineSocket::~TLineSocket() {
 }
 
 void TLineSocket::Fail(int systemError) {
+  std::string lastWords;
+  if (!tls_ && (systemError == EPIPE || systemError == ECONNRESET)) {
+    // A server that refuses a message in the middle of it says why before it hangs up.
+    char text[500];
+    const ssize_t count = recv(handle_, text, sizeof text, MSG_DONTWAIT);
+    if (count > 0) lastWords = " (" + std::string(TrimView({text, static_cast<size_t>(count)})) + ")";
+  }
+  tls_.reset(); // without a farewell: it could carry what waits to be written
   Close();
-  throw ESocketError(std::strerror(systemError));
+  throw ESocketError(std::strerror(systemError) + lastWords);
 }
 
 void TLineSocket::Connect(const std::string &host, int port) {
@@ -67,10 +76,15 @@ void TLineSocket::Connect(const std::string &host, int port) {
     handle_ = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address->ai_protocol);
     if (handle_ < 0) continue;
     int error = connect(handle_, address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
-    if (error == EINPROGRESS) {
-      Wait(POLLOUT);
-      socklen_t size = sizeof error;
-      getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size);
+    try {
+      if (error == EINPROGRESS) {
+        WaitToWrite();
+        socklen_t size = sizeof error;
+        getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size);
+      }
+    } catch (const ESocketError &) {
+      if (interrupted_) throw;
+      error = ETIMEDOUT; // the next address may answer
     }
     if (error == 0) {
       const int on = 1, wholeMessage = 1 << 20;
@@ -101,13 +115,13 @@ void TLineSocket::StartTls(const std::string &host) {
     SSL_set1_host(tls->session, host.c_str());
     SSL_set_tlsext_host_name(tls->session, host.c_str());
   }
-  for (;;) {
+  for (const auto end = TClock::now() + TimeOut;;) {
     ERR_clear_error();
     const int result = SSL_connect(tls->session);
     if (result == 1) break;
     const int error = SSL_get_error(tls->session, result);
     if (error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE) {
-      Wait(error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT);
+      Wait(error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT, end);
       continue;
     }
     const long verification = SSL_get_verify_result(tls->session);
@@ -131,19 +145,19 @@ void TLineSocket::Close() {
   inputFrom_ = 0;
 }
 
-bool TLineSocket::IsClosedByPeer() const {
-  if (handle_ < 0) return true;
+bool TLineSocket::IsQuiet() {
+  if (handle_ < 0 || inputFrom_ < input_.size()) return false;
   char byte;
-  const ssize_t count = recv(handle_, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
-  return count == 0 || (count < 0 && errno != EAGAIN && errno != EWOULDBLOCK);
+  if (!tls_) return recv(handle_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+  ERR_clear_error();
+  return SSL_get_error(tls_->session, SSL_peek(tls_->session, &byte, 1)) == SSL_ERROR_WANT_READ;
 }
 
-void TLineSocket::Wait(short events) {
+void TLineSocket::Wait(short events, TClock::time_point end) {
   pollfd waiting[] = {{handle_, events, 0}, {wakeUp_, POLLIN, 0}};
-  const auto end = std::chrono::steady_clock::now() + TimeOut;
   for (;;) {
     if (interrupted_) Fail(ECANCELED);
-    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - TClock::now()).count();
     if (left <= 0) Fail(ETIMEDOUT);
     const int ready = poll(waiting, 2, static_cast<int>(std::min<long long>(left, INT_MAX)));
     if (ready < 0 && errno != EINTR) Fail(errno);
@@ -163,18 +177,19 @@ void TLineSocket::Resume() {
   [[maybe_unused]] const auto taken = read(wakeUp_, &count, sizeof count);
 }
 
-size_t TLineSocket::Read(char *buffer, size_t size) {
+size_t TLineSocket::Read(char *buffer, size_t size, TClock::time_point end) {
   for (;;) {
     if (handle_ < 0) Fail(ENOTCONN);
     if (tls_) {
+      ERR_clear_error();
       const int count = SSL_read(tls_->session, buffer, static_cast<int>(size));
       if (count > 0) return static_cast<size_t>(count);
       const int error = SSL_get_error(tls_->session, count);
-      if (error == SSL_ERROR_WANT_READ) Wait(POLLIN);
-      else if (error == SSL_ERROR_WANT_WRITE) Wait(POLLOUT);
+      if (error == SSL_ERROR_WANT_READ) Wait(POLLIN, end);
+      else if (error == SSL_ERROR_WANT_WRITE) Wait(POLLOUT, end);
       else Fail(ECONNRESET);
     } else {
-      Wait(POLLIN); // an answer is never there at once
+      Wait(POLLIN, end); // an answer is never there at once
       const ssize_t count = recv(handle_, buffer, size, 0);
       if (count > 0) return static_cast<size_t>(count);
       if (count == 0) Fail(ECONNRESET);
@@ -183,40 +198,57 @@ size_t TLineSocket::Read(char *buffer, size_t size) {
   }
 }
 
-std::string TLineSocket::ReadLine() {
-  for (;;) {
-    const size_t end = input_.find('\n', inputFrom_);
-    if (end != std::string::npos) {
-      std::string line = input_.substr(inputFrom_, end - inputFrom_);
-      inputFrom_ = end + 1;
+std::string TLineSocket::ReadLine(TClock::time_point end) {
+  for (size_t searchFrom = inputFrom_;;) {
+    const size_t lineEnd = input_.find('\n', searchFrom);
+    if (lineEnd != std::string::npos) {
+      std::string line = input_.substr(inputFrom_, lineEnd - inputFrom_);
+      inputFrom_ = lineEnd + 1;
       if (inputFrom_ == input_.size()) {
         input_.clear();
         inputFrom_ = 0;
       }
-      while (!line.empty() && (line.back() == '\r' || line.back() == '\n')) line.pop_back();
+      while (line.ends_with('\r')) line.pop_back();
       return line;
     }
     if (input_.size() - inputFrom_ > LongestLine) Fail(EMSGSIZE);
+    searchFrom = input_.size();
     char buffer[4096];
-    const size_t count = Read(buffer, sizeof buffer);
+    const size_t count = Read(buffer, sizeof buffer, end);
     input_.append(buffer, count);
   }
 }
 
 void TLineSocket::Write(std::string_view text) { Write(std::span(&text, 1)); }
 
-void TLineSocket::Write(std::span<const std::string_view> pieces) {
-  if (!tls_) return WritePlain(pieces);
-  std::string text;
-  for (auto piece : pieces) text += piece;
-  WriteEncrypted(text);
+void TLineSocket::Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written) {
+  if (!tls_) return WritePlain(pieces, written);
+  std::string record;
+  size_t total = 0;
+  const auto flush = [&](std::string_view text) {
+    WriteEncrypted(text);
+    total += text.size();
+    if (written) written(total);
+  };
+  for (auto piece : pieces) {
+    while (record.size() + piece.size() >= TlsRecord) {
+      const size_t taken = TlsRecord - record.size();
+      record += piece.substr(0, taken);
+      piece.remove_prefix(taken);
+      flush(record);
+      record.clear();
+    }
+    record += piece;
+  }
+  if (!record.empty()) flush(record);
 }
 
-void TLineSocket::WritePlain(std::span<const std::string_view> pieces) {
+void TLineSocket::WritePlain(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written) {
   std::vector<iovec> rest;
   rest.reserve(pieces.size());
   for (auto piece : pieces)
     if (!piece.empty()) rest.push_back({const_cast<char *>(piece.data()), piece.size()});
+  size_t total = 0;
   for (size_t first = 0; first < rest.size();) {
     if (handle_ < 0) Fail(ENOTCONN);
     msghdr message{};
@@ -225,9 +257,11 @@ void TLineSocket::WritePlain(std::span<const std::string_view> pieces) {
     ssize_t count = sendmsg(handle_, &message, MSG_NOSIGNAL);
     if (count < 0) {
       if (errno != EAGAIN && errno != EWOULDBLOCK && errno != EINTR) Fail(errno);
-      Wait(POLLOUT);
+      WaitToWrite();
       continue;
     }
+    total += static_cast<size_t>(count);
+    if (written) written(total);
     for (; first < rest.size() && static_cast<size_t>(count) >= rest[first].iov_len; ++first) count -= static_cast<ssize_t>(rest[first].iov_len);
     if (count > 0) {
       rest[first].iov_base = static_cast<char *>(rest[first].iov_base) + count;
@@ -238,14 +272,16 @@ void TLineSocket::WritePlain(std::span<const std::string_view> pieces) {
 
 void TLineSocket::WriteEncrypted(std::string_view text) {
   while (!text.empty()) {
-    const int count = SSL_write(tls_->session, text.data(), static_cast<int>(std::min<size_t>(text.size(), 1 << 20)));
+    if (handle_ < 0) Fail(ENOTCONN);
+    ERR_clear_error();
+    const int count = SSL_write(tls_->session, text.data(), static_cast<int>(text.size()));
     if (count > 0) {
       text.remove_prefix(static_cast<size_t>(count));
       continue;
     }
     const int error = SSL_get_error(tls_->session, count);
-    if (error == SSL_ERROR_WANT_READ) Wait(POLLIN);
-    else if (error == SSL_ERROR_WANT_WRITE) Wait(POLLOUT);
+    if (error == SSL_ERROR_WANT_READ) Wait(POLLIN, TClock::now() + TimeOut);
+    else if (error == SSL_ERROR_WANT_WRITE) WaitToWrite();
     else Fail(ECONNRESET);
   }
 }

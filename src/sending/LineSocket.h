@@ -4,7 +4,9 @@
 #include "shared/Errors.h"
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
+#include <poll.h>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,6 +25,8 @@ public:
 
 class TLineSocket {
 public:
+  using TClock = std::chrono::steady_clock;
+
   TLineSocket();
   ~TLineSocket();
   TLineSocket(const TLineSocket &) = delete;
@@ -34,16 +38,17 @@ public:
   void Close();
   bool IsOpen() const { return handle_ >= 0; }
   bool IsEncrypted() const { return tls_ != nullptr; }
-  /// The other side has hung up, as far as is known without waiting.
-  bool IsClosedByPeer() const;
+  /// The other side neither said anything that wasn't read yet nor hung up, as far as is known without waiting.
+  bool IsQuiet();
 
-  /// Without its line end.
-  std::string ReadLine();
+  /// Without its line end. All of it must have come by `end`.
+  std::string ReadLine(TClock::time_point end);
   void Write(std::string_view text);
   /// All pieces in as few packets as possible. Whatever happens: when it returns, everything was handed over;
-  /// when it throws, the last byte was not.
-  void Write(std::span<const std::string_view> pieces);
+  /// when it throws, the last byte was not. `written` is told how many bytes have left so far.
+  void Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written = {});
 
+  /// For a connection, and for each pause of a server that takes what is written.
   std::chrono::seconds TimeOut{60};
   /// From any thread: ends the present wait and all later ones with ESocketError, until Resume.
   void Interrupt();
@@ -51,9 +56,10 @@ public:
 
 private:
   struct TTls;
-  void Wait(short events);
-  size_t Read(char *buffer, size_t size);
-  void WritePlain(std::span<const std::string_view> pieces);
+  void Wait(short events, TClock::time_point end);
+  void WaitToWrite() { Wait(POLLOUT, TClock::now() + TimeOut); }
+  size_t Read(char *buffer, size_t size, TClock::time_point end);
+  void WritePlain(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written);
   void WriteEncrypted(std::string_view text);
   [[noreturn]] void Fail(int systemError);
 

@@ -12,6 +12,8 @@
 namespace {
 
 constexpr int TlsPort = 465; // encrypted from the first byte
+constexpr size_t LongestReply = 256 * 1024;
+constexpr int MostPrompts = 10;
 constexpr std::string_view RelayGreeting = "220 Drovanta SMTP Relay";
 
 std::string Base64Of(std::string_view text) {
@@ -20,32 +22,40 @@ std::string Base64Of(std::string_view text) {
   return encoded;
 }
 
+bool IsControl(char c) { return static_cast<unsigned char>(c) < ' ' || c == 127; }
+
 /// An address stands between "<" and ">" in a command: nothing in it may end the one or the other.
 bool IsSafeAddress(std::string_view address) {
-  return !address.empty() && std::none_of(address.begin(), address.end(), [](char c) {
-    return static_cast<unsigned char>(c) < ' ' || c == 127 || c == '<' || c == '>';
-  });
+  return !address.empty() && std::none_of(address.begin(), address.end(), [](char c) { return IsControl(c) || c == '<' || c == '>'; });
 }
 
-/// The message with "." doubled at the start of every line. `stuffed` keeps the pieces that had to change.
-std::vector<std::string_view> StuffDots(const std::vector<std::string_view> &pieces, std::vector<std::string> &stuffed) {
+/// The message with "." doubled at the start of every line.
+std::vector<std::string_view> StuffDots(const std::vector<std::string_view> &pieces) {
   std::vector<std::string_view> out;
-  stuffed.reserve(pieces.size());
   bool lineStart = true;
   for (auto piece : pieces) {
-    const bool changes = (lineStart && piece.starts_with('.')) || piece.find("\n.") != std::string_view::npos;
-    if (changes) {
-      std::string text = Replace(piece, "\n.", "\n..");
-      if (lineStart && piece.starts_with('.')) text.insert(0, 1, '.');
-      stuffed.push_back(std::move(text));
-      out.push_back(stuffed.back());
-    } else {
-      out.push_back(piece);
+    if (piece.empty()) continue;
+    const bool nextStart = piece.ends_with('\n');
+    if (lineStart && piece[0] == '.') out.push_back(piece.substr(0, 1));
+    for (size_t dot = piece.find("\n."); dot != std::string_view::npos; dot = piece.find("\n.")) {
+      out.push_back(piece.substr(0, dot + 2));
+      piece.remove_prefix(dot + 1); // the dot once more
     }
-    if (!piece.empty()) lineStart = piece.ends_with('\n');
+    out.push_back(piece);
+    lineStart = nextStart;
   }
   return out;
 }
+
+/// -1 for what is no reply.
+int CodeOf(std::string_view line) {
+  int code = -1;
+  const bool hasCode = line.size() >= 3 && std::from_chars(line.data(), line.data() + 3, code).ptr == line.data() + 3;
+  return hasCode && code >= 100 ? code : -1;
+}
+
+constexpr int ClosingSession = 421;
+bool IsRefusal(int code) { return code >= 400 && code < 600; }
 
 } // namespace
 
@@ -94,25 +104,34 @@ void TSPAM::StartLog() {
 }
 
 /// A reply of several lines ends with the first line of its code that has no "-" behind it.
-TSPAM::TReply TSPAM::ReadReply() {
+TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
+  const auto end = TLineSocket::TClock::now() + timeOut;
   TReply reply;
-  for (bool first = true;; first = false) {
-    reply.Text = socket_.ReadLine();
-    int code = -1;
-    if (reply.Text.size() >= 3) std::from_chars(reply.Text.data(), reply.Text.data() + 3, code);
+  extensions_.clear();
+  size_t size = 0;
+  for (bool first = true, more = true; more; first = false) {
+    reply.Text = socket_.ReadLine(end);
+    size += reply.Text.size() + 1;
+    if (size > LongestReply) Refuse("qsSmtpOpenError", {});
+    const int code = CodeOf(reply.Text);
     if (first) reply.Code = code;
     if (reply.Text.size() > 4) extensions_.push_back(UpperText(reply.Text.substr(4)));
-    const bool more = code > 0 && reply.Text.size() > 3 && reply.Text[3] == '-';
-    if (!more && code == reply.Code) break;
+    more = (code > 0 && reply.Text.size() > 3 && reply.Text[3] == '-') || code != reply.Code;
   }
   LogEvent("<<<", reply.Text);
   LogEvent("---", "fReply = " + std::to_string(reply.Code));
   return reply;
 }
 
+/// A reply that nobody asked for would be taken for the next one, and somebody be counted as sent who isn't.
+void TSPAM::ExpectSilence() {
+  if (!socket_.IsQuiet()) Refuse("qsSmtpError", ReadReply());
+}
+
 TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logged) {
+  if (std::any_of(command.begin(), command.end(), IsControl)) throw ESpamError(Loc("qsSmtpBadAddress"));
+  ExpectSilence();
   LogEvent(">>>", logged.empty() ? command : logged);
-  extensions_.clear();
   const std::string_view line[] = {command, "\r\n"};
   socket_.Write(line);
   return ReadReply();
@@ -145,7 +164,7 @@ void TSPAM::SecureSession() {
 
 void TSPAM::Authenticate() {
   TReply reply = SendCommand("AUTH LOGIN");
-  while (reply.Code == 334) {
+  for (int prompts = 0; reply.Code == 334 && prompts < MostPrompts; ++prompts) {
     std::string prompt;
     if (reply.Text.size() >= 5) StrUnBase64(std::string_view(reply.Text).substr(4), prompt);
     if (EqualNoCase(prompt, "username:")) reply = SendCommand(Base64Of(setup_.UserName), "XXXXXX");
@@ -180,7 +199,7 @@ void TSPAM::OpenSession() {
 void TSPAM::CloseSession() {
   if (IsSimulation() || !socket_.IsOpen()) return;
   try {
-    if (!socket_.IsClosedByPeer()) {
+    if (socket_.IsQuiet()) {
       LogEvent(">>>", "QUIT");
       socket_.Write("QUIT\r\n");
     }
@@ -191,6 +210,13 @@ void TSPAM::CloseSession() {
   LogEvent("---", "Session Closed");
 }
 
+/// A server may have closed the session since the last message.
+void TSPAM::EnsureSession() {
+  if (socket_.IsQuiet()) return;
+  CloseSession();
+  OpenSession();
+}
+
 void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   const auto waiting = [](const TDelivery &delivery) { return delivery.State == DeliveryState::Waiting; };
   if (std::none_of(deliveries.begin(), deliveries.end(), waiting)) return;
@@ -198,14 +224,15 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
     return;
   }
-  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
-  const std::string from = setup_.Sender.empty() ? "MAIL FROM:<>" : "MAIL FROM:<" + setup_.Sender + ">";
+  EnsureSession();
+  const std::string from = setup_.Sender.empty() ? "MAIL" : "MAIL FROM:<" + setup_.Sender + ">";
   if (const TReply reply = SendCommand(from); reply.Code != 250) Refuse("qsSmtpError", reply);
   bool accepted = false;
   for (auto &delivery : deliveries) {
     if (delivery.State != DeliveryState::Waiting) continue;
     const TReply reply = SendCommand("RCPT TO:<" + delivery.Address + ">");
     const bool known = reply.Code == 250 || reply.Code == 251;
+    if (!known && (!IsRefusal(reply.Code) || reply.Code == ClosingSession)) Refuse("qsSmtpError", reply);
     delivery.State = known ? DeliveryState::Accepted : DeliveryState::Failed;
     if (!known) delivery.Reply = reply.Text;
     accepted |= known;
@@ -215,39 +242,48 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
 }
 
 void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
-  const auto mark = [&](DeliveryState state) {
-    for (auto &delivery : deliveries)
-      if (delivery.State == DeliveryState::Accepted) delivery.State = state;
-  };
+  WriteMessage(message);
+  const TReply reply = ReadVerdict();
+  const DeliveryState state = reply.Code / 100 == 2   ? DeliveryState::Delivered
+                              : IsRefusal(reply.Code)     ? DeliveryState::Waiting
+                                                          : DeliveryState::Unconfirmed;
+  for (auto &delivery : deliveries)
+    if (delivery.State == DeliveryState::Accepted) delivery.State = state;
+  if (state == DeliveryState::Unconfirmed) CloseSession();
+  if (state != DeliveryState::Waiting) return;
+  LogEvent("---", "Send Datas Error.");
+  Refuse("qsSmtpError", reply);
+}
+
+void TSPAM::WriteMessage(const TBuiltMessage &message) {
   try {
     if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
-    std::vector<std::string> stuffed;
-    std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces(), stuffed) : message.Pieces();
+    std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
     pieces.push_back("\r\n.\r\n");
     if (!logFile_.empty()) LogEvent(">>>", message.Text());
-    socket_.Write(pieces);
+    ExpectSilence();
+    if (!OnProgress) return socket_.Write(pieces);
+    const size_t size = message.Size() + 1;
+    socket_.Write(pieces, [&](size_t written) { OnProgress(static_cast<int>(std::min(written, size) * 100 / size)); });
+    OnProgress(0);
   } catch (const ETovarelle &) {
     LogEvent("---", "Send Datas Error.");
-    mark(DeliveryState::Waiting);
     throw;
   }
-  // From here on the server has the message: neither a stop nor a lost connection may lead to another try.
-  const auto timeOut = socket_.TimeOut;
-  socket_.TimeOut = std::max<std::chrono::seconds>(timeOut, AnswerTimeOut);
+}
+
+/// The server has the message: neither a stop nor a lost connection may lead to another try.
+TSPAM::TReply TSPAM::ReadVerdict() {
   SetCommitted(true);
   TReply reply;
   try {
-    reply = ReadReply();
-  } catch (const ESocketError &error) {
+    reply = ReadReply(std::max<std::chrono::seconds>(socket_.TimeOut, AnswerTimeOut));
+  } catch (const ETovarelle &error) {
+    reply = {};
     LogEvent("---", "Unconfirmed: " + std::string(error.what()));
   }
   SetCommitted(false);
-  socket_.TimeOut = timeOut;
-  if (reply.Code / 100 == 2) return mark(DeliveryState::Delivered);
-  if (reply.Code <= 0) return mark(DeliveryState::Unconfirmed);
-  LogEvent("---", "Send Datas Error.");
-  mark(DeliveryState::Waiting);
-  Refuse("qsSmtpError", reply);
+  return reply;
 }
 
 void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
@@ -259,7 +295,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   for (int tries = 0; tries < MaxTry && !stopping_; ++tries) {
     try {
       return SendToList(deliveries, message);
-    } catch (const ETovarelle &error) {
+    } catch (const std::exception &error) {
       lastError = error.what();
       for (auto &delivery : deliveries)
         if (delivery.State == DeliveryState::Accepted) delivery.State = DeliveryState::Waiting;
@@ -274,22 +310,32 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   throw ESpamError(lastError);
 }
 
+int TSPAM::AskRelay(std::string_view what, const std::function<int()> &ask) {
+  try {
+    if (IsSimulation()) return 500;
+    EnsureSession();
+    return isRelay_ ? ask() : 500;
+  } catch (const ETovarelle &error) {
+    LogEvent("---", std::string(what) + " Error : " + error.what());
+    throw ESpamError(error.what());
+  }
+}
+
 int TSPAM::CheckDrovanta() {
-  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
-  return isRelay_ ? SendCommand("DROVANTA").Code : 500;
+  return AskRelay("CheckDrovanta", [this] { return SendCommand("DROVANTA").Code; });
 }
 
 int TSPAM::CheckDrovantaTracking(const std::string &webRoot, const std::string &hitUrl, const std::string &usbUrl,
                                  const std::string &hitVersion, const std::string &usbVersion) {
-  if (!socket_.IsOpen() || socket_.IsClosedByPeer()) OpenSession();
-  if (!isRelay_) return 500;
-  if (const int code = SendCommand("TRK_DROVANTA").Code; code != 250) return code;
-  const std::string commands[] = {"TRK_WWWROOT " + webRoot, "TRK_HITURL " + hitUrl, "TRK_USBURL " + usbUrl,
-                                  "TRK_HITLINKVERSION " + hitVersion, "TRK_USBLINKVERSION " + usbVersion};
-  for (int i = 0; i < 5; ++i)
-    if (SendCommand(commands[i]).Code != 250) return -1 - i;
-  SendCommand("TRK_LANGUAGE " + LowerText(InterfaceLanguage()));
-  return 250;
+  return AskRelay("CheckDrovantaTracking", [&] {
+    if (const int code = SendCommand("TRK_DROVANTA").Code; code != 250) return code;
+    const std::string commands[] = {"TRK_WWWROOT " + webRoot, "TRK_HITURL " + hitUrl, "TRK_USBURL " + usbUrl,
+                                    "TRK_HITLINKVERSION " + hitVersion, "TRK_USBLINKVERSION " + usbVersion};
+    for (int i = 0; i < 5; ++i)
+      if (SendCommand(commands[i]).Code != 250) return -1 - i;
+    SendCommand("TRK_LANGUAGE " + LowerText(InterfaceLanguage()));
+    return 250;
+  });
 }
 
 /// While the server judges a message, a stop waits.

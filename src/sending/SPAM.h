@@ -10,6 +10,7 @@
 #include "sending/LineSocket.h"
 #include "shared/Errors.h"
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -57,6 +58,8 @@ public:
   void Interrupt();
   void Resume();
 
+  /// Told on the sending thread while a message is written, and 0 at its end.
+  std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
   /// How long the server may take to judge a message that it has.
   std::chrono::seconds AnswerTimeOut{600};
@@ -66,10 +69,16 @@ private:
     int Code = 0;
     std::string Text; // its last line
   };
-  TReply ReadReply();
+  TReply ReadReply(std::chrono::seconds timeOut);
+  TReply ReadReply() { return ReadReply(socket_.TimeOut); }
   TReply SendCommand(std::string_view command, std::string_view logged = {});
+  void ExpectSilence();
   void SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
   void SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
+  void WriteMessage(const TBuiltMessage &message);
+  TReply ReadVerdict();
+  void EnsureSession();
+  int AskRelay(std::string_view what, const std::function<int()> &ask);
   bool Greet();
   void Authenticate();
   void SecureSession();

@@ -2,7 +2,9 @@
 #include "sending/SPAM.h"
 #include "shared/Files.h"
 #include "support/ScriptedServer.h"
+#include <deque>
 #include <gmock/gmock.h>
+#include <map>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -13,15 +15,17 @@ using TConnection = TScriptedServer::TConnection;
 
 /// A mail server that knows everybody but "nobody@..." and keeps what it was told.
 struct TMailServer {
-  std::string greeting = "220 mail.x.fr\r\n", extensions = "250-mail.x.fr\r\n250 AUTH LOGIN\r\n";
-  std::vector<std::string> dataReplies = {"250 taken\r\n"}; // of the messages in turn; the last one stays; empty: hangs up
-  std::string closeAt;                                      // hangs up instead of answering this command
-  int closes = 0;                                           // so many times
+  std::string extensions = "250-mail.x.fr\r\n250 AUTH LOGIN\r\n";
+  /// What it answers out of the ordinary: to "220" (its greeting), to commands, to "." (the end of a message). The
+  /// replies to one command come in turn, then the usual ones. An empty one: it hangs up.
+  std::map<std::string, std::deque<std::string>> replies;
+  bool inBytes = false;
   std::vector<std::string> lines, messages;
   std::mutex mutex;
   TScriptedServer server{[this](TConnection &connection, int) { Play(connection); }};
 
-  std::string Answer(const std::string &line) {
+  std::string Usual(const std::string &line) {
+    if (line == "220") return "220 mail.x.fr\r\n";
     if (line.starts_with("EHLO")) return extensions;
     if (line.starts_with("RCPT TO:<nobody")) return "550-No\r\n550 such user\r\n";
     if (line.starts_with("DATA")) return "354 go\r\n";
@@ -32,16 +36,26 @@ struct TMailServer {
     return "250 ok\r\n";
   }
 
+  bool Answer(TConnection &connection, const std::string &line) {
+    std::string reply = Usual(line);
+    for (auto &[command, own] : replies) {
+      if (!line.starts_with(command) || own.empty()) continue;
+      reply = own.front();
+      own.pop_front();
+    }
+    if (!inBytes) connection.Write(reply);
+    else for (char c : reply) connection.Write(std::string(1, c));
+    return !reply.empty();
+  }
+
   void Play(TConnection &connection) {
-    connection.Write(greeting);
+    if (!Answer(connection, "220")) return;
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
       {
         const std::lock_guard lock(mutex);
         lines.push_back(line);
       }
-      if (line.starts_with("QUIT")) return;
-      if (!closeAt.empty() && line.starts_with(closeAt) && closes-- > 0) return;
-      connection.Write(Answer(line));
+      if (line.starts_with("QUIT") || !Answer(connection, line)) return;
       if (line.starts_with("DATA") && !TakeMessage(connection)) return;
     }
   }
@@ -54,14 +68,11 @@ struct TMailServer {
     }
     const std::lock_guard lock(mutex);
     messages.push_back(message);
-    const std::string reply = dataReplies.front();
-    if (dataReplies.size() > 1) dataReplies.erase(dataReplies.begin());
-    if (!reply.empty()) connection.Write(reply);
-    return !reply.empty();
+    return Answer(connection, ".");
   }
 
   TSmtpSetup Setup(const std::string &password = {}) const {
-    return {.Server = "localhost", .Sender = "shop@x.fr", .Authentification = !password.empty(), .UserName = "me", .Password = password, .Timeout = 5, .Port = server.Port()};
+    return {.Server = "localhost", .Sender = "shop@x.fr", .Authentification = !password.empty(), .UserName = "me", .Password = password, .Timeout = 2, .Port = server.Port()};
   }
 };
 
@@ -115,7 +126,7 @@ TEST(Smtp, ALoneDotEndsNothing) {
 
 TEST(Smtp, RefusedThreeTimesIsAFailure) {
   TMailServer server;
-  server.dataReplies = {"451 later\r\n"};
+  server.replies["."] = {"451 later\r\n", "451 later\r\n", "451 later\r\n"};
   TMessage message;
   TSPAM client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
@@ -124,35 +135,148 @@ TEST(Smtp, RefusedThreeTimesIsAFailure) {
   EXPECT_EQ(server.server.Connections(), 3);
 }
 
-TEST(Smtp, AHangUpAtEachStep) {
+TEST(Smtp, OneTryAfterAFaultAtEachStep) {
+  for (const std::string reply : {"", "421 closing\r\n", "what?\r\n", "2\r\n"})
+    for (const char *step : {"220", "HELO", "MAIL", "RCPT", "DATA"}) {
+      TMailServer server;
+      server.replies[step] = {reply, reply}; // the second one for "HELO" without a name
+      if (std::string(step) != "HELO" || reply.empty()) server.replies[step].pop_back();
+      TMessage message;
+      TSPAM client(server.Setup());
+      std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"b@x.fr"}};
+      client.send(deliveries, message.built);
+      EXPECT_EQ(States(deliveries), (std::vector<int>{1, 1})) << step << reply;
+      EXPECT_EQ(server.server.Connections(), 2) << step << reply;
+      EXPECT_EQ(server.messages.size(), 1u) << step << reply;
+    }
+}
+
+TEST(Smtp, OnlyAClearRefusalOfAMessageIsFollowedByAnotherTry) {
   struct {
-    const char *step;
-    int connections;
-  } const cases[] = {{"HELO", 2}, {"MAIL", 2}, {"RCPT", 2}, {"DATA", 2}};
-  for (const auto &[step, connections] : cases) {
+    const char *reply;
+    int state;
+    size_t messages;
+  } const cases[] = {{"", 3, 1},           {"what?\r\n", 3, 1},        {"25\r\n", 3, 1},           {"354 go\r\n", 3, 1},
+                     {"\r\n", 3, 1},       {"250", 3, 1},             {"250-a\r\n250 b\r\n", 1, 1}, {"250\r\n", 1, 1},
+                     {"421 bye\r\n", 1, 2}, {"554-no\r\n554 no\r\n", 1, 2}};
+  for (const auto &[reply, state, messages] : cases) {
     TMailServer server;
-    server.closeAt = step;
-    server.closes = 1;
+    server.replies["."] = {reply};
     TMessage message;
     TSPAM client(server.Setup());
-    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.AnswerTimeOut = std::chrono::seconds(1);
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}};
     client.send(deliveries, message.built);
-    EXPECT_EQ(States(deliveries), (std::vector<int>{1})) << step;
-    EXPECT_EQ(server.server.Connections(), connections) << step;
-    EXPECT_EQ(server.messages.size(), 1u) << step;
+    EXPECT_EQ(States(deliveries), (std::vector<int>{state, -1})) << reply;
+    // The session may be out of step: the next message gets another one.
+    client.send(deliveries = {{"b@x.fr"}}, message.built);
+    EXPECT_EQ(States(deliveries), (std::vector<int>{1})) << reply;
+    EXPECT_EQ(server.messages.size(), messages + 1) << reply;
   }
 }
 
-TEST(Smtp, ALostAnswerIsNeverFollowedByAnotherTry) {
+TEST(Smtp, RepliesNobodyAskedForMisleadNobody) {
   TMailServer server;
-  server.dataReplies = {""};
+  server.replies["RCPT"] = {"250 ok\r\n250 ok\r\n"}; // the second one would count for the next address
+  server.replies["DATA"] = {"354 go\r\n250 taken\r\n"};
   TMessage message;
   TSPAM client(server.Setup());
-  std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}};
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
-  EXPECT_EQ(States(deliveries), (std::vector<int>{3, -1}));
-  client.CloseSession();
+  EXPECT_EQ(States(deliveries), (std::vector<int>{1, -1, 1}));
+  EXPECT_EQ(server.server.Connections(), 3);
   EXPECT_EQ(server.messages.size(), 1u);
+}
+
+TEST(Smtp, ServersThatTalkInTheirOwnWay) {
+  TMessage message;
+  {
+    TMailServer server;
+    server.inBytes = true;
+    server.replies["220"] = {"220-" + std::string(2000, 'x') + "\r\n220-\r\n220\r\n"};
+    TSPAM client(server.Setup("secret"));
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.send(deliveries, message.built);
+    EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
+  }
+  // One that hangs up after each message.
+  int messages = 0;
+  TScriptedServer server([&](TConnection &connection, int) {
+    connection.Write("220 x\r\n");
+    for (std::string line = connection.ReadLine(); line != ".\r\n"; line = connection.ReadLine()) {
+      if (line.empty()) return;
+      if (line.starts_with("DATA")) connection.Write("354 go\r\n");
+      else if (line.starts_with("HELO") || line.starts_with("MAIL") || line.starts_with("RCPT")) connection.Write("250 ok\r\n");
+    }
+    ++messages;
+    connection.Write("250 ok\r\n421 one a connection\r\n");
+  });
+  TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 2, .Port = server.Port()});
+  for (int i = 0; i < 5; ++i) {
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.send(deliveries, message.built);
+    EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
+  }
+  EXPECT_EQ(messages, 5);
+  EXPECT_EQ(server.Connections(), 5);
+}
+
+TEST(Smtp, ARefusalInTheMiddleOfAMessageIsTold) {
+  TScriptedServer server([&](TConnection &connection, int) {
+    connection.Write("220 x\r\n");
+    for (std::string line = connection.ReadLine(); !line.starts_with("DATA"); line = connection.ReadLine()) connection.Write("250 ok\r\n");
+    connection.Write("354 go\r\n");
+    for (int i = 0; i < 1000; ++i) connection.ReadLine();
+    connection.Write("552 too big\r\n");
+  });
+  TMessageSnapshot campaign;
+  for (int i = 0; i < 500'000; ++i) campaign.Text += "A long message.\r\n";
+  TMsgBuilder builder(campaign);
+  TBuiltMessage message;
+  builder.Substitute(nullptr, message);
+  TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
+  client.MaxTry = 1;
+  std::vector<int> percents;
+  client.OnProgress = [&](int percent) { percents.push_back(percent); };
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  try {
+    client.send(deliveries, message);
+    ADD_FAILURE();
+  } catch (const ESpamError &error) {
+    EXPECT_THAT(error.what(), HasSubstr("552 too big"));
+  }
+  EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
+  ASSERT_FALSE(percents.empty());
+  EXPECT_LT(percents.back(), 100);
+}
+
+TEST(Smtp, EndlessAnswersEnd) {
+  const auto endless = [](const char *greeting, const char *text, int pause) {
+    return [=](TConnection &connection, int) {
+      connection.Write(greeting);
+      if (*greeting) connection.ReadLine(); // EHLO
+      while (connection.Write(text)) std::this_thread::sleep_for(std::chrono::microseconds(pause));
+    };
+  };
+  TMessage message;
+  for (const auto &play : {endless("", "220-x\r\n", 0), endless("", "x", 300'000), endless("220 x\r\n", "250 ok\r\n334 aG0=\r\n", 0)}) {
+    TScriptedServer server(play);
+    TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Authentification = true, .Timeout = 1, .Port = server.Port()});
+    client.MaxTry = 1;
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
+  }
+}
+
+TEST(Smtp, NoSenderSlipsACommandIn) {
+  TMailServer server;
+  TMessage message;
+  auto setup = server.Setup();
+  setup.Sender = "a@x.fr>\r\nRCPT TO:<b@x.fr";
+  TSPAM client(setup);
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
+  EXPECT_THAT(server.lines, Not(testing::Contains(HasSubstr("b@x.fr"))));
 }
 
 TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {

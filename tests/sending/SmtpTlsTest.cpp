@@ -1,8 +1,10 @@
 // STARTTLS against a server whose certificate comes from an authority that the test makes itself. The check is
 // on in both tests; what differs is whether this machine knows the authority.
+#include "message/MsgBuilder.h"
 #include "sending/SPAM.h"
 #include "support/ScriptedServer.h"
 #include <cstdlib>
+#include <deque>
 #include <gmock/gmock.h>
 #include <openssl/ssl.h>
 
@@ -29,7 +31,10 @@ const TCertificates &Certificates() {
 /// Offers STARTTLS and takes a login only behind it.
 class TTlsMailServer {
 public:
+  enum TBreak { Never, InMessage, BeforeAnswer, AfterAnswer };
+  std::deque<TBreak> breaks; // where each session in turn breaks off
   std::vector<std::string> encrypted, plain;
+  int messages = 0;
   TScriptedServer server{[this](TScriptedServer::TConnection &connection, int) { Play(connection); }};
 
 private:
@@ -45,23 +50,51 @@ private:
     }
   }
 
+  static std::string Answer(const std::string &line) {
+    return line.starts_with("EHLO")   ? "250 AUTH LOGIN\r\n"
+           : line.starts_with("AUTH") ? "334 UGFzc3dvcmQ6\r\n"
+           : line == "c2VjcmV0\r\n"   ? "235 welcome\r\n"
+           : line.starts_with("DATA") ? "354 go\r\n"
+                                      : "250 ok\r\n";
+  }
+
   void PlayEncrypted(int handle) {
+    const TBreak breaks = this->breaks.empty() ? Never : this->breaks.front();
+    if (!this->breaks.empty()) this->breaks.pop_front();
     SSL_CTX *context = SSL_CTX_new(TLS_server_method());
     SSL_CTX_use_certificate_file(context, (Certificates().folder + "server.pem").c_str(), SSL_FILETYPE_PEM);
     SSL_CTX_use_PrivateKey_file(context, (Certificates().folder + "server.key").c_str(), SSL_FILETYPE_PEM);
     SSL *session = SSL_new(context);
     SSL_set_fd(session, handle);
-    if (SSL_accept(session) == 1) {
-      char buffer[1000];
-      for (int count = SSL_read(session, buffer, sizeof buffer); count > 0; count = SSL_read(session, buffer, sizeof buffer)) {
-        const std::string line(buffer, static_cast<size_t>(count));
-        encrypted.push_back(line);
-        const std::string reply = line.starts_with("EHLO")     ? "250 AUTH LOGIN\r\n"
-                                  : line.starts_with("AUTH")   ? "334 UGFzc3dvcmQ6\r\n"
-                                  : line == "c2VjcmV0\r\n"     ? "235 welcome\r\n"
-                                                               : "250 ok\r\n";
-        SSL_write(session, reply.data(), static_cast<int>(reply.size()));
+    std::string input;
+    const auto readLine = [&] {
+      size_t end;
+      while ((end = input.find('\n')) == std::string::npos) {
+        char buffer[1000];
+        const int count = SSL_read(session, buffer, sizeof buffer);
+        if (count <= 0) return std::string();
+        input.append(buffer, static_cast<size_t>(count));
       }
+      const std::string line = input.substr(0, end + 1);
+      input.erase(0, end + 1);
+      return line;
+    };
+    bool inMessage = false;
+    for (std::string line = SSL_accept(session) == 1 ? readLine() : ""; !line.empty(); line = readLine()) {
+      if (inMessage && line != ".\r\n") {
+        if (breaks == InMessage) break;
+        continue;
+      }
+      if (inMessage) ++messages;
+      else encrypted.push_back(line);
+      if (inMessage && breaks == BeforeAnswer) break;
+      const std::string reply = Answer(line);
+      SSL_write(session, reply.data(), static_cast<int>(reply.size()));
+      if (inMessage && breaks == AfterAnswer) {
+        SSL_shutdown(session);
+        break;
+      }
+      inMessage = line.starts_with("DATA");
     }
     SSL_free(session);
     SSL_CTX_free(context);
@@ -82,6 +115,30 @@ TEST(SmtpTls, ThePasswordTravelsEncrypted) {
   client.CloseSession();
   EXPECT_THAT(server.encrypted, testing::Contains("c2VjcmV0\r\n"));
   EXPECT_EQ(server.plain.size(), 2u); // EHLO and STARTTLS
+}
+
+TEST(SmtpTls, ABrokenSessionMailsNobodyTwice) {
+  setenv("SSL_CERT_FILE", (Certificates().folder + "ca.pem").c_str(), 1);
+  TMessageSnapshot campaign;
+  for (int i = 0; i < 200'000; ++i) campaign.Text += "A long message.\r\n";
+  TMsgBuilder builder(campaign);
+  TBuiltMessage message;
+  builder.Substitute(nullptr, message);
+  TTlsMailServer server;
+  server.breaks = {TTlsMailServer::InMessage, TTlsMailServer::BeforeAnswer, TTlsMailServer::AfterAnswer, TTlsMailServer::AfterAnswer};
+  TSPAM client(SetupFor(server));
+  client.MaxTry = 2; // no try is lost on a session that the server has closed
+  std::vector<DeliveryState> states;
+  for (int i = 0; i < 4; ++i) {
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.send(deliveries, message);
+    states.push_back(deliveries[0].State);
+  }
+  using enum DeliveryState;
+  EXPECT_EQ(states, (std::vector{Unconfirmed, Delivered, Delivered, Delivered}));
+  client.CloseSession();
+  EXPECT_EQ(server.messages, 4);
+  EXPECT_EQ(server.server.Connections(), 5);
 }
 
 TEST(SmtpTls, AnUnknownAuthorityGetsNoPassword) {

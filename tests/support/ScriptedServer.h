@@ -33,7 +33,8 @@ public:
         input_.append(buffer, static_cast<size_t>(count));
       }
     }
-    void Write(const std::string &text) { (void)!send(handle_, text.data(), text.size(), MSG_NOSIGNAL); }
+    /// False when the other side has hung up.
+    bool Write(const std::string &text) { return send(handle_, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()); }
 
   private:
     int handle_;
