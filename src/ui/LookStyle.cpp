@@ -403,7 +403,8 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     atLeast(92, Size::Control + 4); // with room for the ring around it
     break;
   case CT_LineEdit:
-    if (!IsInCell(widget)) atLeast(0, Size::Control);
+    if (widget && !IsInCell(widget) && !qobject_cast<const QAbstractSpinBox *>(widget->parentWidget()))
+      atLeast(0, Size::Control);
     break;
   case CT_ComboBox:
     size.rwidth() += 14;
@@ -482,6 +483,11 @@ int TLookStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
   case PM_LayoutVerticalSpacing: return Space::Near;
   default: return QProxyStyle::pixelMetric(metric, option, widget);
   }
+}
+
+int TLookStyle::layoutSpacing(QSizePolicy::ControlType, QSizePolicy::ControlType, Qt::Orientation, const QStyleOption *,
+                              const QWidget *) const {
+  return Space::Near;
 }
 
 int TLookStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,

@@ -23,6 +23,9 @@ public:
   QSize sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &contents,
                          const QWidget *widget) const override;
   int pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const override;
+  /// Between controls of a layout that doesn't say.
+  int layoutSpacing(QSizePolicy::ControlType, QSizePolicy::ControlType, Qt::Orientation, const QStyleOption *,
+                    const QWidget *) const override;
   int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
                 QStyleHintReturn *result) const override;
   QIcon standardIcon(StandardPixmap picture, const QStyleOption *option, const QWidget *widget) const override;

@@ -1,7 +1,9 @@
 #include "ui/WaitForm.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/NoDialogs.h"
 #include <QCloseEvent>
+#include <QCoreApplication>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
@@ -50,7 +52,9 @@ TWaitForm::TWaitForm(const std::string &caption, bool canStop)
 }
 
 void TWaitForm::Run(const std::function<void(TProgress &)> &work) {
+  TNoDialogs::Check(); // before there is a thread that nobody would wait for
   std::exception_ptr failure;
+  bool ended = false;
   std::thread worker([&] {
     TReport report(*this);
     try {
@@ -58,12 +62,15 @@ void TWaitForm::Run(const std::function<void(TProgress &)> &work) {
     } catch (...) {
       failure = std::current_exception();
     }
-    QMetaObject::invokeMethod(this, [this] { done(Modal::Ok); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, [&, this] { ended = true, done(Modal::Ok); }, Qt::QueuedConnection);
   });
   QTimer paint;
   connect(&paint, &QTimer::timeout, this, &TWaitForm::ShowProgress);
   paint.start(100);
   ShowModal();
+  // The program may be told to quit meanwhile; the work, which may be asking something, must come to its end.
+  stopped_ = true;
+  while (!ended) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
   worker.join();
   if (failure) std::rethrow_exception(failure);
 }
