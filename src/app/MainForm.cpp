@@ -101,6 +101,7 @@ void TMainForm::MakeMenus() {
   };
   add(campaignMenu_);
   add(edit_);
+  edit_->menuAction()->setVisible(false);
   for (int i = 0; i < pages_->count(); ++i)
     for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
   add(options);
@@ -159,11 +160,11 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
 
 void TMainForm::RunStartStep(size_t index) {
   if (index >= startSteps_.size()) return;
+  const TStartStep step = startSteps_[index]; // all may be dropped while it runs
   try {
-    const TStartStep step = startSteps_[index]; // the last ones may be dropped while it runs
     step.run();
   } catch (const std::exception &error) {
-    Report(startSteps_[index].name, error);
+    Report(step.name, error);
   }
   QTimer::singleShot(0, this, [this, index] { RunStartStep(index + 1); });
 }
