@@ -11,7 +11,9 @@ void Check(int result, sqlite3 *database) {
 
 TStatement::TStatement(sqlite3 *database, std::string_view sql) {
   sqlite3_stmt *statement = nullptr;
-  Check(sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT, &statement, nullptr), database);
+  Check(sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT, &statement,
+                           nullptr),
+        database);
   statement_.reset(statement);
 }
 
@@ -20,7 +22,8 @@ void TStatement::TFinalize::operator()(sqlite3_stmt *statement) const { sqlite3_
 void TStatement::Reset() { sqlite3_reset(statement_.get()); }
 
 void TStatement::Bind(int place, std::string_view text) {
-  sqlite3_bind_text(statement_.get(), place, text.data() ? text.data() : "", static_cast<int>(text.size()), SQLITE_TRANSIENT);
+  sqlite3_bind_text(statement_.get(), place, text.data() ? text.data() : "", static_cast<int>(text.size()),
+                    SQLITE_TRANSIENT);
 }
 
 void TStatement::Bind(int place, int64_t number) { sqlite3_bind_int64(statement_.get(), place, number); }
@@ -34,7 +37,8 @@ bool TStatement::Next() {
 
 std::string_view TStatement::Text(int column) const {
   const auto *text = reinterpret_cast<const char *>(sqlite3_column_text(statement_.get(), column));
-  return text ? std::string_view(text, static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column))) : std::string_view();
+  return text ? std::string_view(text, static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column)))
+              : std::string_view();
 }
 
 int64_t TStatement::Number(int column) const { return sqlite3_column_int64(statement_.get(), column); }
@@ -49,7 +53,9 @@ TDatabase::TDatabase(const std::string &path) {
 
 void TDatabase::TClose::operator()(sqlite3 *database) const { sqlite3_close(database); }
 
-void TDatabase::Execute(const char *sql) { Check(sqlite3_exec(database_.get(), sql, nullptr, nullptr, nullptr), database_.get()); }
+void TDatabase::Execute(const char *sql) {
+  Check(sqlite3_exec(database_.get(), sql, nullptr, nullptr, nullptr), database_.get());
+}
 
 TTransaction::~TTransaction() {
   if (committed_) return;

@@ -12,7 +12,8 @@ public:
   /// Reads a fault; one without any effect mends the route.
   void Set(const httplib::Request &request);
   /// Runs the handler, and spoils its answer when the route is to fail.
-  void Answer(const std::string &route, const httplib::Server::Handler &handler, const httplib::Request &request, httplib::Response &response);
+  void Answer(const std::string &route, const httplib::Server::Handler &handler, const httplib::Request &request,
+              httplib::Response &response);
 
 private:
   struct TFault {

@@ -35,7 +35,8 @@ size_t SiteEnd(std::string_view url) {
 /// True when nothing that follows `url` can change the site it leads to.
 bool HasWholeSite(std::string_view url, std::string_view next) {
   const size_t end = SiteEnd(url);
-  return end > 0 && (end < url.size() || (!url.ends_with("//") && !next.empty() && std::string_view("/?#").find(next[0]) != std::string_view::npos));
+  const bool siteMayEnd = !next.empty() && (next[0] == '/' || next[0] == '?' || next[0] == '#');
+  return end > 0 && (end < url.size() || (siteMayEnd && !url.ends_with("//")));
 }
 
 /// True for what can only be a part of a name before a site that is fixed: "anna" in "anna.shop.example.com".

@@ -8,7 +8,9 @@ namespace {
 
 constexpr std::string_view linksCommand = "UpdateLinksDatabase";
 
-void SetText(httplib::Response &response, const std::string &text) { response.set_content(text, "text/plain; charset=utf-8"); }
+void SetText(httplib::Response &response, const std::string &text) {
+  response.set_content(text, "text/plain; charset=utf-8");
+}
 
 /// A value of the query that was sent as Base64.
 std::string Base64Param(const httplib::Request &request, const char *name) {
@@ -30,18 +32,28 @@ TStore::TLinks ReadLinks(std::string_view body, std::string &campaign) {
   return links;
 }
 
+/// A page of some web site that a browser on this machine shows. It could name a campaign, since every recipient can.
+bool ComesFromWebSite(const httplib::Request &request) {
+  const std::string site = request.get_header_value("Sec-Fetch-Site");
+  return request.has_header("Origin") || site == "cross-site" || site == "same-site";
+}
+
 } // namespace
 
 void TProgramRoutes::AddTo(TWebServer &server) {
   const auto bind = [this](auto method) {
-    return [this, method](const httplib::Request &request, httplib::Response &response) { (this->*method)(request, response); };
+    return [this, method](const httplib::Request &request, httplib::Response &response) {
+      if (ComesFromWebSite(request)) response.status = 403;
+      else (this->*method)(request, response);
+    };
   };
   for (const char *method : {"GET", "POST"}) server.Route(method, "/qv/account", bind(&TProgramRoutes::Account));
   server.Route("POST", "/qv/ev", bind(&TProgramRoutes::SaveLinks));
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
-  server.Route("GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); });
+  server.Route("GET", "/",
+               [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); });
 }
 
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
@@ -52,9 +64,10 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   const bool canTrack = kind != results || !campaign.empty();
 
   const std::string &recipients = settings_.RecipientsUrl, &programs = settings_.ProgramsUrl;
-  std::string answer = fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
-                                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
-                                   canTrack ? 1 : 0, campaign, recipients, programs);
+  std::string answer =
+      fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
+                  "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
+                  canTrack ? 1 : 0, campaign, recipients, programs);
   for (const auto &[key, value] : settings_.Account) answer += "|" + key + "=" + value;
   SetText(response, EncodeURLBase64(answer + "|", false));
 }
@@ -77,7 +90,8 @@ void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Respons
 
 void TProgramRoutes::Results(const httplib::Request &request, httplib::Response &response) {
   const size_t query = request.target.find('?');
-  const std::string text = query == std::string::npos ? "" : DecodeURLBase64(std::string_view(request.target).substr(query + 1), true);
+  const std::string text =
+      query == std::string::npos ? "" : DecodeURLBase64(std::string_view(request.target).substr(query + 1), true);
   const std::vector<std::string> fields = StringToList(text, '\t');
   const std::string command = fields.size() == 3 && fields[0] == "01" ? fields[1] : "";
   if (command != "GetResults" && command != "DelResults") {
@@ -91,8 +105,8 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
     return SetText(response, "DelResults : OK.");
   }
   const TDelivery delivery = store_.PrepareDelivery(fields[2]);
-  SetText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.", delivery.Count,
-                                EncodeURLBase64(delivery.Name, true)));
+  SetText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
+                                delivery.Count, EncodeURLBase64(delivery.Name, true)));
 }
 
 void TProgramRoutes::Download(const httplib::Request &request, httplib::Response &response) {

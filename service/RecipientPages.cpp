@@ -46,7 +46,9 @@ a {{ color: inherit }}
 std::string_view HtmlLanguage(std::string_view language) { return language == "us" ? "en" : language; }
 
 std::string Button(std::string_view action, bool post, std::string_view caption) {
-  if (post) return fmt::format("<form method=\"post\" action=\"{}\"><button class=\"button\">{}</button></form>\n", HtmlToText(action), caption);
+  if (post)
+    return fmt::format("<form method=\"post\" action=\"{}\"><button class=\"button\">{}</button></form>\n",
+                       HtmlToText(action), caption);
   return fmt::format("<a class=\"button\" href=\"{}\" rel=\"noreferrer\">{}</a>\n", HtmlToText(action), caption);
 }
 
@@ -57,16 +59,18 @@ std::string TRecipientPages::WithAddress(const TPageVisitor &visitor, std::strin
   return texts_.Html(visitor.Language, key, IsEmail(visitor.Email) ? visitor.Email : yours);
 }
 
-std::string TRecipientPages::Page(const TPageVisitor &visitor, std::string_view title, std::string_view text, std::string_view rest) const {
+std::string TRecipientPages::Page(const TPageVisitor &visitor, std::string_view title, std::string_view text,
+                                  std::string_view rest) const {
   const TPageTheme &theme = PageTheme(visitor.Theme);
   std::string contact;
   if (IsEmail(visitor.Admin)) {
     const std::string admin = HtmlToText(visitor.Admin);
-    contact = fmt::format("<small>{} <a href=\"mailto:{}\">{}</a></small>\n", texts_.Html(visitor.Language, "qsWebPage_Contact"), admin, admin);
+    contact = fmt::format("<small>{} <a href=\"mailto:{}\">{}</a></small>\n",
+                          texts_.Html(visitor.Language, "qsWebPage_Contact"), admin, admin);
   }
   const std::string heading = texts_.Html(visitor.Language, title);
-  return fmt::format(pageFrame, HtmlLanguage(visitor.Language), heading, theme.Accent, theme.From, theme.To, theme.Picture, heading, text,
-                     std::string(rest) + contact);
+  return fmt::format(pageFrame, HtmlLanguage(visitor.Language), heading, theme.Accent, theme.From, theme.To,
+                     theme.Picture, heading, text, std::string(rest) + contact);
 }
 
 std::string TRecipientPages::Question(const TPageVisitor &visitor, std::string_view action, bool post) const {

@@ -24,7 +24,8 @@ public:
   std::string Leave(const TPageVisitor &visitor, std::string_view url) const;
 
 private:
-  std::string Page(const TPageVisitor &visitor, std::string_view title, std::string_view text, std::string_view rest = "") const;
+  std::string Page(const TPageVisitor &visitor, std::string_view title, std::string_view text,
+                   std::string_view rest = "") const;
   /// The text of a key that names the person's address.
   std::string WithAddress(const TPageVisitor &visitor, std::string_view key) const;
   const TPageTexts &texts_;

@@ -5,8 +5,8 @@
 namespace {
 
 // A transparent picture of one pixel.
-constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\0!\xF9\x04\x01\0\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02"
-                                          "D\x01\0;", 43);
+constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\0!\xF9\x04\x01\0\0\0\0,\0\0\0\0"
+                                          "\x01\0\x01\0\0\x02\x02\x44\x01\0;", 43);
 
 std::string_view QueryOf(const httplib::Request &request) {
   const size_t query = request.target.find('?');
@@ -34,7 +34,9 @@ bool IsWebAddress(std::string_view url) { return url.starts_with("http://") || u
 
 void TRecipientRoutes::AddTo(TWebServer &server) {
   const auto bind = [this](auto method) {
-    return [this, method](const httplib::Request &request, httplib::Response &response) { (this->*method)(request, response); };
+    return [this, method](const httplib::Request &request, httplib::Response &response) {
+      (this->*method)(request, response);
+    };
   };
   // Mail programs unsubscribe with a post, without showing a page.
   for (const char *method : {"GET", "POST"}) {
@@ -46,17 +48,19 @@ void TRecipientRoutes::AddTo(TWebServer &server) {
 
 void TRecipientRoutes::Hit(const httplib::Request &request, httplib::Response &response) {
   const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(request));
-  const auto registered = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
+  const auto registered =
+      address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
   if (!registered) return NoLink(VisitorOf(request), response);
   // A damaged address still leads the person on, but nobody can be named for the hit.
-  if (!address->Recipient.empty() && request.method != "HEAD") store_.AddHit(address->Campaign, address->Link, address->Recipient);
+  if (!address->Recipient.empty() && request.method != "HEAD")
+    store_.AddHit(address->Campaign, address->Link, address->Recipient);
   if (address->Link != -1) return Follow(*address, *registered, VisitorOf(request), response);
   response.set_header("Cache-Control", "no-store, max-age=0");
   response.set_content(openingPicture.data(), openingPicture.size(), "image/gif");
 }
 
-void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string &registered, const TPageVisitor &visitor,
-                              httplib::Response &response) const {
+void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string &registered,
+                              const TPageVisitor &visitor, httplib::Response &response) const {
   TLinkTarget target;
   if (address.Own.empty()) {
     target = FillTarget(registered, address.Fields);
@@ -77,14 +81,16 @@ void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string 
 void TRecipientRoutes::Question(const httplib::Request &request, httplib::Response &response) {
   if (ReadPageAddress(QueryOf(request))) return ShowPage(request, response);
   const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(request));
-  const bool known = address && address->AsksFirst && !address->Recipient.empty() && store_.FindLink(address->Campaign, address->Link);
+  const bool known =
+      address && address->AsksFirst && !address->Recipient.empty() && store_.FindLink(address->Campaign, address->Link);
   if (!known) return NoLink(VisitorOf(request), response);
   TPageVisitor visitor = VisitorOf(request, address->Language);
   visitor.Theme = address->Theme;
   visitor.Email = address->Email;
   visitor.Admin = address->Admin;
   if (request.method != "POST") return SetPage(response, pages_.Question(visitor, request.target, true));
-  if (store_.AddHit(address->Campaign, address->Link, address->Recipient)) return SetPage(response, pages_.Unsubscribed(visitor));
+  if (store_.AddHit(address->Campaign, address->Link, address->Recipient))
+    return SetPage(response, pages_.Unsubscribed(visitor));
   response.status = 503; // must not be taken for done
   SetPage(response, pages_.Question(visitor, request.target, true));
 }

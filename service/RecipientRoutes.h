@@ -18,7 +18,8 @@ private:
   void Hit(const httplib::Request &request, httplib::Response &response);
   void Question(const httplib::Request &request, httplib::Response &response);
   void ShowPage(const httplib::Request &request, httplib::Response &response) const;
-  void Follow(const TTrackedAddress &address, const std::string &registered, const TPageVisitor &visitor, httplib::Response &response) const;
+  void Follow(const TTrackedAddress &address, const std::string &registered, const TPageVisitor &visitor,
+              httplib::Response &response) const;
   void NoLink(const TPageVisitor &visitor, httplib::Response &response) const;
   TStore &store_;
   const TRecipientPages &pages_;

@@ -45,7 +45,8 @@ std::string HitTime(int64_t seconds) {
   const std::time_t time = seconds;
   std::tm utc{};
   gmtime_r(&time, &utc);
-  return fmt::format("{:04}{:02}{:02}{:02}{:02}", utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday, utc.tm_hour, utc.tm_min);
+  return fmt::format("{:04}{:02}{:02}{:02}{:02}", utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday, utc.tm_hour,
+                     utc.tm_min);
 }
 
 } // namespace
@@ -53,7 +54,8 @@ std::string HitTime(int64_t seconds) {
 std::string NewSecretName() {
   constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
   std::array<unsigned char, 26> random{};
-  if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size())) throw ETovarelle("no random numbers");
+  if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size()))
+    throw ETovarelle("no random numbers");
   std::string name;
   for (const unsigned char byte : random) name += letters[byte % 32];
   return name;
@@ -174,8 +176,10 @@ void TStore::TryAgainLater(const TBatch &batch, const std::stop_token &stop) {
   constexpr size_t mostInMemory = 1'000'000;
   std::unique_lock lock(batchMutex_);
   hitsWait_.wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+  if (stop.stop_requested()) return;
   std::vector<THit> &next = batch_->hits;
-  next.insert(next.end(), batch.hits.begin(), batch.hits.begin() + static_cast<std::ptrdiff_t>(std::min(batch.hits.size(), mostInMemory - std::min(next.size(), mostInMemory))));
+  const size_t room = mostInMemory - std::min(next.size(), mostInMemory), kept = std::min(batch.hits.size(), room);
+  next.insert(next.end(), batch.hits.begin(), batch.hits.begin() + static_cast<std::ptrdiff_t>(kept));
 }
 
 bool TStore::WriteBatch(const TBatch &batch) {
@@ -185,7 +189,8 @@ bool TStore::WriteBatch(const TBatch &batch) {
     TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?)");
     int64_t hit = lastHit_;
     for (const THit &each : batch.hits)
-      insert.Run(each.campaign, ++hit, each.time, static_cast<int64_t>(each.link), std::string_view(each.recipient.data(), each.recipient.size()));
+      insert.Run(each.campaign, ++hit, each.time, static_cast<int64_t>(each.link),
+                 std::string_view(each.recipient.data(), each.recipient.size()));
     transaction.Commit();
     lastHit_ = hit;
     return true;
@@ -214,8 +219,9 @@ std::optional<std::string> TStore::ReadDelivery(std::string_view name, int64_t &
   const std::lock_guard lock(databaseMutex_);
   TStatement delivery = database_->Prepare("SELECT campaign, lastHit FROM deliveries WHERE name = ?");
   if (!delivery.Run(name)) return std::nullopt;
-  TStatement hits = database_->Prepare("SELECT hit, time, recipient, link FROM hits WHERE campaign = ? AND hit > ? AND hit <= ? "
-                                       "ORDER BY hit LIMIT ?");
+  TStatement hits =
+      database_->Prepare("SELECT hit, time, recipient, link FROM hits WHERE campaign = ? AND hit > ? AND hit <= ? "
+                         "ORDER BY hit LIMIT ?");
   std::string lines;
   for (bool row = hits.Run(delivery.Number(0), position, delivery.Number(1), deliveryPage); row; row = hits.Next()) {
     position = hits.Number(0);

@@ -8,7 +8,8 @@ namespace {
 
 constexpr std::string_view pageName = "/usb.htm?";
 
-std::string DecodeField(std::string_view field) { return HTTPDecode(field, true); } // a "+" belongs to addresses and digests
+/// A "+" belongs to e-mail addresses and digests.
+std::string DecodeField(std::string_view field) { return HTTPDecode(field, true); }
 
 template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -18,9 +19,10 @@ template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number)
 std::string ReadRecipient(std::string_view field) {
   std::string recipient = DecodeField(field);
   std::ranges::replace(recipient, ' ', '+');
-  const bool whole = recipient.size() == 22 && std::ranges::all_of(recipient, [](unsigned char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '+' || c == '/';
-  });
+  const bool whole =
+      recipient.size() == 22 && std::ranges::all_of(recipient, [](unsigned char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '+' || c == '/';
+      });
   return whole ? recipient : "";
 }
 
@@ -93,10 +95,13 @@ std::optional<TUnsubscribePageAddress> ReadPageAddress(std::string_view address)
   const size_t theme = address.find_last_not_of("0123456789", name - 1) + 1;
   if (name == 0 || !ReadNumber(address.substr(theme, name - theme), page.Theme)) return std::nullopt;
   const std::pair<std::string_view, std::string TUnsubscribePageAddress::*> keys[] = {
-      {"l=", &TUnsubscribePageAddress::Language}, {"p=", &TUnsubscribePageAddress::Page},
-      {"mel=", &TUnsubscribePageAddress::Email}, {"adm=", &TUnsubscribePageAddress::Admin}};
+      {"l=", &TUnsubscribePageAddress::Language},
+      {"p=", &TUnsubscribePageAddress::Page},
+      {"mel=", &TUnsubscribePageAddress::Email},
+      {"adm=", &TUnsubscribePageAddress::Admin}};
   for (const std::string &field : SplitFields(address.substr(name + pageName.size())))
     for (const auto &[key, member] : keys)
-      if (field.starts_with(key) && (page.*member).empty()) page.*member = DecodeField(std::string_view(field).substr(key.size()));
+      if (field.starts_with(key) && (page.*member).empty())
+        page.*member = DecodeField(std::string_view(field).substr(key.size()));
   return page;
 }

@@ -19,7 +19,7 @@ struct TTrackedAddress {
   bool AsksFirst = false; // an unsubscription that the person must confirm
   std::string Campaign;
   int32_t Link = 0;
-  std::string Recipient; // 22 characters of Base64; empty when the address was damaged
+  std::string Recipient;           // 22 characters of Base64; empty when the address was damaged
   std::vector<std::string> Fields; // as they stand in the request, percent-encoded
 
   std::string Own; // the address that the relay's form carries

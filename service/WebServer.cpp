@@ -19,19 +19,21 @@ TWebServer::TWebServer(size_t largestBody, TFaults *faults) : faults_(faults) {
   Server.set_read_timeout(readSeconds);
   Server.set_write_timeout(readSeconds);
   Server.set_payload_max_length(largestBody);
-  Server.set_exception_handler([](const httplib::Request &request, httplib::Response &response, std::exception_ptr thrown) {
-    try {
-      std::rethrow_exception(thrown);
-    } catch (const std::exception &error) {
-      fmt::print(stderr, "{}: {}\n", request.path, error.what());
-    }
-    response.status = 500;
-  });
+  Server.set_exception_handler(
+      [](const httplib::Request &request, httplib::Response &response, std::exception_ptr thrown) {
+        try {
+          std::rethrow_exception(thrown);
+        } catch (const std::exception &error) {
+          fmt::print(stderr, "{}: {}\n", request.path, error.what());
+        }
+        response.status = 500;
+      });
 }
 
 void TWebServer::Route(const std::string &method, const std::string &path, httplib::Server::Handler handler) {
   if (faults_)
-    handler = [faults = faults_, path, plain = std::move(handler)](const httplib::Request &request, httplib::Response &response) {
+    handler = [faults = faults_, path, plain = std::move(handler)](const httplib::Request &request,
+                                                                   httplib::Response &response) {
       faults->Answer(path, plain, request, response);
     };
   if (method == "GET") Server.Get(path, std::move(handler));
@@ -42,7 +44,8 @@ int TWebServer::Start(const TListenAddress &address) {
   int port = address.Port;
   if (port == 0) port = Server.bind_to_any_port(address.Host);
   else if (!Server.bind_to_port(address.Host, port)) port = -1;
-  if (port < 0) throw ETovarelle(fmt::format("{}:{} can't be listened on: another program has it", address.Host, address.Port));
+  if (port < 0)
+    throw ETovarelle(fmt::format("{}:{} can't be listened on: another program has it", address.Host, address.Port));
   Server.LetMoreWait();
   thread_ = std::thread([this] { Server.listen_after_bind(); });
   return port;

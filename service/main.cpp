@@ -28,7 +28,8 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TRecipientRoutes recipientRoutes(store, pages);
   recipientRoutes.AddTo(recipients);
   if (testFaults)
-    programs.Server.Get("/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); });
+    programs.Server.Get("/test/fault",
+                        [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); });
 
   const int recipientsPort = recipients.Start(settings.Recipients);
   TellPort(settings.RecipientsUrl, recipientsPort);

@@ -15,7 +15,9 @@ public:
   explicit TAnswerFields(std::string_view answer) {
     for (const std::string &field : ExtractHTTPFields("|", answer, false)) {
       const size_t equals = field.find('=');
-      if (equals != std::string::npos) fields_.emplace(Trim(std::string_view(field).substr(0, equals)), Trim(std::string_view(field).substr(equals + 1)));
+      if (equals != std::string::npos)
+        fields_.emplace(Trim(std::string_view(field).substr(0, equals)),
+                        Trim(std::string_view(field).substr(equals + 1)));
     }
   }
   std::string ReadString(std::string_view key) const {
@@ -49,8 +51,7 @@ void AskService(TJob &job, const TCheckRegisterJob &request, TCheckRegisterResul
     params.SetAddress(TServiceInfos::Load().Account);
     params.Path += "?" + AccountQuery(request.Infos, InterfaceLanguage());
     params.Timeout = request.TimeOut;
-    params.ProxyUser = request.ProxyLogin;
-    params.ProxyPassword = request.ProxyPassword;
+    params.Proxy = request.Proxy;
     ConnectToJob(params, job);
     params.OnProgress = nullptr;
     job.StepNumber = 4002;
@@ -78,9 +79,9 @@ std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view lang
   const std::string query = fmt::format(
       "Lng={}&KindOfRequest={}&CampaignID={}&TotalDest={}&RoutID={}&TotalRout={}&RoutPriority={}&MsgSize={}&CallTime={}"
       "&TotalCampaign={}&GenericsCampaign={}&TrapsCampaign={}&DRC={}",
-      HTTPEncode(language), static_cast<int>(infos.KindOfRequest) + 1, EncodeURLBase64(infos.CampaignID, true), infos.TotalDest,
-      EncodeURLBase64(infos.RoutID, true), infos.TotalRout, priority, infos.MsgSize, HTTPEncode(infos.CallTime),
-      infos.TotalCampaign, infos.GenericsCampaign, infos.TrapsCampaign, infos.DRC ? 1 : 0);
+      HTTPEncode(language), static_cast<int>(infos.KindOfRequest) + 1, EncodeURLBase64(infos.CampaignID, true),
+      infos.TotalDest, EncodeURLBase64(infos.RoutID, true), infos.TotalRout, priority, infos.MsgSize,
+      HTTPEncode(infos.CallTime), infos.TotalCampaign, infos.GenericsCampaign, infos.TrapsCampaign, infos.DRC ? 1 : 0);
   return infos.ExtraParams.empty() ? query : query + "&" + infos.ExtraParams;
 }
 
@@ -98,23 +99,34 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
   account.RoutServers = RoutingServers(fields);
 
   const std::pair<std::string_view, std::string TAccountAnswer::*> texts[] = {
-      {"ComUrl", &TAccountAnswer::ComUrl}, {"ComUrlTracking", &TAccountAnswer::ComUrlTracking},
-      {"ComUrlRouting", &TAccountAnswer::ComUrlRouting}, {"Exp", &TAccountAnswer::Exp},
-      {"CampaignID", &TAccountAnswer::CampaignID}, {"HitUrl", &TAccountAnswer::HitUrl},
-      {"UsbUrl", &TAccountAnswer::UsbUrl}, {"wwwRoot", &TAccountAnswer::wwwRoot},
-      {"RealHitUrl", &TAccountAnswer::RealHitUrl}, {"RealUsbUrl", &TAccountAnswer::RealUsbUrl},
-      {"GetUrl", &TAccountAnswer::GetUrl}, {"DnlUrl", &TAccountAnswer::DnlUrl},
-      {"ListUrl", &TAccountAnswer::ListUrl}, {"RoutID", &TAccountAnswer::RoutID},
-      {"ValRoutMonth", &TAccountAnswer::ValRoutMonth}, {"ValRoutYear", &TAccountAnswer::ValRoutYear},
-      {"RoutBeginning", &TAccountAnswer::RoutBeginning}, {"RoutEnd", &TAccountAnswer::RoutEnd},
-      {"RoutHost", &TAccountAnswer::RoutHost}, {"RoutPort", &TAccountAnswer::RoutPort},
-      {"LockUrl", &TAccountAnswer::LockUrl}, {"UnlockUrl", &TAccountAnswer::UnlockUrl}};
+      {"ComUrl", &TAccountAnswer::ComUrl},
+      {"ComUrlTracking", &TAccountAnswer::ComUrlTracking},
+      {"ComUrlRouting", &TAccountAnswer::ComUrlRouting},
+      {"Exp", &TAccountAnswer::Exp},
+      {"CampaignID", &TAccountAnswer::CampaignID},
+      {"HitUrl", &TAccountAnswer::HitUrl},
+      {"UsbUrl", &TAccountAnswer::UsbUrl},
+      {"wwwRoot", &TAccountAnswer::wwwRoot},
+      {"RealHitUrl", &TAccountAnswer::RealHitUrl},
+      {"RealUsbUrl", &TAccountAnswer::RealUsbUrl},
+      {"GetUrl", &TAccountAnswer::GetUrl},
+      {"DnlUrl", &TAccountAnswer::DnlUrl},
+      {"ListUrl", &TAccountAnswer::ListUrl},
+      {"RoutID", &TAccountAnswer::RoutID},
+      {"ValRoutMonth", &TAccountAnswer::ValRoutMonth},
+      {"ValRoutYear", &TAccountAnswer::ValRoutYear},
+      {"RoutBeginning", &TAccountAnswer::RoutBeginning},
+      {"RoutEnd", &TAccountAnswer::RoutEnd},
+      {"RoutHost", &TAccountAnswer::RoutHost},
+      {"RoutPort", &TAccountAnswer::RoutPort},
+      {"LockUrl", &TAccountAnswer::LockUrl},
+      {"UnlockUrl", &TAccountAnswer::UnlockUrl}};
   for (const auto &[key, member] : texts) account.*member = fields.ReadString(key);
 
   const std::pair<std::string_view, int TAccountAnswer::*> numbers[] = {
       {"RoutPerMonth", &TAccountAnswer::RoutPerMonth}, {"RoutMonth", &TAccountAnswer::RoutMonth},
-      {"RoutYear", &TAccountAnswer::RoutYear}, {"RoutAsked", &TAccountAnswer::RoutAsked},
-      {"RoutDone", &TAccountAnswer::RoutDone}, {"RoutNPAI", &TAccountAnswer::RoutNPAI},
+      {"RoutYear", &TAccountAnswer::RoutYear},         {"RoutAsked", &TAccountAnswer::RoutAsked},
+      {"RoutDone", &TAccountAnswer::RoutDone},         {"RoutNPAI", &TAccountAnswer::RoutNPAI},
       {"RoutCost", &TAccountAnswer::RoutCost}};
   for (const auto &[key, member] : numbers) account.*member = fields.ReadInteger(key);
 

@@ -26,12 +26,12 @@ struct TCheckRegisterInfos {
   std::string CallTime = {};
   std::shared_ptr<std::istream> PostStream = {}; // makes it a post
   std::string ExtraParams = {};                  // more of the query, as it is sent
-  bool DRC = false;                         // for a rendering preview
+  bool DRC = false;                              // for a rendering preview
 };
 
 /// What the account service told, under the names of its keys. Without an accepted answer all is empty.
 struct TAccountAnswer {
-  int AccountType = 0; // 0: unknown
+  int AccountType = 0;                               // 0: unknown
   std::string ComUrl, ComUrlTracking, ComUrlRouting; // pages that the service wants people to see
   std::string Exp;                                   // "dd/MM/yyyy", the end of the tracking service
   bool CanTrack = false;
@@ -42,7 +42,7 @@ struct TAccountAnswer {
   std::string RoutID;
   int RoutPerMonth = 0, RoutMonth = 0, RoutYear = 0, RoutAsked = 0, RoutDone = 0, RoutNPAI = 0, RoutCost = 0;
   std::string ValRoutMonth, ValRoutYear, RoutBeginning, RoutEnd;
-  int RoutState = 5, RoutPriority = 1; // 5 and 1: unknown
+  int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
 };
@@ -58,10 +58,11 @@ struct TCheckRegisterResult {
 struct TCheckRegisterJob {
   TCheckRegisterInfos Infos = {};
   int TimeOut = 5000;
-  std::string ProxyLogin = {}, ProxyPassword = {};
+  TCredentials Proxy = {};
 };
 
-[[nodiscard]] TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request, TJobCallbacks<TCheckRegisterResult> callbacks);
+[[nodiscard]] TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request,
+                                       TJobCallbacks<TCheckRegisterResult> callbacks);
 
 /// The query of the request, for other jobs that ask the same service.
 std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language);

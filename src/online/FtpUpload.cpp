@@ -20,7 +20,9 @@ struct TFtpReply {
   bool Ok() const { return result == CURLE_OK; }
   bool Stopped() const { return result == CURLE_ABORTED_BY_CALLBACK; }
   /// The server spoke, and refused: trying in another way may help.
-  bool Refused() const { return result == CURLE_QUOTE_ERROR || result == CURLE_UPLOAD_FAILED || result == CURLE_REMOTE_ACCESS_DENIED; }
+  bool Refused() const {
+    return result == CURLE_QUOTE_ERROR || result == CURLE_UPLOAD_FAILED || result == CURLE_REMOTE_ACCESS_DENIED;
+  }
 };
 
 class TFtpSession {
@@ -30,7 +32,8 @@ public:
 
   TFtpResult Run() {
     result_.State = FtpState::Error;
-    for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error; ++attempt) result_.State = Attempt();
+    for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error; ++attempt)
+      result_.State = Attempt();
     if (result_.State == FtpState::Done && upload_.TestWebAccess && !upload_.TestOnly) result_.State = CheckWeb();
     Tell(result_.State);
     return result_;
@@ -119,7 +122,8 @@ private:
     std::string url = "ftp://" + (viaProxy ? upload_.FtpProxyServer : upload_.HostName) + ":" +
                       std::to_string(viaProxy ? upload_.FtpProxyPort : upload_.Port) + "/";
     // "%2F" makes a path absolute: without it, it begins in the folder of the login.
-    url += path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
+    url +=
+        path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
     transfer.Set(CURLOPT_URL, url);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
@@ -129,7 +133,7 @@ private:
     transfer.Set(CURLOPT_FTP_SKIP_PASV_IP, 1L);
     if (!upload_.Passive) transfer.Set(CURLOPT_FTPPORT, "-");
     if (upload_.DirectConnection || viaProxy) transfer.Set(CURLOPT_PROXY, "");
-    transfer.SetProxyLogin(upload_.ProxyHttpUserName, upload_.ProxyHttpPassword);
+    transfer.SetProxyLogin(upload_.ProxyHttp);
   }
 
   TFtpReply Exchange(TTransfer &transfer) {
@@ -149,10 +153,11 @@ private:
     TRequestHttpParams params;
     params.SetAddress(ParseURL(AddEndSlash(upload_.WebAccessPath) + HTTPEncode(FileNameOf(upload_.ftpFile))));
     params.Timeout = upload_.Timeout;
-    params.ProxyUser = upload_.ProxyHttpUserName;
-    params.ProxyPassword = upload_.ProxyHttpPassword;
+    params.Proxy = upload_.ProxyHttp;
     params.Stop = job_.Stop();
-    params.OnProgress = [this](int64_t done, int64_t total, std::string_view, bool &cancel) { cancel = !job_.Step(done, total); };
+    params.OnProgress = [this](int64_t done, int64_t total, std::string_view, bool &cancel) {
+      cancel = !job_.Step(done, total);
+    };
     TDownload download;
     params.FileName = download.path;
     Tell(FtpState::WebDownloading);
@@ -179,7 +184,8 @@ private:
   static bool SameContent(const std::string &a, const std::string &b) {
     if (FileSize(a) != FileSize(b)) return false;
     std::ifstream first(a, std::ios::binary), second(b, std::ios::binary);
-    return first && second && std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second));
+    return first && second &&
+           std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second));
   }
 
   TJob &job_;
@@ -214,7 +220,8 @@ TFtpAddress ParseFTPURL(std::string_view url) {
   }
   const std::string_view host = server.substr(server.rfind('@') + 1);
   address.Host = parts.Host;
-  if (host.rfind(':') != std::string_view::npos && !host.ends_with(']')) address.Port = static_cast<int>(converttoint(parts.Port));
+  if (host.rfind(':') != std::string_view::npos && !host.ends_with(']'))
+    address.Port = static_cast<int>(converttoint(parts.Port));
   address.Path = parts.Path.empty() ? "/" : HTTPDecode(parts.Path, true);
   return address;
 }

@@ -34,17 +34,17 @@ struct TFtpUpload {
   std::string UserName, Password;
   bool Passive = true, Binary = true;
   std::string localFile;
-  std::string ftpFile;       // remote path; with TestOnly a folder, or a file that must be there
-  bool TestOnly = false;     // nothing is changed on the server
-  int Timeout = 10000;       // milliseconds to connect, and in which nothing moves
-  int NbRetries = 1;         // attempts; without any it fails
+  std::string ftpFile;           // remote path; with TestOnly a folder, or a file that must be there
+  bool TestOnly = false;         // nothing is changed on the server
+  int Timeout = 10000;           // milliseconds to connect, and in which nothing moves
+  int NbRetries = 1;             // attempts; without any it fails
   bool DirectConnection = false; // not through the proxy that the system names
   std::string FtpProxyServer;    // an FTP proxy, which logs in for us
   int FtpProxyPort = 21;
 
   bool TestWebAccess = false;
   std::string WebAccessPath; // the address of the folder on the web site
-  std::string ProxyHttpUserName, ProxyHttpPassword;
+  TCredentials ProxyHttp;    // the login of the system's proxy
 };
 
 struct TFtpResult {

@@ -32,13 +32,13 @@ using TTransferProgress = std::function<void(int64_t done, int64_t total, std::s
 
 struct THttpParams {
   std::string Host, Port, Path;
-  bool Secure = false;                   // https, whatever the port; port "443" means it too
-  std::string Headers;                   // lines with CR LF between them
-  int Timeout = 30000;                   // milliseconds in which nothing moves
-  std::string ProxyUser, ProxyPassword;  // no server ever gets them
-  std::stop_token Stop;                  // ends the call at once
+  bool Secure = false;  // https, whatever the port; port "443" means it too
+  std::string Headers;  // lines with CR LF between them
+  int Timeout = 30000;  // milliseconds in which nothing moves
+  TCredentials Proxy;   // its login, which no server ever gets
+  std::stop_token Stop; // ends the call at once
   TTransferProgress OnProgress;
-  std::function<bool()> KeepWaiting;     // asked at least once a second; false stops the exchange
+  std::function<bool()> KeepWaiting; // asked at least once a second; false stops the exchange
 
   // The answer
   std::string Content;
@@ -53,9 +53,9 @@ struct TRequestHttpParams : THttpParams {
   bool IsGet = true; // else a post of PostData
   std::string PostData;
   bool FollowRedirects = true;
-  bool UseCache = false;  // take a copy from the cache while it is fresh, and leave one there (see IECache.h)
+  bool UseCache = false; // take a copy from the cache while it is fresh, and leave one there (see IECache.h)
   int Attempts = 3;
-  std::string FileName;   // where the body of a successful answer goes instead of Content
+  std::string FileName; // where the body of a successful answer goes instead of Content
   /// Asks for a login (status 401 for a server, 407 for the proxy) and says whether to try with it.
   std::function<bool(TCredentials &, bool forProxy)> OnCredentials;
   /// Looks at a body before it becomes FileName; `file` holds it and may be cut. With another code than 0 the
@@ -69,7 +69,8 @@ struct TRequestHttpParams : THttpParams {
   TDateTime LastModified;      // local
 };
 
-/// Tries again while there is no whole answer, with a second between the attempts. A post is repeated only when nothing of it left.
+/// Tries again while there is no whole answer, with a second between the attempts. A post is repeated only when nothing
+/// of it left.
 int RequestHttp(TRequestHttpParams &params);
 
 struct TPostHttpParams : THttpParams {
@@ -83,8 +84,8 @@ int PostHttp(TPostHttpParams &params, int &step);
 
 struct TMultipartPostHttpParams : THttpParams {
   std::string LocalFile;
-  std::string UploadName;   // how the file is called in the form; without one it isn't sent
-  std::string FormFields;   // lines of name=value
+  std::string UploadName; // how the file is called in the form; without one it isn't sent
+  std::string FormFields; // lines of name=value
   std::string Referrer;
   bool ScrambleFile = false; // see ScrambleHead
   bool DeleteAfter = false;  // the local file, whatever comes out

@@ -37,7 +37,7 @@ THttpExchange::THttpExchange(THttpParams &params, const std::string &path, const
   Transfer.Set(CURLOPT_USERAGENT, "Mozilla/4.0 (compatible)");
   Transfer.Set(CURLOPT_ACCEPT_ENCODING, "gzip");
   Transfer.Set(CURLOPT_FILETIME, 1L);
-  Transfer.SetProxyLogin(params.ProxyUser, params.ProxyPassword);
+  Transfer.SetProxyLogin(params.Proxy);
   Transfer.AddHeaders(params.Headers);
   Transfer.OnHeader = [this](std::string_view line) { TakeHeader(line); };
   Transfer.OnData = [this](std::string_view bytes) {
@@ -56,7 +56,8 @@ void THttpExchange::SetBody(std::istream &body, int64_t size) {
   Transfer.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(size));
   Transfer.SetBody(body);
   // Without a type it would be announced as a form, which servers read into memory.
-  if (HeaderValue(params_.Headers, "Content-Type").empty()) Transfer.AddHeader("Content-Type: application/octet-stream");
+  if (HeaderValue(params_.Headers, "Content-Type").empty())
+    Transfer.AddHeader("Content-Type: application/octet-stream");
 }
 
 void THttpExchange::SetForm(curl_mime *form) {

@@ -20,7 +20,9 @@ namespace {
 
 constexpr int64_t largestEntry = 20 << 20, largestCache = 200 << 20;
 
-int64_t HttpSeconds(const std::string &date) { return date.empty() ? 0 : std::max<int64_t>(curl_getdate(date.c_str(), nullptr), 0); }
+int64_t HttpSeconds(const std::string &date) {
+  return date.empty() ? 0 : std::max<int64_t>(curl_getdate(date.c_str(), nullptr), 0);
+}
 
 TDateTime LocalFromSeconds(int64_t seconds) {
   return seconds <= 0 ? TDateTime() : UTCToLocal(TDateTime::FromUnixTime(seconds * 1000));
@@ -49,20 +51,24 @@ bool MayBeKept(std::string_view headers) {
 } // namespace
 
 std::string TIECache::DefaultFolder() {
-  if (const char *caches = std::getenv("XDG_CACHE_HOME"); caches && *caches == '/') return AddEndSlash(caches) + "Tovarelle/Web/";
+  if (const char *caches = std::getenv("XDG_CACHE_HOME"); caches && *caches == '/')
+    return AddEndSlash(caches) + "Tovarelle/Web/";
   const char *home = std::getenv("HOME");
   return AddEndSlash(home && *home == '/' ? home : fs::temp_directory_path().string()) + ".cache/Tovarelle/Web/";
 }
 
 TIECache::TIECache(const std::string &folder) : folder_(AddEndSlash(folder)) {}
 
-std::string TIECache::HeadFile(std::string_view url) const { return folder_ + MD5DigestToStr(MD5String(url)) + ".head"; }
+std::string TIECache::HeadFile(std::string_view url) const {
+  return folder_ + MD5DigestToStr(MD5String(url)) + ".head";
+}
 
 std::string TIECache::DataFile(std::string_view url) const {
   // A new name each time: who reads the former copy reads it to its end.
   static std::atomic<unsigned> count = 0;
   const std::string extension = UrlToExt(url);
-  const bool plain = extension.size() <= 5 && std::ranges::all_of(extension, [](unsigned char c) { return std::isalnum(c); });
+  const bool plain =
+      extension.size() <= 5 && std::ranges::all_of(extension, [](unsigned char c) { return std::isalnum(c); });
   return MD5DigestToStr(MD5String(url)) + "-" + std::to_string(std::time(nullptr)) + "-" + std::to_string(++count) +
          (plain && !extension.empty() ? "." + extension : "");
 }
@@ -71,8 +77,7 @@ std::optional<TCacheEntry> TIECache::GetEntryInfo(std::string_view url) const {
   std::optional<std::string> head;
   try {
     head = ReadFileIfExists(HeadFile(url));
-  } catch (const EFileError &) {
-  }
+  } catch (const EFileError &) {}
   if (!head) return std::nullopt;
   const std::vector<std::string> lines = StringToList(*head, '\n');
   if (lines.size() < 4 || lines[0] != url) return std::nullopt;
@@ -118,15 +123,13 @@ void TIECache::StoreFile(std::string_view url, std::string_view headers, const s
   if (FileSize(file) > largestEntry) return;
   try {
     Store(url, headers, ReadFile(file));
-  } catch (const EFileError &) {
-  }
+  } catch (const EFileError &) {}
 }
 
 void TIECache::Renew(const TCacheEntry &entry) const {
   try {
     WriteHead(entry.SourceUrlName, FileNameOf(entry.LocalFileName), entry.HeaderInfo);
-  } catch (const EFileError &) {
-  }
+  } catch (const EFileError &) {}
 }
 
 void TIECache::WriteHead(std::string_view url, const std::string &dataFile, std::string_view headers) const {

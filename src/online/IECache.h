@@ -14,7 +14,7 @@
 struct TCacheEntry {
   std::string SourceUrlName, LocalFileName, HeaderInfo, FileExtension;
   TDateTime LastModifiedTime, ExpireTime, LastAccessTime, LastSyncTime; // local; the last: when it was fetched
-  bool Fresh = false; // needs no new request yet
+  bool Fresh = false;                                                   // needs no new request yet
 };
 
 class TIECache {

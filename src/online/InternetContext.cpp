@@ -17,7 +17,8 @@ bool TInternetContext::GetConnected() const {
   if (getifaddrs(&first) != 0) return true; // better a request that fails than none
   bool connected = false;
   for (const ifaddrs *card = first; card && !connected; card = card->ifa_next) {
-    const bool running = (card->ifa_flags & IFF_UP) && (card->ifa_flags & IFF_RUNNING) && !(card->ifa_flags & IFF_LOOPBACK);
+    const bool running =
+        (card->ifa_flags & IFF_UP) && (card->ifa_flags & IFF_RUNNING) && !(card->ifa_flags & IFF_LOOPBACK);
     if (!running || !card->ifa_addr) continue;
     if (card->ifa_addr->sa_family == AF_INET) connected = true;
     else if (card->ifa_addr->sa_family == AF_INET6)

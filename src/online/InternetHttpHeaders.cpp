@@ -35,7 +35,8 @@ TAuthenticate TAuthenticate::Parse(std::string_view header) {
   challenge.Stale = EqualNoCase(Directive(header, "stale"), "true");
   const std::string algorithm = Directive(header, "algorithm");
   if (EqualNoCase(algorithm, "md5-sess")) challenge.Algorithm = Md5Sess;
-  else if (EqualNoCase(algorithm, "md5") || (algorithm.empty() && challenge.Scheme == Digest)) challenge.Algorithm = Md5;
+  else if (EqualNoCase(algorithm, "md5") || (algorithm.empty() && challenge.Scheme == Digest))
+    challenge.Algorithm = Md5;
   return challenge;
 }
 

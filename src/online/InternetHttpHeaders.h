@@ -20,8 +20,8 @@ struct TInternetHttpHeaders {
   std::string StatusText;
   std::string ContentType, Server, Location, Cookie, ETag;
   int64_t ContentLength = 0;
-  TDateTime Date, LastModified; // local
-  bool Close = false, KeepAlive = false; // of the connection
+  TDateTime Date, LastModified;                  // local
+  bool Close = false, KeepAlive = false;         // of the connection
   std::string ContentEncoding, TransferEncoding; // in lower case
   TAuthenticate WWWAuthenticate, ProxyAuthenticate;
 

@@ -35,8 +35,13 @@ public:
     std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(nullptr, curl_mime_free);
     const std::string body = settings_.PostData.GetWWWUrlEncoded();
     if (settings_.Method == HttpMethod::Post || settings_.Method == HttpMethod::Put) {
-      if (settings_.PostData.MultiPart) transfer.Set(CURLOPT_MIMEPOST, (form = MakeForm(transfer)).get());
-      else transfer.Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(body.size())), transfer.Set(CURLOPT_POSTFIELDS, body.data());
+      if (settings_.PostData.MultiPart) {
+        form = MakeForm(transfer);
+        transfer.Set(CURLOPT_MIMEPOST, form.get());
+      } else {
+        transfer.Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(body.size()));
+        transfer.Set(CURLOPT_POSTFIELDS, body.data());
+      }
     }
     transfer.OnHeader = [&](std::string_view line) {
       if (line.starts_with("HTTP/")) headers_.clear();
@@ -70,7 +75,8 @@ private:
     transfer.Set(CURLOPT_ACCEPT_ENCODING, "gzip");
     transfer.Set(CURLOPT_HTTP_VERSION, settings_.Http10 ? CURL_HTTP_VERSION_1_0 : CURL_HTTP_VERSION_1_1);
     if (settings_.Method == HttpMethod::Head) transfer.Set(CURLOPT_NOBODY, 1L);
-    else if (settings_.Method != HttpMethod::Get) transfer.Set(CURLOPT_CUSTOMREQUEST, methodNames[static_cast<size_t>(settings_.Method)]);
+    else if (settings_.Method != HttpMethod::Get)
+      transfer.Set(CURLOPT_CUSTOMREQUEST, methodNames[static_cast<size_t>(settings_.Method)]);
     if (session_.Access == InternetAccess::Direct) transfer.Set(CURLOPT_PROXY, "");
     if (session_.Access == InternetAccess::Proxy) transfer.Set(CURLOPT_PROXY, session_.Proxy);
     if (!session_.ByPassProxy.empty()) transfer.Set(CURLOPT_NOPROXY, session_.ByPassProxy);
@@ -81,10 +87,10 @@ private:
       transfer.Set(CURLOPT_PASSWORD, settings_.Identification.password);
       transfer.Set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
     }
-    transfer.SetProxyLogin(settings_.ProxyIdentification.userName, settings_.ProxyIdentification.password);
+    transfer.SetProxyLogin(settings_.ProxyIdentification);
     transfer.AddHeader("Accept: " + JoinTexts(settings_.AcceptTypes, ", "));
     if (settings_.Http10 && !settings_.KeepConnection) transfer.AddHeader("Connection: Close");
-    if (!settings_.UseCopies) transfer.AddHeader("Pragma: no-cache"), transfer.AddHeader("Cache-Control: no-cache");
+    if (!settings_.UseCopies) transfer.AddHeaders("Pragma: no-cache\r\nCache-Control: no-cache");
   }
 
   std::unique_ptr<curl_mime, decltype(&curl_mime_free)> MakeForm(const TTransfer &transfer) const {
@@ -133,7 +139,8 @@ void TInternetHttpRequest::Open() {
       [this, exchange](TJob &job, TOutcome &outcome) {
         // `this` is only touched on the interface thread, and never after the job was dropped.
         exchange->OnHeaders = [this, &job](const TInternetHttpHeaders &headers) {
-          return job.OnInterface<bool>([this, headers, stop = job.Stop()] { return HeaderReceived(headers, stop); }).value_or(false);
+          return job.OnInterface<bool>([this, headers, stop = job.Stop()] { return HeaderReceived(headers, stop); })
+              .value_or(false);
         };
         exchange->OnBytes = [this, &job](const std::string &bytes) {
           return job.OnInterface<bool>([this, bytes] { return Received(bytes); }).value_or(false);
@@ -141,11 +148,13 @@ void TInternetHttpRequest::Open() {
         exchange->Run(job, outcome);
       },
       {.OnEnd = [this](const TOutcome &outcome) { Close(outcome); },
-       .OnProgress = [this](int64_t done, int64_t, const std::string &, bool &) {
-         TotalBytes = done;
-         Percent = ResponseHeaders.ContentLength > 0 ? static_cast<int>(std::min<int64_t>(done * 100 / ResponseHeaders.ContentLength, 100)) : 0;
-         if (const auto tell = OnProgress) tell(*this);
-       }});
+       .OnProgress =
+           [this](int64_t done, int64_t, const std::string &, bool &) {
+             TotalBytes = done;
+             const int64_t total = ResponseHeaders.ContentLength;
+             Percent = total > 0 ? static_cast<int>(std::min<int64_t>(done * 100 / total, 100)) : 0;
+             if (const auto tell = OnProgress) tell(*this);
+           }});
   bool abort = false;
   if (const auto tell = OnStateChange) tell(*this, abort);
 }

@@ -40,7 +40,8 @@ bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
   running_ = true;
   addresses_ = std::move(addresses);
   index_ = 0;
-  session_.Timeout = static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Check", 5000));
+  session_.Timeout =
+      static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Check", 5000));
   request_.ProxyIdentification = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
   next_.start(0);
   return true;
@@ -63,7 +64,8 @@ void TLinkCheck::NextCheck() {
   const std::string &url = addresses_[index_];
   const bool ftp = BeginsNoCase(url, "ftp://"), web = BeginsNoCase(url, "http://") || BeginsNoCase(url, "https://");
   const std::string host = ftp ? "http" + url.substr(3) : url;
-  if ((!ftp && !web) || EqualNoCase(url, unsubscribePlaceholder) || !internet_.CanReach(host)) return Finish(std::string(notTested));
+  if ((!ftp && !web) || EqualNoCase(url, unsubscribePlaceholder) || !internet_.CanReach(host))
+    return Finish(std::string(notTested));
   if (ftp) TestFTPSiteAccess(url);
   else CheckWeb(url);
 }
@@ -97,8 +99,7 @@ void TLinkCheck::TestFTPSiteAccess(const std::string &url) {
     test.UserName = "anonymous";
     test.Password = "Kwidon@" + GetHostName(); // an address, as anonymous logins expect
   }
-  test.ProxyHttpUserName = request_.ProxyIdentification.userName;
-  test.ProxyHttpPassword = request_.ProxyIdentification.password;
+  test.ProxyHttp = request_.ProxyIdentification;
   ftp_ = StartFtpUpload(jobs_, test, {.OnEnd = [this](const TFtpResult &result) { Finish(FtpResultText(result)); }});
 }
 
@@ -110,9 +111,11 @@ void TLinkCheck::Finish(const std::string &result) {
 
 std::string AddressToCheck(const TMessageSnapshot &campaign, const std::string &url, const std::string &sender) {
   const TTrackingInfos &tracking = campaign.Tracking;
-  const bool servicePage = tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
+  const bool servicePage =
+      tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
   const TTrackedLink *link = campaign.Links.Find(url);
   const bool unsubscribes = EqualNoCase(url, unsubscribePlaceholder) || (link && link->Tracked && link->Unsubscribe);
   if (!tracking.Active || !servicePage || !unsubscribes) return url;
-  return tracking.UsbUrl + std::to_string(tracking.UsbTheme) + "/usb.htm?l=" + InterfaceLanguage() + "&p=cf&mel={Email}&adm=" + sender;
+  return tracking.UsbUrl + std::to_string(tracking.UsbTheme) + "/usb.htm?l=" + InterfaceLanguage() +
+         "&p=cf&mel={Email}&adm=" + sender;
 }

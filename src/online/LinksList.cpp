@@ -26,7 +26,8 @@ std::string UnsubscribePage(const TTrackingInfos &tracking) {
 
 std::string CalcLinksStream(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
-  const bool servicePage = tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
+  const bool servicePage =
+      tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
   std::string links, unsubscribe;
   for (const TTrackedLink &link : campaign.Links.Items()) {
     if (!link.Tracked || link.LinkId == TTrackedLinks::OpeningId) continue;

@@ -21,13 +21,16 @@ void CheckFiltered(const THttpParams &request, TJob &job) {
   if (request.Filtered) job.Fail(Loc(request.Content));
 }
 
-std::string WithCrLf(const std::string &text) { return text.find("\r\n") == std::string::npos ? Replace(text, "\n", "\r\n") : text; }
+std::string WithCrLf(const std::string &text) {
+  return text.find("\r\n") == std::string::npos ? Replace(text, "\n", "\r\n") : text;
+}
 
 namespace {
 
 /// `post` moves the step on, up to `lastStep` when the exchange was carried out.
 template <class TParams>
-void PostInJob(TJob &job, TParams &request, THttpAnswer &answer, int firstStep, int lastStep, int (*post)(TParams &, int &)) {
+void PostInJob(TJob &job, TParams &request, THttpAnswer &answer, int firstStep, int lastStep,
+               int (*post)(TParams &, int &)) {
   job.StepNumber = firstStep;
   ConnectToJob(request, job);
   answer.Status = post(request, job.StepNumber);
@@ -63,8 +66,7 @@ TJobHandle TestUrl(TJobs &jobs, TTestUrlJob request, TJobCallbacks<TTestUrlResul
         TRequestHttpParams params;
         params.SetAddress(ParseURL(request.Url));
         params.Timeout = request.TimeOut;
-        params.ProxyUser = request.ProxyLogin;
-        params.ProxyPassword = request.ProxyPassword;
+        params.Proxy = request.Proxy;
         params.FollowRedirects = request.FollowRedirects;
         params.UseCache = request.UseCache;
         ConnectToJob(params, job);

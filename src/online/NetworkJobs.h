@@ -13,12 +13,13 @@ struct THttpAnswer {
 /// The job's own callbacks and Stop replace those of the request.
 [[nodiscard]] TJobHandle HttpPost(TJobs &jobs, TPostHttpParams request, TJobCallbacks<THttpAnswer> callbacks);
 /// Without an UploadName the file keeps its own name.
-[[nodiscard]] TJobHandle MultipartHttpPostFile(TJobs &jobs, TMultipartPostHttpParams request, TJobCallbacks<THttpAnswer> callbacks);
+[[nodiscard]] TJobHandle MultipartHttpPostFile(TJobs &jobs, TMultipartPostHttpParams request,
+                                               TJobCallbacks<THttpAnswer> callbacks);
 
 struct TTestUrlJob {
   std::string Url = {};
   int TimeOut = 5000;
-  std::string ProxyLogin = {}, ProxyPassword = {};
+  TCredentials Proxy = {};
   bool NoHeaders = true; // else the answer begins with the headers and an empty line
   bool FollowRedirects = true;
   bool UseCache = false;

@@ -26,11 +26,12 @@ public:
     params.SetAddress(ParseURL(object.Url));
     params.Attempts = 1;
     params.Timeout = timeout;
-    params.ProxyUser = proxy.userName;
-    params.ProxyPassword = proxy.password;
+    params.Proxy = proxy;
     params.Stop = std::move(stop);
     int64_t done = 0, total = 0;
-    params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) { done = nowDone, total = nowTotal; };
+    params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) {
+      done = nowDone, total = nowTotal;
+    };
     params.KeepWaiting = [&] { return progress.Step(done, total) && goOn(); };
     const int status = RequestHttp(params);
     object.Status = status < 1000 ? status : -1;
@@ -59,11 +60,14 @@ TPageObjects::TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &inter
 
 TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   TFetcher fetcher;
-  fetcher.timeout = static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Get", 15000));
+  fetcher.timeout =
+      static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Get", 15000));
   fetcher.skipCache = SkipCache;
   fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
   const bool connected = internet_.GetConnected();
-  fetcher.canReach = [connected](const std::string &url) { return connected || TInternetContext::IsOnThisMachine(url); };
+  fetcher.canReach = [connected](const std::string &url) {
+    return connected || TInternetContext::IsOnThisMachine(url);
+  };
   return fetcher;
 }
 

@@ -22,8 +22,7 @@ std::string PostPath(const std::string &path, bool addTime) {
 
 void SetUpPost(TTransfer &transfer, const std::string &referrer) {
   if (!referrer.empty()) transfer.Set(CURLOPT_REFERER, referrer);
-  transfer.AddHeader("Pragma: no-cache");
-  transfer.AddHeader("Cache-Control: no-cache");
+  transfer.AddHeaders("Pragma: no-cache\r\nCache-Control: no-cache");
 }
 
 int64_t SizeOfStream(std::istream &stream) {
@@ -51,7 +50,9 @@ public:
     ScrambleHead(head_.data(), head_.size());
   }
 
-  void AttachTo(curl_mimepart *part) { curl_mime_data_cb(part, size_, &TFormFile::Read, &TFormFile::Seek, nullptr, this); }
+  void AttachTo(curl_mimepart *part) {
+    curl_mime_data_cb(part, size_, &TFormFile::Read, &TFormFile::Seek, nullptr, this);
+  }
   int64_t Size() const { return size_; }
 
 private:
@@ -92,7 +93,8 @@ void AddField(curl_mime *form, const std::string &line) {
 int PostForm(TMultipartPostHttpParams &params, int &step) {
   THttpExchange exchange(params, PostPath(params.Path, params.AddTimeParam));
   SetUpPost(exchange.Transfer, params.Referrer);
-  const std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(curl_mime_init(exchange.Transfer.Handle()), curl_mime_free);
+  const std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(curl_mime_init(exchange.Transfer.Handle()),
+                                                                   curl_mime_free);
   std::unique_ptr<TFormFile> file;
   int64_t size = 0;
   step = 3020;
@@ -170,7 +172,8 @@ void THttpParams::SetAddress(const TUrlParts &parts) {
 }
 
 std::string ParseProto(std::string_view url, std::string &port) {
-  for (const auto &[scheme, own] : {std::pair<std::string_view, std::string_view>{"http://", "80"}, {"https://", "443"}})
+  for (const auto &[scheme, own] :
+       {std::pair<std::string_view, std::string_view>{"http://", "80"}, {"https://", "443"}})
     if (BeginsNoCase(url, scheme)) {
       if (port == own) port.clear();
       return std::string(scheme);

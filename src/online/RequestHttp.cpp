@@ -34,8 +34,7 @@ void SetUpRequest(const TRequest &request, THttpExchange &exchange) {
     transfer.Set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
   }
   if (!params.UseCache) {
-    transfer.AddHeader("Pragma: no-cache");
-    transfer.AddHeader("Cache-Control: no-cache");
+    transfer.AddHeaders("Pragma: no-cache\r\nCache-Control: no-cache");
   }
   if (request.cached) {
     const auto validate = [&](const char *header, std::string_view ours) {
@@ -100,7 +99,8 @@ THttpAttempt RequestOnce(TRequest &request) {
     request.Log("reqhttp.Status");
     if (status >= 1000 || params.Filtered) {
       const bool repeatsNothing = params.IsGet || !exchange.RequestLeft();
-      return {status, status == HttpResult::NotExchanged && repeatsNothing && params.ErrorNumber != CURLE_URL_MALFORMAT};
+      return {status,
+              status == HttpResult::NotExchanged && repeatsNothing && params.ErrorNumber != CURLE_URL_MALFORMAT};
     }
     if (status == 304 && request.cached) {
       TIECache().Renew(*request.cached);
@@ -109,10 +109,8 @@ THttpAttempt RequestOnce(TRequest &request) {
     if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
 
     const bool forProxy = status == 407;
-    TCredentials login = forProxy ? TCredentials{params.ProxyUser, params.ProxyPassword} : request.serverLogin;
+    TCredentials &login = forProxy ? params.Proxy : request.serverLogin;
     if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
-    if (forProxy) std::tie(params.ProxyUser, params.ProxyPassword) = std::tie(login.userName, login.password);
-    else request.serverLogin = login;
   }
 }
 

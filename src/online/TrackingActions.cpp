@@ -16,6 +16,10 @@ int TTrackingActions::CheckTimeout() const {
   return static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Check", 5000));
 }
 
+TCredentials TTrackingActions::ProxyLogin() const {
+  return TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+}
+
 void TTrackingActions::Wait(bool waiting) const {
   if (OnWaiting) OnWaiting(waiting);
 }
@@ -31,9 +35,7 @@ TJobCallbacks<TResult> TTrackingActions::EndWith(TrackingResult (TTrackingAction
 
 void TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos) {
   if (!StartAllowed(Loc("~qvservice"))) return;
-  const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
-  job_ = ::CheckRegister(jobs_,
-                         {.Infos = infos, .TimeOut = TIMEOUTTRACK, .ProxyLogin = proxy.userName, .ProxyPassword = proxy.password},
+  job_ = ::CheckRegister(jobs_, {.Infos = infos, .TimeOut = TIMEOUTTRACK, .Proxy = ProxyLogin()},
                          EndWith(&TTrackingActions::EndCheckRegisterJob));
   Wait(true);
 }
@@ -45,17 +47,19 @@ void TTrackingActions::TestUrl(const TTestUrlInfos &infos) {
     url = (server.Secure ? "https://" : "http://") + server.Host + ":" + server.Port;
   }
   if (!StartAllowed(url)) return;
-  const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
   job_ = ::TestUrl(jobs_,
-                   {.Url = url, .TimeOut = CheckTimeout(), .ProxyLogin = proxy.userName, .ProxyPassword = proxy.password,
-                    .NoHeaders = infos.BodyOnly, .FollowRedirects = infos.FollowRedirects, .UseCache = infos.UseCache},
+                   {.Url = url,
+                    .TimeOut = CheckTimeout(),
+                    .Proxy = ProxyLogin(),
+                    .NoHeaders = infos.BodyOnly,
+                    .FollowRedirects = infos.FollowRedirects,
+                    .UseCache = infos.UseCache},
                    EndWith(&TTrackingActions::EndTestUrlJob));
   Wait(true);
 }
 
 void TTrackingActions::HttpPost(const THttpPostInfos &infos) {
   if (!StartAllowed("http://" + infos.Host)) return;
-  const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
   TPostHttpParams request;
   request.Host = infos.Host;
   request.Port = infos.Port;
@@ -65,8 +69,7 @@ void TTrackingActions::HttpPost(const THttpPostInfos &infos) {
   request.Headers = infos.Headers;
   request.Body = infos.Body;
   request.Timeout = CheckTimeout();
-  request.ProxyUser = proxy.userName;
-  request.ProxyPassword = proxy.password;
+  request.Proxy = ProxyLogin();
   job_ = ::HttpPost(jobs_, std::move(request), EndWith(&TTrackingActions::EndHttpPost));
   Wait(true);
 }

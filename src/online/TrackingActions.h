@@ -1,5 +1,6 @@
 // The one door of the program to its online services: the exchange with the account, the test of an address, a
-// post. One request runs at a time: the next one drops it. A call returns at once; its answer is in this object when OnEnd is called.
+// post. One request runs at a time: the next one drops it. A call returns at once; its answer is in this object when
+// OnEnd is called.
 //
 //   tracking.OnEnd = [](TTrackingActions &tracking, TrackingResult result) { ... };
 //   tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account});
@@ -15,7 +16,7 @@
 #include <string>
 
 enum class TrackingResult : uint8_t {
-  Done = 0,   // with status 200, or a post that got any answer: its owner judges LastStatus
+  Done = 0, // with status 200, or a post that got any answer: its owner judges LastStatus
   Failed = 2,
   Offline = 3 // no request was made
 };
@@ -43,11 +44,11 @@ public:
 
   // The last answers
   TAccountAnswer Account;
-  std::string RawAnswer;   // of the account service
-  int LastStatus = 0;      // the server's or an HttpResult
+  std::string RawAnswer; // of the account service
+  int LastStatus = 0;    // the server's or an HttpResult
   std::string LastErrorText;
   int LastErrorCode = 0;
-  std::string AnswerText;  // of a test or post
+  std::string AnswerText; // of a test or post
   std::string TestedUrl, RedirectUrl;
 
   /// Set before each request, which keeps it: a later request may have another.
@@ -67,10 +68,10 @@ private:
   using TOnEnd = decltype(OnEnd);
   bool StartAllowed(const std::string &url);
   int CheckTimeout() const;
+  TCredentials ProxyLogin() const;
   void Wait(bool waiting) const;
   /// Takes an answer in, then tells the owner, who may destroy this object.
-  template <class TResult>
-  TJobCallbacks<TResult> EndWith(TrackingResult (TTrackingActions::*take)(TResult &));
+  template <class TResult> TJobCallbacks<TResult> EndWith(TrackingResult (TTrackingActions::*take)(TResult &));
   TrackingResult EndCheckRegisterJob(TCheckRegisterResult &result);
   TrackingResult EndTestUrlJob(TTestUrlResult &result);
   TrackingResult EndHttpPost(THttpAnswer &result);

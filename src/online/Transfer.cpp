@@ -54,10 +54,10 @@ void TTransfer::AddHeaders(std::string_view lines) {
   for (const std::string &line : ParseTokens(lines, "\r\n")) AddHeader(line);
 }
 
-void TTransfer::SetProxyLogin(const std::string &userName, const std::string &password) {
-  if (userName.empty()) return;
-  Set(CURLOPT_PROXYUSERNAME, userName);
-  Set(CURLOPT_PROXYPASSWORD, password);
+void TTransfer::SetProxyLogin(const TCredentials &login) {
+  if (login.userName.empty()) return;
+  Set(CURLOPT_PROXYUSERNAME, login.userName);
+  Set(CURLOPT_PROXYPASSWORD, login.password);
   Set(CURLOPT_PROXYAUTH, CURLAUTH_ANY);
 }
 
@@ -105,7 +105,9 @@ CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop, TSilence si
     const auto limit = Sent() < ToSend() ? silence.sending : silence.receiving;
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(lastMove + limit - now);
     if (limit > 0ms && left <= 0ms) return CURLE_OPERATION_TIMEDOUT;
-    curl_multi_poll(multi, nullptr, 0, static_cast<int>((limit > 0ms ? std::min<std::chrono::milliseconds>(left, 1s) : 1s).count()), nullptr);
+    curl_multi_poll(multi, nullptr, 0,
+                    static_cast<int>((limit > 0ms ? std::min<std::chrono::milliseconds>(left, 1s) : 1s).count()),
+                    nullptr);
   }
   return CURLE_ABORTED_BY_CALLBACK;
 }

@@ -1,6 +1,7 @@
 // One exchange of libcurl, for the clients of this room: what all of them set alike, streams instead of
 // buffers, and an end at any moment. Certificates of secure servers are always checked.
 #pragma once
+#include "shared/Ask.h"
 #include <chrono>
 #include <cstdint>
 #include <curl/curl.h>
@@ -49,7 +50,7 @@ public:
   /// Lines as callers hold them, separated by CR LF.
   void AddHeaders(std::string_view lines);
   /// The login is for the proxy alone: no server ever sees it.
-  void SetProxyLogin(const std::string &userName, const std::string &password);
+  void SetProxyLogin(const TCredentials &login);
   /// What is sent, from its first byte on. The stream stays the caller's.
   void SetBody(std::istream &body);
 

@@ -20,7 +20,7 @@ void TWorkOptionsDownload::Start() {
   if (TIni::FromFile(data + "Options.Ini").ReadString("DNL", "WorkOptions") == Today() || !workspace_.Internet.CanReach(url)) return;
   const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
   job_ = TestUrl(workspace_.Jobs,
-                 {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .ProxyLogin = proxy.userName, .ProxyPassword = proxy.password},
+                 {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy},
                  {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
 }
 

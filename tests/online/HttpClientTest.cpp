@@ -31,7 +31,8 @@ std::string FreeAddress() { return TRawServer("").Address(); }
 } // namespace
 
 TEST(RequestHttp, GivesStatusHeadersAndBody) {
-  TRawServer server("HTTP/1.1 404 Not here\r\nContent-Length: 3\r\nLast-Modified: Tue, 01 Feb 2011 10:00:00 GMT\r\n\r\na\0b"s);
+  TRawServer server(
+      "HTTP/1.1 404 Not here\r\nContent-Length: 3\r\nLast-Modified: Tue, 01 Feb 2011 10:00:00 GMT\r\n\r\na\0b"s);
   TRequestHttpParams params = RequestTo(server.Address("/x?y=z"));
   params.Headers = "X-One: 1\r\nX-Two: 2";
   EXPECT_EQ(RequestHttp(params), 404);
@@ -107,8 +108,9 @@ TEST(RequestHttp, GivesUpASilentServerAndStopsAtOnce) {
 
 TEST(RequestHttp, FollowsRedirectionsWhenAsked) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
-    connection.Send(request.starts_with("GET /old") ? "HTTP/1.1 302 Moved\r\nLocation: /new\r\nContent-Length: 4\r\n\r\ngone"
-                                                    : TRawServer::Ok("here"));
+    connection.Send(request.starts_with("GET /old")
+                        ? "HTTP/1.1 302 Moved\r\nLocation: /new\r\nContent-Length: 4\r\n\r\ngone"
+                        : TRawServer::Ok("here"));
   });
   TRequestHttpParams params = RequestTo(server.Address("/old"));
   EXPECT_EQ(RequestHttp(params), 200);
@@ -168,11 +170,11 @@ TEST(RequestHttp, SavesSuccessfulAnswersThroughTheFilter) {
 TEST(RequestHttp, AsksForTheLoginOfAServer) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
     const bool known = request.find("Authorization: Basic bWU6c2VjcmV0") != std::string::npos; // me:secret
-    connection.Send(known ? TRawServer::Ok("in") : "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n");
+    connection.Send(known ? TRawServer::Ok("in")
+                          : "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n");
   });
   TRequestHttpParams params = RequestTo(server.Address());
-  params.ProxyUser = "proxy-name";
-  params.ProxyPassword = "proxy-secret";
+  params.Proxy = {"proxy-name", "proxy-secret"};
   int asked = 0;
   params.OnCredentials = [&](TCredentials &login, bool forProxy) {
     EXPECT_FALSE(forProxy);
@@ -203,8 +205,8 @@ TEST(PostHttp, SendsTheStreamAndTellsItsProgress) {
   EXPECT_EQ(step, 4200);
   EXPECT_EQ(params.Content, "busy");
   EXPECT_EQ(told, "3/3 3/3¤SENT¤ 0/0¤READ¤ 4/4 ");
-  EXPECT_THAT(server.Requests().at(0), AllOf(ContainsRegex("^POST /qv/ev\\?pvar=[0-9]{17} "), HasSubstr("Referer: QVPOST\r\n"),
-                                             EndsWith("\r\n\r\nabc")));
+  EXPECT_THAT(server.Requests().at(0), AllOf(ContainsRegex("^POST /qv/ev\\?pvar=[0-9]{17} "),
+                                             HasSubstr("Referer: QVPOST\r\n"), EndsWith("\r\n\r\nabc")));
   params.Body = nullptr;
   EXPECT_EQ(PostHttp(params, step), 2000);
   EXPECT_EQ(step, 4002);
@@ -229,9 +231,10 @@ TEST(MultiPartPostHttp, SendsFileAndFields) {
   EXPECT_EQ(step, 3200);
   EXPECT_FALSE(FileExists(params.LocalFile));
   const std::string request = server.Requests().at(0);
-  EXPECT_THAT(request, AllOf(HasSubstr("name=\"File\"; filename=\"a.zip\"\r\nContent-Type: application/octet-stream\r\n\r\n"),
-                             HasSubstr("name=\"id\"\r\n\r\n1=2\r\n"), HasSubstr("name=\"alone\"\r\n\r\nalone\r\n"),
-                             HasSubstr("name=\"path\"\r\n\r\n/etc/passwd\r\n")));
+  EXPECT_THAT(request,
+              AllOf(HasSubstr("name=\"File\"; filename=\"a.zip\"\r\nContent-Type: application/octet-stream\r\n\r\n"),
+                    HasSubstr("name=\"id\"\r\n\r\n1=2\r\n"), HasSubstr("name=\"alone\"\r\n\r\nalone\r\n"),
+                    HasSubstr("name=\"path\"\r\n\r\n/etc/passwd\r\n")));
   std::string sent = request.substr(request.find("octet-stream\r\n\r\n") + 16, content.size());
   EXPECT_NE(sent, content);
   EXPECT_EQ(sent.substr(ScrambledBytes), content.substr(ScrambledBytes));

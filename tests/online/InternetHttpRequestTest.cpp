@@ -41,7 +41,9 @@ protected:
 
 TEST_F(InternetHttpRequest, TellsStatesBytesAndHeaders) {
   const std::string body(300000, 'x');
-  TRawServer server(TRawServer::Ok(body, "Server: Test\r\nConnection: Close\r\nWWW-Authenticate: Digest realm=\"a, b\", nonce=n, algorithm=MD5-sess\r\n"));
+  TRawServer server(TRawServer::Ok(
+      body,
+      "Server: Test\r\nConnection: Close\r\nWWW-Authenticate: Digest realm=\"a, b\", nonce=n, algorithm=MD5-sess\r\n"));
   request->FileName = folder / "page";
   int percent = 0;
   request->OnProgress = [&](TInternetHttpRequest &running) { percent = running.Percent; };
@@ -140,6 +142,7 @@ TEST_F(InternetHttpRequest, PostsForms) {
   request->PostData.MultiPart = true;
   request->PostData.Items = {{"typed", folder / "file"}, {"chosen", "", folder / "file"}};
   Await(server.Address());
-  EXPECT_THAT(server.Requests().at(1), AllOf(HasSubstr("name=\"typed\"\r\n\r\n" + (folder / "file")),
-                                             HasSubstr("name=\"chosen\"; filename=\"file\"\r\n"), HasSubstr("\r\n\r\nsecret\r\n")));
+  EXPECT_THAT(server.Requests().at(1),
+              AllOf(HasSubstr("name=\"typed\"\r\n\r\n" + (folder / "file")),
+                    HasSubstr("name=\"chosen\"; filename=\"file\"\r\n"), HasSubstr("\r\n\r\nsecret\r\n")));
 }

@@ -52,16 +52,18 @@ TEST(Jobs, TellsEverythingOnTheInterfaceThread) {
         for (int i = 1; i <= 100000; ++i) work.Step(i, 100000);
         if (work.Ask({.text = "go on?", .buttons = Buttons::YesNo}).button == Modal::No) answer += " no";
       },
-      {.OnEnd = [&](std::string &answer) {
-         EXPECT_EQ(std::this_thread::get_id(), home);
-         result = answer;
-       },
-       .OnProgress = [&](int64_t done, int64_t total, const std::string &text, bool &) {
-         EXPECT_EQ(std::this_thread::get_id(), home);
-         EXPECT_EQ(std::to_string(total) + text, "100000loading");
-         EXPECT_GE(done, last);
-         last = done;
-       }});
+      {.OnEnd =
+           [&](std::string &answer) {
+             EXPECT_EQ(std::this_thread::get_id(), home);
+             result = answer;
+           },
+       .OnProgress =
+           [&](int64_t done, int64_t total, const std::string &text, bool &) {
+             EXPECT_EQ(std::this_thread::get_id(), home);
+             EXPECT_EQ(std::to_string(total) + text, "100000loading");
+             EXPECT_GE(done, last);
+             last = done;
+           }});
   EXPECT_TRUE(job.Running());
   ASSERT_TRUE(WaitUntil([&] { return !result.empty(); }));
   EXPECT_EQ(result, "worker no");
@@ -93,7 +95,8 @@ TEST(Jobs, ShowsAnErrorWithItsStep) {
   TScriptedAsk ask;
   TJobs jobs(ask);
   bool ended = false;
-  const TJobHandle job = jobs.Start<int>([](TJob &, int &) { throw EAbort(); }, {.OnEnd = [&](int &) { ended = true; }});
+  const TJobHandle job =
+      jobs.Start<int>([](TJob &, int &) { throw EAbort(); }, {.OnEnd = [&](int &) { ended = true; }});
   ASSERT_TRUE(WaitUntil([&] { return ended; }));
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
@@ -107,7 +110,8 @@ TEST(Jobs, StopsWhenProgressOrOwnerSaySo) {
         work.Step(1, 2);
         WaitForStop(work);
       },
-      {.OnEnd = [&](int &) { ended = true; }, .OnProgress = [](int64_t, int64_t, const std::string &, bool &cancel) { cancel = true; }});
+      {.OnEnd = [&](int &) { ended = true; },
+       .OnProgress = [](int64_t, int64_t, const std::string &, bool &cancel) { cancel = true; }});
   ASSERT_TRUE(WaitUntil([&] { return ended; }));
 
   std::atomic<bool> left = false;

@@ -50,7 +50,8 @@ TEST_F(PageObjects, TakesCopiesUnlessTold) {
 TEST_F(PageObjects, AsksAgainWhetherAnOldCopyIsGood) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
     const bool known = request.find("If-None-Match: \"v1\"") != std::string::npos;
-    connection.Send(known ? "HTTP/1.1 304 Same\r\n\r\n" : TRawServer::Ok("picture", "ETag: \"v1\"\r\nCache-Control: no-cache\r\n"));
+    connection.Send(known ? "HTTP/1.1 304 Same\r\n\r\n"
+                          : TRawServer::Ok("picture", "ETag: \"v1\"\r\nCache-Control: no-cache\r\n"));
   });
   TRequestHttpParams params;
   params.SetAddress(ParseURL(server.Address("/b")));
@@ -68,7 +69,8 @@ TEST_F(PageObjects, AsksAgainWhetherAnOldCopyIsGood) {
 
 TEST_F(PageObjects, AListIsJudgedByItsLastAddress) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
-    connection.Send(request.starts_with("GET /no") ? "HTTP/1.1 404 No\r\nContent-Length: 5\r\n\r\nsorry" : TRawServer::Ok("here"));
+    connection.Send(request.starts_with("GET /no") ? "HTTP/1.1 404 No\r\nContent-Length: 5\r\n\r\nsorry"
+                                                   : TRawServer::Ok("here"));
   });
   const std::string yes = server.Address("/yes"), no = server.Address("/no");
   std::vector<TGetUrl> urls = {{no}, {yes}};

@@ -44,17 +44,24 @@ protected:
 };
 
 TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
-  const std::string answer = "|COK|st=5|CanTrack=1|CampaignID= c1 |HitUrl=http://h/qv/ev?|RoutState=7|RoutPriority=0|"
-                             "NbRoutSrv=4|Routsrv1=smtp.a.com|Routsrv2=a.com|Routsrv3=smtp.a.com|RoutMonth=x|RoutYear=12|";
+  const std::string answer =
+      "|COK|st=5|CanTrack=1|CampaignID= c1 |HitUrl=http://h/qv/ev?|RoutState=7|RoutPriority=0|"
+      "NbRoutSrv=4|Routsrv1=smtp.a.com|Routsrv2=a.com|Routsrv3=smtp.a.com|RoutMonth=x|RoutYear=12|";
   TRawServer server(TRawServer::Ok(EncodeURLBase64(answer, false)));
   LetServiceBe(server.Address("/qv/account"));
   EXPECT_EQ(Await([&] {
-              tracking.CheckRegister({.KindOfRequest = KindOfRequest::Results, .CampaignID = "a b", .TotalDest = 3,
-                                      .MsgSize = 9, .ExtraParams = "ver=3", .DRC = true});
-            }), 0);
-  EXPECT_THAT(server.Requests().at(0),
-              StartsWith("GET /qv/account?Lng=fr&KindOfRequest=3&CampaignID=YSBi&TotalDest=3&RoutID=&TotalRout=0&RoutPriority=0"
-                         "&MsgSize=9&CallTime=&TotalCampaign=0&GenericsCampaign=0&TrapsCampaign=0&DRC=1&ver=3 HTTP"));
+              tracking.CheckRegister({.KindOfRequest = KindOfRequest::Results,
+                                      .CampaignID = "a b",
+                                      .TotalDest = 3,
+                                      .MsgSize = 9,
+                                      .ExtraParams = "ver=3",
+                                      .DRC = true});
+            }),
+            0);
+  EXPECT_THAT(
+      server.Requests().at(0),
+      StartsWith("GET /qv/account?Lng=fr&KindOfRequest=3&CampaignID=YSBi&TotalDest=3&RoutID=&TotalRout=0&RoutPriority=0"
+                 "&MsgSize=9&CallTime=&TotalCampaign=0&GenericsCampaign=0&TrapsCampaign=0&DRC=1&ver=3 HTTP"));
   const TAccountAnswer &account = tracking.Account;
   EXPECT_EQ(account.AccountType, 4);
   EXPECT_TRUE(account.CanTrack && !account.CanRout);
@@ -88,7 +95,8 @@ TEST_F(TrackingActions, AFailedExchangeForgetsTheAccount) {
 
 TEST_F(TrackingActions, TestsAddressesAndPosts) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
-    connection.Send(request.starts_with("POST") ? "HTTP/1.1 500 Oh\r\nContent-Length: 4\r\n\r\nbusy" : TRawServer::Ok("a\nb\n"));
+    connection.Send(request.starts_with("POST") ? "HTTP/1.1 500 Oh\r\nContent-Length: 4\r\n\r\nbusy"
+                                                : TRawServer::Ok("a\nb\n"));
   });
   std::string waiting;
   tracking.OnWaiting = [&](bool on) { waiting += on ? "on " : "off "; };
@@ -98,7 +106,9 @@ TEST_F(TrackingActions, TestsAddressesAndPosts) {
   EXPECT_EQ(Await([&] { tracking.TestUrl({.BodyOnly = false}); }), 0);
   EXPECT_EQ(tracking.AnswerText, "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\na\r\nb\r\n");
 
-  const THttpPostInfos post = {.Host = "127.0.0.1", .Port = std::to_string(server.Port()), .Path = "/qv/ev",
+  const THttpPostInfos post = {.Host = "127.0.0.1",
+                               .Port = std::to_string(server.Port()),
+                               .Path = "/qv/ev",
                                .Body = std::make_shared<std::istringstream>("links")};
   EXPECT_EQ(Await([&] { tracking.HttpPost(post); }), 0) << "its owner judges the status";
   EXPECT_EQ(std::to_string(tracking.LastStatus) + tracking.AnswerText, "500busy");
@@ -119,7 +129,8 @@ TEST_F(TrackingActions, OfflineNoRequestIsMade) {
   EXPECT_FALSE(waited);
 
   TRawServer server(TRawServer::Ok(""));
-  EXPECT_EQ(Await([&] { tracking.TestUrl({.Url = server.Address()}); }), 0) << "a service on this machine needs no network";
+  EXPECT_EQ(Await([&] { tracking.TestUrl({.Url = server.Address()}); }), 0)
+      << "a service on this machine needs no network";
 }
 
 TEST_F(TrackingActions, AWebFilterIsTold) {
@@ -145,7 +156,10 @@ TEST(ProxyAuthenticate, ReadsTheSystemsProxy) {
   const struct {
     const char *text, *host;
     int port;
-  } cases[] = {{"proxy:3128", "proxy", 3128}, {"http://proxy:3128/", "proxy", 3128}, {"https://proxy", "proxy", 443}, {"proxy", "proxy", 80}};
+  } cases[] = {{"proxy:3128", "proxy", 3128},
+               {"http://proxy:3128/", "proxy", 3128},
+               {"https://proxy", "proxy", 443},
+               {"proxy", "proxy", 80}};
   for (const auto &[text, host, port] : cases) {
     std::string found;
     EXPECT_EQ(ExtractHostAndPort(text, found), port) << text;

@@ -72,5 +72,6 @@ void WaitForPort(int port, TChildProcess &process, const std::string &outputFile
     if (connected) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  throw std::runtime_error("nothing listens on port " + std::to_string(port) + ": " + ReadFileIfExists(outputFile).value_or(""));
+  throw std::runtime_error("nothing listens on port " + std::to_string(port) + ": " +
+                           ReadFileIfExists(outputFile).value_or(""));
 }

@@ -59,8 +59,7 @@ public:
     if (answer_.size() < headEnd + 4 + body) return false;
     if (answer_.compare(9, 1, "4") < 0) ++run_.answered;
     const int64_t time = std::chrono::duration_cast<std::chrono::microseconds>(THitClock::now() - started_).count();
-    for (int64_t slowest = run_.slowest; time > slowest && !run_.slowest.compare_exchange_weak(slowest, time);) {
-    }
+    for (int64_t slowest = run_.slowest; time > slowest && !run_.slowest.compare_exchange_weak(slowest, time);) {}
     answer_.clear();
     return true;
   }
@@ -120,7 +119,8 @@ THitTimes SendRequests(int port, int connections, int requests, const std::funct
   const auto start = THitClock::now();
   {
     std::vector<std::jthread> threads;
-    for (int i = 0; i < clientThreads; ++i) threads.emplace_back([&] { DriveConnections(run, connections / clientThreads); });
+    for (int i = 0; i < clientThreads; ++i)
+      threads.emplace_back([&] { DriveConnections(run, connections / clientThreads); });
   }
   const double seconds = std::chrono::duration<double>(THitClock::now() - start).count();
   return {requests / seconds, static_cast<double>(run.slowest) / 1000, run.answered};

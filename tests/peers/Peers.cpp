@@ -18,15 +18,17 @@ void OpenFolder(const TTemporaryFolder &folder) { RunCommand("chmod 755 " + fold
 
 TServicePeer::TServicePeer() {
   WriteFile(folder_ / "Service.ini", "[Service]\nPrograms=127.0.0.1:" + std::to_string(programsPort_) +
-                                         "\nRecipients=127.0.0.1:" + std::to_string(recipientsPort_) + "\nData=" + (folder_ / "data") +
-                                         "\n[Account]\nst=9\n");
+                                         "\nRecipients=127.0.0.1:" + std::to_string(recipientsPort_) +
+                                         "\nData=" + (folder_ / "data") + "\n[Account]\nst=9\n");
   Start();
 }
 
 void TServicePeer::Start() {
   const std::string output = folder_ / "output";
-  process_ = std::make_unique<TChildProcess>(
-      std::vector<std::string>{ProgramFolderOfBuild() + "TovarelleService", "--settings", folder_ / "Service.ini", "--test-faults"}, output);
+  process_ =
+      std::make_unique<TChildProcess>(std::vector<std::string>{ProgramFolderOfBuild() + "TovarelleService",
+                                                               "--settings", folder_ / "Service.ini", "--test-faults"},
+                                      output);
   WaitForPort(programsPort_, *process_, output);
 }
 
@@ -34,19 +36,30 @@ TWebPeer::TWebPeer() {
   OpenFolder(folder_);
   const std::string path = folder_.Path();
   ForcePath(Folder());
-  RunCommand("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext subjectAltName=DNS:localhost -keyout " +
+  RunCommand("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
+             "subjectAltName=DNS:localhost -keyout " +
              path + "key.pem -out " + path + "cert.pem 2>/dev/null");
   const std::string server = "root " + Folder() + "; location = /slow { limit_rate 1k; } ";
   WriteFile(path + "nginx.conf",
-            "daemon off; master_process off; pid " + path + "pid; error_log " + path + "error;\n"
-            "events { worker_connections 2048; }\n"
-            "http { map $http_authorization$http_proxy_authorization $login { '' 'without a login'; default 'with a login'; } log_format logins '$request_method $uri $login'; access_log " + path + "log logins;\n"
-            "keepalive_requests 1000000; client_body_temp_path " + path + "t1; proxy_temp_path " + path + "t2; fastcgi_temp_path " + path +
-            "t3; uwsgi_temp_path " + path + "t4; scgi_temp_path " + path + "t5;\n"
-            "server { listen 127.0.0.1:" + std::to_string(port_) + "; " + server + "}\n"
-            "server { listen 127.0.0.1:" + std::to_string(securePort_) + " ssl; ssl_certificate " + path + "cert.pem; ssl_certificate_key " +
-            path + "key.pem; " + server + "}\n}\n");
-  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/nginx", "-p", path, "-c", path + "nginx.conf"}, path + "output");
+            "daemon off; master_process off; pid " + path + "pid; error_log " + path +
+                "error;\n"
+                "events { worker_connections 2048; }\n"
+                "http { map $http_authorization$http_proxy_authorization $login { '' 'without a login'; default 'with "
+                "a login'; } log_format logins '$request_method $uri $login'; access_log " +
+                path +
+                "log logins;\n"
+                "keepalive_requests 1000000; client_body_temp_path " +
+                path + "t1; proxy_temp_path " + path + "t2; fastcgi_temp_path " + path + "t3; uwsgi_temp_path " + path +
+                "t4; scgi_temp_path " + path +
+                "t5;\n"
+                "server { listen 127.0.0.1:" +
+                std::to_string(port_) + "; " + server +
+                "}\n"
+                "server { listen 127.0.0.1:" +
+                std::to_string(securePort_) + " ssl; ssl_certificate " + path + "cert.pem; ssl_certificate_key " +
+                path + "key.pem; " + server + "}\n}\n");
+  process_ = std::make_unique<TChildProcess>(
+      std::vector<std::string>{"/usr/sbin/nginx", "-p", path, "-c", path + "nginx.conf"}, path + "output");
   WaitForPort(port_, *process_, path + "output");
 }
 
@@ -56,7 +69,8 @@ TProxyPeer::TProxyPeer() {
   const std::string path = folder_.Path();
   WriteFile(path + "conf", "Port " + std::to_string(port_) + "\nListen 127.0.0.1\nTimeout 60\nLogFile \"" + path +
                                "log\"\nLogLevel Info\nMaxClients 50\nBasicAuth worker password1\n");
-  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/bin/tinyproxy", "-d", "-c", path + "conf"}, path + "output");
+  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/bin/tinyproxy", "-d", "-c", path + "conf"},
+                                             path + "output");
   WaitForPort(port_, *process_, path + "output");
 }
 
@@ -66,13 +80,18 @@ TFtpPeer::TFtpPeer(const std::string &configuration) {
   OpenFolder(folder_);
   const std::string path = folder_.Path(), id = std::to_string(geteuid());
   ForcePath(Folder());
-  RunCommand("printf 'me:%s:" + id + ":" + id + "::" + Folder() + ":/bin/sh\\n' \"$(openssl passwd -6 secret)\" > " + path +
-             "users && chmod 600 " + path + "users");
-  WriteFile(path + "conf", "ServerType standalone\nDefaultAddress 127.0.0.1\nSocketBindTight on\nPort " + std::to_string(port_) +
-                               "\nAuthUserFile " + path + "users\nAuthOrder mod_auth_file.c\nRequireValidShell off\nRootLogin on\n"
-                               "DefaultRoot " + Folder() + "\nUseReverseDNS off\nWtmpLog off\nTransferLog none\nAllowOverwrite on\n"
-                               "PidFile " + path + "pid\nScoreboardFile " + path + "scoreboard\nDelayEngine off\n" +
+  RunCommand("printf 'me:%s:" + id + ":" + id + "::" + Folder() + ":/bin/sh\\n' \"$(openssl passwd -6 secret)\" > " +
+             path + "users && chmod 600 " + path + "users");
+  WriteFile(path + "conf", "ServerType standalone\nDefaultAddress 127.0.0.1\nSocketBindTight on\nPort " +
+                               std::to_string(port_) + "\nAuthUserFile " + path +
+                               "users\nAuthOrder mod_auth_file.c\nRequireValidShell off\nRootLogin on\n"
+                               "DefaultRoot " +
+                               Folder() +
+                               "\nUseReverseDNS off\nWtmpLog off\nTransferLog none\nAllowOverwrite on\n"
+                               "PidFile " +
+                               path + "pid\nScoreboardFile " + path + "scoreboard\nDelayEngine off\n" +
                                (geteuid() == 0 ? "User root\nGroup root\n" : "") + configuration + "\n");
-  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/proftpd", "-n", "-c", path + "conf"}, path + "output");
+  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/proftpd", "-n", "-c", path + "conf"},
+                                             path + "output");
   WaitForPort(port_, *process_, path + "output");
 }

@@ -30,7 +30,9 @@ public:
   ~TRawServer();
 
   int Port() const { return port_; }
-  std::string Address(const std::string &path = "/") const { return "http://127.0.0.1:" + std::to_string(port_) + path; }
+  std::string Address(const std::string &path = "/") const {
+    return "http://127.0.0.1:" + std::to_string(port_) + path;
+  }
   std::vector<std::string> Requests() const;
 
   /// "HTTP/1.1 200 OK", the length and the body.

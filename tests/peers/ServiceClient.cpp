@@ -29,13 +29,16 @@ std::vector<std::string> FetchResults(const TServicePeer &service, const std::st
 
 std::string CreateCampaign(const TServicePeer &service) {
   TAccountAnswer account;
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")), account);
+  ReadAccountAnswer(
+      Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
+      account);
   return account.CampaignID;
 }
 
 std::string SaveLinks(const TServicePeer &service, const std::vector<TListedLink> &links) {
   std::string body = "UpdateLinksDatabase\r\n";
-  for (const auto &[campaign, link, address] : links) body += campaign + "\t" + std::to_string(link) + "\t" + address + "\r\n";
+  for (const auto &[campaign, link, address] : links)
+    body += campaign + "\t" + std::to_string(link) + "\t" + address + "\r\n";
   return Ask(service.ProgramsUrl() + "/qv/ev", body);
 }
 

@@ -22,8 +22,8 @@ int main() {
   std::vector<double> ratios;
   for (int round = 0; round < rounds; ++round) {
     const THitTimes nginx = SendRequests(web.Port(), connections, requests, [](int) { return std::string("/answer"); });
-    const THitTimes hits = SendRequests(service.RecipientsPort(), connections, requests,
-                                        [&](int i) { return HitPath(campaign, 1, i); });
+    const THitTimes hits =
+        SendRequests(service.RecipientsPort(), connections, requests, [&](int i) { return HitPath(campaign, 1, i); });
     std::printf("nginx %6.0f a second (slowest %3.0f ms), hits %6.0f a second (slowest %3.0f ms)\n", nginx.PerSecond,
                 nginx.SlowestMs, hits.PerSecond, hits.SlowestMs);
     ratios.push_back(hits.PerSecond / nginx.PerSecond);

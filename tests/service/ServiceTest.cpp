@@ -51,7 +51,9 @@ std::multimap<std::string, std::string> HitsOf(const std::vector<std::string> &l
 
 TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
   TAccountAnswer account;
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")), account);
+  ReadAccountAnswer(
+      Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
+      account);
   TMessageSnapshot campaign;
   campaign.Columns = {{"Name", 0}, {"Town", 0}};
   campaign.Tracking.Active = true;
@@ -67,7 +69,8 @@ TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
 /// The address of a link in the message of one recipient.
 std::string SentAddress(const TMessageSnapshot &campaign, std::string_view url, bool unsubscribe) {
   const TTrackedLink *link = campaign.Links.Find(url);
-  const std::string marked = GetTRKURL(campaign, url, link ? link->LinkId : TTrackedLinks::OpeningId, false, unsubscribe);
+  const std::string marked =
+      GetTRKURL(campaign, url, link ? link->LinkId : TTrackedLinks::OpeningId, false, unsubscribe);
   return GetTRKURLFinal(campaign, marked, "anna+news@example.com", RecipientKey(7), "de", AddressPart::Whole);
 }
 
@@ -81,14 +84,17 @@ TEST(Service, TheWholeWayLosesAndDoublesNothing) {
 
   constexpr int requests = 10000;
   const auto linkOf = [](int i) { return i % 3 == 0 ? -1 : i % 3; };
-  const THitTimes times = SendRequests(service.RecipientsPort(), 64, requests, [&](int i) { return HitPath(campaign, linkOf(i), i); });
+  const THitTimes times =
+      SendRequests(service.RecipientsPort(), 64, requests, [&](int i) { return HitPath(campaign, linkOf(i), i); });
   EXPECT_EQ(times.Answered, requests);
 
   const std::multimap<std::string, std::string> hits = HitsOf(FetchResults(service, campaign));
   EXPECT_EQ(hits.size(), static_cast<size_t>(requests));
   std::multimap<std::string, std::string> sent;
   for (int i = 0; i < requests; ++i) sent.emplace(std::to_string(linkOf(i)), RecipientKey(i));
-  const auto sorted = [](const auto &map) { return std::multiset<std::pair<std::string, std::string>>(map.begin(), map.end()); };
+  const auto sorted = [](const auto &map) {
+    return std::multiset<std::pair<std::string, std::string>>(map.begin(), map.end());
+  };
   EXPECT_TRUE(sorted(hits) == sorted(sent));
 
   EXPECT_EQ(AskResults(service, "DelResults", campaign), "DelResults : OK.");
@@ -156,7 +162,8 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
   const TServicePeer &service = Service();
   const std::string url = "http://shop.example.com/bye";
   for (const SendMode mode : {SendMode::Direct, SendMode::Relay})
-    for (const UnsubscribeKind kind : {UnsubscribeKind::Own, UnsubscribeKind::Service, UnsubscribeKind::ServiceConfirmed}) {
+    for (const UnsubscribeKind kind :
+         {UnsubscribeKind::Own, UnsubscribeKind::Service, UnsubscribeKind::ServiceConfirmed}) {
       SCOPED_TRACE(testing::Message() << "mode " << static_cast<int>(mode) << ", kind " << static_cast<int>(kind));
       TMessageSnapshot campaign = TrackedCampaign(service);
       campaign.Mode = mode;
@@ -168,7 +175,8 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
       TFollowed followed = Follow(address);
       if (kind == UnsubscribeKind::ServiceConfirmed) {
         EXPECT_THAT(followed.page, HasSubstr("<form method=\"post\""));
-        EXPECT_THAT(AskResults(service, "GetResults", campaign.Tracking.CampaignId), HasSubstr("Hits = 0")) << "not yet confirmed";
+        EXPECT_THAT(AskResults(service, "GetResults", campaign.Tracking.CampaignId), HasSubstr("Hits = 0"))
+            << "not yet confirmed";
         followed = Follow(address, "List-Unsubscribe=One-Click");
       }
       EXPECT_THAT(HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
@@ -179,16 +187,20 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
       }
       if (!followed.location.empty()) followed = Follow(followed.location);
       const std::string language = mode == SendMode::Direct ? "de" : "fr"; // the relay knows no recipient's language
-      EXPECT_THAT(followed.page, AllOf(HasSubstr("<b>anna+news@example.com</b>"), HasSubstr("mailto:admin@shop.example.com"),
-                                       HasSubstr("<html lang=\"" + language + "\">")));
+      EXPECT_THAT(followed.page,
+                  AllOf(HasSubstr("<b>anna+news@example.com</b>"), HasSubstr("mailto:admin@shop.example.com"),
+                        HasSubstr("<html lang=\"" + language + "\">")));
     }
 }
 
 TEST(Service, LeadsNowhereButToRegisteredLinks) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service), hits = service.RecipientsUrl() + "/qv/ev?";
-  SaveLinks(service, {{campaign, 1, "http://shop.example.com/"}, {campaign, 2, "http://{site}/x"}, {campaign, 3, "http://{name}.shop.example.com/"},
-                      {campaign, 4, "{all}"}, {campaign, 5, "http://shop.example.com{path}"}});
+  SaveLinks(service, {{campaign, 1, "http://shop.example.com/"},
+                      {campaign, 2, "http://{site}/x"},
+                      {campaign, 3, "http://{name}.shop.example.com/"},
+                      {campaign, 4, "{all}"},
+                      {campaign, 5, "http://shop.example.com{path}"}});
   const std::string start = "3&" + campaign + "&", who = "&" + HTTPEncode(RecipientKey(1));
   const struct {
     std::string query, location;
@@ -208,14 +220,16 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
       {start + "5" + who + "&.evil.example.org", "", 200},
       {start + "5" + who + "&@evil.example.org", "", 200},
       {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://evil.example.org/", true), "", 404},
-      {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://shop.example.com/", true), "http://shop.example.com/", 302},
+      {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://shop.example.com/", true),
+       "http://shop.example.com/", 302},
   };
   for (const auto &[query, location, status] : cases) {
     const TFollowed followed = Follow(hits + query);
     EXPECT_EQ(followed.status, status) << query;
     EXPECT_EQ(followed.location, location) << query;
   }
-  const std::string page = Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
+  const std::string page =
+      Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
   EXPECT_THAT(page, AllOf(HasSubstr("lang=\"es\""), Not(HasSubstr("<script>")), Not(HasSubstr("\"><b>"))));
 }
 
@@ -226,9 +240,26 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
   EXPECT_EQ(Follow(service.ProgramsUrl() + question).status, 200);
   EXPECT_EQ(Follow(service.RecipientsUrl() + question).status, 404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/account?KindOfRequest=1").status, 404);
-  EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n").status, 404);
+  EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ev",
+                   "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n")
+                .status,
+            404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ub?", std::string(70000, 'x')).status, 413);
+}
+
+TEST(Service, WebSitesReachNothingOfTheProgram) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  for (const char *header : {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site"}) {
+    TRequestHttpParams params;
+    params.SetAddress(ParseURL(service.ProgramsUrl() + "/qv/ev"));
+    params.IsGet = false;
+    params.PostData = "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n";
+    params.Headers = header;
+    EXPECT_EQ(RequestHttp(params), 403);
+  }
+  EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
 }
 
 TEST(Service, RefusesListsItCanNotUse) {
@@ -241,16 +272,21 @@ TEST(Service, RefusesListsItCanNotUse) {
   EXPECT_EQ(status, 400);
 
   TAccountAnswer account;
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Results, .CampaignID = "1-unknown"}, "us")), account);
+  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" +
+                        AccountQuery({.KindOfRequest = KindOfRequest::Results, .CampaignID = "1-unknown"}, "us")),
+                    account);
   EXPECT_FALSE(account.CanTrack);
   const std::string campaign = CreateCampaign(service);
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = campaign}, "us")), account);
+  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" +
+                        AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = campaign}, "us")),
+                    account);
   EXPECT_EQ(account.CampaignID, campaign) << "sent again, it stays the same campaign";
 }
 
 TEST(Service, FailsWhenATestSaysSo) {
   const TServicePeer service;
-  const std::string fault = service.ProgramsUrl() + "/test/fault?route=/qv/account&", account = service.ProgramsUrl() + "/qv/account";
+  const std::string fault = service.ProgramsUrl() + "/test/fault?route=/qv/account&",
+                    account = service.ProgramsUrl() + "/qv/account";
   int status = 0;
   Ask(fault + "status=503&content=nonsense&times=1");
   EXPECT_EQ(Ask(account, "", &status), "nonsense");

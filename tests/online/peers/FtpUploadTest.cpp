@@ -27,8 +27,9 @@ protected:
   TFtpResult Run(const TFtpUpload &upload) {
     std::optional<TFtpResult> result;
     states.clear();
-    job = StartFtpUpload(jobs, upload, {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
-                                        .OnState = [&](FtpState state) { states.push_back(static_cast<int>(state)); }});
+    job = StartFtpUpload(jobs, upload,
+                         {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
+                          .OnState = [&](FtpState state) { states.push_back(static_cast<int>(state)); }});
     WaitUntil([&] { return result.has_value(); });
     return result.value_or(TFtpResult());
   }
@@ -100,9 +101,10 @@ TEST_F(FtpUpload, GivesUpAStalledServerAndStops) {
   const TFtpPeer server("TransferRate STOR 100");
   WriteFile(folder / "new", std::string(5'000'000, 'x'));
   std::optional<TFtpResult> result;
-  job = StartFtpUpload(jobs, To(server.Port(), "/page"),
-                       {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
-                        .OnProgress = [](int64_t done, int64_t, const std::string &, bool &cancel) { cancel = done > 0; }});
+  job = StartFtpUpload(
+      jobs, To(server.Port(), "/page"),
+      {.OnEnd = [&](const TFtpResult &ended) { result = ended; },
+       .OnProgress = [](int64_t done, int64_t, const std::string &, bool &cancel) { cancel = done > 0; }});
   ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
   EXPECT_EQ(result->State, FtpState::Cancelled);
   EXPECT_FALSE(FileExists(server.Folder() + "page"));
@@ -126,8 +128,9 @@ TEST_F(FtpUpload, TestsAFolderWithoutChangingAnything) {
   const TFtpPeer server;
   ForcePath(server.Folder() + "there/");
   WriteFile(server.Folder() + "there/file", "x");
-  const std::pair<const char *, FtpState> cases[] = {{"/there", FtpState::Done}, {"/there/", FtpState::Done}, {"/there/file", FtpState::Done},
-                                                     {"/missing", FtpState::Error}, {"/there/no", FtpState::Error}, {"/", FtpState::Done}};
+  const std::pair<const char *, FtpState> cases[] = {{"/there", FtpState::Done},      {"/there/", FtpState::Done},
+                                                     {"/there/file", FtpState::Done}, {"/missing", FtpState::Error},
+                                                     {"/there/no", FtpState::Error},  {"/", FtpState::Done}};
   for (const auto &[path, state] : cases) {
     TFtpUpload test = To(server.Port(), path);
     test.TestOnly = true;
@@ -151,7 +154,8 @@ TEST(FtpAddress, TakesAddressesApart) {
   for (const auto &[url, host, port, user, password, path] : cases) {
     const TFtpAddress address = ParseFTPURL(url);
     EXPECT_EQ(address.Host + "|" + address.User + "|" + address.Password + "|" + address.Path,
-              std::string(host) + "|" + user + "|" + password + "|" + path) << url;
+              std::string(host) + "|" + user + "|" + password + "|" + path)
+        << url;
     EXPECT_EQ(address.Port, port) << url;
   }
 }

@@ -66,7 +66,8 @@ struct TProxyInEnvironment {
 
 TEST(HttpPeers, UploadsMuchWithLittleMemory) {
   constexpr int64_t size = 50 << 20;
-  TRawServer server([](TRawServer::TConnection &connection, const std::string &) { connection.Send(TRawServer::Ok("stored")); });
+  TRawServer server(
+      [](TRawServer::TConnection &connection, const std::string &) { connection.Send(TRawServer::Ok("stored")); });
   TEndlessBytes bytes(size);
   TPostHttpParams params;
   params.SetAddress(ParseURL(server.Address()));
@@ -110,8 +111,7 @@ TEST(HttpPeers, TheLoginOfAProxyStaysWithTheProxy) {
   for (const std::string &url : {web.Url(), web.SecureUrl()}) {
     TRequestHttpParams params = RequestTo(url + "page");
     EXPECT_EQ(RequestHttp(params), 407) << url;
-    params.ProxyUser = "worker";
-    params.ProxyPassword = "password1";
+    params.Proxy = {"worker", "password1"};
     EXPECT_EQ(RequestHttp(params), 200) << url;
     EXPECT_EQ(params.Content, "through");
   }

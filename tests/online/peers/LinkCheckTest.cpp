@@ -15,9 +15,10 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
   const std::string ftpHost = "127.0.0.1:" + std::to_string(ftp.Port());
   TRawServer web([](TRawServer::TConnection &connection, const std::string &request) {
     if (request.starts_with("GET /silent")) return connection.WaitForEnd();
-    if (request.starts_with("GET /moved")) return connection.Send("HTTP/1.1 301 Moved\r\nLocation: /new\r\nContent-Length: 0\r\n\r\n");
+    if (request.starts_with("GET /moved"))
+      return connection.Send("HTTP/1.1 301 Moved\r\nLocation: /new\r\nContent-Length: 0\r\n\r\n");
     connection.Send(request.starts_with("GET /missing") ? "HTTP/1.1 404 No\r\nContent-Length: 1000000000\r\n\r\nx"
-                                                         : "HTTP/1.1 200 OK\r\nContent-Length: 1000000000\r\n\r\nx");
+                                                        : "HTTP/1.1 200 OK\r\nContent-Length: 1000000000\r\n\r\nx");
     connection.WaitForEnd();
   });
   const std::vector<std::pair<std::string, Matcher<std::string>>> cases = {
