@@ -178,8 +178,10 @@ ReadState LoadRuleFromFile(TReferences &references, const std::string &path, con
   std::vector<std::string> lines;
   const ReadState state = ReadVersionedLines(path, lines);
   for (const auto &line : lines)
-    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6)
-      AddRule(references.GetContentWithName(fields[0], fields[1]), fields, captions);
+    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6) {
+      if (auto *content = references.GetContentWithName(fields[0], fields[1])) AddRule(content, fields, captions);
+      else references.ForeignRules.push_back(line);
+    }
   return state;
 }
 
@@ -188,6 +190,7 @@ std::string RulesFileContent(const TReferences &references) {
   for (const auto &reference : references.Items)
     for (const auto &content : reference.Contents)
       lines += RuleLines(content, reference.Name + FieldEnd + content.Name + FieldEnd);
+  for (const auto &line : references.ForeignRules) lines += line + "\r\n";
   return EncodeRules(lines);
 }
 

@@ -128,6 +128,7 @@ bool TReferences::UpdateContentName(std::string_view reference, std::string_view
 }
 
 void TReferences::ClearAllRules() {
+  ForeignRules.clear();
   for (auto &reference : Items)
     for (auto &content : reference.Contents) content.Rules.clear();
 }

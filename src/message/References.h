@@ -52,6 +52,8 @@ struct TReference {
 class TReferences {
 public:
   std::vector<TReference> Items;
+  /// Rules of the campaign for contents that this installation lacks, as they were stored: another one may have them.
+  std::vector<std::string> ForeignRules = {};
 
   TReference *GetReferenceWithName(std::string_view name);
   const TReference *GetReferenceWithName(std::string_view name) const;

@@ -58,6 +58,16 @@ TEST(ReferenceFiles, BadLinesAreSkippedAndLostColumnsKept) {
   EXPECT_EQ(references.Items[0].Contents[0].Rules, (std::vector<TRegle>{{false, "", SeekKind::BeginsWith, "Lyon"}}));
 }
 
+TEST(ReferenceFiles, RulesForContentsOfOtherInstallationsStay) {
+  TTemporaryFolder folder;
+  SaveRuleIntoFile(Offer(), folder / "Rules.dat");
+  const std::string stored = ReadFile(folder / "Rules.dat");
+  TReferences references; // knows none of the contents
+  LoadRuleFromFile(references, folder / "Rules.dat", Columns);
+  SaveRuleIntoFile(references, folder / "Rules.dat");
+  EXPECT_EQ(ReadFile(folder / "Rules.dat"), stored);
+}
+
 TEST(ReferenceFiles, OlderFormAndRepeatedNames) {
   TTemporaryFolder folder;
   WriteFile(folder / "References.dat", "[General]\nVersion=1000\nrefCount=2000000000\n"
