@@ -10,6 +10,9 @@
 
 class TBuiltMessage {
 public:
+  /// A message that was written to a file, of any size; the file must stay as it is. Throws EFileError.
+  static TBuiltMessage OfFile(const std::string &path);
+
   const std::vector<std::string_view> &Pieces() const { return pieces_; }
   size_t Size() const;
   std::string Text() const;
@@ -26,6 +29,7 @@ private:
   std::vector<std::string_view> pieces_;
   std::vector<std::unique_ptr<char[]>> chunks_;
   std::deque<std::string> large_;
+  std::shared_ptr<const void> file_;
   size_t chunk_ = 0, used_ = 0;
   bool mayHoldDots_ = false;
 };

@@ -1,7 +1,9 @@
 #include "message/HeaderFolding.h"
 #include "engine/blocks/BlockDecode.h"
+#include "message/TextLines.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 
 const std::string_view HeaderNames[] = {"From", "To", "Reply-To", "Subject", "Date", "Importance", "X-Mailer",
@@ -10,35 +12,26 @@ const std::string_view HeaderNames[] = {"From", "To", "Reply-To", "Subject", "Da
 
 namespace {
 
-constexpr size_t LongestLine = 76;
-constexpr std::string_view FoldPoints = "\t ,;>]";
+constexpr size_t LongestLine = 76, LongestWord = 75;
+constexpr size_t LongestUncut = LongestMailLine - 80; // with room for the header's name
+constexpr std::string_view HeaderBlanks = "\t ", FoldPointsOfAddresses = "\t ,;>]";
 constexpr std::string_view HeaderSpecials = "\"(),.:;<>@[\\]=?_";
 constexpr char Hexadecimal[] = "0123456789ABCDEF";
 
 size_t CharacterLength(std::string_view text) {
   size_t length = 1;
-  while (length < text.size() && (static_cast<unsigned char>(text[length]) & 0xC0) == 0x80) ++length;
+  while (length < std::min<size_t>(text.size(), 4) && (static_cast<unsigned char>(text[length]) & 0xC0) == 0x80) ++length;
   return length;
 }
 
-/// Length of the merge tag with which the text begins, 0 when it begins with none.
-size_t MergeTagLength(std::string_view text, const THeaderCharset &charset) {
-  if (charset.MergeTags.empty() || text.empty() || text[0] != charset.MergeTags[0][0]) return 0;
-  const size_t end = text.find(charset.MergeTags[0].back());
-  if (end == std::string_view::npos) return 0;
-  const std::string_view tag = text.substr(0, end + 1);
-  const std::string lower = LowerText(tag);
-  const bool known = std::any_of(charset.MergeTags.begin(), charset.MergeTags.end(),
-                                 [&](const std::string &other) { return LowerText(other) == lower; });
-  return known || text.starts_with("[[") ? tag.size() : 0;
-}
-
 bool NeedsEncoding(std::string_view text, const THeaderCharset &charset) {
-  if (charset.CodePage == 65000) return true;
+  if (charset.CodePage == 65000 || text.find("=?") != std::string_view::npos) return true;
   for (size_t at = 0; at < text.size(); ++at) {
     const char c = text[at];
     if ((c < ' ' && c != '\t') || c > '~') return true;
-    if ((c == '[' || c == '{') && MergeTagLength(text.substr(at), charset) > 0) return true;
+    const size_t tag = c == '[' ? charset.MergeTags.LengthAt(text.substr(at)) : 0;
+    if (tag > 2) return true;
+    if (tag == 2) ++at;
   }
   return false;
 }
@@ -60,20 +53,18 @@ std::string BWord(std::string_view bytes) {
   return out;
 }
 
-/// A line longer than allowed is cut behind the last fold point that fits, never inside quotes.
-std::string FoldLine(std::string_view line, size_t taken) {
+/// A line longer than wanted is cut behind the last fold point that fits; in addresses never inside quotes.
+std::string FoldLine(std::string_view line, size_t taken, bool isAddress) {
+  const std::string_view points = isAddress ? FoldPointsOfAddresses : HeaderBlanks;
   std::string out;
   size_t room = LongestLine - std::min(taken, LongestLine / 2);
   while (line.size() > room) {
     size_t cut = 0;
     bool quoted = false;
     for (size_t at = 0; at < line.size() && (at < room || cut == 0); ++at) {
-      if (line[at] == '\\' && quoted) {
-        ++at;
-        continue;
-      }
-      if (line[at] == '"') quoted = !quoted;
-      else if (!quoted && FoldPoints.find(line[at]) != std::string_view::npos) cut = at + 1;
+      if (quoted && line[at] == '\\') ++at;
+      else if (isAddress && line[at] == '"') quoted = !quoted;
+      else if (!quoted && points.find(line[at]) != std::string_view::npos) cut = at + 1;
     }
     if (cut == 0 || cut >= line.size()) break;
     out += TrimView(line.substr(0, cut));
@@ -93,28 +84,36 @@ std::string QuotedName(std::string_view name) {
   return out += '"';
 }
 
+/// "a@x.fr, b@x.fr" behind a name: the name is the first one's.
+std::string Addresses(std::string_view text) {
+  if (text.find_first_of(",;") == std::string_view::npos) return Trim(text);
+  std::string out;
+  for (const std::string &address : ParseTokens(text, ",;"))
+    if (const std::string_view trimmed = TrimView(address); !trimmed.empty()) (out += out.empty() ? "" : ", ") += trimmed;
+  return out;
+}
+
 std::string AddressValue(std::string_view value, const THeaderCharset &charset, size_t firstColumn) {
   const size_t open = value.rfind('<');
   std::string_view name, address;
   if (open != std::string_view::npos) {
     name = TrimView(value.substr(0, open));
     address = value.substr(open + 1, value.find('>', open) - open - 1);
-  } else if (const size_t blank = value.find_first_of(" \t"); blank != std::string_view::npos) {
+  } else if (const size_t blank = value.find_first_of(HeaderBlanks); blank != std::string_view::npos) {
     name = value.substr(0, blank);
-    address = TrimView(value.substr(blank));
+    address = value.substr(blank);
   } else {
     address = value;
   }
-  address = TrimView(address);
-  if (name.size() > 1 && name.front() == '"' && name.back() == '"') name = name.substr(1, name.size() - 2);
-  if (name.empty()) return std::string(address);
-  const std::string target = " <" + std::string(address) + ">";
-  if (!NeedsEncoding(name, charset)) return FoldLine(QuotedName(name) + target, firstColumn);
+  const std::string list = Addresses(address);
+  if (name.empty()) return FoldLine(list, firstColumn, true);
+  const size_t first = std::min(list.find(','), list.size());
+  const std::string target = " <" + list.substr(0, first) + ">" + list.substr(first);
+  if (!NeedsEncoding(name, charset) && name.size() < LongestUncut) return FoldLine(QuotedName(name) + target, firstColumn, true);
   std::string words = EncodeWords(name, charset, firstColumn);
   const size_t lastLine = words.rfind('\n') == std::string::npos ? firstColumn + words.size() : words.size() - words.rfind('\n') - 1;
-  if (lastLine + target.size() > LongestLine) words += "\r\n\t" + target.substr(1);
-  else words += target;
-  return words;
+  if (lastLine + target.size() <= LongestLine) return words + target;
+  return words + "\r\n\t" + FoldLine(std::string_view(target).substr(1), 1, true);
 }
 
 } // namespace
@@ -144,15 +143,15 @@ std::string EncodeWords(std::string_view text, const THeaderCharset &charset, si
   // A charset that switches its state inside a text must see each word as a whole.
   const bool whole = charset.Letter == 'B' || IsMBCSCodePage(charset.CodePage) || charset.CodePage == 65000;
   std::string out, word;
-  size_t wordStart = 0, room = LongestLine - std::min(firstColumn, LongestLine - 25) - prefix.size() - 2;
+  size_t wordStart = 0, room = std::min(LongestWord, LongestLine - std::min(firstColumn, LongestLine - 25)) - prefix.size() - 2;
   const auto endWord = [&](size_t next) {
     out += prefix + word + "?=";
     word.clear();
     wordStart = next;
-    room = LongestLine - 1 - prefix.size() - 2;
+    room = LongestWord - prefix.size() - 2;
   };
   for (size_t at = 0; at < text.size();) {
-    const size_t tag = MergeTagLength(text.substr(at), charset);
+    const size_t tag = charset.MergeTags.LengthAt(text.substr(at));
     const size_t length = tag > 0 ? tag : CharacterLength(text.substr(at));
     const std::string_view next = text.substr(at, length);
     std::string longer = whole ? encoded(text.substr(wordStart, at + length - wordStart))
@@ -177,8 +176,25 @@ std::string FoldEmailField(HeaderKind kind, std::string_view value, const THeade
   const std::string_view trimmed = TrimView(clean);
   const size_t firstColumn = HeaderNames[static_cast<size_t>(kind)].size() + 2;
   if (IsAddressHeader(kind)) return AddressValue(trimmed, charset, firstColumn);
+  if (kind == HeaderKind::ListUnsubscribe) return FoldLink(trimmed);
   if (NeedsEncoding(trimmed, charset)) return EncodeWords(trimmed, charset, firstColumn);
-  // Addresses of machines are never cut.
-  if (kind == HeaderKind::MessageId || kind == HeaderKind::ListUnsubscribe) return std::string(trimmed);
-  return FoldLine(trimmed, firstColumn);
+  if (kind == HeaderKind::MessageId) return std::string(trimmed);
+  std::string folded = FoldLine(trimmed, firstColumn, false);
+  return HasLineOver(LongestUncut, folded) ? EncodeWords(trimmed, charset, firstColumn) : folded;
+}
+
+std::string FoldLink(std::string_view link) {
+  std::string out;
+  size_t lineLength = 0;
+  for (char c : link) {
+    const bool plain = c > ' ' && c <= '~';
+    if (lineLength >= LongestUncut) { // readers ignore blanks inside an address
+      out += "\r\n\t";
+      lineLength = 0;
+    }
+    const std::string written = plain ? std::string(1, c) : HTTPEncode(std::string_view(&c, 1));
+    out += written;
+    lineLength += written.size();
+  }
+  return out;
 }

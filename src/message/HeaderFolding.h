@@ -2,10 +2,10 @@
 // outside ASCII as encoded words in the campaign's charset that hold whole characters. Merge tags of the relay
 // and the routing platform stay readable inside encoded words.
 #pragma once
+#include "message/MergeTags.h"
 #include <cstddef>
 #include <string>
 #include <string_view>
-#include <vector>
 
 /// The place in the table of header names.
 enum class HeaderKind : int {
@@ -22,7 +22,7 @@ struct THeaderCharset {
   std::string Name; // as it is written in encoded words
   int CodePage;
   char Letter = 'Q'; // or 'B'
-  std::vector<std::string> MergeTags; // "[name]" or "{name}", when somebody else fills them in
+  TMergeTags MergeTags; // when somebody else fills them in
 };
 
 /// The value (UTF-8) of a header as it stands behind "Name: ", without a line end. Line ends and zeros in the
@@ -30,3 +30,5 @@ struct THeaderCharset {
 std::string FoldEmailField(HeaderKind kind, std::string_view value, const THeaderCharset &charset);
 /// Encoded words, one a line. `firstColumn` is the room taken on the first line.
 std::string EncodeWords(std::string_view text, const THeaderCharset &charset, size_t firstColumn);
+/// An address of the web as a header holds it: without blanks, letters outside ASCII percent-encoded.
+std::string FoldLink(std::string_view link);

@@ -1,22 +1,23 @@
 #include "message/MsgBuilder.h"
-#include "engine/blocks/BlockDecode.h"
 #include "message/Addresses.h"
+#include "message/Base64File.h"
+#include "message/MessageWriter.h"
 #include "shared/Charsets.h"
 #include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
-#include "shared/Strings.h"
 #include "shared/Programs.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
-#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <random>
 
 namespace {
 
-constexpr size_t LongestEightBitLine = 998;
-constexpr std::string_view RecipientsName = "Recipients.txt";
+constexpr std::string_view AnyType = "application/octet-stream";
+constexpr std::string_view EightBitEncoding = "Content-Transfer-Encoding: 8bit\r\n\r\n";
 
 std::string Digits(std::mt19937 &random, int count) {
   std::string digits;
@@ -29,151 +30,31 @@ std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address
   return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
 }
 
+/// A name that can stand between quotes as it is.
+bool IsPlainName(std::string_view name) {
+  return std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
+}
+
 } // namespace
 
 EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMissingMessageFile", path)), Path(path) {}
 
 EForeignFile::EForeignFile(const std::string &path) : ETovarelle(LocFormat("qsForeignMessageFile", path)), Path(path) {}
 
-size_t TBuiltMessage::Size() const {
-  size_t size = 0;
-  for (auto piece : pieces_) size += piece.size();
-  return size;
-}
-
-std::string TBuiltMessage::Text() const {
-  std::string text;
-  text.reserve(Size());
-  for (auto piece : pieces_) text += piece;
-  return text;
-}
-
-void TBuiltMessage::Clear() {
-  pieces_.clear();
-  large_.clear();
-  chunk_ = used_ = 0;
-  mayHoldDots_ = false;
-}
-
-std::string_view TBuiltMessage::Keep(std::string_view text) {
-  if (text.size() > ChunkSize) return large_.emplace_back(text);
-  if (chunks_.empty() || used_ + text.size() > ChunkSize) {
-    if (!chunks_.empty()) ++chunk_;
-    if (chunk_ >= chunks_.size()) chunks_.push_back(std::make_unique<char[]>(ChunkSize));
-    used_ = 0;
-  }
-  char *place = chunks_[chunk_].get() + used_;
-  std::memcpy(place, text.data(), text.size());
-  used_ += text.size();
-  return {place, text.size()};
-}
-
-/// Collects small texts into one piece, and passes large ones on as they are.
-class TMessageWriter : public TTemplate::TSink {
-public:
-  TMessageWriter(TBuiltMessage &message, int codePage) : message_(message), codePage_(codePage) {}
-  ~TMessageWriter() override { Flush(); }
-
-  void Shared(std::string_view text) {
-    if (text.size() < SmallText) {
-      pending_ += text;
-    } else {
-      Flush();
-      message_.pieces_.push_back(text);
-    }
-  }
-  void Own(std::string_view text) { pending_ += text; }
-
-  void BeginBody(bool eightBit) {
-    eightBit_ = eightBit;
-    state_ = {};
-    lineLength_ = 0;
-  }
-  /// False when a line became too long for an 8-bit body.
-  bool EndBody() {
-    FinishQuotedPrintable(pending_, state_);
-    return lineLength_ <= LongestEightBitLine;
-  }
-
-  /// What was written since a mark can be taken back.
-  size_t Mark() {
-    Flush();
-    return message_.pieces_.size();
-  }
-  void Rewind(size_t mark) {
-    pending_.clear();
-    message_.pieces_.resize(mark);
-  }
-
-  void Literal(const TLiteral &literal) override {
-    if (eightBit_) {
-      CountLines(literal.EightBit);
-      return Shared(literal.EightBit);
-    }
-    runs_.clear();
-    literal.Quoted->AppendTo(runs_, state_);
-    for (auto run : runs_) Shared(run);
-  }
-
-  void Value(std::string_view text) override {
-    if (codePage_ == Utf8CodePage) return Bytes(text);
-    Bytes(EncodeText(text, codePage_));
-  }
-
-private:
-  static constexpr size_t SmallText = 256;
-
-  void Bytes(std::string_view bytes) {
-    if (!eightBit_) return AppendQuotedPrintable(pending_, state_, bytes);
-    const size_t from = pending_.size();
-    for (char c : bytes) {
-      if (c == '\r' || c == '\0') continue;
-      if (c == '\n') pending_ += '\r';
-      pending_ += c;
-    }
-    CountLines(std::string_view(pending_).substr(from));
-  }
-
-  void CountLines(std::string_view text) {
-    if (lineLength_ > LongestEightBitLine) return;
-    for (size_t end = text.find('\n'); end != std::string_view::npos; end = text.find('\n')) {
-      if (lineLength_ + end > LongestEightBitLine + 1) {
-        lineLength_ = LongestEightBitLine + 1;
-        return;
-      }
-      lineLength_ = 0;
-      text.remove_prefix(end + 1);
-    }
-    lineLength_ += text.size();
-  }
-
-  void Flush() {
-    if (!pending_.empty()) message_.pieces_.push_back(message_.Keep(pending_));
-    pending_.clear();
-  }
-
-  TBuiltMessage &message_;
-  const int codePage_;
-  bool eightBit_ = false;
-  TQpState state_;
-  size_t lineLength_ = 0;
-  std::string pending_;
-  std::vector<std::string_view> runs_;
-};
-
 struct TMsgBuilder::TSegment {
-  std::string fixed;             // the same in every message
-  int header = -1;               // or a header that differs: `fixed` is its name
-  std::vector<TTemplate> texts;  // its value, or the texts of a body one after the other
+  std::string fixed;            // the same in every message
+  int header = -1;              // or a header that differs: `fixed` is its name
+  std::vector<TTemplate> texts; // its value, or the texts of a body one after the other; `fixed` names their encoding
+  std::string file;             // or the file that follows
+  std::string encodedFile;      // once it was needed
+
+  bool IsFixed() const { return header < 0 && texts.empty() && file.empty(); }
 };
 
 TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
-    : campaign_(std::move(campaign)), options_(std::move(options)), context_(campaign_), headerCharset_(campaign_.Charset) {
-  if (campaign_.Mode != SendMode::Direct)
-    for (const auto &column : campaign_.Columns) {
-      const bool routing = campaign_.Mode == SendMode::Routing;
-      headerCharset_.MergeTags.push_back(routing ? "[" + EncodeToken(column.Caption, context_.CodePage) + "]" : "{" + column.Caption + "}");
-    }
+    : campaign_(std::move(campaign)), options_(std::move(options)), context_(campaign_, options_.KeepHiddenReferences),
+      headerCharset_(campaign_.Charset) {
+  headerCharset_.MergeTags = TMergeTags::Of(campaign_, context_.CodePage);
   FindEmbeddedObjects();
   Header();
   const bool html = options_.Html && campaign_.HasHtml;
@@ -183,16 +64,16 @@ TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
 TMsgBuilder::~TMsgBuilder() = default;
 
 std::string &TMsgBuilder::Fixed() {
-  if (segments_.empty() || segments_.back()->header >= 0 || !segments_.back()->texts.empty())
-    segments_.push_back(std::make_unique<TSegment>());
+  if (segments_.empty() || !segments_.back()->IsFixed()) segments_.push_back(std::make_unique<TSegment>());
   return segments_.back()->fixed;
 }
 
+/// Begins a new line. Only header lines end themselves, since any of them may be missing from a message.
 void TMsgBuilder::Line(std::string_view text) {
-  const bool first = segments_.empty();
   std::string &fixed = Fixed();
-  if (!first) fixed += "\r\n";
+  if (lineOpen_) fixed += "\r\n";
   fixed += text;
+  lineOpen_ = true;
 }
 
 void TMsgBuilder::Header() {
@@ -204,27 +85,25 @@ void TMsgBuilder::Header() {
     if (kind == HeaderKind::XMailer && campaign_.Mode == SendMode::Routing) continue;
     const auto line = std::find_if(campaign_.HeaderLines.begin(), campaign_.HeaderLines.end(),
                                    [&](const auto &candidate) { return HeaderIndex(candidate.first) == index; });
-    const std::string value(line == campaign_.HeaderLines.end() ? std::string_view() : TrimView(line->second));
-    if (value.empty() || value == "<>") continue;
-    if (campaign_.Mode != SendMode::Direct) {
-      const std::string written = SubstituteForPlatform(value, context_, true);
-      if (!written.empty()) Line(std::string(HeaderNames[index]) + ": " + FoldEmailField(kind, written, headerCharset_));
-      continue;
-    }
-    TTemplate text(value, context_, true);
-    if (text.IsStatic()) {
-      const std::string written = text.Render(nullptr);
-      if (!written.empty()) Line(std::string(HeaderNames[index]) + ": " + FoldEmailField(kind, written, headerCharset_));
-      continue;
-    }
-    const std::string_view lineEnd = segments_.empty() ? "" : "\r\n";
-    auto &segment = *segments_.emplace_back(std::make_unique<TSegment>());
-    segment.fixed = std::string(lineEnd) + std::string(HeaderNames[index]) + ": ";
-    segment.header = index;
-    segment.texts.push_back(std::move(text));
+    const std::string_view value = line == campaign_.HeaderLines.end() ? std::string_view() : TrimView(line->second);
+    if (!value.empty() && value != "<>") HeaderLine(kind, value);
   }
   for (const auto &line : options_.ExtraHeaders)
-    if (!line.empty()) Line(line);
+    if (!line.empty()) Fixed() += line + "\r\n";
+}
+
+void TMsgBuilder::HeaderLine(HeaderKind kind, std::string_view value) {
+  const std::string name = std::string(HeaderNames[static_cast<size_t>(kind)]) + ": ";
+  const auto addFixed = [&](const std::string &filled) {
+    if (const std::string written = FoldEmailField(kind, filled, headerCharset_); !written.empty()) Fixed() += name + written + "\r\n";
+  };
+  if (campaign_.Mode != SendMode::Direct) return addFixed(SubstituteForPlatform(value, context_, true));
+  TTemplate text(value, context_, true);
+  if (text.IsStatic()) return addFixed(text.Render(nullptr));
+  auto &segment = *segments_.emplace_back(std::make_unique<TSegment>());
+  segment.fixed = name;
+  segment.header = static_cast<int>(kind);
+  segment.texts.push_back(std::move(text));
 }
 
 void TMsgBuilder::MixedMessage(const std::function<void()> &content) {
@@ -244,7 +123,7 @@ void TMsgBuilder::MixedMessage(const std::function<void()> &content) {
   }
   if (!options_.RecipientsFile.empty()) {
     Line("--" + boundary);
-    Attachment(options_.RecipientsFile);
+    AttachedFile(options_.RecipientsFile, AnyType, "Recipients.txt", "Recipients.txt");
     Line("");
   }
   Line("--" + boundary + "--");
@@ -252,7 +131,7 @@ void TMsgBuilder::MixedMessage(const std::function<void()> &content) {
 }
 
 void TMsgBuilder::RelatedMessage() {
-  if (objects_.empty() && !campaign_.Signature) return AlternativeMessage();
+  if (campaign_.EmbeddedObjects.empty() && !campaign_.Signature) return AlternativeMessage();
   const std::string boundary = MakeBoundary();
   Line("Content-Type: multipart/related;\r\n\tboundary=\"" + boundary + "\"");
   Line("");
@@ -286,42 +165,46 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(campaign_.Text);
-  Body("text/plain", std::move(texts), campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
+  Body("text/plain", "quoted-printable", std::move(texts), campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
 }
 
-void TMsgBuilder::HtmlBody() { Body("text/html", {HtmlForSending(campaign_, embedded_)}, ""); }
+void TMsgBuilder::HtmlBody() { Body("text/html", "Quoted-Printable", {HtmlForSending(campaign_, embedded_)}); }
 
 /// `unfilled` follows the texts and keeps its braces.
-void TMsgBuilder::Body(std::string_view contentType, std::vector<std::string> texts, std::string_view unfilled) {
+void TMsgBuilder::Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts, std::string_view unfilled) {
   Line("Content-Type: " + std::string(contentType) + "; charset=\"" + campaign_.Charset + "\"");
-  if (campaign_.Mode != SendMode::Direct) {
-    std::string bytes;
-    for (const auto &text : texts) bytes += EncodeText(SubstituteForPlatform(text, context_, false), context_.CodePage);
-    bytes += EncodeText(unfilled, context_.CodePage);
-    // The platform puts in values of any length: only quoted-printable keeps lines short enough.
-    Line("Content-Transfer-Encoding: quoted-printable\r\n\r\n");
-    Fixed() += QuotedPrintable(bytes, PlatformFields(bytes, context_));
-    return;
-  }
   Line("");
+  const std::string encoding = "Content-Transfer-Encoding: " + std::string(quotedPrintable) + "\r\n\r\n";
+  if (campaign_.Mode != SendMode::Direct) return BodyForPlatform(encoding, texts, unfilled);
   auto segment = std::make_unique<TSegment>();
+  segment->fixed = encoding;
   for (const auto &text : texts) segment->texts.emplace_back(text, context_, false);
   if (!unfilled.empty()) segment->texts.push_back(TTemplate::AsWritten(unfilled, context_));
   for (auto &text : segment->texts) text.PrepareForBody(campaign_.EightBitBodies);
   segments_.push_back(std::move(segment));
 }
 
+void TMsgBuilder::BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts, std::string_view unfilled) {
+  std::string bytes;
+  for (const auto &text : texts) bytes += EncodeForPlatform(SubstituteForPlatform(text, context_, false), context_);
+  bytes += EncodeText(unfilled, context_.CodePage);
+  // The routing platform puts in values that are quoted-printable already.
+  const std::string lines = WithLineEnds(bytes);
+  const bool eightBit = campaign_.EightBitBodies && campaign_.Mode == SendMode::Relay && !HasLineOver(LongestMailLine, lines);
+  Fixed() += eightBit ? EightBitEncoding : quotedPrintable;
+  Fixed() += eightBit ? lines : QuotedPrintable(bytes, headerCharset_.MergeTags.FindIn(bytes));
+}
+
 void TMsgBuilder::FindEmbeddedObjects() {
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
-    TPartFile object{.path = {}, .reference = address, .contentId = {}, .location = {}};
-    const auto local = PathOfReference(address);
-    object.path = local ? CampaignFile(address) : CacheFile(campaign_, address);
+    const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
+    TPartFile object{.path = isFile ? CampaignFile(address) : CacheFile(campaign_, address), .reference = address, .contentId = {}, .location = {}};
     if (!FileExists(object.path)) continue; // an outside picture that was never fetched keeps its outside address
-    const std::string id = CalcEmbedFileID(address, context_.HostName);
-    object.contentId = campaign_.NewContentIds ? id : FileNameOf(local ? *local : address);
-    object.location = local ? object.contentId : address;
-    if (campaign_.NewContentIds || local) embedded_.emplace(address, "cid:" + object.contentId);
+    object.contentId = projectUrl(address);
+    if (campaign_.NewContentIds || (isFile && !IsPlainName(object.contentId))) object.contentId = CalcEmbedFileID(address, context_.HostName);
+    object.location = isFile ? object.contentId : address;
+    if (campaign_.NewContentIds || isFile) embedded_.emplace(address, "cid:" + object.contentId);
     objects_.push_back(std::move(object));
   }
 }
@@ -336,73 +219,90 @@ std::string TMsgBuilder::CampaignFile(const std::string &reference) const {
 }
 
 std::string TMsgBuilder::NameInHeader(std::string_view name) const {
-  const bool plain = std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
-  return plain ? std::string(name) : EncodeWords(name, headerCharset_, 0);
+  if (IsPlainName(name)) return std::string(name);
+  bool lost = false;
+  EncodeText(name, context_.CodePage, &lost);
+  return EncodeWords(name, THeaderCharset(lost ? "UTF-8" : campaign_.Charset), std::string_view("\tfilename=\"").size());
 }
 
 void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
-  const std::string name = FileNameOf(PathOfReference(object.reference).value_or(object.reference));
-  Line("Content-Type: " + NewExtToMimeType(ExtensionOf(name.substr(0, name.find('?')))) + ";\r\n\tname=\"" + NameInHeader(name) + "\"");
+  const auto path = PathOfReference(object.reference);
+  const std::string name = path ? FileNameOf(*path) : UrlToFilename(object.reference);
+  Line("Content-Type: " + NewExtToMimeType(ExtensionOf(name)) + ";\r\n\tname=\"" + NameInHeader(name) + "\"");
   Line("Content-Transfer-Encoding: Base64");
-  Line("Content-ID: <" + object.contentId + ">");
-  Line("Content-Location: " + object.location);
+  Line("Content-ID: <" + FoldLink(object.contentId) + ">");
+  Line("Content-Location: " + FoldLink(object.location));
   Line("\r\n");
-  Base64File(object.path);
+  segments_.emplace_back(std::make_unique<TSegment>())->file = object.path;
 }
 
 void TMsgBuilder::Attachment(const std::string &path) {
-  const bool isRecipients = path == options_.RecipientsFile;
-  const std::string found = isRecipients ? path : CampaignFile(path);
-  const std::string name = isRecipients ? std::string(RecipientsName) : NameInHeader(FileNameOf(found));
+  const std::string found = CampaignFile(path), name = FileNameOf(found);
   std::string type = NewExtToMimeType(ExtensionOf(found));
   // These must not be encoded, which the bytes of any file need.
-  if (type.starts_with("message/") || type.starts_with("multipart/")) type = "application/octet-stream";
-  Line("Content-Type: " + type + ";\r\n\tname=\"" + name + "\"");
-  Line("Content-Transfer-Encoding: Base64");
-  Line("Content-Disposition: attachment;\r\n\tfilename=\"" + name + "\"");
-  Line("\r\n");
-  Base64File(found);
+  if (type.starts_with("message/") || type.starts_with("multipart/")) type = AnyType;
+  const bool plain = campaign_.Mode == SendMode::Relay && name.find_first_of("\"\\") == std::string::npos;
+  AttachedFile(found, type, NameInHeader(name), plain ? EncodeText(name, context_.CodePage) : NameInHeader(name));
 }
 
-void TMsgBuilder::Base64File(const std::string &path) {
-  const std::string bytes = ReadFile(path);
-  std::string encoded;
-  StrBase64(bytes, true, Base64Chars, '=', encoded);
-  Fixed() += encoded;
+void TMsgBuilder::AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view fileName) {
+  Line("Content-Type: " + std::string(type) + ";\r\n\tname=\"" + std::string(name) + "\"");
+  Line("Content-Transfer-Encoding: Base64");
+  Line("Content-Disposition: attachment;\r\n\tfilename=\"" + std::string(fileName) + "\"");
+  Line("\r\n");
+  segments_.emplace_back(std::make_unique<TSegment>())->file = path;
 }
 
 std::string TMsgBuilder::MakeBoundary() {
   std::mt19937 random{std::random_device{}()};
-  return "----=_Part_" + Digits(random, campaign_.BoundaryFirstLength) + "_" + Digits(random, campaign_.BoundarySecondLength) + "." +
-         std::to_string(std::time(nullptr)) + Digits(random, 3);
+  for (;;) {
+    const std::string boundary = "----=_Part_" + Digits(random, campaign_.BoundaryFirstLength) + "_" + Digits(random, campaign_.BoundarySecondLength) +
+                                 "." + std::to_string(std::time(nullptr)) + Digits(random, 3);
+    if (boundaries_.insert(boundary).second) return boundary;
+  }
+}
+
+void TMsgBuilder::WriteSegment(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const {
+  if (segment.header >= 0) {
+    const std::string value = FoldEmailField(static_cast<HeaderKind>(segment.header), segment.texts[0].Render(recipient), headerCharset_);
+    if (value.empty()) return;
+    writer.Own(segment.fixed);
+    writer.Own(value);
+    writer.Own("\r\n");
+  } else if (!segment.texts.empty()) {
+    WriteBody(segment, recipient, writer);
+  } else {
+    writer.Shared(segment.fixed);
+  }
+}
+
+/// In 8 bits if wanted, unless a line gets too long.
+void TMsgBuilder::WriteBody(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const {
+  const auto write = [&](bool eightBit) {
+    writer.Own(eightBit ? EightBitEncoding : segment.fixed);
+    writer.BeginBody(eightBit);
+    for (const auto &text : segment.texts) text.Render(recipient, writer);
+    return writer.EndBody();
+  };
+  const auto before = writer.Mark();
+  if (campaign_.EightBitBodies && write(true)) return;
+  writer.Rewind(before);
+  write(false);
 }
 
 void TMsgBuilder::Substitute(const TRecipient *recipient, TBuiltMessage &message) {
   message.Clear();
+  message.mayHoldDots_ = campaign_.EightBitBodies;
   TMessageWriter writer(message, context_.CodePage);
   for (const auto &segment : segments_) {
-    if (segment->header >= 0) {
-      const std::string value = FoldEmailField(static_cast<HeaderKind>(segment->header), segment->texts[0].Render(recipient), headerCharset_);
-      if (value.empty()) continue;
-      writer.Own(segment->fixed);
-      writer.Own(value);
-    } else if (segment->texts.empty()) {
-      writer.Shared(segment->fixed);
-    } else {
-      const auto write = [&](bool eightBit) {
-        writer.Own(eightBit ? "Content-Transfer-Encoding: 8bit\r\n\r\n" : "Content-Transfer-Encoding: quoted-printable\r\n\r\n");
-        writer.BeginBody(eightBit);
-        for (const auto &text : segment->texts) text.Render(recipient, writer);
-        return writer.EndBody();
-      };
-      const auto before = writer.Mark();
-      if (campaign_.EightBitBodies && write(true)) {
-        message.mayHoldDots_ = true;
-      } else {
-        writer.Rewind(before);
-        write(false);
-      }
+    WriteSegment(*segment, recipient, writer);
+    if (segment->file.empty()) continue;
+    std::string &encoded = segment->encodedFile;
+    if (encoded.empty()) {
+      encoded.reserve(static_cast<size_t>(Base64Size(FileSize(segment->file))));
+      Base64OfFile(segment->file, [&](std::string_view lines) { encoded += lines; });
     }
+    writer.Shared(encoded);
   }
 }
 
@@ -412,4 +312,35 @@ std::string TMsgBuilder::Text(const TRecipient *recipient) {
   return message.Text();
 }
 
-void TMsgBuilder::SaveToFile(const std::string &path) { WriteFile(path, Text()); }
+void TMsgBuilder::ChangeMessageID(TBuiltMessage &message) {
+  if (!CheckPerso(campaign_, options_.Html && campaign_.HasHtml)) Substitute(nullptr, message);
+}
+
+void TMsgBuilder::ForEachSegment(const std::function<void(const TBuiltMessage &, const std::string &file)> &handle) const {
+  TBuiltMessage message;
+  for (const auto &segment : segments_) {
+    message.Clear();
+    {
+      TMessageWriter writer(message, context_.CodePage);
+      WriteSegment(*segment, nullptr, writer);
+    }
+    handle(message, segment->file);
+  }
+}
+
+void TMsgBuilder::SaveToFile(const std::string &path) {
+  TSafeFile target(path);
+  ForEachSegment([&](const TBuiltMessage &message, const std::string &file) {
+    for (auto piece : message.Pieces()) target.Write(piece);
+    if (!file.empty()) Base64OfFile(file, [&](std::string_view lines) { target.Write(lines); });
+  });
+  target.Commit();
+}
+
+int64_t TMsgBuilder::Size() {
+  int64_t size = 0;
+  ForEachSegment([&](const TBuiltMessage &message, const std::string &file) {
+    size += static_cast<int64_t>(message.Size()) + (file.empty() ? 0 : Base64Size(FileSize(file)));
+  });
+  return size;
+}

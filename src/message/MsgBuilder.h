@@ -12,7 +12,7 @@
 #include "shared/Errors.h"
 #include <functional>
 #include <memory>
-#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,12 +31,15 @@ public:
   const std::string Path;
 };
 
+class TMessageWriter;
+
 class TMsgBuilder {
 public:
   struct TOptions {
     bool Html = true;                      // as far as the campaign has HTML
     std::vector<std::string> ExtraHeaders; // whole lines
     std::string RecipientsFile;            // for the relay and the routing platform: travels as "Recipients.txt"
+    bool KeepHiddenReferences = false;     // conditional contents that aren't shown leave their "{ref_...}"
   };
 
   /// Throws EMissingFile and EForeignFile.
@@ -48,7 +51,12 @@ public:
   /// threads at once; each thread may have a builder of its own.
   void Substitute(const TRecipient *recipient, TBuiltMessage &message);
   std::string Text(const TRecipient *recipient = nullptr);
+  /// Another Message-ID for a message that is the same for everybody; a personalised one has its own already.
+  void ChangeMessageID(TBuiltMessage &message);
+  /// The message with its fields unfilled. Attachments and recipients may be larger than the memory.
   void SaveToFile(const std::string &path);
+  /// Its size in bytes; attachments aren't read for it.
+  int64_t Size();
 
   const TMessageSnapshot &Campaign() const { return campaign_; }
   /// Which fields the message uses.
@@ -61,9 +69,12 @@ private:
     std::string contentId, location;
   };
 
+  // Taking the campaign apart
   void Line(std::string_view text);
   void Header();
-  void Body(std::string_view contentType, std::vector<std::string> texts, std::string_view unfilled);
+  void HeaderLine(HeaderKind kind, std::string_view value);
+  void Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts, std::string_view unfilled = {});
+  void BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts, std::string_view unfilled);
   void MixedMessage(const std::function<void()> &content);
   void RelatedMessage();
   void AlternativeMessage();
@@ -71,12 +82,18 @@ private:
   void HtmlBody();
   void EmbeddedObject(const TPartFile &object);
   void Attachment(const std::string &path);
+  void AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view plainName);
   void FindEmbeddedObjects();
-  void Base64File(const std::string &path);
   std::string CampaignFile(const std::string &reference) const;
   std::string NameInHeader(std::string_view name) const;
   std::string MakeBoundary();
   std::string &Fixed();
+
+  // Building one message
+  void WriteSegment(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const;
+  void WriteBody(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const;
+  /// Each segment without its file, and the file's path.
+  void ForEachSegment(const std::function<void(const TBuiltMessage &, const std::string &file)> &handle) const;
 
   TMessageSnapshot campaign_;
   TOptions options_;
@@ -84,5 +101,7 @@ private:
   THeaderCharset headerCharset_;
   std::vector<TPartFile> objects_;
   TEmbeddedAddresses embedded_;
+  std::set<std::string> boundaries_;
   std::vector<std::unique_ptr<TSegment>> segments_;
+  bool lineOpen_ = false;
 };

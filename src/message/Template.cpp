@@ -2,6 +2,8 @@
 #include "shared/Ciphers.h"
 #include "message/Entities.h"
 #include "message/MailDates.h"
+#include "message/MergeTags.h"
+#include "message/TextLines.h"
 #include "message/TextWalk.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
@@ -56,23 +58,13 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
   return out += text;
 }
 
-std::string WithLineEnds(std::string_view bytes) {
-  std::string out;
-  out.reserve(bytes.size());
-  for (char c : bytes) {
-    if (c == '\r' || c == '\0') continue;
-    if (c == '\n') out += '\r';
-    out += c;
-  }
-  return out;
-}
-
 bool IsReferenceName(std::string_view name) { return name.size() > 4 && LowerText(name.substr(0, 4)) == "ref_"; }
 
 } // namespace
 
-TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign)
-    : Campaign(campaign), References(campaign.References ? *campaign.References : TReferences(), CaptionsOf(campaign)),
+TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
+    : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
+      References(campaign.References ? *campaign.References : TReferences(), CaptionsOf(campaign)),
       CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, EmailContent)),
       Md5Column(ColumnOfContent(campaign, Md5Content)), LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)),
       HostName(GetHostName()) {}
@@ -222,7 +214,9 @@ struct TTemplate::TCompiler {
 
 TTemplate::TTemplate(std::string_view text, TTemplateContext &context, bool isHeader) : context_(&context) {
   std::vector<int> expanding;
-  TCompiler{*this, context, isHeader, expanding}.Text(ResolveMarkedLinks(text, context.Campaign), false);
+  TCompiler compiler{*this, context, isHeader, expanding};
+  if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
+  else compiler.Text(ResolveMarkedLinks(text, context.Campaign), false);
 }
 
 TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context) {
@@ -245,11 +239,16 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Variable) {
       sink.Value(context_->GetSystemVar(static_cast<SystemVariable>(part.Index), recipient));
     } else if (part.Kind == TPart::Reference) {
-      const TContenu *chosen = recipient ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); })
-                                         : nullptr;
+      const bool hasRow = recipient && recipient->RowIndex >= 0;
+      const TContenu *chosen = hasRow ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); })
+                                      : nullptr;
+      if (!chosen && context_->KeepHiddenReferences) {
+        sink.Value(part.Run.Text);
+        continue;
+      }
       const auto &contents = context_->References.Reference(part.Index).Contents;
       for (size_t i = 0; i < contents.size(); ++i)
-        if (!recipient || chosen == &contents[i]) part.Contents[i].Render(recipient, sink);
+        if (!hasRow || chosen == &contents[i]) part.Contents[i].Render(recipient, sink);
     } else if (!recipient) {
       sink.Value(part.Run.Text);
     } else if (part.Kind == TPart::Column) {
@@ -351,55 +350,40 @@ struct TPlatformWriter {
     }
     if (const int reference = IsReferenceName(name) ? context.References.IsRef(name) : -1; reference >= 0)
       return Reference(reference, name);
-    const std::string lower = LowerText(name);
     const int column = ColumnNamed(context.Campaign, name);
-    const bool isEmail = lower == "email" || (column >= 0 && column == context.EmailColumn);
-    if (column < 0 && !isEmail && lower != "md5") return "{" + Literal(source) + "}";
-    if (inLink && !isEmail) context.Usage.LinkFields.insert(name);
-    if (!inLink) context.Usage.UsedFields.insert(name);
-    if (!inLink && isHeader) context.Usage.HeaderFields.insert(name);
-    return Tag(isEmail ? "Email" : name, inLink && !isEmail);
+    const bool namedEmail = EqualNoCase(name, "email"), isEmail = namedEmail || (column >= 0 && column == context.EmailColumn);
+    if (column < 0 && !isEmail && !EqualNoCase(name, "md5")) return "{" + Literal(source) + "}";
+    // Whatever its caption, the addresses travel as "Email".
+    const std::string written = isEmail && !namedEmail ? "Email" : name;
+    if (inLink && !isEmail) context.Usage.LinkFields.insert(written);
+    if (!inLink) context.Usage.UsedFields.insert(written);
+    if (!inLink && isHeader) context.Usage.HeaderFields.insert(written);
+    return Tag(written, inLink && !isEmail);
   }
 };
 
 } // namespace
 
 std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader) {
+  if (context.Campaign.Purpose == BuildPurpose::HeatPicture) return std::string(text);
   std::string out = TPlatformWriter{context, isHeader, {}}.Text(text);
   if (context.Campaign.Mode == SendMode::Routing) out = Replace(Replace(out, MarkedStart, "["), MarkedEnd, "]");
   return out;
 }
 
-std::vector<TKeptSpan> PlatformFields(std::string_view text, const TTemplateContext &context) {
-  const bool routing = context.Campaign.Mode == SendMode::Routing;
-  const char open = routing ? '[' : '{', close = routing ? ']' : '}';
-  std::set<std::string> names = {"email", "md5", "calclng", "lnk_calclng", "webcopydatanum"};
-  for (const auto &column : context.Campaign.Columns)
-    names.insert(LowerText(routing ? EncodeToken(column.Caption, context.CodePage) : EncodeText(column.Caption, context.CodePage)));
-  std::vector<TKeptSpan> spans;
-  for (size_t at = text.find(open); at != std::string_view::npos; at = text.find(open, at + 1)) {
-    const size_t end = text.find_first_of(std::string{open, close}, at + 1);
-    if (end == std::string_view::npos) break;
-    if (text[end] == open) {
-      if (end == at + 1) ++at; // a doubled bracket is a character
-      continue;
+std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context) {
+  constexpr std::string_view Mark = "¤", MarkByte = "\xA4";
+  std::string out;
+  for (size_t start = text.find(MarkedStart); start != std::string_view::npos; start = text.find(MarkedStart)) {
+    const size_t end = std::min(text.find(MarkedEnd, start), text.size() - MarkedEnd.size()) + MarkedEnd.size();
+    out += EncodeText(text.substr(0, start), context.CodePage);
+    std::string_view link = text.substr(start, end - start);
+    for (size_t mark = link.find(Mark); mark != std::string_view::npos; mark = link.find(Mark)) {
+      (out += EncodeText(link.substr(0, mark), context.CodePage)) += MarkByte;
+      link.remove_prefix(mark + Mark.size());
     }
-    const std::string name = LowerText(text.substr(at + 1, end - at - 1));
-    const bool isReference = routing && (name.starts_with("ref_") || name.starts_with("/ref_"));
-    if (names.contains(name) || name.starts_with("lnk_") || isReference) spans.push_back({at, end - at + 1});
-    at = end;
+    out += EncodeText(link, context.CodePage);
+    text.remove_prefix(end);
   }
-  return spans;
-}
-
-std::string EncodeToken(std::string_view name, int codePage) {
-  constexpr char Digits[] = "0123456789ABCDEF";
-  std::string token;
-  for (char c : EncodeText(name, codePage)) {
-    const auto byte = static_cast<unsigned char>(c);
-    const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
-    if (plain) token += c;
-    else (token += '_') += {Digits[byte >> 4], Digits[byte & 15]};
-  }
-  return token;
+  return out += EncodeText(text, context.CodePage);
 }

@@ -5,6 +5,7 @@
 #include "message/MergeFields.h"
 #include "message/QuotedPrintable.h"
 #include "message/Snapshot.h"
+#include "shared/Charsets.h"
 #include <memory>
 #include <set>
 #include <span>
@@ -15,24 +16,29 @@
 /// One recipient as a build sees him.
 struct TRecipient {
   std::span<const std::string_view> Fields; // UTF-8, in column order; missing ones are empty
-  int RowIndex = -1;                        // place in the list, counted from 1
+  int RowIndex = -1;                        // place in the list, counted from 1; -1: a test address that isn't in it
 
   std::string_view Field(int column) const {
     return column >= 0 && static_cast<size_t>(column) < Fields.size() ? Fields[static_cast<size_t>(column)] : std::string_view();
   }
 };
 
+struct TNameOrder {
+  bool operator()(std::string_view a, std::string_view b) const { return LowerText(a) < LowerText(b); }
+};
+
 /// Which fields a message uses: the relay and the routing platform get only these columns.
 struct TFieldUsage {
-  std::set<std::string> UsedFields, UsedRefs, HeaderFields, LinkFields, GlobalVariables;
+  std::set<std::string, TNameOrder> UsedFields, UsedRefs, HeaderFields, LinkFields, GlobalVariables;
 };
 
 /// What all texts of one build share.
 class TTemplateContext {
 public:
-  explicit TTemplateContext(const TMessageSnapshot &campaign);
+  explicit TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences = false);
 
   const TMessageSnapshot &Campaign;
+  const bool KeepHiddenReferences; // "{ref_...}" stays when none of its contents is shown
   const TCompiledReferences References;
   const int CodePage;
   const int EmailColumn, Md5Column, LanguageColumn;
@@ -84,7 +90,5 @@ private:
 
 /// The text in the syntax of the relay or the routing platform, which fill in the fields themselves.
 std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader);
-/// Where the fields stand that encoders must leave alone in such a text.
-std::vector<TKeptSpan> PlatformFields(std::string_view text, const TTemplateContext &context);
-/// The name of a merge tag: letters, digits and "_"; each other byte, in the campaign's charset, as "_E9".
-std::string EncodeToken(std::string_view name, int codePage);
+/// Such a text in the campaign's charset. The relay finds marked links by the byte A4, whatever the charset.
+std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context);

@@ -40,7 +40,7 @@ void TMessageBuilds::Rebuild() {
   job_ = jobs_.Start<TMeasured>(
       [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {
-          measured.size = static_cast<int64_t>(TMsgBuilder(campaign).Text().size());
+          measured.size = TMsgBuilder(campaign).Size();
         } catch (const ETovarelle &error) {
           measured.problem = error.what(); // people mend it at their leisure; a box would come at each keystroke
         }
@@ -54,16 +54,14 @@ void TMessageBuilds::EndRebuildJob(const TMeasured &measured) {
 }
 
 int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
-  const std::string message = TMsgBuilder(workspace_.Snapshot(BuildPurpose::Measure)).Text();
-  if (kept != KeptAs::Nothing) {
-    const char *name = kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml";
-    try {
-      WriteFile(workspace_.Folders.ApplicationData() + name, message);
-    } catch (const EFileError &) {
-      // The size is known all the same.
-    }
+  TMsgBuilder builder(workspace_.Snapshot(BuildPurpose::Measure));
+  EndRebuildJob({builder.Size(), {}});
+  if (kept == KeptAs::Nothing) return size_;
+  try {
+    builder.SaveToFile(workspace_.Folders.ApplicationData() + (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));
+  } catch (const EFileError &) {
+    // The size is known all the same.
   }
-  EndRebuildJob({static_cast<int64_t>(message.size()), {}});
   return size_;
 }
 
@@ -71,9 +69,8 @@ std::string TMessageBuilds::GetMessageStream(const TRow &row, bool html, BuildPu
   TMsgBuilder::TOptions options;
   options.Html = html;
   TMsgBuilder builder(workspace_.Snapshot(purpose), options);
-  if (!row) return builder.Text();
   std::vector<std::string_view> fields;
-  row.GetFields(fields);
-  const TRecipient recipient{fields, workspace_.Campaign.Recipients.IndexOf(row) + 1};
+  if (row) row.GetFields(fields);
+  const TRecipient recipient{fields, row ? workspace_.Campaign.Recipients.IndexOf(row) + 1 : -1};
   return builder.Text(&recipient);
 }

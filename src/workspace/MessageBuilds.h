@@ -29,7 +29,7 @@ public:
   enum class KeptAs { Nothing, ForSending, ForRoutingCost };
   int64_t CalcMsgSize(KeptAs kept);
 
-  /// The message as the recipient of that row gets it; without a row its fields stay unfilled. Throws EMissingFile.
+  /// The message as the recipient of that row gets it; without a row, with empty fields. Throws EMissingFile.
   std::string GetMessageStream(const TRow &row, bool html, BuildPurpose purpose = BuildPurpose::Preview) const;
 
 signals:

@@ -1,4 +1,5 @@
 #include "message/HeaderFolding.h"
+#include "shared/Strings.h"
 #include <gmock/gmock.h>
 #include <sstream>
 
@@ -21,7 +22,12 @@ TEST(HeaderFolding, Values) {
       {HeaderKind::To, " <a@x.fr>", "a@x.fr"},
       {HeaderKind::To, "a@x.fr", "a@x.fr"},
       {HeaderKind::To, "Evil\r\nBcc: b@x.fr <a@x.fr>", "\"EvilBcc: b@x.fr\" <a@x.fr>"},
+      {HeaderKind::From, "\"A\" and \"B\" <a@x.fr>", "\"\\\"A\\\" and \\\"B\\\"\" <a@x.fr>"},
+      {HeaderKind::Cc, " <a@x.fr, b@x.fr>", "a@x.fr, b@x.fr"},
+      {HeaderKind::Cc, "Team <a@x.fr; b@x.fr,c@x.fr>", "\"Team\" <a@x.fr>, b@x.fr, c@x.fr"},
       {HeaderKind::Subject, "Hello", "Hello"},
+      {HeaderKind::Subject, "=?utf-8?Q?Hello?=", "=?utf-8?Q?=3D=3Futf-8=3FQ=3FHello=3F=3D?="},
+      {HeaderKind::ListUnsubscribe, "<http://x.fr/?n=é b>", "<http://x.fr/?n=%C3%A9%20b>"},
       {HeaderKind::Subject, "Été? [x]", "=?utf-8?Q?=C3=89t=C3=A9=3F_=5Bx=5D?="},
   };
   for (const auto &[kind, value, folded] : cases) EXPECT_EQ(Fold(kind, value), folded);
@@ -56,9 +62,34 @@ TEST(HeaderFolding, LongListsFoldBehindCommas) {
   EXPECT_EQ(folded, "\"A, B\" <a@x.fr>,\r\n\t" + std::string(50, 'b') + "@x.fr, c@x.fr");
 }
 
+TEST(HeaderFolding, EveryLineFitsAndReadsAsBefore) {
+  const auto longest = [](const std::string &value) {
+    size_t longest = 0;
+    std::istringstream lines(value);
+    for (std::string line; std::getline(lines, line);) longest = std::max(longest, line.size());
+    return longest;
+  };
+  std::string prices;
+  for (int i = 0; i < 40; ++i) prices += "1,5;2 ";
+  const std::string folded = Fold(HeaderKind::Subject, prices);
+  EXPECT_LE(longest("Subject: " + folded), 77u);
+  EXPECT_EQ(Replace(folded, "\r\n\t", " ") + " ", prices);
+  const std::string endless(3000, 'x');
+  EXPECT_LE(longest(Fold(HeaderKind::Subject, endless)), 77u);
+  EXPECT_LE(longest(Fold(HeaderKind::Subject, "\"" + endless + " " + endless)), 77u);
+  EXPECT_LE(longest(Fold(HeaderKind::From, endless + " <a@x.fr>")), 77u);
+  const std::string link = Fold(HeaderKind::ListUnsubscribe, "<http://x.fr/" + endless + ">");
+  EXPECT_LE(longest(link), 999u);
+  EXPECT_EQ(Replace(link, "\r\n\t", ""), "<http://x.fr/" + endless + ">"); // blanks inside such an address don't count
+}
+
 TEST(HeaderFolding, MergeTagsStayReadable) {
   THeaderCharset charset("UTF-8");
-  charset.MergeTags = {"[Pr_C3_A9nom]"};
+  charset.MergeTags = TMergeTags('[', {"Pr_C3_A9nom"});
   EXPECT_EQ(FoldEmailField(HeaderKind::Subject, "Bonjour [Pr_C3_A9nom] é [x]", charset),
             "=?utf-8?Q?Bonjour_[Pr_C3_A9nom]_=C3=A9_=5Bx=5D?=");
+  EXPECT_EQ(FoldEmailField(HeaderKind::Subject, "[[ x [pr_c3_a9nom]", charset), "=?utf-8?Q?[[_x_[pr_c3_a9nom]?=");
+  charset.MergeTags = TMergeTags('{', {"Prénom", "Nom"});
+  EXPECT_EQ(FoldEmailField(HeaderKind::Subject, "Bonjour {Nom}", charset), "Bonjour {Nom}");
+  EXPECT_EQ(FoldEmailField(HeaderKind::Subject, "Bonjour {Prénom}", charset), "=?utf-8?Q?Bonjour_{Prénom}?=");
 }

@@ -1,8 +1,11 @@
+#include "engine/blocks/BlockDecode.h"
 #include "message/MsgBuilder.h"
 #include "shared/Files.h"
 #include "shared/Paths.h"
+#include "shared/Strings.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
+#include <gmime/gmime.h>
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -30,6 +33,35 @@ TMessageSnapshot Campaign() {
 std::string Build(const TMessageSnapshot &campaign, std::vector<std::string_view> fields) {
   const TRecipient recipient{fields, 1};
   return TMsgBuilder(campaign).Text(&recipient);
+}
+
+struct TReadPart {
+  std::string type, name, content;
+  bool operator==(const TReadPart &) const = default;
+};
+
+std::vector<TReadPart> ReadWithGMime(const std::string &file) {
+  g_mime_init();
+  GMimeStream *stream = g_mime_stream_file_open(file.c_str(), "rb", nullptr);
+  GMimeParser *parser = g_mime_parser_new_with_stream(stream);
+  GMimeMessage *message = g_mime_parser_construct_message(parser, nullptr);
+  GMimePartIter *place = g_mime_part_iter_new(g_mime_message_get_mime_part(message));
+  std::vector<TReadPart> parts;
+  do {
+    GMimeObject *part = g_mime_part_iter_get_current(place);
+    if (!GMIME_IS_PART(part)) continue;
+    GMimeStream *content = g_mime_stream_mem_new();
+    g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), content);
+    const GByteArray *bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(content));
+    const char *name = g_mime_part_get_filename(GMIME_PART(part));
+    char *type = g_mime_content_type_get_mime_type(g_mime_object_get_content_type(part));
+    parts.push_back({type, name ? name : "", std::string(reinterpret_cast<const char *>(bytes->data), bytes->len)});
+    g_free(type);
+    g_object_unref(content);
+  } while (g_mime_part_iter_next(place));
+  g_mime_part_iter_free(place);
+  for (gpointer object : {gpointer(message), gpointer(parser), gpointer(stream)}) g_object_unref(object);
+  return parts;
 }
 
 const std::vector<std::string_view> Zoe = {"zoe@x.fr", "Zoé", "", "N"};
@@ -148,14 +180,144 @@ TEST(MsgBuilder, StyleAddressesAndPicturesInside) {
   EXPECT_THAT(message, HasSubstr("Content-Type: image/png;"));
 }
 
-TEST(MsgBuilder, AnotherReaderFindsEveryPart) {
+TEST(MsgBuilder, TwoOtherReadersFindEveryPart) {
   auto campaign = Campaign();
-  const std::string picture = TemporaryFile("logo.png", std::string("\x89PNG\r\n\0\xFF", 8)), price = TemporaryFile("Prix d'été.pdf", std::string(100, 'p'));
+  const std::string logo("\x89PNG\r\n\0\xFF", 8), longName = "Prix d'été" + std::string(80, 'x') + " – 2.pdf";
   campaign.HasHtml = true;
-  campaign.EmbeddedObjects = {FileUrl(picture)};
-  campaign.Attachments = {price};
-  campaign.Html = "<body><img src=\"" + FileUrl(picture) + "\">" + std::string(200, 'x') + " {Prénom} </body>\r\n.\r\n";
+  campaign.EmbeddedObjects = {FileUrl(TemporaryFile("logo.png", logo))};
+  campaign.Attachments = {TemporaryFile("Prix d'été.pdf", std::string(100, 'p')), TemporaryFile(longName, "p")};
+  campaign.Html = "<body><img src=\"" + campaign.EmbeddedObjects[0] + "\">" + std::string(200, 'x') + " {Prénom} </body>\r\n.\r\n";
   const std::string file = TemporaryFile("message.eml", Build(campaign, Zoe));
-  const std::string script = TestData("read_message.py");
-  EXPECT_EQ(std::system(("python3 '" + script + "' '" + file + "'").c_str()), 0);
+  EXPECT_EQ(std::system(("python3 '" + TestData("read_message.py") + "' '" + file + "'").c_str()), 0);
+
+  const auto parts = ReadWithGMime(file);
+  ASSERT_EQ(parts.size(), 5u);
+  EXPECT_EQ(parts[0], (TReadPart{"text/plain", "", "Bonjour Zoé, {inconnu}\r\n\r\n"})); // an empty line stands before each boundary
+  EXPECT_THAT(parts[1].content, testing::EndsWith(std::string(200, 'x') + " Zoé </body>\r\n.\r\n\r\n"));
+  EXPECT_EQ(parts[2], (TReadPart{"image/png", "logo.png", logo}));
+  EXPECT_EQ(parts[3], (TReadPart{"application/pdf", "Prix d'été.pdf", std::string(100, 'p')}));
+  EXPECT_EQ(parts[4], (TReadPart{"application/pdf", longName, "p"}));
+}
+
+TEST(MsgBuilder, HeadersWithoutAValueAreLeftOut) {
+  auto campaign = Campaign();
+  campaign.HeaderLines = {{"From", "{Prénom} <{Nom_0}>"}, {"To", " <{Email}>"}, {"Subject", "{Prénom}"}};
+  EXPECT_THAT(Build(campaign, {"a@x.fr", "", "", ""}), testing::StartsWith("To: a@x.fr\r\nContent-Type: text/plain;"));
+}
+
+TEST(MsgBuilder, BoundariesDiffer) {
+  auto campaign = Campaign();
+  campaign.HasHtml = true;
+  campaign.Signature.emplace();
+  campaign.BoundaryFirstLength = campaign.BoundarySecondLength = -1; // three digits are left
+  for (int i = 0; i < 3000; ++i) {
+    const std::string message = TMsgBuilder(campaign).Text();
+    const size_t first = message.find("boundary=\""), second = message.find("boundary=\"", first + 1);
+    ASSERT_NE(message.substr(first, 50), message.substr(second, 50));
+  }
+}
+
+TEST(MsgBuilder, MergeTagsOfTheRoutingPlatform) {
+  auto campaign = Campaign();
+  campaign.Mode = SendMode::Routing;
+  campaign.Columns[0].Caption = "Adresse";
+  campaign.References = std::make_shared<TReferences>(TReferences{{{"été", {{"Grand prix", "[{Nom_0}]", false, {}}, {"b", "{ref_été}!", false, {}}}}}});
+  campaign.HeaderLines = {{"To", "{Prénom} <{Adresse}>"}, {"Subject", "[Promo] {Prénom}"}, {"X-Mailer", "x"}};
+  campaign.Text = "{REF_été} {N} {$calclng} {unknown[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a href=\"http://a.fr/?{Nom_0}&{Adresse}\" title='{Nom_0}'>"
+                  "f( \"{md5}\") {*x} {$webcopydatanum}";
+  TMsgBuilder builder(campaign);
+  const std::string message = builder.Text();
+  EXPECT_THAT(message, testing::StartsWith("To: =?utf-8?Q?[Pr_C3_A9nom]?= <[Email]>\r\nSubject: =?utf-8?Q?[[Promo=5D_[Pr_C3_A9nom]?=\r\nContent-Type"));
+  EXPECT_THAT(Replace(message, "=\r\n", ""), testing::EndsWith(
+                           "\r\n\r\n[REF__C3_A9t_C3_A9_Grand_20prix][[[Nom_0]][/REF__C3_A9t_C3_A9_Grand_20prix][REF__C3_A9t_C3_A9_b]![/REF__C3_A9t_C3_A9_b]"
+                           " {N} [Lnk_calclng] {unknown[[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a href=3D\"http://a.fr/?[lnk_Nom_0]&[Email]\" title=3D'[Nom_0]'>"
+                           "f( \"[lnk_md5]\")  [webcopydatanum]"));
+  const auto &usage = builder.Usage();
+  EXPECT_THAT(usage.UsedFields, testing::ElementsAre("$calclng", "Email", "Nom_0", "Prénom", "REF_été"));
+  EXPECT_THAT(usage.LinkFields, testing::ElementsAre("md5", "Nom_0"));
+  EXPECT_THAT(usage.HeaderFields, testing::ElementsAre("Email", "Prénom"));
+  EXPECT_THAT(usage.UsedRefs, testing::ElementsAre("REF_été"));
+  EXPECT_THAT(usage.GlobalVariables, testing::ElementsAre("x"));
+}
+
+TEST(MsgBuilder, WhatTheRelayGets) {
+  auto campaign = Campaign();
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/relay/";
+  campaign.Mode = SendMode::Relay;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Tracking = {.Active = true, .OpenTracking = false, .CampaignId = "CID"};
+  campaign.Links.AddTrackedLink("http://a.fr/é", false);
+  campaign.Html = "<a href=\"http://a.fr/é\">¤ {Prénom}</a>\n";
+  campaign.HeaderLines = {{"Subject", "Bonjour {Nom_0}"}};
+  campaign.Attachments = {TemporaryFile("relay/é.txt", "x")};
+  const std::string message = TMsgBuilder(campaign).Text();
+  EXPECT_THAT(message, HasSubstr("Subject: Bonjour {Nom_0}\r\n"));
+  EXPECT_THAT(message, HasSubstr("8bit\r\n\r\n<a href=\"\xA4TRK\xA4" "CID\t0\thttp://a.fr/é\xA4/TRK\xA4\">¤ {Prénom}</a>\r\n"));
+  EXPECT_THAT(message, HasSubstr("filename=\"é.txt\""));
+}
+
+TEST(MsgBuilder, ConditionalContentsWithoutARow) {
+  auto campaign = Campaign();
+  const std::vector<TRegle> isN = {{true, "Nom_0", SeekKind::Equal, "N"}};
+  campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", "A", false, isN}, {"2", "B", false, {}}}}}});
+  campaign.Text = "{ref_a}";
+  EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\nA"));
+  EXPECT_THAT(Build(campaign, {"a@x.fr", "", "", "M"}), testing::EndsWith("\r\n\r\n"));
+  const TRecipient testAddress{Zoe}, other{{}, 1};
+  EXPECT_THAT(TMsgBuilder(campaign).Text(&testAddress), testing::EndsWith("\r\n\r\nAB"));
+  EXPECT_THAT(TMsgBuilder(campaign, {.KeepHiddenReferences = true}).Text(&other), testing::EndsWith("\r\n\r\n{ref_a}"));
+  campaign.Purpose = BuildPurpose::HeatPicture;
+  EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\n{ref_a}"));
+}
+
+TEST(MsgBuilder, AnotherMessageIdForAMessageThatIsTheSameForAll) {
+  auto campaign = Campaign();
+  campaign.Text = "Hello";
+  campaign.HeaderLines = {{"Message-ID", "{$message-id}"}};
+  for (const bool personal : {false, true}) {
+    if (personal) campaign.Text = "{Prénom}";
+    TMsgBuilder builder(campaign);
+    TBuiltMessage message;
+    const TRecipient recipient{Zoe, 1};
+    builder.Substitute(&recipient, message);
+    const std::string before = message.Text();
+    builder.ChangeMessageID(message);
+    EXPECT_EQ(message.Text() == before, personal);
+  }
+}
+
+TEST(MsgBuilder, FilesOfAnySizeGoThrough) {
+  auto campaign = Campaign();
+  campaign.Mode = SendMode::Routing;
+  const std::string folder = std::string(std::getenv("TMPDIR")) + "/";
+  for (const size_t size : {size_t(0), size_t(1), size_t(56), size_t(57), size_t(58), size_t(57 * 16 * 1024), size_t(3'000'000)}) {
+    const std::string file = TemporaryFile("!QV1", std::string(size, 'r'));
+    TMsgBuilder builder(campaign, {.RecipientsFile = file});
+    const std::string message = builder.Text();
+    EXPECT_EQ(builder.Size(), static_cast<int64_t>(message.size()));
+    builder.SaveToFile(folder + "message.eml");
+    EXPECT_EQ(ReadFile(folder + "message.eml"), message);
+    EXPECT_EQ(TBuiltMessage::OfFile(folder + "message.eml").Text(), message);
+    EXPECT_THAT(message, HasSubstr("Content-Type: application/octet-stream;\r\n\tname=\"Recipients.txt\"\r\n"));
+    const size_t start = message.find("\r\n\r\n", message.find("filename=")) + 4, end = message.find("\r\n--", start);
+    std::string bytes;
+    StrUnBase64(message.substr(start, end - start), bytes);
+    EXPECT_EQ(bytes, std::string(size, 'r'));
+  }
+}
+
+TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
+  auto campaign = Campaign();
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/older/";
+  campaign.HasHtml = true;
+  campaign.NewContentIds = false;
+  TemporaryFile("older/Html/Cache/http___a.fr_a.png_1", "x");
+  campaign.EmbeddedObjects = {"http://a.fr/a.png?1", FileUrl(TemporaryFile("older/b.png", "x")), FileUrl(TemporaryFile("older/é.png", "x"))};
+  campaign.Html = "<img src='http://a.fr/a.png?1'><img src='" + campaign.EmbeddedObjects[1] + "'><img src='" + campaign.EmbeddedObjects[2] + "'>";
+  campaign.EightBitBodies = true;
+  const std::string message = Build(campaign, Zoe);
+  EXPECT_THAT(message, ContainsRegex("<img src='http://a.fr/a.png.1'><img src='cid:b.png'><img src='cid:[0-9A-F]{32}@"));
+  EXPECT_THAT(message, HasSubstr("name=\"a.png\"\r\nContent-Transfer-Encoding: Base64\r\nContent-ID: <http://a.fr/a.png?1>\r\nContent-Location: http://a.fr/a.png?1\r\n"));
+  EXPECT_THAT(message, HasSubstr("Content-ID: <b.png>\r\nContent-Location: b.png\r\n"));
 }

@@ -11,10 +11,10 @@ def tree(part):
 
 
 parts = [part for part in message.walk() if not part.is_multipart()]
-text, html, picture, price = parts
+text, html, picture, price, other = parts
 checks = {
     "structure": tree(message) == ["multipart/mixed", ["multipart/related", ["multipart/alternative", ["text/plain"], ["text/html"]],
-                                                       ["image/png"]], ["application/pdf"]],
+                                                       ["image/png"]], ["application/pdf"], ["application/pdf"]],
     "no defects": not any(part.defects for part in message.walk()),
     "subject": message["subject"] == "Bonjour Zoé",
     "text": text.get_content().rstrip() == "Bonjour Zoé, {inconnu}",
@@ -22,6 +22,7 @@ checks = {
     "reference": "cid:" + picture["content-id"].strip("<>") in html.get_content(),
     "picture": picture.get_content() == b"\x89PNG\r\n\0\xff",
     "attachment": price.get_filename() == "Prix d'été.pdf" and price.get_content() == b"p" * 100,
+    "long name": other.get_filename() == "Prix d'été" + "x" * 80 + " – 2.pdf",
 }
 failed = [name for name, passed in checks.items() if not passed]
 if failed:
