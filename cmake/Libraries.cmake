@@ -14,6 +14,7 @@ find_package(Qt6 REQUIRED COMPONENTS
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(Gio REQUIRED IMPORTED_TARGET gio-2.0)
 pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)
 pkg_check_modules(Hunspell REQUIRED IMPORTED_TARGET hunspell)
 

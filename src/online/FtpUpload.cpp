@@ -124,7 +124,7 @@ private:
     // "%2F" makes a path absolute: without it, it begins in the folder of the login.
     url +=
         path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
-    transfer.Set(CURLOPT_URL, url);
+    transfer.SetUrl(url, job_.Stop());
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);

@@ -31,7 +31,7 @@ std::string RequestAddress(const THttpParams &params, std::string_view path) {
 
 THttpExchange::THttpExchange(THttpParams &params, const std::string &path, const std::string &fileName)
     : params_(params), fileName_(fileName) {
-  Transfer.Set(CURLOPT_URL, RequestAddress(params, path));
+  Transfer.SetUrl(RequestAddress(params, path), params.Stop);
   Transfer.Set(CURLOPT_PROTOCOLS_STR, "http,https");
   Transfer.Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   Transfer.Set(CURLOPT_USERAGENT, "Mozilla/4.0 (compatible)");

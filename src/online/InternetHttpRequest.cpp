@@ -31,7 +31,7 @@ public:
 
   void Run(TJob &job, TOutcome &outcome) {
     TTransfer transfer;
-    SetUp(transfer);
+    SetUp(transfer, job.Stop());
     std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(nullptr, curl_mime_free);
     const std::string body = settings_.PostData.GetWWWUrlEncoded();
     if (settings_.Method == HttpMethod::Post || settings_.Method == HttpMethod::Put) {
@@ -64,8 +64,10 @@ public:
   }
 
 private:
-  void SetUp(TTransfer &transfer) const {
-    transfer.Set(CURLOPT_URL, settings_.Url.substr(0, settings_.Url.find('#')));
+  void SetUp(TTransfer &transfer, const std::stop_token &stop) const {
+    const std::string url = settings_.Url.substr(0, settings_.Url.find('#'));
+    if (session_.Access == InternetAccess::Preconfig) transfer.SetUrl(url, stop);
+    else transfer.Set(CURLOPT_URL, url);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "http,https");
     transfer.Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     transfer.Set(CURLOPT_USERAGENT, session_.Agent);

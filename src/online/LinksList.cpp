@@ -1,6 +1,7 @@
 #include "online/LinksList.h"
 #include "message/MergeFields.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 
 namespace {
@@ -22,9 +23,20 @@ std::string UnsubscribePage(const TTrackingInfos &tracking) {
   return tracking.wwwRoot + std::to_string(tracking.UsbTheme) + "/usb.htm?p=cf&mel={email}&adm={admin}&l={language}";
 }
 
+std::string WithQuery(const std::string &url, std::string_view query) {
+  if (query.empty()) return url;
+  const size_t end = std::min(url.find('#'), url.size());
+  const char *const separator = url.find('?') < end ? "&" : "?";
+  return url.substr(0, end) + separator + std::string(query) + url.substr(end);
+}
+
 } // namespace
 
-std::string CalcLinksStream(const TMessageSnapshot &campaign) {
+std::string GetGoogleAnalyticsURLSuffix(std::string_view source, std::string_view medium, std::string_view campaign) {
+  return "utm_source=" + UrlStr(source) + "&utm_medium=" + UrlStr(medium) + "&utm_campaign=" + UrlStr(campaign);
+}
+
+std::string CalcLinksStream(const TMessageSnapshot &campaign, std::string_view analytics) {
   const TTrackingInfos &tracking = campaign.Tracking;
   const bool servicePage =
       tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
@@ -33,7 +45,7 @@ std::string CalcLinksStream(const TMessageSnapshot &campaign) {
     if (!link.Tracked || link.LinkId == TTrackedLinks::OpeningId) continue;
     const std::string line = tracking.CampaignId + "\t" + std::to_string(link.LinkId) + "\t";
     if (link.Unsubscribe && servicePage) unsubscribe += line + UnsubscribePage(tracking) + "\r\n";
-    else links += line + WithFieldsOnly(Replace(link.Url, "&amp;", "&"), campaign) + "\r\n";
+    else links += line + WithQuery(WithFieldsOnly(Replace(link.Url, "&amp;", "&"), campaign), analytics) + "\r\n";
   }
   if (links.empty() && unsubscribe.empty()) return "";
   return "UpdateLinksDatabase\r\n" + links + unsubscribe;

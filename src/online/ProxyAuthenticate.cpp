@@ -1,4 +1,5 @@
 #include "online/ProxyAuthenticate.h"
+#include "online/DesktopProxy.h"
 #include "shared/Ciphers.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -39,6 +40,7 @@ TSystemProxy GetDefaultProxyServer() {
   proxy.List = EnvironmentText("http_proxy");
   if (proxy.List.empty()) proxy.List = EnvironmentText("all_proxy", "ALL_PROXY");
   proxy.Bypass = EnvironmentText("no_proxy", "NO_PROXY");
+  if (proxy.List.empty()) proxy.List = DesktopProxyFor("http://example.com/").value_or("");
   if (proxy.List.empty()) return proxy;
   proxy.Kind |= TSystemProxy::ThroughProxy;
   proxy.Port = ExtractHostAndPort(proxy.List, proxy.Proxy);

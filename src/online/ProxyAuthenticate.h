@@ -25,7 +25,7 @@ struct TSystemProxy {
   int Port = 0;
   std::string List, Bypass; // as the system writes them
 };
-/// From the environment: http_proxy, all_proxy and no_proxy. Requests follow the same.
+/// From the environment (http_proxy, all_proxy, no_proxy) or the desktop's settings. Requests follow the same.
 TSystemProxy GetDefaultProxyServer();
 
 /// The host and port of "http://proxy:3128/" or "proxy:3128"; without a port 80, or 443 for https.

@@ -1,4 +1,5 @@
 #include "online/Transfer.h"
+#include "online/DesktopProxy.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -40,6 +41,11 @@ TTransfer::TTransfer() {
 std::string TTransfer::TextInfo(CURLINFO info) const {
   const char *text = Info<const char *>(info);
   return text ? text : "";
+}
+
+void TTransfer::SetUrl(const std::string &url, const std::stop_token &stop) {
+  Set(CURLOPT_URL, url);
+  if (const auto proxy = DesktopProxyFor(url, stop)) Set(CURLOPT_PROXY, *proxy);
 }
 
 void TTransfer::AddHeader(const std::string &line) {

@@ -46,6 +46,8 @@ public:
     return value;
   }
   std::string TextInfo(CURLINFO info) const;
+  /// The address, which is reached as the system says.
+  void SetUrl(const std::string &url, const std::stop_token &stop);
   void AddHeader(const std::string &line);
   /// Lines as callers hold them, separated by CR LF.
   void AddHeaders(std::string_view lines);

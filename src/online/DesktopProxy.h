@@ -1,0 +1,9 @@
+// The proxy that the desktop's settings name, also by a configuration script. Where the environment names one, or
+// the desktop has no such settings, libcurl finds its way alone.
+#pragma once
+#include <optional>
+#include <stop_token>
+#include <string>
+
+/// "http://proxy:3128" or "socks://..."; none when the address is reached directly. May take a while: for workers.
+std::optional<std::string> DesktopProxyFor(const std::string &url, const std::stop_token &stop = {});

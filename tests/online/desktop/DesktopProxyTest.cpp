@@ -1,0 +1,28 @@
+#include "online/HttpClient.h"
+#include "online/ProxyAuthenticate.h"
+#include "peers/RawServer.h"
+#include "shared/Files.h"
+#include "shared/Paths.h"
+#include <cstdlib>
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+TEST(DesktopProxy, RequestsGoWhereTheDesktopSays) {
+  TRawServer proxy(TRawServer::Ok("through the proxy")), near(TRawServer::Ok("directly"));
+  const std::string settings = AddEndSlash(std::getenv("XDG_CONFIG_HOME")) + "glib-2.0/settings/";
+  ForcePath(settings);
+  WriteFile(settings + "keyfile", "[system/proxy]\nmode='manual'\nignore-hosts=['127.0.0.0/8']\n"
+                                  "[system/proxy/http]\nhost='127.0.0.1'\nport=" +
+                                      std::to_string(proxy.Port()) + "\n");
+  const std::pair<std::string, std::string> cases[] = {{"http://far.example.com/page", "through the proxy"},
+                                                       {near.Address(), "directly"}};
+  for (const auto &[url, content] : cases) {
+    TRequestHttpParams params;
+    params.SetAddress(ParseURL(url));
+    EXPECT_EQ(RequestHttp(params), 200) << url;
+    EXPECT_EQ(params.Content, content);
+  }
+  EXPECT_THAT(proxy.Requests(), ElementsAre(StartsWith("GET http://far.example.com")));
+  EXPECT_EQ(GetDefaultProxyServer().Port, proxy.Port());
+}
