@@ -153,6 +153,15 @@ const TStandardIcon StandardIcons[] = {
     {QStyle::SP_ToolBarVerticalExtensionButton, "caret-down"},
 };
 
+constexpr int MenuArrowWidth = 16;
+
+/// A button with a text that opens a menu.
+bool HasMenuArrow(const QStyleOption *option) {
+  const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
+  return button && (button->features & QStyleOptionToolButton::HasMenu) && !(button->features & QStyleOptionToolButton::MenuButtonPopup) &&
+         button->toolButtonStyle != Qt::ToolButtonIconOnly;
+}
+
 } // namespace
 
 TLookStyle::TLookStyle() : QProxyStyle(QStyleFactory::create("Fusion")) { qApp->installEventFilter(this); }
@@ -352,6 +361,17 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
       return;
     }
     break;
+  case CC_ToolButton:
+    if (HasMenuArrow(option)) {
+      auto label = *qstyleoption_cast<const QStyleOptionToolButton *>(option);
+      DrawToolButton(*painter, label);
+      const auto area = label.rect;
+      label.rect.setRight(area.right() - MenuArrowWidth);
+      drawControl(CE_ToolButtonLabel, &label, painter, widget);
+      const QRect arrow(area.right() - MenuArrowWidth - 2, area.y(), MenuArrowWidth, area.height());
+      return DrawChevron(*painter, visualRect(option->direction, area, arrow), Qt::DownArrow, ArrowColor(option));
+    }
+    break;
   case CC_GroupBox:
     if (const auto given = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) {
       auto box = *given;
@@ -414,7 +434,10 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     size.rwidth() += 12;
     if (!IsInCell(widget)) atLeast(0, Size::Control);
     break;
-  case CT_ToolButton: atLeast(Size::Control, Size::Control); break;
+  case CT_ToolButton:
+    if (HasMenuArrow(option)) size.rwidth() += MenuArrowWidth;
+    atLeast(Size::Control, Size::Control);
+    break;
   case CT_CheckBox:
   case CT_RadioButton: atLeast(0, 24); break;
   case CT_TabBarTab:

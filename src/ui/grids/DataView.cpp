@@ -95,7 +95,10 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
     TCustomGrille::DeleteCol(col);
   }
   for (size_t field = 0; field < origins.size(); ++field)
-    if (origins[field] < 0) ShowField(TCustomGrille::InsertCol(-1, static_cast<int>(field)));
+    if (origins[field] < 0) {
+      const TCol *next = getColByField(static_cast<int>(field) + 1); // others after it are new too
+      ShowField(TCustomGrille::InsertCol(next ? next->Position() : -1, static_cast<int>(field)));
+    }
 }
 
 TCol &TDataView::AddCol(const std::string &caption) {

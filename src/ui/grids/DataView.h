@@ -74,13 +74,14 @@ protected:
   void SortByHeader(TCol &col, bool add) override;
   void ToggleMarks() override;
   int ContentWidth(const TCol &col) const override;
+  /// Gives a column the caption, kind and width that the table's has.
+  virtual void ShowField(TCol &col);
 
 private:
   void ColumnsChanged(const std::vector<int> &origins) override;
   void RowsChanged() override;
   void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
-  void ShowField(TCol &col);
   void Sort(const std::vector<TSortKey> &keys);
 
   std::unique_ptr<TDataList> own_;

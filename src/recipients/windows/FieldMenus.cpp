@@ -1,0 +1,55 @@
+#include "recipients/windows/FieldMenus.h"
+#include "message/References.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/Recipients.h"
+#include "shared/Loc.h"
+#include <QMenu>
+
+namespace {
+
+constexpr int LongestValue = 60; // shown beside a field
+
+void AddField(QMenu &menu, const QString &caption, const std::string &field, const TInsertField &insert) {
+  // In menus an "&" underlines what follows.
+  const auto action = menu.addAction(QString(caption).replace("&", "&&"), [insert, field] { insert(field); });
+  action->setToolTip(QString::fromStdString(field));
+}
+
+} // namespace
+
+void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertField &insert) {
+  menu.clear();
+  const TDataList &list = recipients.List();
+  for (const int column : PlaceholderColumns(list)) {
+    const std::string field = "{" + list.getFieldCaption(column) + "}";
+    QString caption = QString::fromStdString(field);
+    if (const TRow row = recipients.GetCurrent()) caption += " = " + QString::fromStdString(std::string(row.GetField(column))).left(LongestValue);
+    AddField(menu, caption, field, insert);
+  }
+}
+
+void UpdateReferenceMenu(QMenu &menu, const TReferences &references, const TInsertField &insert) {
+  menu.clear();
+  for (const TReference &reference : references.Items)
+    AddField(menu, QString::fromStdString("{" + reference.ID() + "}"), "{" + reference.ID() + "}", insert);
+  menu.setEnabled(!references.Items.empty());
+  menu.menuAction()->setEnabled(!references.Items.empty());
+}
+
+void AddSystemVariables(QMenu &menu, const TInsertField &insert) {
+  for (const char *variable : {"{$campaignname}", "{$date}", "{$dateYMD}", "{$recipientcount}", "{$routingid}", "{$time}", "{$timeHMS}"})
+    AddField(menu, variable, variable, insert);
+}
+
+void DefaultPopupItem(QMenu &menu, const std::function<void(EditItem item)> &edit) {
+  const auto add = [&](const char *key, EditItem item) { menu.addAction(QString::fromStdString(Loc(key)), [edit, item] { edit(item); }); };
+  if (!menu.isEmpty()) menu.addSeparator();
+  add("qsUndo", EditItem::Undo);
+  menu.addSeparator();
+  add("MainForm.TBXCut.hint", EditItem::Cut);
+  add("MainForm.TBXCopy.hint", EditItem::Copy);
+  add("MainForm.TBXPaste.hint", EditItem::Paste);
+  add("MainForm.TBXItem6.caption", EditItem::Delete);
+  menu.addSeparator();
+  add("contentEdit.AcSelectAllSub.caption", EditItem::SelectAll);
+}

@@ -1,0 +1,21 @@
+// Says in one line where the recipients came from. A double click copies it.
+#pragma once
+#include <QWidget>
+#include <string>
+
+class TImportFileName : public QWidget {
+  Q_OBJECT
+public:
+  explicit TImportFileName(QWidget *parent = nullptr);
+  /// Hidden without a source. `tag` is what the campaign keeps: a file, or the name of another source.
+  void SetLastImportedDestFileName(const std::string &tag);
+  QString Text() const;
+  QSize sizeHint() const override;
+
+protected:
+  void paintEvent(QPaintEvent *event) override;
+  void mouseDoubleClickEvent(QMouseEvent *event) override;
+
+private:
+  std::string tag_;
+};

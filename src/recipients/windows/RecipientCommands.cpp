@@ -1,0 +1,367 @@
+#include "recipients/windows/RecipientCommands.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/windows/RecipientsGrid.h"
+#include "recipients/windows/RecipientsView.h"
+#include "recipients/windows/SeekBar.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/Icons.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QActionGroup>
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+#include <QMimeData>
+
+TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
+    : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
+      columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()) {
+  AddRowCommands();
+  AddMarkCommands();
+  AddColumnCommands();
+  AddSortCommands();
+  AddIndexCommands();
+  connect(&grid_, &TCustomGrille::Selected, this, &TRecipientCommands::Update);
+  connect(&grid_, &TCustomGrille::ColsChanged, this, [this] { PostOnce(this, "update", [this] { Update(); }); });
+  connect(this, &TRecipientCommands::Edited, this, &TRecipientCommands::Update);
+  connect(&view, &TRecipientsView::MarksChanged, this, &TRecipientCommands::Update);
+  connect(this, &TRecipientCommands::Edited, &view, &TRecipientsView::RowsEdited);
+}
+
+QAction *TRecipientCommands::Action(const char *name) const { return page_.findChild<QAction *>(name); }
+
+/// A command may open a dialog: it begins when the click has come to its end.
+QAction *TRecipientCommands::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", &page_);
+  action->setObjectName(name);
+  action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+  page_.addAction(action);
+  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+    grid_.EndEdit(true);
+    PostOnce(this, "command", run);
+  });
+  return action;
+}
+
+QMenu *TRecipientCommands::Menu(const char *name, const char *icon, const std::vector<const char *> &actions) {
+  const auto menu = new QMenu(&page_);
+  menu->setObjectName(name);
+  if (*icon) menu->setIcon(Icon(icon));
+  for (const char *action : actions)
+    if (action) menu->addAction(Action(action));
+    else menu->addSeparator();
+  connect(menu, &QMenu::aboutToShow, this, &TRecipientCommands::Update);
+  return menu;
+}
+
+// Rows
+
+void TRecipientCommands::AddRowCommands() {
+  Add("Insrerundestinataire1", "user-plus", [this] { InsertRecipient(); });
+  Add("TBXInsert", "plus", [this] { grid_.GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient(); })->setShortcut(Qt::Key_Insert);
+  Add("Dupliquerledestinataire1", "copy-simple", [this] { DuplicateRecipient(); })->setShortcut(Qt::CTRL | Qt::Key_D);
+  Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
+  Add("TBXDelete", "backspace", [this] { DVDoDelete(); })->setShortcut(Qt::Key_Delete);
+  Add("TBXCut", "scissors", [this] { DVDoCut(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
+  Add("TBXCopy", "copy", [this] { DVDoCopy(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
+  Add("TBXPaste", "clipboard", [this] { DVDoPaste(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add("TBXShowSeek1", "magnifying-glass", [this] { view_.ShowSeek(!view_.SeekBar().isVisible()); })->setShortcut(Qt::CTRL | Qt::Key_F);
+}
+
+std::vector<TRow> TRecipientCommands::SelectedRows() const {
+  std::vector<TRow> rows;
+  for (int row = grid_.GetFirstRow(); row >= 0 && row <= grid_.GetLastRow(); ++row) rows.push_back(grid_.GetRow(row));
+  return rows;
+}
+
+void TRecipientCommands::InsertRecipient() {
+  if (!workspace_.Campaign.IsOpen()) return;
+  columns_.CreateDataField(ContentKind::Email);
+  const int place = std::max(grid_.GetSelectedRow(), 0);
+  grid_.InsertRow(grid_.GetRowCount() ? place : -1);
+  grid_.SetSelectedRow(place);
+  if (const TCol *email = grid_.EmailCol()) grid_.SetSelectedCol(*email);
+  grid_.setFocus();
+  emit Edited();
+}
+
+void TRecipientCommands::DuplicateRecipient() {
+  const TRow row = grid_.GetCurrentRow();
+  if (!row) return QApplication::beep();
+  const int place = grid_.GetSelectedRow();
+  TDataList &list = recipients_.List();
+  list.InsertLine(list.IndexOf(row) + 1, "").SetLine(row.Getline());
+  grid_.SetSelectedRow(place + 1);
+  emit Edited();
+}
+
+bool TRecipientCommands::IsTracked() const {
+  return workspace_.Campaign.Content.TrackingActive && !workspace_.Campaign.Preferences.Tracking.Id.empty();
+}
+
+void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
+  const int place = grid_.GetFirstRow();
+  if (rows.empty() || !recipients_.DeleteRows(rows, "qsDeleteSentFromSelection")) return;
+  grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
+  emit Edited();
+}
+
+void TRecipientCommands::DeleteSelection() { DeleteRows(SelectedRows()); }
+
+void TRecipientCommands::DVDoDelete() {
+  switch (grid_.GetSelectMode()) {
+    case SelectMode::Cell: return EmptyCell();
+    case SelectMode::Column: return DeleteColumn();
+    case SelectMode::Rows: break;
+    default: return;
+  }
+  if (IsTracked()) {
+    const TQuestion question{.text = Loc("qsConfirmDeleteDest"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
+                             .picture = Picture::Question, .defaultButton = Modal::No, .destroys = true};
+    if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
+  }
+  DeleteRows(SelectedRows());
+}
+
+void TRecipientCommands::EmptyCell() {
+  const TCol *col = grid_.GetSelectedCol();
+  if (!col || col->ReadOnly || !grid_.GetCurrentRow()) return;
+  recipients_.SetCell(grid_.GetCurrentRow(), col->Field, "");
+  emit Edited();
+}
+
+void TRecipientCommands::DVDoCopy() {
+  std::string text;
+  if (grid_.GetSelectMode() == SelectMode::Rows) {
+    for (const TRow &row : SelectedRows()) text += (text.empty() ? "" : "\r\n") + row.Getline();
+  } else if (const TCol *col = grid_.GetSelectedCol()) {
+    text = grid_.GetCurrentRow().GetField(col->Field);
+  }
+  QApplication::clipboard()->setText(QString::fromStdString(text));
+}
+
+void TRecipientCommands::DVDoCut() {
+  DVDoCopy();
+  if (grid_.GetSelectMode() != SelectMode::Column) DVDoDelete();
+}
+
+void TRecipientCommands::DVDoPaste() {
+  if (!workspace_.Campaign.IsOpen()) return;
+  const std::string text = QApplication::clipboard()->text().toStdString();
+  if (TrimView(text).empty()) return;
+  const TRow row = grid_.GetCurrentRow();
+  const TCol *col = grid_.GetSelectedCol();
+  if (!recipients_.List().GetCount()) {
+    recipients_.ImportText(text);
+  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && TrimView(text).find('\n') == std::string_view::npos) {
+    if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
+  } else {
+    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, text, grid_.ShownFields());
+    grid_.SetSelectedRow(grid_.getRowIndex(last));
+  }
+  emit Edited();
+}
+
+// Marks
+
+void TRecipientCommands::AddMarkCommands() {
+  const auto rule = [this](const char *name, const char *icon, unsigned rules) {
+    Add(name, icon, [this, rules] {
+      recipients_.MarkDest(rules);
+      emit grid_.RowStateChanged();
+    });
+  };
+  rule("DedupBtn", "copy", MarkRule::Duplicates);
+  rule("TBXMarkInvalids", "warning-circle", MarkRule::Invalid);
+  rule("TBXMarkFiltered", "prohibit", MarkRule::Blacklist);
+  rule("TBXMarkBounces", "arrow-u-down-left", MarkRule::Bounces);
+  rule("TBXMarkAbuses", "flag", MarkRule::Abuses);
+  rule("TBXMarkAllRules", "list-checks", MarkRule::All);
+  rule("aCorrectEmails", "magic-wand", MarkRule::Correct);
+  Add("TBXMarkAll", "check-square", [this] { MarkShown(0, grid_.GetRowCount() - 1, true); });
+  Add("TBXMarkNone", "square", [this] { MarkShown(0, grid_.GetRowCount() - 1, false); });
+  Add("Marquerlaslection1", "selection", [this] { MarkShown(grid_.GetFirstRow(), grid_.GetLastRow(), true); });
+  Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(); });
+  Add("Supprimerleslignesmarques1", "trash", [this] {
+    if (recipients_.DeleteMarked()) emit Edited();
+    emit grid_.RowStateChanged();
+  });
+}
+
+void TRecipientCommands::MarkShown(int first, int last, bool mark) {
+  recipients_.List().BeginUpdate();
+  for (int row = first; row >= 0 && row <= last; ++row) grid_.GetRow(row).SetFlag(RowFlag::Marked, mark);
+  recipients_.List().EndUpdate();
+  emit grid_.RowStateChanged();
+}
+
+void TRecipientCommands::InvertMarks() {
+  recipients_.List().BeginUpdate();
+  for (const TRow row : recipients_.List().Rows()) row.SetFlag(RowFlag::Marked, !row.GetFlag(RowFlag::Marked));
+  recipients_.List().EndUpdate();
+  emit grid_.RowStateChanged();
+}
+
+// Columns
+
+void TRecipientCommands::AddColumnCommands() {
+  Add("Insrerunecolonne1", "columns-plus-left", [this] { InsertColumn(); });
+  Add("Supprimerlacolonne1", "trash", [this] { DeleteColumn(); });
+  Add("TBXColPropBtn", "pencil-simple", [this] { ColumnProperties(); });
+  Add("AcGreetingAll", "users", [this] { FillGreetings(grid_.ShownRows()); });
+  Add("AcGreetingMarked", "check-square", [this] { FillGreetingsOf(RowFlag::Marked); });
+  Add("AcGreetingSelected", "selection", [this] {
+    TRowList rows(recipients_.List());
+    for (const TRow &row : SelectedRows()) rows.Append(row);
+    FillGreetings(rows);
+  });
+}
+
+void TRecipientCommands::InsertColumn() {
+  if (!workspace_.Campaign.IsOpen()) return;
+  const TCol *col = grid_.GetSelectedCol();
+  const int field = columns_.ColumnInsertion("", ContentKind::None, col ? col->Field : -1);
+  if (const TCol *added = grid_.getColByField(field)) grid_.SelectCol(added->Position());
+}
+
+void TRecipientCommands::DeleteColumn() {
+  const TCol *col = grid_.GetSelectedCol();
+  if (!col) return;
+  const int place = col->Position();
+  const bool wasGreeting = recipients_.List().GetFieldContent(col->Field) == ContentKind::Greeting;
+  if (!columns_.ColumnDeletion(col->Field)) return QApplication::beep();
+  if (wasGreeting && view_.IndexedBy() == Indexation::Greeting) view_.HideKeyView();
+  for (int near = place; near >= 0; --near)
+    if (const TCol *other = grid_.GetCol(near); other && other->GetVisible()) return grid_.SelectCol(near);
+}
+
+void TRecipientCommands::ColumnProperties() {
+  const TCol *col = grid_.GetSelectedCol();
+  if (!col || !columns_.ColumnProperties(col->Field)) return;
+  grid_.SelectCol(col->Position());
+  view_.SeekBar().PrepareSeekSpaceCombo();
+}
+
+void TRecipientCommands::FillGreetings(const TRowList &rows) {
+  if (columns_.AskToFillGreetings()) columns_.UpdateGreetingColumn(true, rows);
+}
+
+void TRecipientCommands::FillGreetingsOf(RowFlag flag) {
+  TRowList rows(recipients_.List());
+  rows.AssignFlagged(grid_.ShownRows(), flag);
+  FillGreetings(rows);
+}
+
+// Sorting
+
+void TRecipientCommands::AddSortCommands() {
+  const auto group = [this](std::initializer_list<QAction *> actions) {
+    const auto exclusive = new QActionGroup(this);
+    for (QAction *action : actions) {
+      action->setCheckable(true);
+      exclusive->addAction(action);
+    }
+  };
+  const auto kind = [this](const char *name, SortKind sort) { return Add(name, "", [this, sort] { SortBy(sort); }); };
+  group({kind("PasDeTri", SortKind::None), kind("TriValeur", SortKind::Value), kind("TriLongueur", SortKind::Length),
+         kind("TriDroiteGauche", SortKind::RightToLeft), kind("TriAleatoire", SortKind::Random), kind("TriFrequence", SortKind::Frequency),
+         kind("TriMarques", SortKind::Marks)});
+  const auto direction = [this](const char *name, const char *icon, bool descending) {
+    return Add(name, icon, [this, descending] {
+      if (TCol *col = grid_.GetSelectedCol()) DoColSorting(*col, descending, col->Sort);
+    });
+  };
+  group({direction("TriCroissant", "sort-ascending", false), direction("TriDecroissant", "sort-descending", true)});
+}
+
+void TRecipientCommands::SortBy(SortKind kind) {
+  TCol *col = grid_.GetSelectedCol();
+  if (!col) return;
+  for (int i = 0; i < grid_.GetColCount(); ++i)
+    if (TCol &other = *grid_.GetCol(i); &other != col) {
+      other.Sort = SortKind::None;
+      other.Descending = false;
+      other.Arrow = SortImage::None;
+    }
+  DoColSorting(*col, Action("TriDecroissant")->isChecked(), kind);
+}
+
+void TRecipientCommands::DoColSorting(TCol &col, bool descending, SortKind kind) {
+  col.Descending = descending;
+  switch (kind) {
+    case SortKind::None: grid_.SetSortCol(nullptr); break;
+    case SortKind::Value: grid_.DoColSort(col); break;
+    case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
+    case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
+    case SortKind::Random:
+      grid_.SetSortCol(nullptr);
+      recipients_.List().RandomSort();
+      break;
+    case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
+    case SortKind::Marks:
+      grid_.GetSystemCol(2).Descending = descending;
+      grid_.DoColSort(grid_.GetSystemCol(2));
+      break;
+  }
+  const bool hasOrder = kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency;
+  col.Sort = kind;
+  col.Arrow = !hasOrder || kind == SortKind::Marks ? SortImage::None : descending ? SortImage::Descending : SortImage::Ascending;
+  grid_.UpdateCols();
+  Update();
+}
+
+// Groups
+
+void TRecipientCommands::AddIndexCommands() {
+  const auto group = new QActionGroup(this);
+  for (const auto &[name, icon, by] : {std::tuple("TBXNoneIdx", "", Indexation::None), {"TBXDomainIdx", "globe", Indexation::Domains},
+                                       {"TBXIndexOnMark", "check-square", Indexation::Marks}, {"TBXPolitenessIdx", "handshake", Indexation::Greeting}}) {
+    QAction *action = Add(name, icon, [this, by = by] { view_.IndexationBtnClick(by); });
+    action->setCheckable(true);
+    action->setProperty("indexation", int(by));
+    group->addAction(action);
+  }
+  connect(&view_, &TRecipientsView::IndexationChanged, this, &TRecipientCommands::Update);
+}
+
+// What can be done now
+
+void TRecipientCommands::Update() {
+  const TDataList &list = recipients_.List();
+  const bool isOpen = workspace_.Campaign.IsOpen(), hasRows = grid_.GetRowCount() > 0;
+  const SelectMode mode = grid_.GetSelectMode();
+  const TCol *col = mode == SelectMode::Rows ? nullptr : grid_.GetSelectedCol();
+  const bool hasColumn = col && col->Field >= 0 && col->Field < list.GetfieldCount();
+  const TFieldDef column = hasColumn ? list.Fields()[col->Field] : TFieldDef();
+  const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
+    for (const char *name : names) Action(name)->setEnabled(enabled);
+  };
+  enable(isOpen, {"Insrerundestinataire1", "Insrerunecolonne1", "TBXPaste"});
+  enable(hasRows, {"Dupliquerledestinataire1", "Supprimerlaslection1", "TBXCut", "TBXCopy", "TBXDelete", "Marquerlaslection1", "Inverserlemarquage1",
+                   "TBXMarkAll", "TBXMarkNone", "Supprimerleslignesmarques1", "AcGreetingAll", "AcGreetingSelected", "TBXShowSeek1"});
+  enable(hasRows && list.GetFlagCount(RowFlag::Marked) > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
+  enable(hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
+
+  const unsigned rules = hasRows ? recipients_.AddressLists.UsableRules() : 0;
+  enable(rules != 0, {"DedupBtn", "TBXMarkInvalids", "TBXMarkAllRules", "aCorrectEmails"});
+  enable(rules & MarkRule::Blacklist, {"TBXMarkFiltered"});
+  enable(rules & MarkRule::Bounces, {"TBXMarkBounces"});
+  enable(rules & MarkRule::Abuses, {"TBXMarkAbuses"});
+
+  const SortKind kind = col ? col->Sort : SortKind::None;
+  const bool isCheck = col && col->Kind == CellKind::Check;
+  const char *const kinds[] = {"PasDeTri", "TriValeur", "TriLongueur", "TriDroiteGauche", "TriAleatoire", "TriFrequence", "TriMarques"};
+  for (const char *name : kinds) Action(name)->setEnabled(hasColumn && hasRows);
+  Action(kinds[static_cast<int>(kind)])->setChecked(true);
+  if (isCheck || IsOwnColumn(column)) enable(false, {"TriLongueur", "TriDroiteGauche", "TriFrequence"});
+  enable(hasColumn && kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency, {"TriCroissant", "TriDecroissant"});
+  Action(col && col->Descending ? "TriDecroissant" : "TriCroissant")->setChecked(true);
+
+  for (const char *name : {"TBXNoneIdx", "TBXDomainIdx", "TBXIndexOnMark", "TBXPolitenessIdx"}) {
+    QAction *action = Action(name);
+    action->setEnabled(hasRows || list.GetCount() > 0);
+    if (action->property("indexation").toInt() == int(view_.IndexedBy())) action->setChecked(true);
+  }
+}

@@ -1,0 +1,71 @@
+// The commands on the rows and columns of the recipient grid, as actions for menus, tool bar and keys. They are called
+// by the names of their components, which are those of their texts too.
+#pragma once
+#include "data/KeySpec.h"
+#include "recipients/RecipientColumns.h"
+#include "ui/grids/Col.h"
+#include <QObject>
+#include <functional>
+
+class QAction;
+class QActionGroup;
+class QMenu;
+class QWidget;
+class TRecipientsGrid;
+class TRecipientsView;
+class TWorkspace;
+
+class TRecipientCommands : public QObject {
+  Q_OBJECT
+public:
+  /// The actions belong to the page, which gives them their texts.
+  TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view);
+
+  QAction *Action(const char *name) const;
+  /// A new menu of these commands; null makes a line.
+  QMenu *Menu(const char *name, const char *icon, const std::vector<const char *> &actions);
+  /// Menus and buttons offer what can be done now.
+  void Update();
+
+  // Rows
+  void InsertRecipient();
+  void DuplicateRecipient();
+  void DeleteSelection();
+  void DVDoDelete();
+  void DVDoCopy();
+  void DVDoCut();
+  void DVDoPaste();
+
+signals:
+  /// Rows came, went or got other values.
+  void Edited();
+
+private:
+  QAction *Add(const char *name, const char *icon, std::function<void()> run);
+  void AddRowCommands();
+  void AddMarkCommands();
+  void AddColumnCommands();
+  void AddSortCommands();
+  void AddIndexCommands();
+
+  std::vector<TRow> SelectedRows() const;
+  bool IsTracked() const;
+  void DeleteRows(const std::vector<TRow> &rows);
+  void MarkShown(int first, int last, bool mark);
+  void InvertMarks();
+  void EmptyCell();
+  void InsertColumn();
+  void DeleteColumn();
+  void ColumnProperties();
+  void FillGreetings(const TRowList &rows);
+  void FillGreetingsOf(RowFlag flag);
+  void SortBy(SortKind kind);
+  void DoColSorting(TCol &col, bool descending, SortKind kind);
+
+  QWidget &page_;
+  TWorkspace &workspace_;
+  TRecipients &recipients_;
+  TRecipientColumns columns_;
+  TRecipientsView &view_;
+  TRecipientsGrid &grid_;
+};

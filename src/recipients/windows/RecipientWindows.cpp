@@ -1,0 +1,31 @@
+#include "recipients/windows/RecipientWindows.h"
+#include "recipients/windows/FSelectColumnDest.h"
+#include "recipients/windows/FormColNaming.h"
+#include "shared/Loc.h"
+#include "ui/Messages.h"
+#include <QLineEdit>
+#include <algorithm>
+
+std::optional<int> TRecipientWindows::ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
+                                                           const std::string &caption) {
+  return TFSelectColumnDest(captions, message, caption).Execute();
+}
+
+std::optional<int> TRecipientWindows::AskEmailColumn(const std::vector<std::string> &captions, int likely) {
+  std::vector<std::string> items = captions; // the box begins with the first one
+  std::rotate(items.begin(), items.begin() + likely, items.end());
+  const int answer = ModalRadioCombo(Loc("qsDialogCaptionAttention"), Loc("qsImportEmailColNotFound"),
+                                     {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
+  if (answer > -1000) return std::nullopt;
+  return (-1000 - answer + likely) % static_cast<int>(captions.size());
+}
+
+std::optional<TColumnNaming> TRecipientWindows::NameColumn(const TColumnNaming &now) {
+  TFormColNaming form;
+  form.ShowTypeColumn(true);
+  form.SelectItem(now.Kind);
+  form.ColName().setText(QString::fromStdString(now.Name));
+  form.ColName().selectAll();
+  if (form.ShowModal() != Modal::Ok) return std::nullopt;
+  return TColumnNaming{form.ColName().text().toStdString(), form.GetColumnType()};
+}

@@ -1,0 +1,187 @@
+#include "recipients/windows/RecipientsGrid.h"
+#include "data/ColumnNames.h"
+#include "recipients/ColumnRules.h"
+#include "shared/Dates.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include <QDateTime>
+#include <QHeaderView>
+#include <QPainter>
+
+namespace {
+
+constexpr int PictureSize = Size::Icon;
+
+/// Hits are stored in UTC. The offset is that of the day itself: a hit of January keeps its hour in July.
+QString LocalHitTime(const std::string &stamp) {
+  const TDateTime utc = ReadStamp(stamp);
+  if (!utc) return QString::fromStdString(stamp);
+  const QDateTime local = QDateTime::fromMSecsSinceEpoch(utc.Milliseconds());
+  return local.toString(IsDayFirstLanguage() ? "dd/MM/yyyy hh:mm" : "M/dd/yyyy h:mm AP");
+}
+
+bool IsHit(std::string_view value) { return value == "1" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui"); }
+
+} // namespace
+
+TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults) : workspace_(workspace), forResults_(forResults) {
+  setObjectName("DataViewDest");
+  setFrameShape(QFrame::NoFrame);
+  SetOptions(GetOptions() | goTag | goIndex | (forResults ? 0u : unsigned(goCellEdit)));
+  OnSetStringCell = [this](const TCol &col, int row, const std::string &text) { workspace_.Recipients.SetCell(GetRow(row), col.Field, text); };
+  OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) {
+    PaintHeader(painter, text, drawText, offset, col, area);
+  };
+  OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
+    const bool isChosen = selectionModel()->isSelected(indexAt(area.center()));
+    return col.Field >= 0 && PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area, isChosen);
+  };
+  Bind(workspace.Campaign.Recipients);
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
+    RefreshCols();
+    FitToFirstRows();
+  });
+}
+
+/// Columns that nobody has sized yet show their values, as far as the first rows tell.
+void TRecipientsGrid::FitToFirstRows() {
+  constexpr int rows = 100, widest = 280;
+  const int unsized = TFieldDef().Width;
+  for (int i = 0; i < GetColCount(); ++i) {
+    TCol &col = *GetCol(i);
+    if (!col.GetVisible() || !col.Sizable || col.GetWidth() != unsized) continue;
+    int width = horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption)) + Size::LargeIcon;
+    for (int row = 0; row < std::min(rows, GetRowCount()); ++row)
+      width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row))));
+    col.SetWidth(std::min(width + Space::Page, widest));
+  }
+}
+
+const TTrackedLink *TRecipientsGrid::LinkOf(int field) const {
+  const std::string caption = Table().getFieldCaption(field);
+  const bool isLink = Table().GetFieldContent(field) == ContentKind::TrackedLink;
+  const std::string id(isLink ? std::string_view(caption) : LinkIdOfDateCaption(caption));
+  return workspace_.Campaign.Content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
+}
+
+bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
+  if (!IsOwnColumn(field)) return true;
+  if (!forResults_ || field.Content == ContentKind::Md5) return false;
+  if (field.Content == ContentKind::Sent) return true;
+  const TMessageContent &content = workspace_.Campaign.Content;
+  const std::string caption = field.GetCaption();
+  const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption) : LinkIdOfDateCaption(caption));
+  const TTrackedLink *link = content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
+  if (!link || !link->Tracked || !content.TrackingActive || (link->LinkId == TTrackedLinks::OpeningId && !content.OpenTracking)) return false;
+  const TrackingView view = field.Content == ContentKind::TrackedLink    ? TrackingView::Hits
+                            : field.Content == ContentKind::FirstHitDate ? TrackingView::FirstDate
+                                                                         : TrackingView::LastDate;
+  return view == tracking_;
+}
+
+std::string TRecipientsGrid::CaptionOf(int field) const {
+  return GetColCaption(Table(), field, [this](std::string_view id) {
+    const TTrackedLinks &links = workspace_.Campaign.Content.Links;
+    const auto number = static_cast<int32_t>(converttoint(id, -2));
+    const TTrackedLink *link = links.FindId(number);
+    return TLinkRole{link && link->Unsubscribe, links.GetTrackingActiveLinkOrder(number)};
+  });
+}
+
+void TRecipientsGrid::ShowField(TCol &col) {
+  TDataView::ShowField(col);
+  const TFieldDef &field = Table().Fields()[col.Field];
+  const bool isOwn = IsOwnColumn(field);
+  col.Caption = CaptionOf(col.Field);
+  col.ReadOnly = isOwn;
+  col.Sizable = !isOwn;
+  if (field.Content == ContentKind::Sent) col.Kind = CellKind::Check;
+  col.SetVisible(IsShown(field));
+}
+
+void TRecipientsGrid::RefreshCols() {
+  for (int i = 0; i < GetColCount(); ++i)
+    if (TCol &col = *GetCol(i); col.Field >= 0 && col.Field < Table().GetfieldCount()) ShowField(col);
+  UpdateCols();
+}
+
+void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
+  tracking_ = view;
+  for (const TCol *col : GetSortList())
+    if (col->Field >= 0 && Table().Fields()[col->Field].InContent({ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate})) {
+      SetSortCol(nullptr);
+      break;
+    }
+  RefreshCols();
+}
+
+std::vector<int> TRecipientsGrid::ShownFields() const {
+  std::vector<int> fields;
+  for (int i = 0; i < GetColCount(); ++i)
+    if (const TCol &col = *GetCol(i); col.GetVisible() && !IsOwnColumn(Table().Fields()[col.Field])) fields.push_back(col.Field);
+  return fields;
+}
+
+std::string TRecipientsGrid::GetDVDestHeaderLine(char separator) const {
+  std::string line;
+  for (int i = 0; i < GetColCount(); ++i) {
+    const TCol &col = *GetCol(i);
+    const TFieldDef &field = Table().Fields()[col.Field];
+    if (field.InContent({ContentKind::Md5, ContentKind::FirstHitDate, ContentKind::LastHitDate})) continue;
+    if (IsOwnColumn(field) && !IsShown(field)) continue;
+    line += (line.empty() ? "" : std::string(1, separator)) + CaptionOf(col.Field);
+  }
+  return line;
+}
+
+void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) const {
+  if (col.Field < 0 || col.Field >= Table().GetfieldCount()) return;
+  const char *picture = nullptr;
+  const ContentKind kind = Table().GetFieldContent(col.Field);
+  if (kind == ContentKind::Email) {
+    picture = "at";
+  } else if (kind == ContentKind::Sent) {
+    picture = "paper-plane-tilt";
+    drawText = false;
+  } else if (IsOwnColumn(Table().Fields()[col.Field])) {
+    const TTrackedLink *link = LinkOf(col.Field);
+    if (!link) return;
+    picture = link->LinkId == TTrackedLinks::OpeningId ? "envelope-open" : link->Unsubscribe ? "user-minus" : "cursor-click";
+    drawText = link->LinkId != TTrackedLinks::OpeningId && !link->Unsubscribe;
+    text = QString::number(workspace_.Campaign.Content.Links.GetTrackingActiveLinkOrder(link->LinkId));
+  }
+  if (!picture) return;
+  Icon(picture, Tone::Muted).paint(&painter, QRect(offset, area.center().y() - PictureSize / 2 + 1, PictureSize, PictureSize));
+  offset += PictureSize + Space::Tight;
+}
+
+QIcon TRecipientsGrid::PictureOf(int field, std::string_view value) const {
+  const ContentKind kind = field < 0 || field >= Table().GetfieldCount() ? ContentKind::None : Table().GetFieldContent(field);
+  if (kind == ContentKind::Sent) {
+    if (value == "2") return Icon("arrow-u-down-left", Tone::Warning);
+    if (value == "3") return Icon("flag", Tone::Danger);
+    return IsHit(value) ? Icon("paper-plane-tilt", Tone::Success) : QIcon();
+  }
+  if (kind != ContentKind::TrackedLink) return QIcon();
+  if (!IsHit(value)) return Icon("minus", Tone::Muted);
+  const TTrackedLink *link = LinkOf(field);
+  return link && link->Unsubscribe ? Icon("user-minus", Tone::Danger) : Icon("check-circle", Tone::Success);
+}
+
+bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area, bool isChosen) const {
+  const TFieldDef &column = Table().Fields()[field];
+  if (column.InContent({ContentKind::Sent, ContentKind::TrackedLink})) {
+    const QRect place(0, 0, PictureSize, PictureSize);
+    PictureOf(field, value).paint(&painter, place.translated(area.center() - place.center()));
+    return true;
+  }
+  if (value.empty() || !column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate})) return false;
+  const TTrackedLink *link = LinkOf(field);
+  if (!link) return false;
+  painter.setPen(isChosen ? Colors().onFill : link->Unsubscribe ? Colors().danger : Colors().text);
+  painter.drawText(area, Qt::AlignCenter | Qt::TextSingleLine, LocalHitTime(value));
+  return true;
+}

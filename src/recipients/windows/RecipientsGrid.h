@@ -1,0 +1,42 @@
+// The recipient list as a grid. It shows the person's own columns; what sending and tracking know of each recipient
+// is shown by pictures, on the results page only.
+#pragma once
+#include "message/TrackedLinks.h"
+#include "ui/grids/DataView.h"
+
+class TWorkspace;
+
+/// What the results page shows for each tracked link.
+enum class TrackingView { None, Hits, FirstDate, LastDate };
+
+class TRecipientsGrid : public TDataView {
+  Q_OBJECT
+public:
+  TRecipientsGrid(TWorkspace &workspace, bool forResults);
+
+  /// Only for links that are tracked. The list isn't sorted any more when such a column is sorted by.
+  void SetTrackedLinksColVisible(TrackingView view);
+  /// After columns got other names or contents.
+  void RefreshCols();
+  /// The columns with the person's values, as the grid shows them: fields of the table.
+  std::vector<int> ShownFields() const;
+  /// What a sent flag or a hit looks like; none for other fields.
+  QIcon PictureOf(int field, std::string_view value) const;
+  /// The header of an exported file: captions without those that nobody needs outside.
+  std::string GetDVDestHeaderLine(char separator) const;
+
+protected:
+  void ShowField(TCol &col) override;
+
+private:
+  void FitToFirstRows();
+  const TTrackedLink *LinkOf(int field) const;
+  bool IsShown(const TFieldDef &field) const;
+  std::string CaptionOf(int field) const;
+  bool PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area, bool isChosen) const;
+  void PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) const;
+
+  TWorkspace &workspace_;
+  const bool forResults_;
+  TrackingView tracking_ = TrackingView::Hits;
+};

@@ -1,0 +1,233 @@
+#include "recipients/windows/RecipientsPage.h"
+#include "recipients/windows/EmptyList.h"
+#include "recipients/windows/ImportFileName.h"
+#include "recipients/windows/RecipientCommands.h"
+#include "recipients/windows/RecipientsGrid.h"
+#include "recipients/windows/RecipientsView.h"
+#include "shared/Loc.h"
+#include "ui/DrawHintZone.h"
+#include "ui/DrawTab.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+#include <QDragEnterEvent>
+#include <QHeaderView>
+#include <QLocale>
+#include <QMenu>
+#include <QMimeData>
+#include <QStackedWidget>
+#include <QTabBar>
+#include <QTimer>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int WatchInterval = 500; // milliseconds
+
+std::string FileOf(const QMimeData &data) {
+  for (const QUrl &url : data.urls())
+    if (url.isLocalFile()) return url.toLocalFile().toStdString();
+  return "";
+}
+
+} // namespace
+
+TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
+    : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)), commands_(new TRecipientCommands(*this, workspace, *view_)),
+      empty_(new TEmptyList), stack_(new QStackedWidget), source_(new TImportFileName) {
+  workspace.Recipients.Dialogs = &dialogs_;
+  MakeMenus();
+  const auto hint = new TDrawHintZone;
+  hint->setObjectName("hzDest");
+  const auto list = new QWidget;
+  const auto column = new QVBoxLayout(list);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(MakeToolBar());
+  column->addWidget(hint);
+  column->addWidget(view_, 1);
+  column->addWidget(source_);
+  stack_->addWidget(empty_);
+  stack_->addWidget(list);
+  AddTab(stack_, "tsDestinataires");
+  Tabs().tabBar()->setVisible(Tabs().count() > 1);
+  TradControls();
+  setAcceptDrops(true);
+
+  connect(empty_, &TEmptyList::ImportWanted, this, [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
+  connect(empty_, &TEmptyList::PasteWanted, this, [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
+  connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
+  connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
+  connect(view_, &TRecipientsView::MarksChanged, this, &TRecipientsPage::ShowCounts);
+  connect(&view_->Grid(), &TCustomGrille::Selected, this, [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
+  const auto watch = new QTimer(this);
+  connect(watch, &QTimer::timeout, this, &TRecipientsPage::Watch);
+  watch->start(WatchInterval);
+  ListChanged();
+}
+
+// Menus and tool bar
+
+QMenu *TRecipientsPage::MakeSourceMenu() {
+  const auto menu = new QMenu(this);
+  menu->setObjectName("TBXSource");
+  menu->setIcon(Icon("download-simple"));
+  for (const auto &[name, icon, source] :
+       {std::tuple("TBXSrcText", "file-csv", RecipientSource::Text), {"TBXSrcDb", "database", RecipientSource::Database},
+        {"TBXSrcSQL", "file-sql", RecipientSource::Sql}, {"TBXSrcArchive", "archive", RecipientSource::Archive},
+        {"TBXSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists}, {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
+    const auto action = menu->addAction(Icon(icon), "");
+    action->setObjectName(name);
+    action->setEnabled(source == RecipientSource::Text); // the readers of the others aren't there yet
+    connect(action, &QAction::triggered, this, [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
+  }
+  return menu;
+}
+
+void TRecipientsPage::MakeMenus() {
+  TRecipientCommands &commands = *commands_;
+  sourceMenu_ = MakeSourceMenu();
+  markMenu_ = commands.Menu("TBXMarquer", "check-square",
+                            {"DedupBtn", "TBXMarkInvalids", "TBXMarkFiltered", "TBXMarkBounces", "TBXMarkAbuses", "TBXMarkAllRules", nullptr, "TBXMarkAll",
+                             "TBXMarkNone", "Marquerlaslection1", "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", nullptr, "aCorrectEmails"});
+  QMenu *sortMenu = commands.Menu("SousMenuDeTri", "arrows-down-up",
+                            {"TriCroissant", "TriDecroissant", nullptr, "PasDeTri", "TriValeur", "TriLongueur", "TriDroiteGauche", "TriFrequence",
+                             "TriAleatoire", "TriMarques"});
+  QMenu *greetingMenu = commands.Menu("AcGreetingMenu", "handshake", {"AcGreetingAll", "AcGreetingMarked", "AcGreetingSelected"});
+  columnMenu_ = commands.Menu("TBXBtnColonne", "columns", {"Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1", nullptr});
+  columnMenu_->addMenu(sortMenu);
+  columnMenu_->addMenu(greetingMenu);
+  indexMenu_ = commands.Menu("TBXIndexation", "tree-view", {"TBXNoneIdx", nullptr, "TBXDomainIdx", "TBXPolitenessIdx", "TBXIndexOnMark"});
+
+  mainMenu_ = commands.Menu("TBXDestinataires", "", {});
+  mainMenu_->addMenu(sourceMenu_);
+  for (const char *name : {"Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1"}) mainMenu_->addAction(commands.Action(name));
+  mainMenu_->addSeparator();
+  for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_}) mainMenu_->addMenu(menu);
+  mainMenu_->addSeparator();
+  mainMenu_->addAction(commands.Action("TBXShowSeek1"));
+
+  QMenu *popup = commands.Menu("TBXDVDestPopup", "",
+                               {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1", nullptr,
+                                "Marquerlaslection1", "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr, "Insrerunecolonne1", "TBXColPropBtn",
+                                "Supprimerlacolonne1"});
+  popup->addMenu(sortMenu);
+  TRecipientsGrid &grid = view_->Grid();
+  grid.setContextMenuPolicy(Qt::CustomContextMenu);
+  grid.horizontalHeader()->setContextMenuPolicy(Qt::CustomContextMenu);
+  for (const QWidget *place : std::initializer_list<const QWidget *>{&grid, grid.horizontalHeader()})
+    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+}
+
+QToolButton *TRecipientsPage::MenuButton(const char *name, QMenu *menu) {
+  const auto button = new QToolButton;
+  button->setObjectName(name);
+  button->setMenu(menu);
+  button->setPopupMode(QToolButton::InstantPopup);
+  button->setIcon(menu->icon());
+  return button;
+}
+
+QWidget *TRecipientsPage::MakeToolBar() {
+  const auto bar = new QFrame;
+  const auto row = new QHBoxLayout(bar);
+  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+  row->setSpacing(Space::Tight);
+  const auto command = [this](const char *name, const char *action, const QIcon &icon) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    QAction *run = commands_->Action(action);
+    button->setIcon(icon);
+    button->setEnabled(run->isEnabled());
+    connect(button, &QToolButton::clicked, run, &QAction::trigger);
+    connect(run, &QAction::changed, button, [button, run] { button->setEnabled(run->isEnabled()); });
+    return button;
+  };
+  const auto add = [&](QToolButton *button) {
+    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button->setAutoRaise(true);
+    row->addWidget(button);
+  };
+  add(MenuButton("BtnSource", sourceMenu_));
+  add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
+  add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
+  row->addSpacing(Space::Row);
+  add(MenuButton("BtnMark", markMenu_));
+  add(MenuButton("BtnColumn", columnMenu_));
+  add(MenuButton("BtnIndex", indexMenu_));
+  row->addStretch();
+  add(command("BtnSeek", "TBXShowSeek1", Icon("magnifying-glass")));
+  return bar;
+}
+
+std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
+
+std::vector<QAction *> TRecipientsPage::EditActions() {
+  return {commands_->Action("TBXCut"), commands_->Action("TBXCopy"), commands_->Action("TBXPaste"), nullptr, commands_->Action("TBXShowSeek1")};
+}
+
+// What is shown
+
+void TRecipientsPage::Entered() {
+  commands_->Update();
+  ShowCounts();
+}
+
+void TRecipientsPage::ListChanged() {
+  const bool isEmpty = !Workspace().Recipients.List().GetCount();
+  stack_->setCurrentIndex(isEmpty ? 0 : 1);
+  source_->SetLastImportedDestFileName(isEmpty ? "" : Workspace().Campaign.Preferences.LastImportFile);
+  empty_->setEnabled(Workspace().Campaign.IsOpen());
+  if (isEmpty) view_->HideKeyView();
+  commands_->Update();
+  ShowCounts();
+}
+
+void TRecipientsPage::ShowCounts() {
+  const TDataList &list = Workspace().Recipients.List();
+  const auto number = [](int count) { return QLocale().toString(count).toStdString(); };
+  std::string status = list.GetCount() ? LocFormat("qsRecipientsCount", number(list.GetCount())) : "";
+  if (const int marked = list.GetFlagCount(RowFlag::Marked)) status += "   \u00B7   " + LocFormat("qsMarkedCount", number(marked));
+  emit StatusChanged(QString::fromStdString(status));
+}
+
+// Filling the list
+
+void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
+  TWorkspace &workspace = Workspace();
+  if (source != RecipientSource::Text || !workspace.Campaign.IsOpen()) return;
+  if (workspace.Recipients.List().GetCount()) {
+    const TQuestion question{.text = Loc("qsReplaceDests"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::OkCancel,
+                             .picture = Picture::Question, .buttonCaptions = "OkBut=qsReplace"};
+    if (workspace.Ask.Ask(question).button != Modal::Ok) return;
+  }
+  const TFlagged importing(workspace.Flags, AppFlag::Importing);
+  if (workspace.Recipients.SrcSelectText(path) > 0) workspace.Recipients.OfferToClean();
+  ListChanged();
+}
+
+void TRecipientsPage::dragEnterEvent(QDragEnterEvent *event) {
+  if (FileOf(*event->mimeData()).empty() || !Workspace().Campaign.IsOpen()) return;
+  event->setDropAction(Qt::CopyAction);
+  event->accept();
+  empty_->SetDropping(true);
+}
+
+void TRecipientsPage::dragLeaveEvent(QDragLeaveEvent *) { empty_->SetDropping(false); }
+
+void TRecipientsPage::dropEvent(QDropEvent *event) {
+  empty_->SetDropping(false);
+  event->acceptProposedAction();
+  PostOnce(this, "import", [this, path = FileOf(*event->mimeData())] { DestImportAddOrReplace(RecipientSource::Text, path); });
+}
+
+void TRecipientsPage::Watch() {
+  const TAppFlags &flags = Workspace().Flags;
+  for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
+    if (flags.GetAppFlag(flag)) return;
+  if (!QApplication::activeModalWidget()) Workspace().Recipients.DVDestFileChangeTimer();
+}

@@ -1,0 +1,49 @@
+// The page of the recipients: the list of the open campaign, filled from a file, looked through, mended and marked.
+#pragma once
+#include "recipients/windows/RecipientWindows.h"
+#include "workspace/windows/MainPage.h"
+
+class QStackedWidget;
+class QToolButton;
+class TEmptyList;
+class TImportFileName;
+class TRecipientCommands;
+class TRecipientsView;
+
+/// Where recipients can come from, by the numbers that menus and other rooms know.
+enum class RecipientSource { Text = 100, Database = 103, Archive = 106, Sql = 108, Crm = 109, MailingLists = 111 };
+
+class TRecipientsPage : public TMainPage {
+  Q_OBJECT
+public:
+  explicit TRecipientsPage(TWorkspace &workspace);
+
+  /// Fills the list, from the given file or from one that the person chooses.
+  void DestImportAddOrReplace(RecipientSource source, const std::string &path = "");
+
+  std::vector<QMenu *> Menus() override;
+  std::vector<QAction *> EditActions() override;
+  void Entered() override;
+
+protected:
+  void dragEnterEvent(QDragEnterEvent *event) override;
+  void dragLeaveEvent(QDragLeaveEvent *event) override;
+  void dropEvent(QDropEvent *event) override;
+
+private:
+  void MakeMenus();
+  QWidget *MakeToolBar();
+  QToolButton *MenuButton(const char *name, QMenu *menu);
+  QMenu *MakeSourceMenu();
+  void ListChanged();
+  void ShowCounts();
+  void Watch();
+
+  TRecipientWindows dialogs_;
+  TRecipientsView *view_;
+  TRecipientCommands *commands_;
+  TEmptyList *empty_;
+  QStackedWidget *stack_;
+  TImportFileName *source_;
+  QMenu *sourceMenu_, *markMenu_, *columnMenu_, *indexMenu_, *mainMenu_;
+};

@@ -1,0 +1,161 @@
+#include "recipients/windows/RecipientsView.h"
+#include "recipients/RecipientColumns.h"
+#include "recipients/windows/RecipientsGrid.h"
+#include "recipients/windows/SeekBar.h"
+#include "shared/Loc.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/grids/KeyView.h"
+#include "workspace/Workspace.h"
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPainter>
+#include <QShowEvent>
+#include <QSplitter>
+#include <QTimer>
+#include <QToolButton>
+
+namespace {
+
+constexpr int MarksPause = 50, KeysPause = 400; // milliseconds after the last change
+
+QWidget *MakeKeyPanel(TKeyView *keys, QToolButton *close) {
+  const auto label = new QLabel;
+  label->setObjectName("lblIndexType");
+  label->setFont(Face(Type::Strong));
+  close->setObjectName("spCloseKV");
+  close->setIcon(Icon("x"));
+  close->setAutoRaise(true);
+  const auto panel = new QWidget;
+  const auto top = new QHBoxLayout;
+  top->setContentsMargins(Space::Row, Space::Tight, Space::Tight, Space::Tight);
+  top->addWidget(label, 1);
+  top->addWidget(close);
+  const auto column = new QVBoxLayout(panel);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addLayout(top);
+  column->addWidget(keys, 1);
+  return panel;
+}
+
+} // namespace
+
+TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
+    : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)), keys_(new TKeyView),
+      marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
+  const auto close = new QToolButton;
+  keyPanel_ = MakeKeyPanel(keys_, close);
+  keys_->setObjectName("KeyViewDest");
+  keys_->setFrameShape(QFrame::NoFrame);
+  keys_->Bind(*grid_);
+  keys_->OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) {
+    if (&col == &keys_->KeyCol()) PaintKey(painter, text, drawText, offset, area);
+  };
+  keys_->OnPaintCell = [this](QPainter &painter, QString &text, const TCol &col, int row, const QRect &area) {
+    const QIcon picture = &col == &keys_->KeyCol() && row > 0 ? grid_->PictureOf(grid_->Table().GetKeyField(), text.toStdString()) : QIcon();
+    picture.paint(&painter, area.adjusted(Space::Near, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter);
+    return !picture.isNull();
+  };
+  const auto splitter = new QSplitter;
+  splitter->addWidget(keyPanel_);
+  splitter->addWidget(grid_);
+  splitter->setStretchFactor(1, 1);
+  splitter->setSizes({260, 1000});
+  splitter->setChildrenCollapsible(false);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(seekBar_);
+  column->addWidget(splitter, 1);
+  keyPanel_->hide();
+  seekBar_->hide();
+  (new TFormTexts(this, "RecipientsView"))->Fill();
+
+  for (const auto timer : {marksTimer_, keysTimer_}) timer->setSingleShot(true);
+  marksTimer_->setInterval(MarksPause);
+  keysTimer_->setInterval(KeysPause);
+  connect(marksTimer_, &QTimer::timeout, this, &TRecipientsView::MarksChanged);
+  connect(keysTimer_, &QTimer::timeout, keys_, &TKeyView::RefreshKeys);
+  connect(grid_, &TDataView::RowStateChanged, this, [this] {
+    marksTimer_->start();
+    if (indexation_ == Indexation::Marks) keysTimer_->start();
+  });
+  connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
+  connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
+}
+
+void TRecipientsView::ShowSeek(bool show) {
+  if (show) return seekBar_->Open();
+  seekBar_->hide();
+  grid_->setFocus();
+}
+
+void TRecipientsView::RowsEdited() {
+  if (indexation_ != Indexation::None) keysTimer_->start();
+}
+
+int TRecipientsView::KeyFieldOf(Indexation by, int linkId) {
+  TRecipientColumns columns(workspace_.Campaign, workspace_.Recipients, workspace_.Ask);
+  switch (by) {
+    case Indexation::Domains: return columns.CreateDataField(ContentKind::Email);
+    case Indexation::Sent: return grid_->Table().GetFieldByContent(ContentKind::Sent);
+    case Indexation::Marks: return 0;
+    case Indexation::Greeting: return columns.UpdateGreetingColumn(false, grid_->ShownRows());
+    case Indexation::Link: return grid_->Table().Fields().FindByCaption(std::to_string(linkId));
+    default: return -1;
+  }
+}
+
+bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
+  const int field = KeyFieldOf(by, linkId);
+  indexation_ = field < 0 ? Indexation::None : by;
+  linkId_ = linkId;
+  const KeyKind kind = by == Indexation::Domains ? KeyKind::Domain : by == Indexation::Marks ? KeyKind::Mark : KeyKind::Plain;
+  keys_->ChangeKeyField(field, {kind});
+  if (indexation_ == Indexation::Marks && grid_->Table().GetFlagCount(RowFlag::Marked)) keys_->SelectKeyValue(Loc("qsDTL_Marked"));
+  keyPanel_->setVisible(indexation_ != Indexation::None);
+  emit IndexationChanged();
+  return indexation_ == by;
+}
+
+void TRecipientsView::DestFileChanged() {
+  prefs_.Clear();
+  if (!grid_->Table().GetCount()) return HideKeyView();
+  const bool canStay = indexation_ == Indexation::Domains || indexation_ == Indexation::Sent || indexation_ == Indexation::Marks;
+  if (indexation_ != Indexation::None) IndexationBtnClick(canStay ? indexation_ : Indexation::None);
+}
+
+void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText, int &offset, const QRect &area) const {
+  const char *picture = nullptr;
+  if (indexation_ == Indexation::Domains) text = QString::fromStdString(Loc("qsDomainIndex"));
+  if (indexation_ == Indexation::Marks) drawText = false;
+  if (indexation_ == Indexation::Sent) picture = "paper-plane-tilt";
+  if (indexation_ == Indexation::Link) {
+    const TTrackedLinks &links = workspace_.Campaign.Content.Links;
+    const TTrackedLink *link = links.FindId(linkId_);
+    const bool isOpening = linkId_ == TTrackedLinks::OpeningId, unsubscribes = link && link->Unsubscribe;
+    picture = isOpening ? "envelope-open" : unsubscribes ? "user-minus" : "cursor-click";
+    text = isOpening || unsubscribes ? "" : QString::number(links.GetTrackingActiveLinkOrder(linkId_));
+  }
+  if (!picture) return;
+  if (indexation_ == Indexation::Sent) drawText = false;
+  Icon(picture, Tone::Muted).paint(&painter, QRect(offset, area.center().y() - Size::Icon / 2 + 1, Size::Icon, Size::Icon));
+  offset += int(Size::Icon) + Space::Tight;
+}
+
+// Windows that are minimised come back as they were: only a change of pages counts.
+
+void TRecipientsView::showEvent(QShowEvent *event) {
+  QWidget::showEvent(event);
+  if (!event->spontaneous()) prefs_.SetDatas(*grid_, *keys_);
+}
+
+void TRecipientsView::hideEvent(QHideEvent *event) {
+  QWidget::hideEvent(event);
+  if (event->spontaneous()) return;
+  grid_->EndEdit(true);
+  prefs_.GetDatas(*grid_);
+}

@@ -1,0 +1,168 @@
+#include "recipients/windows/SeekBar.h"
+#include "data/ColumnNames.h"
+#include "recipients/ColumnRules.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/grids/DataView.h"
+#include <QApplication>
+#include <QComboBox>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QScopedValueRollback>
+#include <QTimer>
+#include <QToolButton>
+
+namespace {
+
+constexpr int AllColumns = -1;
+constexpr int LongList = 100'000, TypingPause = 250; // looking through a long list waits for a pause in typing
+
+constexpr SearchMatch MatchOfKind[] = {SearchMatch::Contains, SearchMatch::Equal, SearchMatch::Begins, SearchMatch::Ends, SearchMatch::Pattern};
+
+} // namespace
+
+TSeekBar::TSeekBar(TDataView &grid) : grid_(grid), text_(new QLineEdit), go_(new QToolButton), next_(new QToolButton), typing_(new QTimer(this)) {
+  setObjectName("SeekBar");
+  text_->setObjectName("NewEditSeekText");
+  text_->setClearButtonEnabled(true);
+  text_->addAction(Icon("magnifying-glass", Tone::Muted), QLineEdit::LeadingPosition);
+  text_->setMinimumWidth(140);
+  for (const auto &[button, name] : {std::pair(go_, "BtnStartSeek"), {next_, "BtnNextSeek"}}) {
+    button->setObjectName(name);
+    button->setToolButtonStyle(Qt::ToolButtonTextOnly);
+    button->setEnabled(false);
+  }
+  const auto close = new QToolButton;
+  close->setObjectName("BtnCloseSeekBar");
+  close->setIcon(Icon("x"));
+  close->setAutoRaise(true);
+
+  const auto row = new QHBoxLayout(this);
+  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+  row->setSpacing(Space::Near);
+  row->addWidget(text_, 1);
+  row->addWidget(go_);
+  row->addWidget(next_);
+  space_ = AddCombo("cbSeekSpace");
+  kind_ = AddCombo("cbSeekKind");
+  action_ = AddCombo("cbSeekAction");
+  row->addWidget(close);
+  (new TFormTexts(this, "SeekBar"))->Fill();
+  PrepareSeekSpaceCombo();
+
+  typing_->setSingleShot(true);
+  connect(typing_, &QTimer::timeout, this, &TSeekBar::Start);
+  connect(text_, &QLineEdit::textChanged, this, &TSeekBar::TextChanged);
+  connect(text_, &QLineEdit::returnPressed, this, &TSeekBar::Start);
+  connect(go_, &QToolButton::clicked, this, &TSeekBar::Start);
+  connect(next_, &QToolButton::clicked, this, [this] { SeekDest(false); });
+  connect(close, &QToolButton::clicked, this, &TSeekBar::Closed);
+}
+
+QComboBox *TSeekBar::AddCombo(const char *name) {
+  const auto combo = new QComboBox;
+  combo->setObjectName(name);
+  combo->setMaximumWidth(150);
+  connect(combo, &QComboBox::currentIndexChanged, this, &TSeekBar::ChoiceChanged);
+  layout()->addWidget(combo);
+  return combo;
+}
+
+void TSeekBar::Open() {
+  PrepareSeekSpaceCombo();
+  show();
+  next_->setEnabled(false);
+  text_->setFocus();
+  text_->selectAll();
+}
+
+void TSeekBar::PrepareSeekSpaceCombo() {
+  const QScopedValueRollback restoring(isRestoring_, true);
+  const QString chosen = space_->currentText();
+  const int index = space_->currentIndex();
+  space_->clear();
+  space_->addItem(QString::fromStdString(Loc("qsSeekSpaceAll")), AllColumns);
+  for (int i = 0; i < grid_.GetColCount(); ++i)
+    if (const TCol &col = *grid_.GetCol(i); col.GetVisible() && col.Kind != CellKind::Check)
+      space_->addItem(QString::fromStdString(col.Caption), col.Field);
+  const int same = space_->findText(chosen, Qt::MatchFixedString);
+  space_->setCurrentIndex(same >= 0 ? same : index < space_->count() ? std::max(index, 0) : 0);
+}
+
+bool TSeekBar::Marks() const { return action_->currentIndex() > 0; }
+bool TSeekBar::CanStart() const { return !isRestoring_ && !text_->text().trimmed().isEmpty(); }
+
+TSearchOptions TSeekBar::Options(bool fromStart) const {
+  const int field = space_->currentData().toInt();
+  TSearchOptions options;
+  options.Text = text_->text().toStdString();
+  options.Scope = field == AllColumns ? SearchScope::AllFields : SearchScope::OneField;
+  options.Field = field;
+  options.Match = MatchOfKind[std::max(kind_->currentIndex(), 0)];
+  options.ShownOnly = grid_.Table().GetKeyField() >= 0;
+  options.Continue = !fromStart;
+  options.Action = static_cast<SearchAction>(std::max(action_->currentIndex(), 0));
+  options.ClearMarks = options.Action == SearchAction::Mark;
+  return options;
+}
+
+bool TSeekBar::SeekDest(bool fromStart) {
+  int found = 0;
+  try {
+    found = grid_.FullSearch(Options(fromStart));
+  } catch (const std::exception &) { // a pattern that isn't complete yet
+  }
+  if (!found) QApplication::beep();
+  if (fromStart) next_->setEnabled(found > 0 && !Marks());
+  ShowFound(found > 0);
+  if (Marks()) emit Marked();
+  return found > 0;
+}
+
+void TSeekBar::ShowFound(bool found) {
+  QPalette palette;
+  if (!found) palette.setColor(QPalette::Text, Colors().danger);
+  text_->setPalette(palette);
+}
+
+void TSeekBar::Start() {
+  typing_->stop();
+  if (CanStart()) SeekDest(true);
+}
+
+void TSeekBar::TextChanged() {
+  ShowFound(true);
+  next_->setEnabled(false);
+  go_->setEnabled(!text_->text().trimmed().isEmpty());
+  if (CanStart() && !Marks()) typing_->start(grid_.Table().GetCount() > LongList ? TypingPause : 0);
+  else typing_->stop();
+}
+
+void TSeekBar::ChoiceChanged() {
+  if (isRestoring_) return;
+  next_->setEnabled(false);
+  if (Marks()) Start();
+}
+
+void TSeekBar::keyPressEvent(QKeyEvent *event) {
+  if (event->key() == Qt::Key_Escape) emit Closed();
+  else if (event->key() == Qt::Key_F3 && next_->isEnabled()) SeekDest(false);
+  else QFrame::keyPressEvent(event);
+}
+
+TSeekBar::TState TSeekBar::GetState() const {
+  return {text_->text(), space_->currentIndex(), kind_->currentIndex(), action_->currentIndex(), isVisibleTo(parentWidget())};
+}
+
+void TSeekBar::SetState(const TState &state) {
+  const QScopedValueRollback restoring(isRestoring_, true);
+  text_->setText(state.Text);
+  space_->setCurrentIndex(state.Space);
+  kind_->setCurrentIndex(state.Kind);
+  action_->setCurrentIndex(state.Action);
+  setVisible(state.Shown);
+}

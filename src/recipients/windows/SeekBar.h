@@ -1,0 +1,55 @@
+// Looks for a text in a list of people: goes to what it finds while the person types, or marks all of it.
+#pragma once
+#include "data/SearchOptions.h"
+#include <QFrame>
+
+class QComboBox;
+class QLineEdit;
+class QTimer;
+class QToolButton;
+class TDataView;
+
+class TSeekBar : public QFrame {
+  Q_OBJECT
+public:
+  explicit TSeekBar(TDataView &grid);
+  /// Shows the bar with the keyboard in its field.
+  void Open();
+  /// The columns to look in, as they are now; the choice stays.
+  void PrepareSeekSpaceCombo();
+  /// False when nothing was found.
+  bool SeekDest(bool fromStart);
+
+  /// What is typed and chosen, to be kept and put back. Putting it back doesn't search.
+  struct TState {
+    QString Text;
+    int Space = 0, Kind = 0, Action = 0;
+    bool Shown = false;
+  };
+  TState GetState() const;
+  void SetState(const TState &state);
+
+signals:
+  void Marked();
+  void Closed();
+
+protected:
+  void keyPressEvent(QKeyEvent *event) override;
+
+private:
+  QComboBox *AddCombo(const char *name);
+  TSearchOptions Options(bool fromStart) const;
+  bool Marks() const;
+  bool CanStart() const;
+  void TextChanged();
+  void ChoiceChanged();
+  void Start();
+  void ShowFound(bool found);
+
+  TDataView &grid_;
+  QLineEdit *text_;
+  QToolButton *go_, *next_;
+  QComboBox *space_, *kind_, *action_;
+  QTimer *typing_;
+  bool isRestoring_ = false;
+};

@@ -1,0 +1,221 @@
+#include "recipients/windows/PageFixture.h"
+#include "shared/Loc.h"
+#include "support/CutOff.h"
+#include "ui/grids/KeyView.h"
+#include <QClipboard>
+#include <QDropEvent>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QStackedWidget>
+#include <QToolButton>
+#include <filesystem>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr const char *People = "Email\tNom\tEnvoyé\r\na@x.example\tAnn\t1\r\nb@y.example\tBob\t\r\nc@x.example\tCarl\t\r\n";
+
+void Copy(const char *text) { QApplication::clipboard()->setText(QString::fromUtf8(text)); }
+
+} // namespace
+
+TEST_F(RecipientsPage, AFileIsPickedAndThereIsAList) {
+  EXPECT_FALSE(View().isVisible());
+  WriteFile(disk / "list.csv", "Email;Nom\na@x.example;Ann\nA@x.example;Ann\nnobody;X\n");
+  ask.AnswerFile(disk / "list.csv");
+  ask.Answer(Modal::Ok);  // the result
+  ask.Answer(Modal::Yes); // marks
+  ask.Answer(Modal::Yes); // and deletes
+  Click(*page, "BtnEmptyImport");
+  ASSERT_TRUE(WaitUntil([&] { return View().isVisible(); }));
+  EXPECT_THAT(Shown("Email"), ElementsAre("a@x.example"));
+  EXPECT_FALSE(workspace.Flags.GetAppFlag(AppFlag::Importing));
+}
+
+TEST_F(RecipientsPage, AFileIsDropped) {
+  WriteFile(disk / "list.csv", "Email;Nom\na@x.example;Ann\n");
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::No);
+  QMimeData data;
+  data.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "list.csv"))});
+  QDropEvent drop({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+  QDragEnterEvent enter({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+  QApplication::sendEvent(page.get(), &enter);
+  EXPECT_TRUE(enter.isAccepted());
+  QApplication::sendEvent(page.get(), &drop);
+  ASSERT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }));
+}
+
+TEST_F(RecipientsPage, ThePersonSeesHisOwnColumnsOnly) {
+  Open(People);
+  EXPECT_EQ(Grid().GetVisibleCount(), 2);
+  TRecipientsView results(workspace, true);
+  EXPECT_EQ(results.Grid().GetVisibleCount(), 4); // the sent flag, and who opened the message
+  EXPECT_EQ(Grid().GetDVDestHeaderLine(';'), "Email;Nom");
+}
+
+TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {
+  Open(People);
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().EmailCol());
+  QTest::keyClick(&Grid(), Qt::Key_F2);
+  const auto editor = Grid().findChild<QLineEdit *>();
+  ASSERT_NE(editor, nullptr);
+  editor->setText("A@X.example");
+  QTest::keyClick(editor, Qt::Key_Return);
+  EXPECT_THAT(Shown("Envoyé"), ElementsAre("1", "", ""));
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().EmailCol());
+  Copy("new@x.example");
+  QTest::keyClick(&Grid(), Qt::Key_V, Qt::ControlModifier);
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Email"), ElementsAre("new@x.example", "b@y.example", "c@x.example"));
+  EXPECT_THAT(Shown("Envoyé"), ElementsAre("", "", ""));
+}
+
+TEST_F(RecipientsPage, RowsAreCutAndPastedInTheirOrder) {
+  Open(People);
+  Grid().SelectRows(0, 1);
+  ask.Answer(Modal::Yes);
+  Run("TBXCut");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("already received")));
+  Grid().SelectRows(0, 0);
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl"));
+  EXPECT_THAT(Shown("Envoyé"), ElementsAre("1", "", ""));
+  EXPECT_EQ(Grid().GetSelectedRow(), 1);
+}
+
+TEST_F(RecipientsPage, RowsOfASpreadsheetFillAnEmptyList) {
+  Copy("Nom\tE-mail\nAnn\ta@x.example\n");
+  ask.Answer(Modal::Ok);
+  Click(*page, "BtnEmptyPaste");
+  ASSERT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }));
+  EXPECT_THAT(Shown("Email"), ElementsAre("a@x.example"));
+  Copy("Bob\tb@x.example\tLyon\n");
+  Grid().SelectRows(0, 0);
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Email"), ElementsAre("b@x.example", "a@x.example"));
+  EXPECT_THAT(Shown("Envoyé"), ElementsAre("", ""));
+}
+
+TEST_F(RecipientsPage, RecipientsAreInsertedDuplicatedAndDeleted) {
+  Click(*page, "BtnEmptyInsert");
+  EXPECT_EQ(List().GetCount(), 1);
+  Open(People);
+  Grid().SetSelectedRow(2);
+  Run("Dupliquerledestinataire1");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl", "Carl"));
+  Grid().SetSelectedRow(0);
+  Run("Insrerundestinataire1");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("", "Ann", "Bob", "Carl", "Carl"));
+  Grid().SelectRows(0, 1);
+  ask.Answer(Modal::No);
+  Run("Supprimerlaslection1");
+  EXPECT_EQ(List().GetCount(), 5);
+}
+
+TEST_F(RecipientsPage, MarksActOnShownOrOnAllRows) {
+  Open(People);
+  View().IndexationBtnClick(Indexation::Domains);
+  ASSERT_TRUE(View().Keys().SelectKeyValue("x.example"));
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Carl"));
+  Run("TBXMarkAll");
+  EXPECT_EQ(Marked(), 2);
+  Run("Inverserlemarquage1");
+  EXPECT_EQ(Marked(), 1); // Bob, whom nobody sees
+  EXPECT_FALSE(Action("TBXMarkBounces").isEnabled());
+  Run("Supprimerleslignesmarques1");
+  EXPECT_EQ(List().GetCount(), 2);
+}
+
+TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
+  Open(People);
+  Run("TBXShowSeek1");
+  auto &bar = View().SeekBar();
+  const auto text = bar.findChild<QLineEdit *>("NewEditSeekText");
+  const auto next = bar.findChild<QToolButton *>("BtnNextSeek");
+  QTest::keyClicks(text, "x.ex");
+  ASSERT_TRUE(WaitUntil([&] { return next->isEnabled(); }));
+  EXPECT_EQ(Grid().GetSelectedRow(), 0);
+  next->click();
+  EXPECT_EQ(Grid().GetSelectedRow(), 2);
+  bar.SetState({"", 0, 0, 1, true});
+  QTest::keyClicks(text, "bob");
+  QTest::qWait(20);
+  EXPECT_EQ(Marked(), 0);
+  QTest::keyClick(text, Qt::Key_Return);
+  EXPECT_EQ(Marked(), 1);
+}
+
+TEST_F(RecipientsPage, EachPageKeepsItsOwnView) {
+  Open(People);
+  QStackedWidget pages;
+  const auto other = new TRecipientsView(workspace, true);
+  pages.addWidget(page.release());
+  pages.addWidget(other);
+  pages.show();
+  auto &view = *pages.findChild<TRecipientsView *>();
+  view.IndexationBtnClick(Indexation::Domains);
+  view.Keys().SelectKeyValue("x.example");
+  view.Grid().GetRow(1).SetFlag(RowFlag::Marked, true);
+  pages.setCurrentIndex(1);
+  other->IndexationBtnClick(Indexation::None);
+  other->Grid().DoColSort(*other->Grid().getColByField(1));
+  List().SetFlagOfAll(RowFlag::Marked, false);
+  EXPECT_EQ(other->Grid().GetRowCount(), 3);
+  pages.setCurrentIndex(0);
+  EXPECT_EQ(view.Grid().GetRowCount(), 2);
+  EXPECT_EQ(Marked(), 1);
+  pages.setCurrentIndex(1);
+  EXPECT_EQ(other->Grid().GetRowCount(), 3);
+  EXPECT_EQ(Marked(), 0);
+}
+
+TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
+  Open(People);
+  Grid().SetSelectedRow(0);
+  Grid().SelectCol(1);
+  Run("Insrerunecolonne1");
+  EXPECT_EQ(Grid().GetCol(1)->Caption, "Field_1");
+  EXPECT_EQ(List().getFieldCaption(1), "Field_1");
+  Grid().SelectCol(2);
+  Run("TriValeur");
+  Run("TriDecroissant");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl", "Bob", "Ann"));
+  EXPECT_TRUE(Action("TriValeur").isChecked());
+  Run("TriLongueur");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl", "Bob", "Ann"));
+  Run("TriFrequence");
+  EXPECT_FALSE(Action("TriDecroissant").isEnabled());
+}
+
+TEST_F(RecipientsPage, AnotherProgramsChangeIsAskedAboutWithinASecond) {
+  Open(People);
+  const std::string file = folder + CampaignFile::Recipients;
+  WriteFile(file, "Email\r\nd@x.example\r\n");
+  std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }, 1500));
+}
+
+TEST_F(RecipientsPage, AllTextsFitInEveryLanguage) {
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(CutOff(*page), "") << language;
+    Open(People);
+    View().ShowSeek(true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(CutOff(*page), "") << language;
+    EXPECT_LE(page->minimumSizeHint().width(), 840) << language;
+    List().Clear();
+    emit workspace.Recipients.DestFileChanged();
+  }
+}
