@@ -1,12 +1,10 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "recipients/windows/RecipientsPage.h"
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
-      {"nbpDestinataires", "TBXItemDestinataires", "users-three",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("RecipientsPage", workspace, {{"tsDestinataires", "users-three"}, {"tsFrance", "map-trifold"}});
-       }},
+      {"nbpDestinataires", "TBXItemDestinataires", "users-three", [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {
          return new TEmptyPage("MessagePage", workspace,

@@ -30,7 +30,7 @@ bool HasEndlessLine(std::string_view text) {
   return false;
 }
 
-[[noreturn]] void Refuse(const char *key, const std::string &path) { throw ETovarelle(LocFormat(key, FileNameOf(path))); }
+[[noreturn]] void Refuse(const char *key, const std::string &name) { throw ETovarelle(LocFormat(key, name)); }
 
 /// Old programs end lines with CR alone.
 void MendLineEnds(std::string &text) {
@@ -63,19 +63,23 @@ void CountUnevenRows(TImportedList &imported) {
 
 } // namespace
 
+TImportedList RecipientsTextImport(std::string text, const std::string &name) {
+  if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
+  MendLineEnds(text);
+  TImportedList imported;
+  if (!imported.List.LoadFromText(text)) throw ETovarelle(imported.List.LastError());
+  if (imported.List.GetfieldCount() == 1)
+    if (const char separator = MostUsedSeparator(text)) imported.List.LoadFromText(text, {.Separator = separator});
+  if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
+  CountUnevenRows(imported);
+  return imported;
+}
+
 TImportedList RecipientsFileImport(const std::string &path, TAsk &ask) {
   std::string bytes = ReadFile(path);
-  if (IsBinary(bytes)) Refuse("qsImportNoText", path);
-  if (HasEndlessLine(bytes)) Refuse("qsImportEndlessLine", path);
+  if (IsBinary(bytes)) Refuse("qsImportNoText", FileNameOf(path));
   std::optional<std::string> text = StreamConvertCodePageToUnicode(bytes, false, ask);
   if (!text) throw EAbort();
   bytes = {};
-  MendLineEnds(*text);
-  TImportedList imported;
-  if (!imported.List.LoadFromText(*text)) throw ETovarelle(imported.List.LastError());
-  if (imported.List.GetfieldCount() == 1)
-    if (const char separator = MostUsedSeparator(*text)) imported.List.LoadFromText(*text, {.Separator = separator});
-  if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", path);
-  CountUnevenRows(imported);
-  return imported;
+  return RecipientsTextImport(std::move(*text), FileNameOf(path));
 }

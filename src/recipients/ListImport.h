@@ -13,3 +13,5 @@ struct TImportedList {
 /// Nothing is written anywhere. Throws ETovarelle, with a message that tells what is wrong with the file, and EAbort
 /// when the person didn't say in which charset it is.
 TImportedList RecipientsFileImport(const std::string &path, TAsk &ask);
+/// The same for a text at hand; `name` is what messages call it.
+TImportedList RecipientsTextImport(std::string text, const std::string &name);

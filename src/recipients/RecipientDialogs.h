@@ -18,7 +18,7 @@ public:
   /// One of the captions; none when the person gives up.
   virtual std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
                                                   const std::string &caption) = 0;
-  /// No column is known to hold the addresses: one of the captions, or none of them.
-  virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions) = 0;
+  /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them.
+  virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) = 0;
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
 };

@@ -1,8 +1,9 @@
 #include "recipients/Recipients.h"
-#include "campaign/CampaignFiles.h"
+#include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
+#include "shared/Emails.h"
 #include "shared/Errors.h"
 #include "shared/Files.h"
 #include "shared/Greetings.h"
@@ -13,14 +14,31 @@
 
 namespace {
 
-constexpr int LongList = 50'000;      // shorter ones take a moment only
-constexpr int64_t BytesOfRow = 100;   // about
+constexpr int LongList = 50'000; // shorter ones take a moment only
+
+int RowsOfFile(const std::string &path) {
+  constexpr int64_t bytesOfRow = 100; // about
+  return static_cast<int>(std::min<int64_t>(FileSize(path) / bytesOfRow, INT32_MAX));
+}
+
+/// The index of the column in which most of the first rows have an address.
+int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
+  std::vector<int> counts;
+  for (const int column : columns) {
+    counts.push_back(0);
+    for (int row = 0; row < std::min(list.GetCount(), 100); ++row) counts.back() += IsEmail(CorrectEmail(list.Get(row).GetField(column)));
+  }
+  return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
+}
+
+std::string_view TrimLineEnd(std::string_view line) { return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line; }
 
 } // namespace
 
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
     reached_.Clear();
+    SetCurrent({});
     emit DestFileChanged();
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
@@ -40,7 +58,7 @@ std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
   if (!Dialogs || columns.empty()) return std::nullopt;
   std::vector<std::string> captions;
   for (const int column : columns) captions.push_back(list.getFieldCaption(column));
-  const std::optional<int> chosen = Dialogs->AskEmailColumn(captions);
+  const std::optional<int> chosen = Dialogs->AskEmailColumn(captions, MostAddresses(list, columns));
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 
@@ -55,23 +73,32 @@ int TRecipients::SrcSelectText(std::string path) {
   if (!MayForgetTracking()) return -1;
   if (path.empty()) path = ask_.AskFile({.kinds = "txt,csv,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
   if (path.empty()) return -1;
+  return Import(path, RowsOfFile(path), [&] { return RecipientsFileImport(path, ask_); });
+}
+
+int TRecipients::ImportText(const std::string &text) {
+  return MayForgetTracking() ? Import("", 0, [&] { return RecipientsTextImport(text, Loc("qsClipboard")); }) : -1;
+}
+
+int TRecipients::Import(const std::string &source, int rows, const std::function<TImportedList()> &read) {
+  const auto tell = [this](const std::string &text, int picture) { ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture}); };
   TImportedList imported;
   try {
-    RunLong("qsImportReading", static_cast<int>(std::min<int64_t>(FileSize(path) / BytesOfRow, INT32_MAX)),
-            [&](TProgress *) { imported = RecipientsFileImport(path, ask_); });
+    RunLong("qsImportReading", rows, [&](TProgress *) { imported = read(); });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseNumberCaptions(imported.List, campaign_.Content.Links);
     if (!Replace(imported.List, true)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
-    ask_.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+    tell(error.what(), Picture::Error);
     return -1;
   }
-  campaign_.Preferences.LastImportFile = path;
+  campaign_.Preferences.LastImportFile = source;
+  emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
-  ask_.Ask({.text = result, .caption = Loc("qsImportCaption"), .picture = Picture::Information});
+  tell(result, Picture::Information);
   return List().GetCount();
 }
 
@@ -85,7 +112,6 @@ bool TRecipients::Replace(TDataList &list, bool isImport) {
   list.SetSplit('\t');
   static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
   campaign_.SetDirty(true);
-  emit DestFileChanged();
   return true;
 }
 
@@ -132,9 +158,9 @@ void TRecipients::ReloadFromDisk() {
   list.SetFormatFlags(ffHeader | ffSideFile);
   const std::string path = List().GetFileName();
   try {
-    RunLong("qsImportReading", static_cast<int>(std::min<int64_t>(FileSize(path) / BytesOfRow, INT32_MAX)), [&](TProgress *) { list.LoadFromFile(path); });
+    RunLong("qsImportReading", RowsOfFile(path), [&](TProgress *) { list.LoadFromFile(path); });
     if (!list.LastError().empty()) throw ETovarelle(list.LastError());
-    Replace(list, false);
+    if (Replace(list, false)) emit DestFileChanged();
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     ask_.Tell(error.what(), Picture::Error);
@@ -219,22 +245,34 @@ void TRecipients::AddressChanged(const TRow &row) {
   reached_.Restore(row);
 }
 
-TRow TRecipients::InsertLines(int index, std::string_view lines) {
+TRow TRecipients::InsertLines(int index, std::string_view lines, std::vector<int> columns) {
   TDataList &list = List();
+  const int fieldsOfRow = list.GetfieldCount();
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   TRow last;
   list.BeginUpdate();
   while (!lines.empty()) {
     const size_t end = std::min(lines.find('\n'), lines.size());
-    last = list.InsertLine(index < 0 ? -1 : index++, lines.substr(0, end));
+    const std::string_view line = TrimLineEnd(lines.substr(0, end));
     lines.remove_prefix(std::min(end + 1, lines.size()));
+    const std::vector<std::string> values = StringToList(line, list.GetSplit());
+    const bool isRow = static_cast<int>(values.size()) == fieldsOfRow;
+    while (!isRow && columns.size() < values.size()) columns.push_back(list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list)));
+    last = list.InsertLine(index < 0 ? -1 : index++, isRow ? line : "");
+    if (!isRow)
+      for (size_t i = 0; i < values.size(); ++i) last.SetField(columns[i], Trim(values[i]));
     const std::string_view address = TrimView(last.GetField(email));
     last.SetField(md5, address.empty() ? "" : KeyOfAddress(address, list));
     reached_.Restore(last);
   }
-  AddColsForSurplusFields(list);
   list.EndUpdate();
   return last;
+}
+
+void TRecipients::SetCurrent(const TRow &row) {
+  if (row == current_) return;
+  current_ = row;
+  emit CurrentChanged();
 }
 
 int TRecipients::UnlockedDestCount() const {

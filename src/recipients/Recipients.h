@@ -10,6 +10,8 @@
 #include "shared/Ask.h"
 #include <QObject>
 
+struct TImportedList;
+
 class TRecipients : public QObject {
   Q_OBJECT
 public:
@@ -25,6 +27,8 @@ public:
 
   /// Asks for the file when none is given. The number of recipients, -1 when nothing was imported.
   int SrcSelectText(std::string path = "");
+  /// The same for a text that was pasted.
+  int ImportText(const std::string &text);
   /// After an import: offers to mark and to delete what can't be written to.
   void OfferToClean();
   /// To be called twice a second: offers to read the list anew when another program has written its file.
@@ -42,20 +46,27 @@ public:
 
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
-  /// Lines as rows hand them out, before the row at `index`, at the end for -1. The last new row.
-  TRow InsertLines(int index, std::string_view lines);
+  /// Lines before the row at `index`, at the end for -1. A line with a field for each column of the table is a copied
+  /// row; others hold values for `columns`, in that order, and for new ones. The last new row.
+  TRow InsertLines(int index, std::string_view lines, std::vector<int> columns);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressChanged(const TRow &row);
   int UnlockedDestCount() const; // not sent to yet
 
+  /// The row that the person looks at; none without one.
+  TRow GetCurrent() const { return current_; }
+  void SetCurrent(const TRow &row);
+
 signals:
-  /// The list is another one now, with other columns.
+  /// The list is another one now, or its columns have other names.
   void DestFileChanged();
+  void CurrentChanged();
 
 private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   bool MayForgetTracking();
+  int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
   bool Replace(TDataList &list, bool isImport);
   bool KeepReached(TDataList &list);
   void ReloadFromDisk();
@@ -63,6 +74,7 @@ private:
   TCampaign &campaign_;
   TAsk &ask_;
   TReachedPeople reached_;
+  TRow current_;
   int64_t seenFileTime_ = 0; // another program may still be writing
   bool isAsking_ = false;
 };

@@ -14,10 +14,11 @@ public:
   std::optional<int> column;              // chosen in either list
   std::deque<TColumnNaming> namings;      // none left: the dialog is cancelled
   std::vector<std::string> offered;
+  int likely = -1;
   std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &, const std::string &) override {
     return offered = captions, column;
   }
-  std::optional<int> AskEmailColumn(const std::vector<std::string> &captions) override { return offered = captions, column; }
+  std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override { return offered = captions, this->likely = likely, column; }
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &) override {
     if (namings.empty()) return std::nullopt;
     const TColumnNaming naming = namings.front();

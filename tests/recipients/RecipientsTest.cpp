@@ -94,10 +94,11 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   const std::string cut = List().Get(0).Getline();
   ask.Answer(Modal::Yes);
   recipients.DeleteRows({List().Get(0)}, "qsDeleteSentFromSelection");
-  const TRow last = recipients.InsertLines(0, cut + "\r\nc@x.example\t\tC\r\na@x.example\r\n");
+  const TRow last = recipients.InsertLines(0, cut + "\r\nc@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")});
   EXPECT_EQ(List().IndexOf(last), 2);
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example", "a@x.example", "b@x.example"));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "C", "", "B"));
   EXPECT_EQ(last.GetField(Field("MD5")), KeyOfAddress("a@x.example", List()));
 }
 
@@ -136,6 +137,7 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
   dialogs.column = 1;
   recipients.SrcSelectText(File("l.txt", "Ville;Contact\nLyon;a@x.example\n"));
   EXPECT_THAT(dialogs.offered, ElementsAre("Ville", "Contact"));
+  EXPECT_EQ(dialogs.likely, 1);
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example"));
   EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("a@x.example", List())));
 }
