@@ -94,7 +94,8 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
   TakeBase(html);
   bool inNoScript = false;
   const auto change = [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
-    const std::string address = Resolve(written, mendPaths);
+    std::string address = Resolve(written, mendPaths);
+    if (place == AddressPlace::StyleObject && address != written) address = AddressInStyle(address);
     const ReferenceKind kind = KindOfReference(address);
     const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other || kind == ReferenceKind::Anchor || kind == ReferenceKind::Empty;
     if (place == AddressPlace::Link || place == AddressPlace::FormAction) {

@@ -56,7 +56,7 @@ private:
     }
     if (const auto part = embedded_.find(physical); !isLink && part != embedded_.end()) return part->second;
     if (physical == address) return {};
-    return place == AddressPlace::StyleObject ? physical : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
+    return place == AddressPlace::StyleObject ? AddressInStyle(physical) : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
   }
 
   const TTrackedLink *TrackedLink(std::string_view address) const {

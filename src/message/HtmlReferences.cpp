@@ -29,10 +29,12 @@ void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
     if (colon == std::string_view::npos || style[colon] != ':') continue;
     const size_t url = style.find_first_not_of(Blanks, colon + 1);
     if (url == std::string_view::npos || !EqualNoCase(style.substr(url, 4), "url(")) continue;
-    const size_t end = style.find(')', url);
+    const size_t open = std::min(style.find_first_not_of(Blanks, url + 4), style.size() - 1);
+    const bool isQuoted = style[open] == '"' || style[open] == '\'';
+    const size_t end = style.find(isQuoted ? style[open] : ')', open + isQuoted);
     if (end == std::string_view::npos) break;
     at = end;
-    const std::string_view address = WithoutQuotes(style.substr(url + 4, end - url - 4));
+    const std::string_view address = WithoutQuotes(style.substr(open, end - open));
     if (address.empty()) continue;
     if (const auto changed = change(address, AddressPlace::StyleObject)) {
       const auto first = static_cast<size_t>(address.data() - style.data());
@@ -95,6 +97,17 @@ std::string AddressInHtml(std::string_view address, bool correctSeparator) {
   return text;
 }
 
+std::string AddressInStyle(std::string_view address) {
+  constexpr char Digits[] = "0123456789ABCDEF";
+  std::string text;
+  for (char c : address) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte > ' ' && std::string_view("\"'()<>").find(c) == std::string_view::npos) text += c;
+    else text += {'%', Digits[byte >> 4], Digits[byte & 15]};
+  }
+  return text;
+}
+
 std::string ReplaceAddress(std::string_view text, std::string_view address, std::string_view replacement) {
   std::string out;
   size_t from = 0;
@@ -114,7 +127,7 @@ std::string ReplaceAddressInHtml(std::string_view html, std::string_view address
   const std::string changed = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     ChangeAddresses(item, [&](std::string_view found, AddressPlace place) -> std::optional<std::string> {
       if (found != address) return {};
-      return place == AddressPlace::StyleObject ? std::string(replacement) : inHtml;
+      return place == AddressPlace::StyleObject ? AddressInStyle(replacement) : inHtml;
     });
   });
   // What is left stands in texts, in style attributes and in comments that some mail programs read.

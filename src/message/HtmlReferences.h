@@ -21,6 +21,8 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change);
 /// An address as the value of an attribute. "&" is written "&amp;" where it would be misread, with
 /// `correctSeparator` everywhere.
 std::string AddressInHtml(std::string_view address, bool correctSeparator);
+/// An address inside "url(...)": what would end it is percent-encoded.
+std::string AddressInStyle(std::string_view address);
 
 /// Puts another address in the place of one, also where it stands in a text. Inside a longer address it stays.
 std::string ReplaceAddress(std::string_view text, std::string_view address, std::string_view replacement);

@@ -36,7 +36,7 @@ TLanguageRules TLanguageRules::FromText(std::string_view text) {
     const std::string_view line = text.substr(0, end);
     text.remove_prefix(std::min(end + 1, text.size()));
     if (const int section = SectionLanguage(line); section >= 0) language = section;
-    else if (language >= 0 && !WithoutOuterBlanks(line).empty()) words[static_cast<size_t>(language)].emplace_back(line);
+    else if (language >= 0 && !WithoutOuterBlanks(line).empty()) words[static_cast<size_t>(language)].emplace_back(DecodeMixed(line));
   }
   return TLanguageRules(std::move(words));
 }

@@ -1,7 +1,8 @@
 // Finds the language of a recipient: the same for everybody, or read from one column of the list whose
 // values ("Deutschland", "allemand", "de" ...) stand in one of four word lists.
 //
-// File "lngrules.dat": sections "[fr]", "[us]", "[de]", "[es]" ("[uk]" is read as "[us]"), a word a line.
+// File "lngrules.dat": sections "[fr]", "[us]", "[de]", "[es]" ("[uk]" is read as "[us]"), a word a line. UTF-8;
+// older files are Windows-1252.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -37,6 +37,13 @@ TEST(MessageContent, ABaseHoldsForTheWholePageAndGoes) {
                                  "<a href='http://a.fr:81/dir/page.htm?p=http://b/../c'><a href=\"http://d.fr/\"><a href=http://e.fr>");
 }
 
+TEST(MessageContent, ParenthesesInAddressesOfStyles) {
+  TMessageContent content;
+  content.SetSourceUrl("http://a.fr/x(1)/");
+  content.SetSource("<style>p{background-image:url(a.png)} a{background-image:url('b(2).png')}</style>");
+  EXPECT_EQ(content.GetSource(), "<style>p{background-image:url(http://a.fr/x%281%29/a.png)} a{background-image:url('http://a.fr/x%281%29/b%282%29.png')}</style>");
+}
+
 TEST(MessageContent, FieldsAreRenamedEverywhere) {
   TMessageContent content;
   content.SetSource("<p>{PR&eacute;nom} {{prénom}}</p><a href='http://a.fr/?n={Prénom}&amp;x=1'>x</a><img src=http://b.fr/{Prénom}.gif>{Prénoms}");

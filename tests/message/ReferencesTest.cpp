@@ -89,7 +89,7 @@ TEST(References, NamesStayUnique) {
 }
 
 TEST(LanguageRules, WordListsAndDetection) {
-  const auto rules = TLanguageRules::FromText("lost\r\n[fr]\r\nFrance\r\n\r\n[UK]\nUnited Kingdom\n[de]\rÖsterreich\r");
+  const auto rules = TLanguageRules::FromText("lost\r\n[fr]\r\nFrance\r\n\r\n[UK]\nUnited Kingdom\n[de]\r\xD6sterreich\r");
   EXPECT_EQ(rules.Text(), "[fr]\r\nFrance\r\n\r\n[us]\r\nUnited Kingdom\r\n\r\n[de]\r\nÖsterreich\r\n\r\n[es]\r\n");
   const auto language = [&](int mode, std::string_view value) { return CalcAutoLng({mode, "Country", 3}, &rules, value, "xx"); };
   EXPECT_EQ(language(DetectLanguage, " FRANCE "), "fr");
