@@ -22,7 +22,7 @@ std::string WithoutLocalFiles(std::string_view html) {
   return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
     ChangeAddresses(item, [](std::string_view address, AddressPlace) -> std::optional<std::string> {
       if (KindOfReference(address) != ReferenceKind::LocalFile) return {};
-      return "";
+      return "about:blank"; // not nothing: in a style a quote behind it would begin another address
     });
   });
 }
