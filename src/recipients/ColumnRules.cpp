@@ -31,6 +31,13 @@ bool IsSentCaption(std::string_view caption) {
   return !rest.empty() && CharacterCount(rest) <= 2 && std::all_of(rest.begin(), rest.end(), isSpoilt);
 }
 
+/// Spreadsheets write the flag "True" in the language of their own.
+bool IsTranslatedTrue(std::string_view value) {
+  for (const std::string_view word : {"VRAI", "WAHR", "VERDADERO", "Yes", "Ja", "Sí", "Si"})
+    if (EqualNoCase(TrimView(value), word)) return true;
+  return false;
+}
+
 int FieldCount(const TRow &row) {
   const std::string_view line = row.TabLine();
   const size_t last = line.find_last_not_of('\t');
@@ -79,6 +86,9 @@ void OnlyOneSentContent(TDataList &list) {
   if (columns.empty()) return;
   const int first = columns.front();
   setFieldDef(list.Fields()[first], FieldType::Int, ContentKind::Sent, SentCaption);
+  for (const TRow row : list.Rows())
+    for (const int column : columns)
+      if (!row.IsEmptyField(column) && IsTranslatedTrue(row.GetField(column))) row.SetField(column, "1");
   for (size_t i = 1; i < columns.size(); ++i) {
     for (const TRow row : list.Rows())
       if (!IsSent(row, first) && IsSent(row, columns[i])) row.SetField(first, std::string(row.GetField(columns[i])));

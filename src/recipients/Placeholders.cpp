@@ -1,7 +1,9 @@
 #include "recipients/Placeholders.h"
+#include "campaign/CampaignFiles.h"
+#include "data/Folding.h"
+#include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/RecipientRules.h"
-#include "data/Folding.h"
 #include <algorithm>
 
 namespace {
@@ -10,6 +12,17 @@ void ReplaceField(TCampaignDocument &campaign, const std::string &from, const st
   campaign.Content.ReplaceEverywhere("{" + from + "}", "{" + to + "}");
   campaign.References.RenameDatabaseFieldInAllRules(from, to);
   if (SameCaption(campaign.Preferences.Language.Column, from)) campaign.Preferences.Language.Column = to;
+}
+
+/// Rules name columns as they are called now: those of a column whose caption was only mended mustn't lose it.
+void ReadRulesAnew(TCampaignDocument &campaign, const TEquivNames &names) {
+  if (std::all_of(names.begin(), names.end(), [](const auto &name) { return name.Initial.empty() || name.Initial == name.Modified; })) return;
+  TCaptions captions;
+  for (const auto &[initial, modified] : names) {
+    captions.push_back(initial);
+    captions.push_back(modified);
+  }
+  LoadRuleFromFile(campaign.References, campaign.Folder + CampaignFile::Rules, captions);
 }
 
 std::string Between(size_t index) { return "¤" + std::to_string(index) + "¤"; }
@@ -35,5 +48,6 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
   InitEnumsGreetingColumn(list);
+  ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);
 }

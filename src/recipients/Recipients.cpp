@@ -245,7 +245,7 @@ void TRecipients::AddressChanged(const TRow &row) {
   reached_.Restore(row);
 }
 
-TRow TRecipients::InsertLines(int index, std::string_view lines, std::vector<int> columns) {
+TRow TRecipients::InsertLines(int index, std::string_view lines, std::vector<int> columns, bool asNew) {
   TDataList &list = List();
   const int fieldsOfRow = list.GetfieldCount();
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
@@ -261,6 +261,8 @@ TRow TRecipients::InsertLines(int index, std::string_view lines, std::vector<int
     last = list.InsertLine(index < 0 ? -1 : index++, isRow ? line : "");
     if (!isRow)
       for (size_t i = 0; i < values.size(); ++i) last.SetField(columns[i], Trim(values[i]));
+    for (int field = 0; asNew && field < fieldsOfRow; ++field)
+      if (IsOwnColumn(list.Fields()[field])) last.SetField(field, "");
     const std::string_view address = TrimView(last.GetField(email));
     last.SetField(md5, address.empty() ? "" : KeyOfAddress(address, list));
     reached_.Restore(last);

@@ -47,8 +47,8 @@ public:
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
   /// Lines before the row at `index`, at the end for -1. A line with a field for each column of the table is a copied
-  /// row; others hold values for `columns`, in that order, and for new ones. The last new row.
-  TRow InsertLines(int index, std::string_view lines, std::vector<int> columns);
+  /// row; others hold values for `columns`, in that order, and for new ones. With `asNew` nobody among them counts as reached. The last new row.
+  TRow InsertLines(int index, std::string_view lines, std::vector<int> columns, bool asNew = false);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressChanged(const TRow &row);
   int UnlockedDestCount() const; // not sent to yet

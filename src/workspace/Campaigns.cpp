@@ -344,6 +344,7 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     DeleteFile(campaign.Folder + CampaignFile::RecipientColumns);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
+    emit w_.Recipients.DestFileChanged();
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return;

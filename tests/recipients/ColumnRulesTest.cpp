@@ -1,4 +1,5 @@
 #include "recipients/ColumnRules.h"
+#include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
 
@@ -70,6 +71,7 @@ TEST(ColumnRules, SentFlagsAreFoundInAnyCharset) {
       {"UTF-8 in a Windows-1252 campaign", "Email\tEnvoyé\r\na@x.example\ttrue\r\nb@x.example\t\r\n", 1252},
       {"spoilt by an export", "Email\tEnvoy?\r\na@x.example\t2\r\nb@x.example\t\r\n", 1252},
       {"without accent", "Email;ENVOYE\r\na@x.example; 1 \r\nb@x.example;0\r\n", Utf8CodePage},
+      {"saved by a spreadsheet", "Email;Envoyé\r\na@x.example;VRAI\r\nb@x.example;FAUX\r\n", Utf8CodePage},
       {"in two columns", "Email\tEnvoy\xE9\tEnvoye\r\na@x.example\t\t1\r\nb@x.example\t\t\r\n", 1252},
   };
   for (const auto &[what, file, codePage] : cases) {
@@ -110,6 +112,20 @@ TEST_F(OpenCampaign, ANameOfSeveralColumnsMeansTheFirst) {
   campaign.Content.SetText("{Nom} {Code postal}");
   EXPECT_TRUE(ReplaceEverywhereNewNames(campaign, {{"Nom", "Nom"}, {"Nom", "Nom_0"}, {"Code postal", "Code_postal"}}));
   EXPECT_EQ(campaign.Content.GetText(), "{Nom} {Code_postal}");
+}
+
+TEST_F(OpenCampaign, RulesKeepAColumnWhoseCaptionIsMended) {
+  TReferences references;
+  references.AddReference("offer");
+  references.AddContentReference("offer", "c", "text", false);
+  references.GetContentWithName("offer", "c")->AddRule({.Field = "Code_postal", .Value = "69"});
+  SaveRuleIntoFile(references, folder + CampaignFile::Rules);
+  WriteFile(listFile, "Email\tCode postal\r\na@x.example\t69001\r\n");
+  TCampaignDocument document;
+  document.References = references;
+  document.Load(folder);
+  PrepareRecipients(document);
+  EXPECT_EQ(document.References.GetContentWithName("offer", "c")->Rules.at(0).Field, "Code_postal");
 }
 
 TEST_F(OpenCampaign, AnOpenedListHasMendedAddressesAndTheirKeys) {

@@ -22,9 +22,9 @@ void TMemDataviewPrefs::SetDatas(TDataView &grid, TKeyView &keys) const {
   list.BeginUpdate();
   std::vector<TSortKey> order;
   for (const auto &[field, descending] : sorted_) order.push_back({field, CompareType::ByType, descending});
-  const bool wasDirty = list.IsDirty();
+  list.SetState(1); // the person has sorted it so before: no change to save
   if (!order.empty()) list.Rows().Sort(order);
-  if (!wasDirty) list.SetDirtyQev(false); // the person has sorted it so before
+  list.ClearState(1);
   list.SetFlagOfAll(RowFlag::Marked, false);
   for (const TRowId id : marked_) TRow(list, id).SetFlag(RowFlag::Marked, true);
   list.ChangeKeyField(keyField_, keySpec_);

@@ -15,6 +15,10 @@
 #include <QMenu>
 #include <QMimeData>
 
+namespace {
+constexpr const char *CampaignFormat = "application/x-tovarelle-campaign"; // where copied rows come from
+} // namespace
+
 TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
     : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
       columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()) {
@@ -139,7 +143,10 @@ void TRecipientCommands::DVDoCopy() {
   } else if (const TCol *col = grid_.GetSelectedCol()) {
     text = grid_.GetCurrentRow().GetField(col->Field);
   }
-  QApplication::clipboard()->setText(QString::fromStdString(text));
+  const auto data = new QMimeData;
+  data->setText(QString::fromStdString(text));
+  data->setData(CampaignFormat, QByteArray::fromStdString(workspace_.Campaign.Folder));
+  QApplication::clipboard()->setMimeData(data);
 }
 
 void TRecipientCommands::DVDoCut() {
@@ -151,14 +158,17 @@ void TRecipientCommands::DVDoPaste() {
   if (!workspace_.Campaign.IsOpen()) return;
   const std::string text = QApplication::clipboard()->text().toStdString();
   if (TrimView(text).empty()) return;
+  // Who received another campaign is still to receive this one.
+  const QMimeData *data = QApplication::clipboard()->mimeData();
+  const bool isFromOther = data->hasFormat(CampaignFormat) && data->data(CampaignFormat).toStdString() != workspace_.Campaign.Folder;
   const TRow row = grid_.GetCurrentRow();
   const TCol *col = grid_.GetSelectedCol();
   if (!recipients_.List().GetCount()) {
     recipients_.ImportText(text);
   } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && TrimView(text).find('\n') == std::string_view::npos) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
-  } else {
-    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, text, grid_.ShownFields());
+  } else if (grid_.GetSelectMode() != SelectMode::Column) {
+    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, text, grid_.ShownFields(), isFromOther);
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();

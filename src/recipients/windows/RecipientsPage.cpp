@@ -40,7 +40,7 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
       empty_(new TEmptyList), stack_(new QStackedWidget), source_(new TImportFileName) {
   workspace.Recipients.Dialogs = &dialogs_;
   MakeMenus();
-  const auto hint = new TDrawHintZone;
+  const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzDest");
   const auto list = new QWidget;
   const auto column = new QVBoxLayout(list);

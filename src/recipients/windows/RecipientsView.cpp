@@ -71,7 +71,12 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   column->addWidget(splitter, 1);
   keyPanel_->hide();
   seekBar_->hide();
-  (new TFormTexts(this, "RecipientsView"))->Fill();
+  const auto texts = new TFormTexts(this, "RecipientsView");
+  texts->Fill();
+  texts->OnLanguageChange = [this] {
+    grid_->RefreshCols();
+    seekBar_->PrepareSeekSpaceCombo();
+  };
 
   for (const auto timer : {marksTimer_, keysTimer_}) timer->setSingleShot(true);
   marksTimer_->setInterval(MarksPause);

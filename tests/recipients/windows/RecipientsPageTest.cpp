@@ -67,6 +67,7 @@ TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {
   ASSERT_NE(editor, nullptr);
   editor->setText("A@X.example");
   QTest::keyClick(editor, Qt::Key_Return);
+  QCoreApplication::processEvents();
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("1", "", ""));
   Grid().SetSelectedRow(0);
   Grid().SetSelectedCol(*Grid().EmailCol());
@@ -89,6 +90,19 @@ TEST_F(RecipientsPage, RowsAreCutAndPastedInTheirOrder) {
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl"));
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("1", "", ""));
   EXPECT_EQ(Grid().GetSelectedRow(), 1);
+}
+
+TEST_F(RecipientsPage, RowsOfAnotherCampaignAreStillToBeSentTo) {
+  Open(People);
+  Grid().SelectRows(0, 0);
+  Run("TBXCopy");
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Other/"));
+  WriteFile(disk / "Other/Recipients/Recipients.txt", "Email\tNom\tEnvoyé\r\nz@x.example\tZoe\t\r\n");
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(disk / "Other/"));
+  Grid().SelectRows(0, 0);
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Email"), ElementsAre("a@x.example", "z@x.example"));
+  EXPECT_THAT(Shown("Envoyé"), ElementsAre("", ""));
 }
 
 TEST_F(RecipientsPage, RowsOfASpreadsheetFillAnEmptyList) {
@@ -172,9 +186,11 @@ TEST_F(RecipientsPage, EachPageKeepsItsOwnView) {
   pages.setCurrentIndex(0);
   EXPECT_EQ(view.Grid().GetRowCount(), 2);
   EXPECT_EQ(Marked(), 1);
+  workspace.Campaign.SetDirty(false);
   pages.setCurrentIndex(1);
   EXPECT_EQ(other->Grid().GetRowCount(), 3);
   EXPECT_EQ(Marked(), 0);
+  EXPECT_FALSE(workspace.Campaign.IsDirty());
 }
 
 TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {

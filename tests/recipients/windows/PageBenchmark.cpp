@@ -1,0 +1,77 @@
+// What a person waits for on the recipients page with a long list: each step until the page is painted again.
+// Run by hand: build/benchmarks/recipients_page_benchmark [rows]
+#include "recipients/windows/RecipientCommands.h"
+#include "recipients/windows/RecipientsGrid.h"
+#include "recipients/windows/RecipientsPage.h"
+#include "recipients/windows/RecipientsView.h"
+#include "recipients/windows/SeekBar.h"
+#include "shared/Files.h"
+#include "shared/Loc.h"
+#include "support/LargeList.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "ui/Look.h"
+#include "ui/grids/KeyView.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QApplication>
+#include <QLineEdit>
+#include <chrono>
+#include <cstdio>
+
+int main(int argc, char **argv) {
+  const int rows = argc > 1 ? std::atoi(argv[1]) : 1'000'000;
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  const TTemporaryFolder home;
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) qputenv(variable, home.Path().c_str());
+  QApplication application(argc, argv);
+  StartLook();
+  SetLanguage("us");
+  LoadLanguage();
+  WriteFile(home / "list.txt", MakeLargeList(rows));
+  TSettings settings(home / "settings.ini");
+  settings.Write("\\Paths", "AppData", home / "data/");
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  dialogs.Serve(workspace);
+  workspace.CheckWorkFolders();
+  workspace.Campaigns.NewCampaign(home / "Test/");
+  TRecipientsPage page(workspace);
+  page.resize(1000, 700);
+  page.show();
+  auto &view = *page.findChild<TRecipientsView *>();
+  TRecipientsGrid &grid = view.Grid();
+  TDataList &list = workspace.Campaign.Recipients;
+
+  const auto step = [&](const char *name, const std::function<void()> &work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    QCoreApplication::processEvents();
+    page.grab();
+    std::printf("  %-28s %6.0f ms\n", name, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+  };
+  const auto run = [&](const char *name) { return [&page, name] { page.findChild<QAction *>(name)->trigger(); }; };
+  std::printf("%d rows\n", rows);
+  step("import", [&] { workspace.Recipients.SrcSelectText(home / "list.txt"); });
+  step("choose a row", [&] { grid.SetSelectedRow(rows / 2); });
+  step("edit an address", [&] { grid.SetCellText(*grid.EmailCol(), 7, "somebody@example.com"); });
+  step("insert a row", run("Insrerundestinataire1"));
+  step("find a name", [&] {
+    view.SeekBar().findChild<QLineEdit *>()->setText("Family4711");
+    view.SeekBar().SeekDest(true);
+  });
+  step("mark duplicates and invalid", run("TBXMarkAllRules"));
+  step("invert the marks", run("Inverserlemarquage1"));
+  step("group by domain", [&] { view.IndexationBtnClick(Indexation::Domains); });
+  step("show one group", [&] { view.Keys().SelectKey(3); });
+  step("show all", [&] { view.HideKeyView(); });
+  step("sort by a column", [&] { grid.DoColSort(*grid.GetCol(2)); });
+  step("leave the page and return", [&] {
+    page.hide();
+    page.show();
+  });
+  step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(); });
+  std::printf("%d rows left\n", list.GetCount());
+}
