@@ -20,7 +20,7 @@ namespace {
 constexpr uint16_t EmailContent = 12, Md5Content = 4098;
 constexpr std::string_view MarkedStart = "¤TRK¤", MarkedEnd = "¤/TRK¤";
 // Fields that only the program itself writes, in the final form of a tracked link.
-constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02email}", LinkLanguage = "{\x02lng}";
+constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02" "email}", LinkLanguage = "{\x02lng}";
 
 std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
   std::vector<std::string> captions;
