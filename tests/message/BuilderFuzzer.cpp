@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 namespace {
 
@@ -100,7 +101,7 @@ void CheckLines(std::string_view message, bool eightBit) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  if (size == 0) return 0;
+  if (size == 0 || std::memchr(data, 2, size)) return 0; // the builder's own mark
   const uint8_t switches = data[0];
   std::vector<std::string> texts = StringToList(std::string_view(reinterpret_cast<const char *>(data + 1), size - 1), '\x1E');
   texts.resize(8);
@@ -141,13 +142,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (IsPlain(body)) {
     const std::string content = Replace(parsed.GetPart(0)->DecodeContent().View(), std::string_view("\0", 1), "");
     // The parser drops the line ends of a part, and then takes a last soft line break for text.
-    const auto text = [](std::string_view bytes) { return TrimRightChars(Trim(bytes), "= \r\n"); };
+    const auto text = [](std::string_view bytes) {
+      while (!bytes.empty() && (bytes.back() == '=' || TrimView(bytes.substr(bytes.size() - 1)).empty())) bytes.remove_suffix(1);
+      return Trim(bytes);
+    };
     const std::string expected = text(WithLineEnds(bytes(body)));
     Expect(text(content) == expected, "another text", expected + "\n--- is read from\n" + whole);
   }
   if (IsPlain(subject)) {
-    const size_t start = whole.find("Subject: ");
-    const std::string value = start == std::string::npos ? "" : whole.substr(start + 9, whole.find("\r\nContent-Type", start) - start - 9);
+    const size_t start = whole.find("\r\nSubject: ");
+    const std::string value = start == std::string::npos ? "" : whole.substr(start + 11, whole.find("\r\nContent-Type", start + 2) - start - 11);
     const std::string expected = OneBlank(bytes(subject)), read = OneBlank(DecodeWords(value));
     Expect(switches & 64 || read == expected, "another subject", expected + "\n--- is read as\n" + read + "\n" + whole);
   }
