@@ -20,9 +20,11 @@
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
+#include "workspace/windows/MessageSizeLabel.h"
 #include <QApplication>
 #include <QCloseEvent>
 #include <QGridLayout>
+#include <QHBoxLayout>
 #include <QLabel>
 #include <QMenuBar>
 #include <QScreen>
@@ -53,13 +55,20 @@ TMainForm::TMainForm(TWorkspace &workspace)
   grid->setSpacing(0);
   grid->addWidget(sideBar_, 0, 0, 2, 1);
   grid->addWidget(pages_, 0, 1);
-  grid->addWidget(status_, 1, 1);
+  const auto statusBar = new QHBoxLayout;
+  statusBar->setSpacing(0);
+  statusBar->addWidget(new TMessageSizeLabel(workspace.MessageBuilds));
+  statusBar->addWidget(status_, 1);
+  grid->addLayout(statusBar, 1, 1);
   setCentralWidget(middle);
 
   MakePages();
   MakeMenus();
   texts_->Fill();
-  texts_->OnLanguageChange = [this] { UpdateAppCaption(); };
+  texts_->OnLanguageChange = [this] {
+    UpdateAppCaption();
+    workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
+  };
   UpdateAppCaption();
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);

@@ -1,6 +1,8 @@
 #include "workspace/MessageBuilds.h"
+#include "message/MsgBuilder.h"
 #include "shared/Files.h"
 #include "shared/Loc.h"
+#include "workspace/Workspace.h"
 
 namespace {
 
@@ -19,7 +21,7 @@ std::string MessageSizeText(int64_t size) {
   return LocFormat("qsMsgSizeMo", static_cast<double>(size) / 1048576);
 }
 
-TMessageBuilds::TMessageBuilds(TWorkspace &workspace, TJobs &jobs) : workspace_(workspace), jobs_(jobs) {
+TMessageBuilds::TMessageBuilds(TWorkspace &workspace) : workspace_(workspace) {
   timer_.setSingleShot(true);
   timer_.setInterval(RestAfterChange);
   connect(&timer_, &QTimer::timeout, this, &TMessageBuilds::Rebuild);
@@ -35,9 +37,10 @@ void TMessageBuilds::BuildMessage(bool now) {
 void TMessageBuilds::Rebuild() {
   const auto &flags = workspace_.Flags;
   timer_.stop();
-  if (!workspace_.Campaign.IsOpen() || flags.GetAppFlag(AppFlag::Sending)) return;
+  if (flags.GetAppFlag(AppFlag::Sending)) return;
+  if (!workspace_.Campaign.IsOpen()) return EndRebuildJob({});
   if (job_.Running() || flags.GetAppFlag(AppFlag::Loading)) return timer_.start();
-  job_ = jobs_.Start<TMeasured>(
+  job_ = workspace_.Jobs.Start<TMeasured>(
       [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {
           measured.size = TMsgBuilder(campaign).Size();
@@ -50,10 +53,12 @@ void TMessageBuilds::Rebuild() {
 
 void TMessageBuilds::EndRebuildJob(const TMeasured &measured) {
   size_ = measured.size;
-  emit SizeChanged(size_, QString::fromStdString(measured.problem));
+  problem_ = measured.problem;
+  emit SizeChanged();
 }
 
 int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
+  emit workspace_.Campaign.FlushEdits();
   TMsgBuilder builder(workspace_.Snapshot(BuildPurpose::Measure));
   EndRebuildJob({builder.Size(), {}});
   if (kept == KeptAs::Nothing) return size_;
@@ -66,6 +71,7 @@ int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
 }
 
 std::string TMessageBuilds::GetMessageStream(const TRow &row, bool html, BuildPurpose purpose) const {
+  emit workspace_.Campaign.FlushEdits();
   TMsgBuilder::TOptions options;
   options.Html = html;
   TMsgBuilder builder(workspace_.Snapshot(purpose), options);

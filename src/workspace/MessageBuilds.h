@@ -1,12 +1,14 @@
 // Builds of the open campaign's message beside the sending of it: its size, kept up to date while people edit, and the
 // whole message of one recipient for previews.
 #pragma once
-#include "message/MsgBuilder.h"
+#include "data/Row.h"
+#include "message/Snapshot.h"
 #include "online/Jobs.h"
-#include "workspace/Workspace.h"
 #include <QObject>
 #include <QTimer>
 #include <string>
+
+class TWorkspace;
 
 /// How mail programs and servers like a message of that size.
 enum class MessageWeight { Light, Heavy, TooHeavy };
@@ -17,12 +19,15 @@ std::string MessageSizeText(int64_t size);
 class TMessageBuilds : public QObject {
   Q_OBJECT
 public:
-  TMessageBuilds(TWorkspace &workspace, TJobs &jobs);
+  explicit TMessageBuilds(TWorkspace &workspace);
 
-  /// Asks for a new size: at once, or a second after the last change.
+  /// Asks for a new size: at once, or a second after the last change. Changes of the content ask by themselves; who
+  /// changes attachments, header fields or what an editor still holds asks here.
   void BuildMessage(bool now);
-  /// 0 before the first build.
+  /// 0 before the first build, and while the message can't be built.
   int64_t MessageSize() const { return size_; }
+  /// Why the message can't be built; empty when it can.
+  const std::string &Problem() const { return problem_; }
 
   /// Builds the message once on this thread, for its size. Throws EMissingFile. It can be kept for the service that
   /// wants to see it, in the application-data folder.
@@ -33,8 +38,7 @@ public:
   std::string GetMessageStream(const TRow &row, bool html, BuildPurpose purpose = BuildPurpose::Preview) const;
 
 signals:
-  /// `problem` is empty, or tells why the message can't be built.
-  void SizeChanged(qint64 size, const QString &problem);
+  void SizeChanged();
 
 private:
   struct TMeasured {
@@ -45,8 +49,8 @@ private:
   void EndRebuildJob(const TMeasured &measured);
 
   TWorkspace &workspace_;
-  TJobs &jobs_;
   QTimer timer_;
   TJobHandle job_;
   int64_t size_ = 0;
+  std::string problem_;
 };

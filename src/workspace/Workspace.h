@@ -17,6 +17,7 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignIds.h"
 #include "workspace/Campaigns.h"
+#include "workspace/MessageBuilds.h"
 #include "workspace/Options.h"
 #include "workspace/ProgramSettings.h"
 #include "workspace/RecentCampaigns.h"
@@ -48,6 +49,7 @@ public:
   TJobs Jobs{Ask};
   TInternetContext Internet;
   TTrackingActions Tracking{Jobs, Internet, Folders.ApplicationData()}; // the online services
+  TMessageBuilds MessageBuilds{*this}; // the size of the message, and whole messages for previews
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.

@@ -24,9 +24,8 @@ TEST_F(TProgramTest, TheSampleCampaignReachesEveryRecipientInEachLanguage) {
     EXPECT_FALSE(workspace.Campaign.IsDirty());
     EXPECT_EQ(workspace.Campaign.Preferences.CampaignId, TCampaignPreferences::SampleId);
 
-    const TMessageBuilds builds(workspace, workspace.Jobs);
     for (const TRow row : workspace.Campaign.Recipients.Rows()) {
-      const auto message = builds.GetMessageStream(row, true);
+      const auto message = workspace.MessageBuilds.GetMessageStream(row, true);
       std::smatch field;
       EXPECT_FALSE(std::regex_search(message, field, unfilled)) << field.str();
       EXPECT_THAT(message, testing::HasSubstr("image/jpeg"));

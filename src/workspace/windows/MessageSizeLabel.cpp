@@ -1,0 +1,38 @@
+#include "workspace/windows/MessageSizeLabel.h"
+#include "shared/Loc.h"
+#include "ui/Look.h"
+#include "workspace/MessageBuilds.h"
+#include <QPainter>
+
+TMessageSizeLabel::TMessageSizeLabel(const TMessageBuilds &builds) : builds_(builds) {
+  setObjectName("MessageSize");
+  setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
+  setMinimumWidth(1); // a long text is cut
+  connect(&builds, &TMessageBuilds::SizeChanged, this, &TMessageSizeLabel::Show);
+  Show();
+}
+
+void TMessageSizeLabel::Show() {
+  constexpr const char *Hints[] = {"qsMsgSizeLight", "qsMsgSizeHeavy", "qsMsgSizeTooHeavy"};
+  const int64_t size = builds_.MessageSize();
+  const bool isBuilt = builds_.Problem().empty();
+  setText(QString::fromStdString(!isBuilt ? builds_.Problem() : size > 0 ? MessageSizeText(size) : ""));
+  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text());
+  setVisible(!text().isEmpty());
+}
+
+QColor TMessageSizeLabel::TextColor() const {
+  if (!builds_.Problem().empty()) return Colors().danger;
+  switch (WeightOf(builds_.MessageSize())) {
+  case MessageWeight::Light: return Colors().success;
+  case MessageWeight::Heavy: return Colors().warning;
+  default: return Colors().danger;
+  }
+}
+
+void TMessageSizeLabel::paintEvent(QPaintEvent *) {
+  QPainter painter(this);
+  painter.setPen(TextColor());
+  const QRect area = contentsRect();
+  painter.drawText(area, Qt::AlignLeft | Qt::AlignVCenter, fontMetrics().elidedText(text(), Qt::ElideRight, area.width()));
+}

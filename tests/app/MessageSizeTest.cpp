@@ -1,0 +1,40 @@
+#include "RunningProgram.h"
+#include "shared/Files.h"
+#include "workspace/windows/MessageSizeLabel.h"
+
+TEST(MessageWeight, GrowsWithTheSize) {
+  EXPECT_EQ(WeightOf(81'919), MessageWeight::Light);
+  EXPECT_EQ(WeightOf(81'920), MessageWeight::Heavy);
+  EXPECT_EQ(WeightOf(307'199), MessageWeight::Heavy);
+  EXPECT_EQ(WeightOf(307'200), MessageWeight::TooHeavy);
+}
+
+TEST_F(TProgramTest, TheStatusBarFollowsTheMessagesSize) {
+  TPerson person;
+  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
+  TRunningProgram program;
+  const auto label = program.Window.findChild<QLabel *>("MessageSize");
+  const auto size = static_cast<TMessageSizeLabel *>(label);
+  TMessageContent &content = program.Workspace.Campaign.Content;
+  const auto colourFor = [&](size_t bytes) {
+    content.SetText(std::string(bytes, 'x'));
+    const int64_t before = program.Workspace.MessageBuilds.MessageSize();
+    EXPECT_TRUE(WaitUntil([&] { return program.Workspace.MessageBuilds.MessageSize() != before; }));
+    return size->TextColor();
+  };
+  EXPECT_TRUE(WaitUntil([&] { return label->isVisible(); }));
+  content.SetSource("<p>x</p>");
+  EXPECT_EQ(colourFor(50'000), Colors().success);
+  EXPECT_EQ(colourFor(100'000), Colors().warning);
+  EXPECT_EQ(colourFor(310'000), Colors().danger);
+  EXPECT_EQ(label->text().toStdString(), MessageSizeText(program.Workspace.MessageBuilds.MessageSize()));
+
+  // A missing file is named there.
+  program.Workspace.Campaign.Content.Attachments = {program.Workspace.Campaign.Folder + "Attached/prices.pdf"};
+  program.Workspace.MessageBuilds.BuildMessage(true);
+  EXPECT_TRUE(WaitUntil([&] { return label->text().contains("prices.pdf"); }));
+  EXPECT_EQ(size->TextColor(), Colors().danger);
+  EXPECT_LT(label->width(), program.Window.width());
+  program.Workspace.Campaign.Content.Attachments.clear();
+  program.Workspace.Campaign.SetDirty(false);
+}
