@@ -152,8 +152,7 @@ bool TStore::AddHit(std::string_view campaign, int32_t link, std::string_view re
     batch->hits.push_back(hit);
     if (batch->hits.size() == 1) hitsWait_.notify_one();
   }
-  batch->state.wait(TBatch::Open);
-  return batch->state == TBatch::Written;
+  return batch->written.get();
 }
 
 void TStore::WriteBatches(const std::stop_token &stop) {
@@ -166,8 +165,7 @@ void TStore::WriteBatches(const std::stop_token &stop) {
       batch = std::exchange(batch_, std::make_shared<TBatch>());
     }
     const bool written = WriteBatch(*batch);
-    batch->state = written ? TBatch::Written : TBatch::Failed;
-    batch->state.notify_all();
+    batch->promise.set_value(written);
     if (!written) TryAgainLater(*batch, stop);
   }
 }

@@ -8,10 +8,10 @@
 #pragma once
 #include "service/Database.h"
 #include <array>
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -69,8 +69,8 @@ private:
   /// What is written together; who waits for one of its hits waits for all.
   struct TBatch {
     std::vector<THit> hits;
-    enum TState { Open, Written, Failed };
-    std::atomic<TState> state = Open;
+    std::promise<bool> promise;
+    std::shared_future<bool> written = promise.get_future().share();
   };
   struct THash {
     using is_transparent = void;

@@ -2,6 +2,7 @@
 #include "shared/Files.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
+#include <fmt/format.h>
 #include <stdexcept>
 #include <unistd.h>
 
@@ -32,32 +33,35 @@ void TServicePeer::Start() {
   WaitForPort(programsPort_, *process_, output);
 }
 
-TWebPeer::TWebPeer() {
+TWebPeer::TWebPeer(bool fast) {
   OpenFolder(folder_);
   const std::string path = folder_.Path();
   ForcePath(Folder());
   RunCommand("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
              "subjectAltName=DNS:localhost -keyout " +
              path + "key.pem -out " + path + "cert.pem 2>/dev/null");
-  const std::string server = "root " + Folder() + "; location = /slow { limit_rate 1k; } ";
   WriteFile(path + "nginx.conf",
-            "daemon off; master_process off; pid " + path + "pid; error_log " + path +
-                "error;\n"
-                "events { worker_connections 2048; }\n"
-                "http { map $http_authorization$http_proxy_authorization $login { '' 'without a login'; default 'with "
-                "a login'; } log_format logins '$request_method $uri $login'; access_log " +
-                path +
-                "log logins;\n"
-                "keepalive_requests 1000000; client_body_temp_path " +
-                path + "t1; proxy_temp_path " + path + "t2; fastcgi_temp_path " + path + "t3; uwsgi_temp_path " + path +
-                "t4; scgi_temp_path " + path +
-                "t5;\n"
-                "server { listen 127.0.0.1:" +
-                std::to_string(port_) + "; " + server +
-                "}\n"
-                "server { listen 127.0.0.1:" +
-                std::to_string(securePort_) + " ssl; ssl_certificate " + path + "cert.pem; ssl_certificate_key " +
-                path + "key.pem; " + server + "}\n}\n");
+            fmt::format(R"(
+daemon off;
+{processes};
+pid {path}pid;
+error_log {path}error;
+events {{ worker_connections 2048; }}
+http {{
+  map $http_authorization$http_proxy_authorization $login {{ '' 'without a login'; default 'with a login'; }}
+  log_format logins '$request_method $uri $login';
+  access_log {log};
+  keepalive_requests 1000000;
+  client_body_temp_path {path}t1; proxy_temp_path {path}t2; fastcgi_temp_path {path}t3; uwsgi_temp_path {path}t4;
+  scgi_temp_path {path}t5;
+  root {files};
+  server {{ listen 127.0.0.1:{port}; }}
+  server {{ listen 127.0.0.1:{securePort} ssl; ssl_certificate {path}cert.pem; ssl_certificate_key {path}key.pem; }}
+}}
+)",
+                        fmt::arg("processes", fast ? "worker_processes auto" : "master_process off"),
+                        fmt::arg("log", fast ? "off" : path + "log logins"), fmt::arg("path", path),
+                        fmt::arg("files", Folder()), fmt::arg("port", port_), fmt::arg("securePort", securePort_)));
   process_ = std::make_unique<TChildProcess>(
       std::vector<std::string>{"/usr/sbin/nginx", "-p", path, "-c", path + "nginx.conf"}, path + "output");
   WaitForPort(port_, *process_, path + "output");
@@ -78,19 +82,34 @@ std::string TProxyPeer::Log() const { return ReadFileIfExists(folder_ / "log").v
 
 TFtpPeer::TFtpPeer(const std::string &configuration) {
   OpenFolder(folder_);
-  const std::string path = folder_.Path(), id = std::to_string(geteuid());
+  const std::string path = folder_.Path();
   ForcePath(Folder());
-  RunCommand("printf 'me:%s:" + id + ":" + id + "::" + Folder() + ":/bin/sh\\n' \"$(openssl passwd -6 secret)\" > " +
-             path + "users && chmod 600 " + path + "users");
-  WriteFile(path + "conf", "ServerType standalone\nDefaultAddress 127.0.0.1\nSocketBindTight on\nPort " +
-                               std::to_string(port_) + "\nAuthUserFile " + path +
-                               "users\nAuthOrder mod_auth_file.c\nRequireValidShell off\nRootLogin on\n"
-                               "DefaultRoot " +
-                               Folder() +
-                               "\nUseReverseDNS off\nWtmpLog off\nTransferLog none\nAllowOverwrite on\n"
-                               "PidFile " +
-                               path + "pid\nScoreboardFile " + path + "scoreboard\nDelayEngine off\n" +
-                               (geteuid() == 0 ? "User root\nGroup root\n" : "") + configuration + "\n");
+  RunCommand(fmt::format(
+      "printf 'me:%s:{0}:{0}::{1}:/bin/sh\\n' \"$(openssl passwd -6 secret)\" > {2}users && chmod 600 {2}users",
+      geteuid(), Folder(), path));
+  WriteFile(path + "conf", fmt::format(R"(
+ServerType standalone
+DefaultAddress 127.0.0.1
+SocketBindTight on
+Port {port}
+AuthUserFile {path}users
+AuthOrder mod_auth_file.c
+RequireValidShell off
+RootLogin on
+DefaultRoot {files}
+AllowOverwrite on
+UseReverseDNS off
+DelayEngine off
+WtmpLog off
+TransferLog none
+PidFile {path}pid
+ScoreboardFile {path}scoreboard
+{user}
+{more}
+)",
+                                       fmt::arg("port", port_), fmt::arg("path", path), fmt::arg("files", Folder()),
+                                       fmt::arg("user", geteuid() == 0 ? "User root\nGroup root" : ""),
+                                       fmt::arg("more", configuration)));
   process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/proftpd", "-n", "-c", path + "conf"},
                                              path + "output");
   WaitForPort(port_, *process_, path + "output");

@@ -26,7 +26,8 @@ private:
 /// nginx with a folder of files; also over https, with a certificate that nobody signed.
 class TWebPeer {
 public:
-  TWebPeer();
+  /// `fast`: as nginx runs in earnest, with a process for each core and without a log.
+  explicit TWebPeer(bool fast = false);
   std::string Folder() const { return folder_ / "files/"; }
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(port_) + "/"; }
   std::string SecureUrl() const { return "https://localhost:" + std::to_string(securePort_) + "/"; }

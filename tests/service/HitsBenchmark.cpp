@@ -12,9 +12,9 @@
 
 int main() {
   setenv("PROGRAM_FOLDER", (ProgramFolder() + "../bin/").c_str(), 0);
-  constexpr int connections = 128, requests = 40000, rounds = 5;
+  constexpr int connections = 250, requests = 50000, rounds = 5;
   const TServicePeer service;
-  const TWebPeer web;
+  const TWebPeer web(true);
   WriteFile(web.Folder() + "answer", std::string(200, 'x'));
   const std::string campaign = CreateCampaign(service);
   SaveLinks(service, {{campaign, 1, "http://shop.example.com/offer?from=mail"}});
@@ -26,6 +26,7 @@ int main() {
         SendRequests(service.RecipientsPort(), connections, requests, [&](int i) { return HitPath(campaign, 1, i); });
     std::printf("nginx %6.0f a second (slowest %3.0f ms), hits %6.0f a second (slowest %3.0f ms)\n", nginx.PerSecond,
                 nginx.SlowestMs, hits.PerSecond, hits.SlowestMs);
+    if (nginx.Answered != requests || hits.Answered != requests) return 1;
     ratios.push_back(hits.PerSecond / nginx.PerSecond);
   }
   std::ranges::sort(ratios);
