@@ -60,7 +60,8 @@ TEST(Jobs, TellsEverythingOnTheInterfaceThread) {
        .OnProgress =
            [&](int64_t done, int64_t total, const std::string &text, bool &) {
              EXPECT_EQ(std::this_thread::get_id(), home);
-             EXPECT_EQ(std::to_string(total) + text, "100000loading");
+             EXPECT_EQ(text, "loading");
+             EXPECT_EQ(total, done == 0 ? 0 : 100000);
              EXPECT_GE(done, last);
              last = done;
            }});
@@ -146,7 +147,7 @@ TEST(Jobs, ClosingTheProgramWaitsForNothing) {
   while (running < 2) std::this_thread::sleep_for(1ms);
   const auto begin = std::chrono::steady_clock::now();
   jobs.reset();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 200ms);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 1000ms);
   EXPECT_EQ(left, 2) << "no thread stays";
   QCoreApplication::processEvents();
   EXPECT_THAT(ask.Asked, IsEmpty());

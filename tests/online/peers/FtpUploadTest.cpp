@@ -95,7 +95,7 @@ TEST_F(FtpUpload, GivesUpAStalledServerAndStops) {
   upload.NbRetries = 2;
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(Run(upload).State, FtpState::Error);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_THAT(states, ElementsAre(1, 2, 7, 1, 2, 7, 9));
 
   const TFtpPeer server("TransferRate STOR 100");

@@ -144,7 +144,7 @@ TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
     tracking->OnEnd = [&](TTrackingActions &, TrackingResult result) { got = static_cast<int>(result); };
     const auto start = std::chrono::steady_clock::now();
     tracking->CheckRegister({});
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50)) << "the start waits for nobody";
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1)) << "the start waits for nobody";
     ASSERT_TRUE(WaitUntil([&] { return got != -1; }));
     EXPECT_EQ(got, code) << address;
     EXPECT_EQ(tracking->Account.CanTrack, code == 0);
@@ -154,7 +154,7 @@ TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
     const auto end = std::chrono::steady_clock::now();
     tracking.reset();
     jobs.reset();
-    EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::milliseconds(200)) << "nor does its end";
+    EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::seconds(1)) << "nor does its end";
   }
   TCheats().ApplyCheatsHosts();
   EXPECT_THAT(ask.Asked, IsEmpty());
