@@ -9,7 +9,7 @@ std::string PhysicalUrl(std::string_view reference, std::string_view base) {
   // Older editors put this before relative references.
   constexpr std::string_view Blank = "about:blank";
   if (BeginsNoCase(reference, Blank) && KindOfReference(reference.substr(Blank.size())) == ReferenceKind::SitePath)
-    reference.remove_prefix(Blank.size());
+    reference = TrimView(reference.substr(Blank.size()));
   const ReferenceKind kind = KindOfReference(reference);
   if (kind == ReferenceKind::LocalFile) {
     const auto path = PathOfReference(reference);

@@ -229,7 +229,9 @@ std::optional<std::string> PathOfReference(std::string_view reference) {
   std::string path = DecodePath(reference.substr(0, reference.find_first_of("?#")));
   if (path.starts_with("///")) path.erase(0, 2);
   else if (BeginsNoCase(path, "//localhost/")) path.erase(0, 11);
-  if (path.size() > 2 && path[0] == '/' && path[2] == '|') path[2] = ':';
+  // "file:///C|/" is an older form; the "|" of a name is escaped.
+  const bool olderDrive = reference.find('|') != std::string_view::npos;
+  if (olderDrive && path.size() > 2 && path[0] == '/' && path[2] == '|') path[2] = ':';
   if (path.starts_with('/') && BeginsWithDrive(std::string_view(path).substr(1))) path.erase(0, 1);
   return path;
 }

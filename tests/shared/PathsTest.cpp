@@ -90,4 +90,5 @@ TEST(Paths, KindsOfReferences) {
   const std::string odd = "/home/ann/50% à#1?.png";
   EXPECT_EQ(FileUrl(odd), "file:///home/ann/50%25%20%C3%A0%231%3F.png");
   EXPECT_EQ(PathOfReference(FileUrl(odd)), odd);
+  EXPECT_EQ(PathOfReference(FileUrl("/a|b")), "/a|b");
 }
