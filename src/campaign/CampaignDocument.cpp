@@ -33,10 +33,8 @@ public:
         if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0) throw EFileError(folder_ + name, errno);
         write(files_);
         return;
-      } catch (const EFileError &) {
-        AskAgain(name);
       } catch (const ETovarelle &error) {
-        AskAgain(name, error.what());
+        AskAgain(name, error);
       }
     }
   }
@@ -51,14 +49,14 @@ public:
         TFileSet::Recover(folder_); // when an earlier try was interrupted between two files
         return true;
       } catch (const EFileError &error) {
-        AskAgain(error.Path());
+        AskAgain(error.Path(), error);
       }
     }
     return false;
   }
 
 private:
-  void AskAgain(const std::string &name, const std::string &reason = "") { gaveUp_ = !AskToWriteAgain(ask_, name, reason); }
+  void AskAgain(const std::string &name, const ETovarelle &error) { gaveUp_ = !AskToWriteAgain(ask_, name, error); }
 
   std::string folder_;
   TFileSet files_;

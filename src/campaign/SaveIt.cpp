@@ -15,15 +15,17 @@ bool WriteUntilDone(const std::string &path, TAsk &ask, const std::function<void
       ForcePath(FolderOf(path));
       write();
       return true;
-    } catch (const ETovarelle &) {
-      if (!AskToWriteAgain(ask, path)) return false;
+    } catch (const ETovarelle &error) {
+      if (!AskToWriteAgain(ask, path, error)) return false;
     }
   }
 }
 
 } // namespace
 
-bool AskToWriteAgain(TAsk &ask, const std::string &path, const std::string &reason) {
+bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error) {
+  const auto fileError = dynamic_cast<const EFileError *>(&error); // its path may be that of a file beside
+  const std::string reason = fileError ? SystemErrorText(fileError->SystemError()) : error.what();
   const std::string file = FileNameOf(path.substr(0, path.find_last_not_of('/') + 1));
   return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason), .caption = Loc("qsDialogCaptionAttention"),
                   .buttons = Buttons::YesNo, .picture = Picture::Error}).button == Modal::Yes;

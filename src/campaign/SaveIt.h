@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+class ETovarelle;
 class TDataList;
 
 bool SaveIt(const std::string &path, std::string_view content, TAsk &ask);
@@ -13,5 +14,5 @@ bool SaveIt(const std::string &path, TDataList &list, TAsk &ask);
 /// False without a question when both are the same file.
 bool CopyIt(const std::string &source, const std::string &target, TAsk &ask);
 
-/// The question itself. `reason` is only told when it isn't the disk.
-bool AskToWriteAgain(TAsk &ask, const std::string &path, const std::string &reason = "");
+/// The question itself, with what went wrong.
+bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error);

@@ -14,6 +14,9 @@ public:
   EAbort() : ETovarelle("") {}
 };
 
+/// What the system says of a failure ("errno"), in the language of the program.
+std::string SystemErrorText(int systemError);
+
 /// A file or folder could not be read or written.
 class EFileError : public ETovarelle {
 public:
