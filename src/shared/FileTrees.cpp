@@ -206,7 +206,7 @@ bool DirectoryAccessCorrect(const std::string &folder) {
     const bool isSame = ReadFile(path) == line;
     DeleteFile(path);
     return isSame;
-  } catch (const EFileError &) {
-    return false;
+  } catch (const EFileError &error) {
+    return error.SystemError() == ENOSPC || error.SystemError() == EDQUOT;
   }
 }

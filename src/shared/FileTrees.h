@@ -38,5 +38,6 @@ void CreateEmptyFile(const std::string &path);
 std::string GetPrefixTempFileName(std::string_view prefix);
 /// A free name in the folder; in the temporary one when it is empty.
 std::string MakeTempFileName(const std::string &folder);
-/// True when files can be written into the folder, read back and deleted.
+/// True when files can be written into the folder, read back and deleted. On a full disk too: what lies there can
+/// still be opened, and deleted to make room.
 bool DirectoryAccessCorrect(const std::string &folder);
