@@ -121,6 +121,7 @@ TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int pict
 void TBoxForm::SetText(const std::string &text, bool html) {
   const auto shown = RichText(html ? text : EscapeHtmlLines(text));
   text_->setVisible(!text.empty());
+  text_->setFocusPolicy(shown.contains("<a ") ? Qt::StrongFocus : Qt::ClickFocus); // no idle stop for the Tab key
   text_->setText("<div style='line-height:125%'>" + shown + "</div>");
 
   // A word-wrapped label has no width of its own: as wide as its lines need, up to a comfortable line length.

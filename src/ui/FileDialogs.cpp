@@ -1,10 +1,13 @@
 #include "ui/FileDialogs.h"
+#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
 #include "ui/NoDialogs.h"
 #include "ui/TradForm.h"
 #include <QColorDialog>
 #include <QFileDialog>
+#include <QHeaderView>
+#include <QTreeView>
 #include <algorithm>
 #include <ranges>
 
@@ -54,6 +57,29 @@ void SetStart(QFileDialog &dialog, const std::string &start, bool save) {
   if (save || info.exists()) dialog.selectFile(info.fileName());
 }
 
+/// The folder itself or, when it is gone, the first above it that is there.
+std::string NearestFolder(std::string folder) {
+  while (folder.size() > 1 && !DirectoryExists(folder)) folder = FolderOf(folder.substr(0, folder.size() - 1));
+  return folder;
+}
+
+/// Where the desktop has no dialog of its own, Qt's is small and cuts its columns off.
+void FitFileList(QFileDialog &dialog) {
+  enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
+  const auto list = dialog.findChild<QTreeView *>("treeView");
+  if (!list) return;
+  dialog.resize(820, 560);
+  list->setColumnHidden(KindColumn, true);
+  if (dialog.fileMode() == QFileDialog::Directory) {
+    list->setColumnHidden(SizeColumn, true);
+    for (const auto part : {"fileTypeLabel", "fileTypeCombo"}) dialog.findChild<QWidget *>(part)->hide();
+  }
+  const auto header = list->header();
+  header->setStretchLastSection(false);
+  header->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
+  for (const int column : {SizeColumn, DateColumn}) header->setSectionResizeMode(column, QHeaderView::ResizeToContents);
+}
+
 std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool several = false) {
   TNoDialogs::Check();
   QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(wanted.caption));
@@ -72,6 +98,7 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
   useExtension();
   QObject::connect(&dialog, &QFileDialog::filterSelected, useExtension);
   SetStart(dialog, wanted.start, wanted.save);
+  FitFileList(dialog);
   if (dialog.exec() != QDialog::Accepted) return {};
   wanted.filterIndex = int(filters.indexOf(dialog.selectedNameFilter())) + 1;
   std::vector<std::string> chosen;
@@ -113,9 +140,13 @@ std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string
 
 std::optional<std::string> SelectFolder(QWidget *owner, const std::string &caption, const std::string &start) {
   TNoDialogs::Check();
-  const auto chosen = QFileDialog::getExistingDirectory(owner ? owner : TTradForm::WindowInUse(),
-                                                        QString::fromStdString(caption), QString::fromStdString(start));
-  return chosen.isEmpty() ? std::nullopt : std::optional(AddEndSlash(chosen.toStdString()));
+  const auto nearest = QString::fromStdString(NearestFolder(start));
+  QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(caption), nearest);
+  dialog.setFileMode(QFileDialog::Directory);
+  dialog.setOption(QFileDialog::ShowDirsOnly);
+  FitFileList(dialog);
+  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+  return AddEndSlash(dialog.selectedFiles().value(0).toStdString());
 }
 
 bool ColorDialogExecute(QWidget *owner, QColor &color) {

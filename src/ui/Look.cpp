@@ -13,7 +13,7 @@ namespace {
 
 const TColors LightColors{
     .window = 0xF7F7F9,
-    .panel = 0xEFEFEF,
+    .panel = 0xEFF0F4,
     .surface = 0xFFFFFF,
     .hover = 0xF0F2F7,
     .border = 0xDBDCE3,

@@ -174,7 +174,8 @@ void DrawTab(QPainter &painter, const QStyleOptionTab &option) {
   const bool selected = Has(option, QStyle::State_Selected);
   if (!selected && Has(option, QStyle::State_MouseOver) && Has(option, QStyle::State_Enabled))
     DrawBox(painter, area.adjusted(2, 4, -2, -4), c.hover, {});
-  if (selected) DrawBox(painter, {area.x() + 8, area.bottom() - 3, area.width() - 16, 3}, c.accent, {}, 1.5);
+  const auto mark = Has(option, QStyle::State_Enabled) ? c.accent : c.border;
+  if (selected) DrawBox(painter, {area.x() + 8, area.bottom() - 3, area.width() - 16, 3}, mark, {}, 1.5);
   if (Has(option, QStyle::State_HasFocus) && Has(option, QStyle::State_KeyboardFocusChange))
     DrawBox(painter, area.adjusted(2, 3, -2, -5), {}, c.accent, Size::Radius, 1.5);
 }

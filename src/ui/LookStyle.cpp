@@ -268,7 +268,8 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
     if (const auto given = qstyleoption_cast<const QStyleOptionTab *>(option)) {
       auto tab = *given;
       tab.state &= ~State_HasFocus;
-      tab.palette.setColor(QPalette::WindowText, tab.state & State_Selected ? c.text : c.mutedText);
+      if (tab.state & State_Enabled)
+        tab.palette.setColor(QPalette::WindowText, tab.state & State_Selected ? c.text : c.mutedText);
       return QProxyStyle::drawControl(element, &tab, painter, widget);
     }
     break;
@@ -284,6 +285,7 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
     if (const auto given = qstyleoption_cast<const QStyleOptionHeader *>(option)) {
       drawControl(CE_HeaderSection, given, painter, widget);
       auto label = *given;
+      if (!(label.textAlignment & Qt::AlignVertical_Mask)) label.textAlignment |= Qt::AlignVCenter;
       const bool sorted = given->sortIndicator != QStyleOptionHeader::None;
       label.rect = visualRect(given->direction, given->rect, given->rect.adjusted(8, 0, sorted ? -22 : -6, 0));
       drawControl(CE_HeaderLabel, &label, painter, widget);
@@ -474,11 +476,11 @@ int TLookStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
   case PM_TabBarTabShiftHorizontal:
   case PM_TabBarTabOverlap:
   case PM_TabBarBaseOverlap:
-  case PM_MenuBarPanelWidth:
-  case PM_MenuPanelWidth: return 0;
+  case PM_MenuBarPanelWidth: return 0;
+  case PM_MenuPanelWidth: return 1;
   case PM_HeaderMargin: return 8;
-  case PM_MenuHMargin: return 1;
-  case PM_MenuVMargin: return 5;
+  case PM_MenuHMargin: return 0;
+  case PM_MenuVMargin: return 4;
   case PM_IndicatorWidth:
   case PM_IndicatorHeight:
   case PM_ExclusiveIndicatorWidth:

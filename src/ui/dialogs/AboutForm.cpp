@@ -1,11 +1,10 @@
 #include "ui/dialogs/AboutForm.h"
 #include "shared/Loc.h"
-#include "ui/HtmlLabel.h"
+#include "shared/Version.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
-#include <QCoreApplication>
 #include <QDesktopServices>
-#include <QDialogButtonBox>
+#include <QLabel>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QUrl>
@@ -24,12 +23,12 @@ TAboutForm::TAboutForm(bool showKeys) : TTradForm("AboutForm") {
   column->setSpacing(Space::Near);
   addLabel("Picture", Type::Body)->setPixmap(IconPixmap("paper-plane-tilt", 64, devicePixelRatioF(), Tone::Accent));
   addLabel("Title", Type::Heading)->setText(QString::fromStdString(ProductTitle()));
-  addLabel("Version", Type::Body)
-      ->setText(QString::fromStdString(LocFormat("qsVersion", QCoreApplication::applicationVersion().toStdString())));
+  addLabel("Version", Type::Body)->setText(QString::fromStdString(LocFormat("qsVersion", ProductVersion())));
   const auto link = addLabel("LabelWebBrix", Type::Body);
-  link->setText("<a href='site'>" + QUrl(QString::fromStdString(LocUrl("~G"))).host() + "</a>");
-  link->setFocusPolicy(Qt::TabFocus);
-  link->installEventFilter(this);
+  link->setText("<a href='site'>" + QString::fromStdString(Loc("qsWebSite")) + "</a>");
+  link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+  link->installEventFilter(this); // the mouse; what is left is the keyboard
+  connect(link, &QLabel::linkActivated, this, &TAboutForm::OpenSite);
   link_ = link;
   if (showKeys) {
     findChild<QLabel *>("Title")->setToolTip("qsProductName");
@@ -59,5 +58,7 @@ void TAboutForm::LabelWebBrixMouseDown(Qt::MouseButton button, Qt::KeyboardModif
   if (button == Qt::LeftButton && modifiers == Qt::ControlModifier) emit RazSent(false);
   else if (button == Qt::LeftButton && modifiers == Qt::ShiftModifier) emit RazSent(true);
   else if (button == Qt::RightButton && modifiers == Qt::ShiftModifier) emit ToggleDevTools();
-  else QDesktopServices::openUrl(QUrl(QString::fromStdString(LocUrl("~G"))));
+  else OpenSite();
 }
+
+void TAboutForm::OpenSite() { QDesktopServices::openUrl(QUrl(QString::fromStdString(LocUrl("~G")))); }

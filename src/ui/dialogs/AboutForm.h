@@ -19,5 +19,6 @@ protected:
 
 private:
   void LabelWebBrixMouseDown(Qt::MouseButton button, Qt::KeyboardModifiers modifiers);
+  void OpenSite();
   QObject *link_;
 };

@@ -21,6 +21,7 @@ TFormOptionsAffichage::TFormOptionsAffichage(const std::vector<TOptionsEntry> &e
     stack_->addWidget(new QWidget);
   }
   title_->setFont(Face(Type::Title));
+  title_->setContentsMargins(2, 0, 0, 0); // as the pages, which leave room for marks of focus
 
   const auto right = new QVBoxLayout;
   right->setSpacing(Space::Group);
@@ -61,6 +62,7 @@ void TFormOptionsAffichage::ShowPage(int index) {
     const auto scroll = new QScrollArea;
     scroll->setFrameShape(QFrame::NoFrame);
     scroll->setWidgetResizable(true);
+    scroll->setFocusPolicy(Qt::NoFocus);
     scroll->setWidget(page);
     delete stack_->widget(index);
     stack_->insertWidget(index, scroll);
