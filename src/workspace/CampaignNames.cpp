@@ -34,6 +34,15 @@ void TakeNumber(std::string &base, int &number, const std::string &openCampaign)
   }
 }
 
+/// Folder names end at 255 bytes, and a number or an extension may follow.
+std::string Shortened(std::string name) {
+  constexpr size_t longest = 200;
+  if (name.size() <= longest) return name;
+  size_t end = longest;
+  while (end > 0 && (static_cast<unsigned char>(name[end]) & 0xC0) == 0x80) --end; // not within a character
+  return Trim(name.substr(0, end));
+}
+
 /// What a folder can be called on every system; empty when nothing of it can.
 std::string AsFolderName(const std::string &answer) {
   std::string name = GetFileName(TrimCtrlChars(Trim(answer)));
@@ -49,12 +58,13 @@ std::string ProposeCampaignName(const TNameRequest &request, const TFolders &fol
                                                    : LastFolder(request.OpenCampaign);
   int first = 1;
   if (request.Numbered) TakeNumber(base, first, request.OpenCampaign);
+  base = Shortened(base);
   const auto proposal = [&](int number) {
     if (request.ImportFirstGeneration) return LocFormat("qsImportDefaultName", number);
     if (!request.Numbered && EqualNoCase(request.HandOverMode, "-QM")) return LocFormat("qsQuillametDefaultName", number);
     if (!request.Numbered && EqualNoCase(request.HandOverMode, "-QN")) {
       const TFormatValue value(number);
-      return Loc("qsCampaign") + " " + request.HandedList + FormatText(" %.4d", &value, 1);
+      return Loc("qsCampaign") + " " + Shortened(request.HandedList) + FormatText(" %.4d", &value, 1);
     }
     if (!request.Numbered) return LocFormat("qsProjectDefaultName", number);
     const bool isFree = number == first && !request.SourceName.empty() && !IsTaken(WithNumber(base, number - 1), folders);
@@ -81,8 +91,9 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
                                             .caption = Loc(archive ? "qsNewArchiveName" : "qsNewProjectName"),
                                             .picture = Picture::Question});
     if (!answer.confirmed && !request.MustName) return "";
-    const std::string name = AsFolderName(answer.confirmed ? answer.value : proposal);
-    if (!name.empty() && !IsTaken(name, folders)) return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
+    const std::string name = answer.confirmed ? Shortened(AsFolderName(answer.value)) : proposal;
+    if (name.empty()) continue;
+    if (!IsTaken(name, folders)) return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
 
     TQuestion taken{.text = Loc("qsFolderExistsQuillamet"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped};
     if (request.MustName || !request.HandOverMode.empty()) {

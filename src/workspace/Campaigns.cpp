@@ -14,6 +14,7 @@
 #include "workspace/CampaignNames.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <cerrno>
 
 namespace {
 
@@ -333,6 +334,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
 
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return;
+  if (!FileExists(lines[1])) return w_.Ask.Tell(EFileError(lines[1], ENOENT).what(), Picture::Error);
   handOverMode_ = lines[0];
   handedList_ = ExtractFilenameNoExt(lines[1]);
   const bool made = NewCampaign();

@@ -79,8 +79,7 @@ void TProgramSettings::WriteDefaultRegistry(TSettings &settings) {
   settings.Write("", "Product", "Tovarelle 3");
   settings.Write("", "Exefile", "Tovarelle");
   settings.Write("", "Path", ProgramFolder());
-  settings.Write("", "Version", std::to_string(ProgramVersion.Major) + "." + std::to_string(ProgramVersion.Minor) + "." +
-                                    std::to_string(ProgramVersion.Release));
+  settings.Write("", "Version", ProductVersion());
   settings.EndUpdate();
 }
 
@@ -181,14 +180,15 @@ void TProgramSettings::WriteRegisters(TSettings &settings) const {
 TWindowPlace TProgramSettings::SetFormSize(int freeWidth, int freeHeight) const {
   TWindowPlace place = Window.value_or(TWindowPlace());
   place.Width = std::min(std::max(place.Width, smallestWidth), freeWidth);
-  place.Height = std::min(std::max(place.Height, smallestHeight), freeHeight);
+  place.Height = std::min(std::max(place.Height, smallestHeight), freeHeight - TWindowPlace::TitleBar);
+  if (place.Height < smallestHeight) place.State = 2;
   if (!Window) {
     place.Left = (freeWidth - place.Width) / 2;
     place.Top = freeHeight > 768 ? (freeHeight - place.Height) / 2 : 0;
   }
   // The screen may have been larger.
   place.Left = std::clamp(place.Left, 0, freeWidth - place.Width);
-  place.Top = std::clamp(place.Top, 0, freeHeight - place.Height);
+  place.Top = std::clamp(place.Top, 0, freeHeight - TWindowPlace::TitleBar - place.Height);
   return place;
 }
 

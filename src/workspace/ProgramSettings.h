@@ -17,8 +17,10 @@ enum class DefaultFolder {
   Database = 9, Batch = 10, ExportMap = 11, Emls = 12
 };
 
-/// State 0 is normal, 1 minimised, 2 maximised. Only the normal state has a place.
+/// State 0 is normal, 1 minimised, 2 maximised. Only the normal state has a place: where the frame begins, and how
+/// large the window is inside it.
 struct TWindowPlace {
+  static constexpr int TitleBar = 40; // room for the desktop's, which is known only once the window is there
   int State = 0, Left = 0, Top = 0, Width = 0, Height = 0;
   bool operator==(const TWindowPlace &) const = default;
 };

@@ -51,6 +51,10 @@ void TRecentCampaigns::MruCampaignsDelete(const std::string &folder) {
 
 void TRecentCampaigns::MruUpdateFolders(const std::string &oldRoot, const std::string &newRoot) {
   const auto plain = [](const std::string &root) { return root.substr(0, root.find_last_not_of('/') + 1); };
-  for (std::string &folder : folders_) ReplacePath(folder, plain(oldRoot), plain(newRoot));
+  for (std::string &folder : folders_) {
+    std::string moved = folder;
+    ReplacePath(moved, plain(oldRoot), plain(newRoot));
+    if (DirectoryExists(moved)) folder = moved;
+  }
   MruCampaignsSave();
 }

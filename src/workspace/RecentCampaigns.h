@@ -13,7 +13,7 @@ public:
   // Each change is stored at once; while the application-data folder can't be written nothing is.
   void MruCampaignsAdd(const std::string &folder);
   void MruCampaignsDelete(const std::string &folder);
-  /// The campaigns folder has moved.
+  /// The campaigns folder is another now: those that moved with it are followed.
   void MruUpdateFolders(const std::string &oldRoot, const std::string &newRoot);
 
 private:

@@ -16,6 +16,14 @@ std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &appli
   return std::make_shared<TLanguageRules>(TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
 }
 
+/// One that can't be made is found by the check that follows.
+void MakeFolder(const std::string &folder) {
+  try {
+    ForcePath(folder);
+  } catch (const EFileError &) {
+  }
+}
+
 } // namespace
 
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
@@ -63,7 +71,7 @@ bool TWorkspace::CheckWorkFolders() {
   for (const auto &[folder, label] : {TWorkFolder{&TFolders::Campaigns, "qsOfCampaigns"}, {&TFolders::Archives, "qsOfArchives"},
                                       {&TFolders::Blacklists, "qsOfBlacklists"}, {&TFolders::Crm, "qsOfCRM"}, {&TFolders::Sub, "qsOfSUB"}}) {
     // Only the usual places are made: another may be on a disk that isn't there just now.
-    if (Folders.*folder == defaults.*folder) Try([&] { ForcePath(defaults.*folder); });
+    if (Folders.*folder == defaults.*folder) MakeFolder(defaults.*folder);
     if (!CheckFolder(Folders.*folder, label)) return false;
   }
   if (Folders.Campaigns != campaigns && !Program.LastCampaign.empty())

@@ -49,7 +49,14 @@ TEST_F(CampaignNames, ATakenNameIsAskedForAgain) {
   ask.AnswerText(" ../Neu: ä ");
   EXPECT_EQ(SelectCampaignFolder({}, folders, ask), folders.Campaigns + "_._Neu_ ä/") << "it stays in the folder";
 
-  ask.AnswerText("..");
+  std::string tooLong = "x";
+  for (int i = 0; i < 200; ++i) tooLong += "é";
+  ask.AnswerText(tooLong);
+  EXPECT_EQ(SelectCampaignFolder({}, folders, ask), folders.Campaigns + tooLong.substr(0, 199) + "/");
+  EXPECT_LT(ProposeCampaignName({.Numbered = true, .OpenCampaign = "/x/" + tooLong + "/"}, folders).size(), 255u);
+
+  ask.AnswerText(".."); // can be no name: asked again without a word
+  ask.AnswerText("plain");
   ask.Answer(Modal::No);
   EXPECT_EQ(SelectCampaignFolder({.CanceledKey = "qsSaveAsCanceled"}, folders, ask), "");
   EXPECT_EQ(ask.Asked.back(), Loc("qsSaveAsCanceled"));

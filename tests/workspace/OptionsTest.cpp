@@ -106,7 +106,7 @@ TEST(ProgramSettings, ComeBackAtTheNextStart) {
 TEST(ProgramSettings, TheWindowFitsTheScreen) {
   TProgramSettings program;
   EXPECT_EQ(program.SetFormSize(1920, 1080), (TWindowPlace{0, 448, 171, 1024, 738}));
-  EXPECT_EQ(program.SetFormSize(1024, 600), (TWindowPlace{0, 0, 0, 1024, 600}));
+  EXPECT_EQ(program.SetFormSize(1024, 600), (TWindowPlace{2, 0, 0, 1024, 560})) << "fills a small screen";
   program.Window = TWindowPlace{0, 1500, 50, 700, 900};
   EXPECT_EQ(program.SetFormSize(1920, 1080), (TWindowPlace{0, 896, 50, 1024, 900}));
 }

@@ -64,8 +64,10 @@ TEST(RecentCampaigns, NineAreKept) {
   TRecentCampaigns read;
   read.MruCampaignsLoad(disk.Path());
   EXPECT_THAT(read.Folders(), ElementsAre(folder(3), folder(7), folder(6), folder(5), folder(4), folder(2), folder(1)));
-  read.MruUpdateFolders(disk.Path(), "/elsewhere/");
-  EXPECT_EQ(read.Folders().front(), "/elsewhere/c3/");
+  ForcePath(disk / "moved/c7");
+  read.MruUpdateFolders(disk.Path(), disk / "moved/");
+  EXPECT_THAT(std::vector(read.Folders().begin(), read.Folders().begin() + 2), ElementsAre(folder(3), disk / "moved/c7/"))
+      << "one that stayed behind is still found";
 
   WriteFile(disk / "Campaigns.ini", "[RecentCampaigns]\n0=" + folder(1) + "\n1=" + folder(2) + "\n3=" + folder(4) + "\n");
   read.MruCampaignsLoad(disk.Path());

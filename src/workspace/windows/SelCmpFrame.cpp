@@ -68,7 +68,6 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   list_->setColumnCount(2);
   list_->header()->setStretchLastSection(false);
   list_->header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
-  list_->header()->setSectionResizeMode(DateColumn, QHeaderView::ResizeToContents);
 
   const auto facts = new QHBoxLayout(status_);
   facts->setContentsMargins(Space::Near, Space::Near, Space::Near, 0);
@@ -130,6 +129,8 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
     if (infos.Ticks) item->setCheckState(NameColumn, Qt::Unchecked);
     if (place < 0 && EqualNoCase(infos.CampaignsFolder + campaign.Name + "/", infos.OpenCampaign)) list_->setCurrentItem(item);
   }
+  const QAbstractItemView &view = *list_;
+  list_->header()->resizeSection(DateColumn, std::max(view.sizeHintForColumn(DateColumn), list_->header()->sectionSizeHint(DateColumn)) + Space::Near);
   if (!list_->currentItem() && !IsEmpty()) list_->setCurrentItem(list_->topLevelItem(std::clamp(place, 0, list_->topLevelItemCount() - 1)));
   status_->setVisible(infos.StatusLine && !IsEmpty());
   ShowSummary();
