@@ -122,8 +122,10 @@ void TMainForm::MakeMenus() {
 void TMainForm::SetFormSize() {
   const auto free = screen()->availableGeometry();
   const auto place = workspace_.Program.SetFormSize(free.width(), free.height());
-  setMinimumSize(std::min(1024, free.width()), std::min(738, free.height()));
-  setGeometry(free.x() + place.Left, free.y() + place.Top, place.Width, place.Height);
+  const auto inside = free.size() - QSize(TWindowPlace::TitleBar, TWindowPlace::TitleBar);
+  setMinimumSize(QSize(1024, 738).boundedTo(inside));
+  resize(place.Width, place.Height);
+  move(free.x() + place.Left, free.y() + place.Top);
   if (place.State == 2) setWindowState(Qt::WindowMaximized);
 }
 
@@ -305,7 +307,7 @@ void TMainForm::closeEvent(QCloseEvent *event) {
 }
 
 void TMainForm::WriteRegisters() {
-  const auto place = geometry().topLeft() - screen()->availableGeometry().topLeft();
+  const auto place = pos() - screen()->availableGeometry().topLeft();
   workspace_.Program.Window = TWindowPlace{isMaximized() ? 2 : 0, place.x(), place.y(), width(), height()};
   workspace_.Program.ShowHintZones = THintZones::Instance().AreShown();
   for (int i = 0; i < pages_->count(); ++i) static_cast<TMainPage *>(pages_->widget(i))->KeepState();

@@ -17,13 +17,14 @@ namespace {
 
 /// Who starts the program for the first time gets it in the language of the desktop, when it speaks that.
 bool InitLanguage(TSettings &settings) {
-  if (!InitTrad(settings)) return false;
-  if (settings.Has("", "lng")) return true;
+  if (settings.Has("", "lng")) return InitTrad(settings);
   const auto desktop = QLocale::system().name().left(2).toUpper().toStdString();
   const auto language = desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
+  SetLanguage(language);
+  if (!LoadLanguage()) return false;
   settings.Write("", "InstallLng", language);
   settings.Write("", "lng", language);
-  return InitTrad(settings);
+  return true;
 }
 
 void TellAndStop(const QString &text) { QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text); }
@@ -37,6 +38,8 @@ std::vector<std::string> Parameters() {
 }
 
 int Run(TApplication &application) {
+  StartLook();
+  QApplication::setWindowIcon(Icon("paper-plane-tilt", Tone::Accent));
   TSettings settings(SettingsFile());
   if (!InitLanguage(settings)) {
     TellAndStop("Fatal Error, program stopped: The product localization database has errors. Please contact technical support.\n\n"
@@ -47,8 +50,6 @@ int Run(TApplication &application) {
   TSingleInstance instance(TSingleInstance::RuntimeFolder(), FileNameOf(QCoreApplication::applicationFilePath().toStdString()));
   if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
 
-  StartLook();
-  QApplication::setWindowIcon(Icon("paper-plane-tilt", Tone::Accent));
   THintZones::Instance().Remember(settings);
   TBoxAsk ask;
   TCampaignWindows dialogs;
@@ -72,7 +73,7 @@ int main(int argc, char **argv) {
   try {
     return Run(application);
   } catch (const std::exception &error) { // such as a home that nothing can be written to
-    TellAndStop(error.what());
+    TellAndStop(QString::fromStdString(LocFormat("qsStartError", error.what())));
     return 1;
   }
 }
