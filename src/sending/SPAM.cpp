@@ -137,11 +137,11 @@ TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logg
   return ReadReply();
 }
 
-void TSPAM::Refuse(std::string_view key, const TReply &reply) {
+template <class TError> void TSPAM::Refuse(std::string_view key, const TReply &reply) {
   const std::string text = Loc(key) + (reply.Text.empty() ? "" : "\r\n" + reply.Text);
   LogEvent("---", text);
   CloseSession();
-  throw ESpamError(text);
+  throw TError(text);
 }
 
 bool TSPAM::Greet() {
@@ -149,16 +149,20 @@ bool TSPAM::Greet() {
   return SendCommand("EHLO " + (self.empty() ? host_ : self)).Code == 250 || SendCommand("EHLO").Code == 250;
 }
 
-void TSPAM::SecureSession() {
-  const bool offered = std::find(extensions_.begin(), extensions_.end(), "STARTTLS") != extensions_.end();
-  if (socket_.IsEncrypted() || !offered) return;
-  if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) Refuse("qsSmtpOpenError", reply);
+void TSPAM::Encrypt() {
   try {
     socket_.StartTls(host_);
   } catch (const ECertificateError &error) {
     LogEvent("---", error.what());
-    throw ESpamError(error.what());
+    throw ELoginError(error.what());
   }
+}
+
+void TSPAM::SecureSession() {
+  const bool offered = std::find(extensions_.begin(), extensions_.end(), "STARTTLS") != extensions_.end();
+  if (socket_.IsEncrypted() || !offered) return;
+  if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) Refuse("qsSmtpOpenError", reply);
+  Encrypt();
   if (!Greet()) Refuse("qsSmtpOpenError", {});
 }
 
@@ -171,18 +175,14 @@ void TSPAM::Authenticate() {
     else if (EqualNoCase(prompt, "password:")) reply = SendCommand(Base64Of(setup_.Password), "XXXXXX");
     else reply = ReadReply();
   }
+  if (reply.Code / 100 == 5) Refuse<ELoginError>("qsSmtpAuthError", reply);
   if (reply.Code / 100 != 2) Refuse("qsSmtpAuthError", reply);
 }
 
 void TSPAM::OpenSession() {
   if (IsSimulation()) return;
   socket_.Connect(host_, port_);
-  try {
-    if (port_ == TlsPort) socket_.StartTls(host_);
-  } catch (const ECertificateError &error) {
-    LogEvent("---", error.what());
-    throw ESpamError(error.what());
-  }
+  if (port_ == TlsPort) Encrypt();
   const TReply greeting = ReadReply();
   isRelay_ = greeting.Text.find(RelayGreeting) != std::string::npos;
   if (greeting.Code != 220) Refuse("qsSmtpOpenError", greeting);
@@ -292,11 +292,13 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     if (delivery.State == DeliveryState::Failed) delivery.Reply = Loc("qsSmtpBadAddress");
   }
   std::string lastError;
-  for (int tries = 0; tries < MaxTry && !stopping_; ++tries) {
+  bool refused = false;
+  for (int tries = 0; tries < MaxTry && !stopping_ && !refused; ++tries) {
     try {
       return SendToList(deliveries, message);
     } catch (const std::exception &error) {
       lastError = error.what();
+      refused = dynamic_cast<const ELoginError *>(&error);
       for (auto &delivery : deliveries)
         if (delivery.State == DeliveryState::Accepted) delivery.State = DeliveryState::Waiting;
       CloseSession();
@@ -307,6 +309,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   for (auto &delivery : deliveries)
     if (delivery.State == DeliveryState::Waiting) delivery.State = DeliveryState::Failed;
   LogEvent("---", "Send Error : " + lastError);
+  if (refused) throw ELoginError(lastError);
   throw ESpamError(lastError);
 }
 
@@ -317,6 +320,7 @@ int TSPAM::AskRelay(std::string_view what, const std::function<int()> &ask) {
     return isRelay_ ? ask() : 500;
   } catch (const ETovarelle &error) {
     LogEvent("---", std::string(what) + " Error : " + error.what());
+    if (dynamic_cast<const ESpamError *>(&error)) throw;
     throw ESpamError(error.what());
   }
 }

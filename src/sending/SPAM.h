@@ -22,6 +22,12 @@ public:
   using ETovarelle::ETovarelle;
 };
 
+/// The server refuses the login, or isn't the one it says it is. There is no other try: servers lock accounts.
+class ELoginError : public ESpamError {
+public:
+  using ESpamError::ESpamError;
+};
+
 enum class DeliveryState : int8_t {
   Failed = -1,
   Waiting = 0,
@@ -82,7 +88,9 @@ private:
   bool Greet();
   void Authenticate();
   void SecureSession();
-  [[noreturn]] void Refuse(std::string_view key, const TReply &reply);
+  void Encrypt();
+  /// Ends the session.
+  template <class TError = ESpamError> [[noreturn]] void Refuse(std::string_view key, const TReply &reply);
   void LogTo(std::string_view line);
   void LogEvent(std::string_view kind, std::string_view text);
   void StartLog();

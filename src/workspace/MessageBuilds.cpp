@@ -24,22 +24,23 @@ std::string MessageSizeText(int64_t size) {
 TMessageBuilds::TMessageBuilds(TWorkspace &workspace) : workspace_(workspace) {
   timer_.setSingleShot(true);
   timer_.setInterval(RestAfterChange);
-  connect(&timer_, &QTimer::timeout, this, &TMessageBuilds::Rebuild);
+  connect(&timer_, &QTimer::timeout, this, [this] { Rebuild(false); });
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this] { BuildMessage(false); });
-  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { BuildMessage(true); });
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { Rebuild(true); });
 }
 
 void TMessageBuilds::BuildMessage(bool now) {
-  if (now) Rebuild();
+  if (now) Rebuild(false);
   else timer_.start();
 }
 
-void TMessageBuilds::Rebuild() {
+/// `isNew`: another campaign has just been put in place. What is still being built is the former one's.
+void TMessageBuilds::Rebuild(bool isNew) {
   const auto &flags = workspace_.Flags;
   timer_.stop();
   if (flags.GetAppFlag(AppFlag::Sending)) return;
   if (!workspace_.Campaign.IsOpen()) return EndRebuildJob({});
-  if (job_.Running() || flags.GetAppFlag(AppFlag::Loading)) return timer_.start();
+  if (!isNew && (job_.Running() || flags.GetAppFlag(AppFlag::Loading))) return timer_.start();
   job_ = workspace_.Jobs.Start<TMeasured>(
       [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {

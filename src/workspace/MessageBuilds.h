@@ -45,7 +45,7 @@ private:
     int64_t size = 0;
     std::string problem;
   };
-  void Rebuild();
+  void Rebuild(bool isNew);
   void EndRebuildJob(const TMeasured &measured);
 
   TWorkspace &workspace_;

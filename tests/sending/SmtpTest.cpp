@@ -294,7 +294,9 @@ TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
   EXPECT_THAT(protocol, Not(HasSubstr("c2VjcmV0")));
   EXPECT_THAT(protocol, Not(HasSubstr("secret")));
   TSPAM client(server.Setup("wrong"));
-  EXPECT_THROW(client.OpenSession(), ESpamError);
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  EXPECT_THROW(client.send(deliveries, message.built), ELoginError);
+  EXPECT_EQ(server.server.Connections(), 2); // the account isn't at risk by further tries
 }
 
 TEST(Smtp, ASilentServerAndAStopEndTheWait) {

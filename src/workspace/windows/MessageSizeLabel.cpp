@@ -18,7 +18,8 @@ void TMessageSizeLabel::Show() {
   const bool isBuilt = builds_.Problem().empty();
   setText(QString::fromStdString(!isBuilt ? builds_.Problem() : size > 0 ? MessageSizeText(size) : ""));
   setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text());
-  setVisible(!text().isEmpty());
+  if (text().isEmpty()) hide();
+  else if (parentWidget()) show();
 }
 
 QColor TMessageSizeLabel::TextColor() const {
