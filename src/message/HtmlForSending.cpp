@@ -51,7 +51,7 @@ private:
     if (isLink && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
-        if (LowerText(physical) == OwnUnsubscribeLink) return UnsubscribeByMail();
+        if (TrimRightChars(LowerText(physical), "/") == OwnUnsubscribeLink) return UnsubscribeByMail();
       }
     }
     if (const auto part = embedded_.find(physical); !isLink && part != embedded_.end()) return part->second;

@@ -13,6 +13,8 @@ constexpr std::array<std::string_view, 16> VariableNames = {
     "date", "day", "month", "year", "dayname", "monthname", "message-id", "webcopydatanum", "calclng",
     "list-unsubscribe", "campaignname", "time", "routingid", "timehms", "dateymd", "recipientcount"};
 
+constexpr uint16_t EmailColumnContent = 12;
+
 bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) { return !MergeFieldsOf(text, campaign).empty(); }
 
 bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
@@ -80,7 +82,7 @@ int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {
   if (caption.empty()) return -1;
   for (size_t i = 0; i < campaign.Columns.size(); ++i)
     if (EqualNoCase(campaign.Columns[i].Caption, caption)) return static_cast<int>(i);
-  return -1;
+  return EqualNoCase(caption, "email") ? ColumnOfContent(campaign, EmailColumnContent) : -1;
 }
 
 int ColumnOfContent(const TMessageSnapshot &campaign, uint16_t content) {

@@ -27,6 +27,7 @@ std::string RenameField(std::string_view text, std::string_view oldName, std::st
 /// True when two recipients may get different messages.
 bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml);
 
-/// Index of the first column of that caption, -1 when there is none; without letter case.
+/// Index of the first column of that caption, -1 when there is none; without letter case. "Email" is always that of
+/// the addresses, which headers name so.
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption);
 int ColumnOfContent(const TMessageSnapshot &campaign, uint16_t content);

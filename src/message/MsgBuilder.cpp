@@ -30,6 +30,12 @@ std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address
   return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
 }
 
+/// A charset that nobody knows, perhaps from a damaged file, would make every letter unreadable.
+TMessageSnapshot WithKnownCharset(TMessageSnapshot campaign) {
+  if (GetCodepageFromCharset(campaign.Charset) < 0) campaign.Charset = "UTF-8";
+  return campaign;
+}
+
 /// A name that can stand between quotes as it is.
 bool IsPlainName(std::string_view name) {
   return std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
@@ -52,7 +58,7 @@ struct TMsgBuilder::TSegment {
 };
 
 TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
-    : campaign_(std::move(campaign)), options_(std::move(options)), context_(campaign_, options_.KeepHiddenReferences),
+    : campaign_(WithKnownCharset(std::move(campaign))), options_(std::move(options)), context_(campaign_, options_.KeepHiddenReferences),
       headerCharset_(campaign_.Charset) {
   headerCharset_.MergeTags = TMergeTags::Of(campaign_, context_.CodePage);
   FindEmbeddedObjects();
@@ -241,7 +247,7 @@ void TMsgBuilder::Attachment(const std::string &path) {
   std::string type = NewExtToMimeType(ExtensionOf(found));
   // These must not be encoded, which the bytes of any file need.
   if (type.starts_with("message/") || type.starts_with("multipart/")) type = AnyType;
-  const bool plain = campaign_.Mode == SendMode::Relay && name.find_first_of("\"\\") == std::string::npos;
+  const bool plain = campaign_.Mode == SendMode::Relay && name.find_first_of("\"\\\r\n") == std::string::npos;
   AttachedFile(found, type, NameInHeader(name), plain ? EncodeText(name, context_.CodePage) : NameInHeader(name));
 }
 

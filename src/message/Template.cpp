@@ -316,7 +316,7 @@ struct TPlatformWriter {
       (inLink ? context.Usage.LinkFields : context.Usage.UsedFields).insert("$calclng");
       return routing ? "[Lnk_calclng]" : "{Lnk_calclng}";
     }
-    if (variable != SystemVariable::ListUnsubscribe) return context.GetSystemVar(variable, nullptr);
+    if (variable != SystemVariable::ListUnsubscribe) return Literal(context.GetSystemVar(variable, nullptr));
     const std::string link = GetBuildUSBLink(context.Campaign);
     if (context.Campaign.Tracking.Active) context.Usage.LinkFields.insert({"md5", "$calclng"});
     return link.empty() ? link : "<" + Replace(link, "&amp;", "&") + ">";

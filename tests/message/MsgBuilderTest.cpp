@@ -205,6 +205,26 @@ TEST(MsgBuilder, HeadersWithoutAValueAreLeftOut) {
   EXPECT_THAT(Build(campaign, {"a@x.fr", "", "", ""}), testing::StartsWith("To: a@x.fr\r\nContent-Type: text/plain;"));
 }
 
+TEST(MsgBuilder, AListAndACharsetFromElsewhere) {
+  auto campaign = Campaign();
+  campaign.Charset = "x\"\r\nBcc: all@x.fr\r\nX: \"";
+  campaign.Columns[0].Caption = "Adresse";
+  const std::string message = Build(campaign, Zoe);
+  EXPECT_THAT(message, HasSubstr("To: zoe@x.fr\r\n"));
+  EXPECT_THAT(message, HasSubstr("charset=\"UTF-8\"\r\n"));
+  EXPECT_THAT(message, Not(HasSubstr("Bcc")));
+}
+
+TEST(MsgBuilder, UnsubscribingByMailWhenLinksAreNotFollowed) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.Tracking = {.Active = true, .Suspended = true, .UsbAdmin = "adm@x.fr"};
+  campaign.Links.AddTrackedLink("http://YourUnsubscribeLink", true);
+  campaign.Html = "<a href=\"http://YourUnsubscribeLink/\">x</a>";
+  EXPECT_THAT(Build(campaign, Zoe), ContainsRegex("<a href=\"mailto:adm@x.fr.subject=[^ \"]+&amp;body=[^ \"]+\">x</a></HTML>"));
+}
+
 TEST(MsgBuilder, BoundariesDiffer) {
   auto campaign = Campaign();
   campaign.HasHtml = true;

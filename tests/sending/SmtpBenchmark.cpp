@@ -2,6 +2,7 @@
 // smtp-source, which sends ready bytes of the same size.
 #include "message/MsgBuilder.h"
 #include "sending/SPAM.h"
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr int Messages = 10'000, Port = 20'725;
+constexpr int Messages = 2'000, Rounds = 7, Port = 20'725;
 
 pid_t Start(std::vector<std::string> command) {
   std::vector<char *> arguments;
@@ -60,7 +61,6 @@ int main() {
   TMsgBuilder builder(Newsletter());
   TSPAM client({.Server = "127.0.0.1", .Sender = "shop@example.org", .Port = Port});
   TBuiltMessage message;
-  long early = 0;
   const auto sendAll = [&] {
     for (int i = 0; i < Messages; ++i) {
       const std::string email = "person" + std::to_string(i) + "@example.org";
@@ -69,16 +69,24 @@ int main() {
       builder.Substitute(&recipient, message);
       std::vector<TDelivery> deliveries = {{email}};
       client.send(deliveries, message);
-      if (i == Messages / 10) early = PeakMegabytes();
     }
   };
-  const double ours = Seconds(sendAll);
-  const std::string size = std::to_string(message.Size());
-  const double theirs = Seconds([&] {
-    waitpid(Start({"/usr/sbin/smtp-source", "-d", "-l", size, "-m", std::to_string(Messages), "-f", "shop@example.org", "-t", "person@example.org", server}), nullptr, 0);
-  });
+  long early = 0;
+  std::vector<std::pair<double, double>> rounds; // how fast we are beside the other program, and messages a second
+  for (int round = 0; round < Rounds; ++round) {
+    const double ours = Seconds(sendAll);
+    if (round == 0) early = PeakMegabytes();
+    const double theirs = Seconds([&] {
+      waitpid(Start({"/usr/sbin/smtp-source", "-d", "-l", std::to_string(message.Size()), "-m", std::to_string(Messages), "-f", "shop@example.org", "-t",
+                     "person@example.org", server}), nullptr, 0);
+    });
+    rounds.emplace_back(theirs / ours, Messages / ours);
+  }
   kill(sink, SIGTERM);
   waitpid(sink, nullptr, 0);
-  std::printf("%s bytes a message: %.0f built and sent a second, smtp-source sends %.0f: %.2f of it\n", size.c_str(), Messages / ours, Messages / theirs, theirs / ours);
-  std::printf("memory: %ld MB after a tenth, %ld MB at the end\n", early, PeakMegabytes());
+  std::sort(rounds.begin(), rounds.end());
+  const auto &[ratio, speed] = rounds[Rounds / 2];
+  std::printf("%zu bytes a message: %.0f built and sent a second, %.2f times as many as smtp-source sends (%.2f to %.2f in %d rounds)\n",
+              message.Size(), speed, ratio, rounds.front().first, rounds.back().first, Rounds);
+  std::printf("memory: %ld MB after the first round, %ld MB at the end\n", early, PeakMegabytes());
 }

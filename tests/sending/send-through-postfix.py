@@ -22,7 +22,7 @@ if os.geteuid() != 0 or not all(map(shutil.which, ("postfix", "dovecot", "openss
     sys.exit(77)
 
 people = [("zoé", "Zoé", "Besançon"), ("jurgen", "Jürgen \"J\"", "München"), ("al", "Al", ".Paris")]
-root = pathlib.Path(tempfile.mkdtemp())
+root = pathlib.Path(tempfile.mkdtemp(dir="/tmp"))  # where the servers' own users get too
 root.chmod(0o755)
 
 
