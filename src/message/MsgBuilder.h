@@ -82,7 +82,7 @@ private:
   void HtmlBody();
   void EmbeddedObject(const TPartFile &object);
   void Attachment(const std::string &path);
-  void AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view plainName);
+  void AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view fileName);
   void FindEmbeddedObjects();
   std::string CampaignFile(const std::string &reference) const;
   std::string NameInHeader(std::string_view name) const;

@@ -242,43 +242,52 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
 }
 
 void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
+  const auto change = [&](DeliveryState from, DeliveryState to) {
+    for (auto &delivery : deliveries)
+      if (delivery.State == from) delivery.State = to;
+  };
   WriteMessage(message);
+  // The server has the message. Whatever happens now, only its refusal may lead to another try.
+  change(DeliveryState::Accepted, DeliveryState::Unconfirmed);
   const TReply reply = ReadVerdict();
-  const DeliveryState state = reply.Code / 100 == 2   ? DeliveryState::Delivered
-                              : IsRefusal(reply.Code)     ? DeliveryState::Waiting
-                                                          : DeliveryState::Unconfirmed;
-  for (auto &delivery : deliveries)
-    if (delivery.State == DeliveryState::Accepted) delivery.State = state;
-  if (state == DeliveryState::Unconfirmed) CloseSession();
-  if (state != DeliveryState::Waiting) return;
+  if (reply.Code / 100 == 2) return change(DeliveryState::Unconfirmed, DeliveryState::Delivered);
+  if (!IsRefusal(reply.Code)) return CloseSession();
+  change(DeliveryState::Unconfirmed, DeliveryState::Waiting);
   LogEvent("---", "Send Datas Error.");
   Refuse("qsSmtpError", reply);
 }
 
 void TSPAM::WriteMessage(const TBuiltMessage &message) {
+  const size_t size = message.Size() + 1;
+  const auto progress = [&](size_t written) {
+    try {
+      OnProgress(static_cast<int>(std::min(written, size) * 100 / size));
+    } catch (...) {
+      // The last byte may have left: that must not look like a failure.
+    }
+  };
   try {
     if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
     pieces.push_back("\r\n.\r\n");
     if (!logFile_.empty()) LogEvent(">>>", message.Text());
     ExpectSilence();
-    if (!OnProgress) return socket_.Write(pieces);
-    const size_t size = message.Size() + 1;
-    socket_.Write(pieces, [&](size_t written) { OnProgress(static_cast<int>(std::min(written, size) * 100 / size)); });
-    OnProgress(0);
+    if (OnProgress) socket_.Write(pieces, progress);
+    else socket_.Write(pieces);
   } catch (const ETovarelle &) {
     LogEvent("---", "Send Datas Error.");
     throw;
   }
+  if (OnProgress) progress(0);
 }
 
-/// The server has the message: neither a stop nor a lost connection may lead to another try.
+/// A stop waits for the answer.
 TSPAM::TReply TSPAM::ReadVerdict() {
   SetCommitted(true);
   TReply reply;
   try {
     reply = ReadReply(std::max<std::chrono::seconds>(socket_.TimeOut, AnswerTimeOut));
-  } catch (const ETovarelle &error) {
+  } catch (const std::exception &error) {
     reply = {};
     LogEvent("---", "Unconfirmed: " + std::string(error.what()));
   }

@@ -21,8 +21,8 @@ class TMessageBuilds : public QObject {
 public:
   explicit TMessageBuilds(TWorkspace &workspace);
 
-  /// Asks for a new size: at once, or a second after the last change. Changes of the content ask by themselves; who
-  /// changes attachments, header fields or what an editor still holds asks here.
+  /// Asks for a new size: at once, or a second after the last change. What an editor commits asks by itself; who
+  /// changes attachments or header fields asks here.
   void BuildMessage(bool now);
   /// 0 before the first build, and while the message can't be built.
   int64_t MessageSize() const { return size_; }

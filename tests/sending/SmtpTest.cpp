@@ -221,6 +221,17 @@ TEST(Smtp, ServersThatTalkInTheirOwnWay) {
   EXPECT_EQ(server.Connections(), 5);
 }
 
+TEST(Smtp, AFaultInTheProgressBarMailsNobodyTwice) {
+  TMailServer server;
+  TMessage message;
+  TSPAM client(server.Setup());
+  client.OnProgress = [](int) { throw std::runtime_error("window gone"); };
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  client.send(deliveries, message.built);
+  EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
+  EXPECT_EQ(server.messages.size(), 1u);
+}
+
 TEST(Smtp, ARefusalInTheMiddleOfAMessageIsTold) {
   TScriptedServer server([&](TConnection &connection, int) {
     connection.Write("220 x\r\n");
