@@ -235,7 +235,8 @@ void TMessageContent::SetText(std::string_view text) {
 }
 
 void TMessageContent::SetProjectCharset(std::string_view name) {
-  if (name.empty() || name == "-1") name = DefaultCharset.empty() || DefaultCharset == "-1" ? "UTF-8" : DefaultCharset;
+  if (name.empty() || name == "-1") name = DefaultCharset;
+  if (name.empty() || name == "-1") name = "UTF-8";
   if (name == charset_) return;
   charset_ = DefaultCharset = std::string(name);
   if (OnChange) OnChange(CharsetChanged);
