@@ -118,6 +118,9 @@ void Apply(bool toDark) {
   QApplication::setPalette(PaletteOf(Colors()));
   for (const auto list : {"QAbstractItemView", "QCalToolButton"})
     QApplication::setPalette(ListPaletteOf(Colors()), list);
+  auto calendar = ListPaletteOf(Colors());
+  calendar.setColor(QPalette::Base, Colors().window); // which days outside the range have in any case
+  QApplication::setPalette(calendar, "QCalendarView");
   QToolTip::setPalette(PaletteOf(Colors()));
 }
 
