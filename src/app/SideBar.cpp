@@ -6,6 +6,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QButtonGroup>
+#include <QCheckBox>
 #include <QLabel>
 #include <QPainter>
 #include <QVBoxLayout>
@@ -19,12 +20,10 @@ QString NewProductVersion() {
 }
 } // namespace
 
-TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new TDrawButton) {
+TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new QCheckBox) {
   setObjectName("pnlButtons");
   setFixedWidth(SideBarWidth);
   hintZones_->setObjectName("HintZoneButton");
-  hintZones_->setIcon(Icon("lightbulb"));
-  hintZones_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
   hintZones_->setChecked(THintZones::Instance().AreShown());
   hintZones_->hide();
   connect(hintZones_, &QAbstractButton::clicked, this, [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });

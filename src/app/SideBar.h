@@ -1,11 +1,11 @@
-// The left side of the main window: the open campaign, the buttons of the pages, and the one of the help zones.
+// The left side of the main window: the open campaign, the buttons of the pages, and the box that shows the help zones.
 #pragma once
 #include <QWidget>
 #include <vector>
 
 class QButtonGroup;
+class QCheckBox;
 class QVBoxLayout;
-class TDrawButton;
 
 class TSideBar : public QWidget {
   Q_OBJECT
@@ -17,7 +17,7 @@ public:
   void SetOrder(const std::vector<int> &order);
   /// UpdateLeftButtons: the button of the page that is shown.
   void Select(int page);
-  /// The button appears with the first zone that there is to show.
+  /// The box appears with the first zone that there is to show.
   void SetHasHintZones(bool has);
 
 signals:
@@ -30,6 +30,6 @@ protected:
 private:
   QVBoxLayout *buttons_;
   QButtonGroup *pages_;
-  TDrawButton *hintZones_;
+  QCheckBox *hintZones_;
   int selected_ = -1;
 };
