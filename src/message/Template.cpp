@@ -1,5 +1,5 @@
 #include "message/Template.h"
-#include "shared/Ciphers.h"
+#include "engine/blocks/CharTables.h"
 #include "message/Entities.h"
 #include "message/MailDates.h"
 #include "message/MergeTags.h"
@@ -7,6 +7,8 @@
 #include "message/TextWalk.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
+#include "shared/Entities.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
 #include "shared/Strings.h"
@@ -43,6 +45,19 @@ std::string AddressInLink(std::string_view address) {
   return out;
 }
 
+/// A value behind a bare "&" must not be read as a character, which mail programs do without a ";": "&copy", "&lt%2F".
+std::string BehindSeparator(std::string value, const TMessageSnapshot &campaign) {
+  if (campaign.CorrectLinkSeparator) return value;
+  const std::string start = LowerText(std::string_view(value).substr(0, std::string_view("&frac12").size() - 1));
+  for (size_t size = 2; size <= start.size(); ++size) {
+    char32_t character = 0;
+    if (ReferenceSize("&" + start.substr(0, size) + ";", &character) == 0 || character > 0xFF) continue;
+    const auto first = static_cast<uint8_t>(value[0]);
+    return std::string{'%', HexDigits[first >> 4], HexDigits[first & 15]} + value.substr(1);
+  }
+  return value;
+}
+
 /// Marked links become their final addresses, with fields for what the recipient adds.
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
@@ -75,9 +90,9 @@ std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
 }
 
 std::string TTemplateContext::InLink(std::string_view value, bool isMd5) const {
-  if (isMd5) return HTTPEncode(value, true, false, false);
+  if (isMd5) return BehindSeparator(HTTPEncode(value, true, false, false), Campaign);
   if (!Campaign.EncodeLinkValues) return std::string(value);
-  return HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true);
+  return BehindSeparator(HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true), Campaign);
 }
 
 std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
@@ -256,11 +271,11 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
       if (part.InLink) sink.Value(context_->InLink(value, part.IsMd5));
       else sink.Value(value);
     } else if (part.Kind == TPart::LinkMd5) {
-      sink.Value(HTTPEncode(context_->Md5Of(*recipient), true));
+      sink.Value(BehindSeparator(HTTPEncode(context_->Md5Of(*recipient), true), context_->Campaign));
     } else if (part.Kind == TPart::LinkEmail) {
-      sink.Value(AddressInLink(recipient->Field(context_->EmailColumn)));
+      sink.Value(BehindSeparator(AddressInLink(recipient->Field(context_->EmailColumn)), context_->Campaign));
     } else {
-      sink.Value(context_->GetSystemVar(SystemVariable::CalcLng, recipient));
+      sink.Value(BehindSeparator(context_->GetSystemVar(SystemVariable::CalcLng, recipient), context_->Campaign));
     }
   }
 }

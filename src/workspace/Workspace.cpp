@@ -131,6 +131,10 @@ TMessageSnapshot TWorkspace::Snapshot(BuildPurpose purpose, SendMode mode) const
   if (const TSignature *signature = Signatures.GetSignatureInfos(Campaign.Preferences.SignatureId))
     snapshot.Signature = TSignatureText{signature->Html, signature->Text};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
+  snapshot.Tracking.Suspended = Tracking.Account.ForceNoTrk;
+  snapshot.Tracking.HitUrl = Tracking.Account.HitUrl;
+  snapshot.Tracking.UsbUrl = Tracking.Account.UsbUrl;
+  snapshot.Tracking.wwwRoot = Tracking.Account.wwwRoot;
   snapshot.NewContentIds = Options.NewCidEmbeded;
   snapshot.EncodeLinkValues = Options.substlnkEncparams;
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
