@@ -1,4 +1,4 @@
-// Asks for one of several choices, the first of which may have a list beside it.
+// Asks for one of several choices, the first of which may have a list beside it. Many choices are a list themselves.
 #pragma once
 #include "shared/Ask.h"
 #include "ui/BoxForm.h"
@@ -6,6 +6,7 @@
 
 class QButtonGroup;
 class QComboBox;
+class QVBoxLayout;
 
 class TChoiceForm : public TBoxForm {
   Q_OBJECT
@@ -17,6 +18,8 @@ public:
   int ChosenItem() const;
 
 private:
+  QComboBox *MakeList(const std::vector<std::string> &items);
+  void AddButtons(QVBoxLayout &column, const TChoiceQuestion &question, const std::vector<std::string> &items);
   QButtonGroup *choices_;
   QComboBox *items_ = nullptr;
 };

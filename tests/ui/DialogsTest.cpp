@@ -60,6 +60,17 @@ TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
   }
 }
 
+TEST_F(TDialogsTest, ManyChoicesFitOnTheScreen) {
+  TPerson person;
+  TChoiceForm form({.text = "Which?", .choices = std::vector<std::string>(40, "one"), .chosen = 17});
+  person.Then([](QWidget &window) {
+    EXPECT_LT(window.height(), 400);
+    QTest::keyClick(Find(window, "Items"), Qt::Key_Down);
+    QTest::keyClick(&window, Qt::Key_Return);
+  });
+  EXPECT_EQ(form.Run(), 18);
+}
+
 TEST_F(TDialogsTest, NumbersKeepToTheirRange) {
   TPerson person;
   TSmtpSetupForm form({.port = 25, .userName = "marie"});
