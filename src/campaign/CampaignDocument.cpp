@@ -105,6 +105,7 @@ bool TCampaignDocument::Load(const std::string &folder) {
   bool changed = Preferences.LoadPreferencesIni(TIni::FromFile(folder + CampaignFile::Preferences), Content);
   Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
   changed |= LoadRecipients();
+  Reached = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
   Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
   Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
   changed |= Content.LoadIncludedIni(TIni::FromFile(folder + CampaignFile::Included), Preferences.Version);
@@ -172,6 +173,9 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
     recipients.SetCodePage(codePage);
     recipients.SetFormatFlags((recipients.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
     if (!recipients.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(recipients.LastError());
+  });
+  save.Write(CampaignFile::Reached, [&](TFileSet &files) {
+    Reached.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, Reached);
   });
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
@@ -327,6 +331,7 @@ bool TCampaignDocument::OnlyTestsHaveReceived() const {
 void TCampaignDocument::ForgetSending() {
   Preferences.ForgetSending();
   History = {};
+  Reached.clear();
   for (const TTrackedLink &link : Content.Links.Items()) Content.Links.SetHits(link.LinkId, 0);
 
   std::vector<int> columns;

@@ -16,6 +16,8 @@ public:
   TCampaignPreferences Preferences;
   TMessageContent Content;
   TDataList Recipients;
+  /// Who was reached, also when no row of the list says so, as the room of the recipients writes it.
+  std::string Reached;
   TSendHistory History;
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;

@@ -37,7 +37,7 @@ void NormaliseNames(const std::string &folder) {
   static constexpr std::array names = {
       "Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients", "Tracking", "Captures",
       CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html, CampaignFile::Included, CampaignFile::Text,
-      CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::Received, CampaignFile::Rules,
+      CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::Received, CampaignFile::Reached, CampaignFile::Rules,
       CampaignFile::History, CampaignFile::Journal, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions,
       CampaignFile::TrackingResults, CampaignFile::Captures};
   for (const std::string name : names) {

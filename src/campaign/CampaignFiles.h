@@ -7,6 +7,7 @@
 //   Attached/                             attachments
 //   Recipients/Recipients.txt             the list, with the definitions of its columns beside it
 //   Recipients/Received.txt               addresses that a send reached and that aren't marked in the list yet
+//   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
 //
@@ -21,7 +22,8 @@ struct CampaignFile {
                               *Included = "Html/Included.ini", *Text = "Text/Content.txt",
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
-                              *Received = "Recipients/Received.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Received = "Recipients/Received.txt",
+                              *Reached = "Recipients/Reached.txt", *Rules = "Rules.dat", *History = "History.datas",
                               *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
                               *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
                               *Captures = "Captures/Captures.ini";

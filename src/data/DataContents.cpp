@@ -25,7 +25,10 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Phone, "qsDTL_fcPhone", "telephone|tel|phone|telefon|telefono"},
     {ContentKind::Mobile, "qsDTL_fcMobile", "mobile|portable|gsm|handy|mobiltelefon|movil"},
     {ContentKind::Fax, "qsDTL_fcFax", "fax|telecopie"},
-    {ContentKind::Email, "Email", "email|e mail|mail|courriel|adresse email|email address|correo"},
+    {ContentKind::Email, "Email", "email|e mail|mail|courriel|adresse email|email address|correo|emails|e mails|mails|adresse mail|adresse e mail|adresse courriel|"
+     "adresse electronique|adresse de messagerie|courrier electronique|mail address|e mail address|email adresse|e mail adresse|emailadresse|"
+     "mailadresse|mail adresse|correo electronico|direccion de correo|direccion de correo electronico|direccion de email|"
+     "e mail 1|email 1|e mail 1 value|primary email|main email|email principal|customer email|billing email|contact email|user email"},
     {ContentKind::Url, "qsDTL_fcUrl", "url|site|web|website|webseite|sitio web"},
     {ContentKind::Company, "qsDTL_fcCompany", "societe|company|firma|empresa"},
     {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},
@@ -89,6 +92,7 @@ ContentKind TDataContents::FromHeader(std::string_view caption) {
   AppendFolded(word, caption);
   std::replace(word.begin(), word.end(), '_', ' ');
   std::replace(word.begin(), word.end(), '-', ' ');
+  word.erase(std::unique(word.begin(), word.end(), [](char a, char b) { return a == ' ' && b == ' '; }), word.end());
   word.erase(0, word.find_first_not_of(' '));
   word.erase(word.find_last_not_of(' ') + 1);
   if (word.empty()) return ContentKind::None;

@@ -150,6 +150,11 @@ void NameColumns(std::vector<TFieldDef> &columns, const std::vector<std::string>
     if (kind == ContentKind::Email || !isTaken) column.Content = kind;
     if (column.Content == ContentKind::Sent) column.Type = FieldType::Int;
   }
+  // The program's own name for the addresses leaves no doubt: other columns that may hold some are free ones.
+  const auto isOwnName = [](const TFieldDef &column) { return SameCaption(column.FName, TDataContents::NameFromContent(ContentKind::Email)); };
+  if (std::any_of(columns.begin(), columns.end(), isOwnName))
+    for (TFieldDef &column : columns)
+      if (column.Content == ContentKind::Email && !isOwnName(column)) column.Content = ContentKind::None;
   const bool hasEmail = std::any_of(columns.begin(), columns.end(), [](const TFieldDef &c) { return c.Content == ContentKind::Email; });
   for (TFieldDef &column : columns)
     if (hasEmail && column.Content == ContentKind::None && IsLinkId(column.FName)) {

@@ -9,28 +9,26 @@ TRowSearch::TRowSearch(const TSearchOptions &options) : options_(options) {
 
 bool TRowSearch::Matches(const TRow &row) const {
   if (sought_.empty()) return false;
-  const bool isAll = options_.Scope == SearchScope::AllFields;
-  const std::string_view text = isAll ? row.TabLine() : row.GetField(options_.Field);
-  if (pattern_ && !isAll) return pattern_->Matches(text);
-  thread_local std::vector<std::string_view> fields;
-  if (pattern_) {
-    row.GetFields(fields);
-    return std::any_of(fields.begin(), fields.end(), [this](std::string_view field) { return pattern_->Matches(field); });
-  }
+  if (options_.Scope == SearchScope::OneField) return Matches(row.GetField(options_.Field));
   thread_local TFolder fold;
-  std::string_view folded = fold(text); // tabs stay tabs
-  if (!isAll || options_.Match == SearchMatch::Contains) return MatchesFolded(folded);
-  for (size_t stop; (stop = folded.find('\t')) != std::string_view::npos; folded.remove_prefix(stop + 1))
-    if (MatchesFolded(folded.substr(0, stop))) return true;
-  return MatchesFolded(folded);
+  // Most rows lack the text altogether.
+  if (!pattern_ && fold(row.TabLine()).find(sought_) == std::string_view::npos) return false;
+  if (!options_.Fields.empty())
+    return std::any_of(options_.Fields.begin(), options_.Fields.end(), [&](int field) { return Matches(row.GetField(field)); });
+  thread_local std::vector<std::string_view> fields;
+  row.GetFields(fields);
+  return std::any_of(fields.begin(), fields.end(), [this](std::string_view field) { return Matches(field); });
 }
 
-bool TRowSearch::MatchesFolded(std::string_view text) const {
+bool TRowSearch::Matches(std::string_view text) const {
+  if (pattern_) return pattern_->Matches(text);
+  thread_local TFolder fold;
+  const std::string_view folded = fold(text);
   switch (options_.Match) {
-    case SearchMatch::Equal: return text == sought_;
-    case SearchMatch::Begins: return text.starts_with(sought_);
-    case SearchMatch::Ends: return text.ends_with(sought_);
-    default: return text.find(sought_) != std::string_view::npos;
+    case SearchMatch::Equal: return folded == sought_;
+    case SearchMatch::Begins: return folded.starts_with(sought_);
+    case SearchMatch::Ends: return folded.ends_with(sought_);
+    default: return folded.find(sought_) != std::string_view::npos;
   }
 }
 

@@ -11,9 +11,10 @@ public:
   /// Throws ERegExpr for a faulty pattern.
   explicit TRowSearch(const TSearchOptions &options);
   bool Matches(const TRow &row) const;
+  /// Of one field alone.
+  bool Matches(std::string_view text) const;
 
 private:
-  bool MatchesFolded(std::string_view text) const;
   const TSearchOptions options_;
   std::string sought_;
   std::optional<TTextPattern> pattern_;

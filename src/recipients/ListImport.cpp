@@ -1,10 +1,13 @@
 #include "recipients/ListImport.h"
-#include "data/ColumnNames.h"
+#include "data/DataContents.h"
+#include "shared/Charsets.h"
 #include "shared/Errors.h"
 #include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
+#include "shared/Strings.h"
 #include "shared/TextImport.h"
+#include "shared/Utf8.h"
 #include <algorithm>
 
 namespace {
@@ -37,18 +40,71 @@ void MendLineEnds(std::string &text) {
   if (text.find('\n') == std::string::npos) std::replace(text.begin(), text.end(), '\r', '\n');
 }
 
+// What other programs write around their lists
+
+constexpr std::string_view Separators = "\t;,|";
+
+std::string_view FirstLine(std::string_view text) {
+  const std::string_view line = text.substr(0, text.find('\n'));
+  return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
+}
+
+void SkipLine(std::string_view &text) { text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1); }
+
+/// Spreadsheets say their separator in a line of its own, "sep=;".
+char TakeSeparatorLine(std::string_view &text) {
+  constexpr std::string_view name = "sep=";
+  const std::string_view line = FirstLine(text);
+  if (!BeginsNoCase(line, name) || line.size() != name.size() + 1) return '\0';
+  const char separator = line.back();
+  SkipLine(text);
+  return separator;
+}
+
+bool NamesAddresses(std::string_view line) {
+  for (const std::string &field : ParseTokens(line, Separators))
+    if (TDataContents::FromHeader(Unquote(Trim(field))) == ContentKind::Email) return true;
+  return false;
+}
+
+/// Exports often begin with a title and a date.
+void SkipTitle(std::string_view &text) {
+  constexpr int longestTitle = 10; // lines
+  std::string_view rest = text;
+  for (int line = 0; line < longestTitle && !rest.empty(); ++line, SkipLine(rest)) {
+    if (FirstLine(rest).find('@') != std::string_view::npos) return;
+    if (NamesAddresses(FirstLine(rest))) {
+      text = rest;
+      return;
+    }
+  }
+}
+
+/// Zeros in front outlive a spreadsheet as a formula: ="0472". Lines without any value are no recipients.
+void MendRows(TDataList &list) {
+  std::string value;
+  for (const TRow row : list.Rows()) {
+    if (row.IsEmpty()) row.SetFlag(RowFlag::ToDelete, true);
+    if (row.TabLine().find("=\"") == std::string_view::npos) continue;
+    for (int field = 0; field < row.GetfieldCount(); ++field) {
+      value = row.GetField(field);
+      if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"')) row.SetField(field, value.substr(2, value.size() - 3));
+    }
+  }
+  list.Rows().PackToDelete();
+}
+
 /// For a file whose rows differ so much that no separator makes the same columns of them: the one that most lines have.
 char MostUsedSeparator(std::string_view text) {
   constexpr int enough = 50;
-  int lines = 0, with[3] = {};
-  constexpr std::string_view separators = "\t;,";
+  int lines = 0, with[Separators.size()] = {};
   for (; !text.empty() && lines < enough; ++lines) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
-    for (size_t i = 0; i < separators.size(); ++i) with[i] += line.find(separators[i]) != std::string_view::npos;
+    for (size_t i = 0; i < Separators.size(); ++i) with[i] += line.find(Separators[i]) != std::string_view::npos;
   }
   const auto most = std::max_element(std::begin(with), std::end(with));
-  return *most * 2 > lines ? separators[static_cast<size_t>(most - with)] : '\0';
+  return *most * 2 > lines ? Separators[static_cast<size_t>(most - with)] : '\0';
 }
 
 void CountUnevenRows(TImportedList &imported) {
@@ -61,24 +117,64 @@ void CountUnevenRows(TImportedList &imported) {
   }
 }
 
+/// The characters of the program's languages, as far as they are no ASCII.
+bool IsWesternCharacter(char32_t c) {
+  constexpr std::u32string_view known = U"àâäáæçéèêëíîïñóôöœßúùûüÿÀÂÄÁÆÇÉÈÊËÍÎÏÑÓÔÖŒÚÙÛÜŸ€«»‘’“”„–—…°ºª¿¡§²³½·´\u00A0";
+  return known.find(c) != std::u32string_view::npos;
+}
+
+/// Western texts have few of them, and hardly ever three in a row.
+bool IsWestern(std::string_view text) {
+  int inARow = 0;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+    const char32_t c = NextCharacter(at, end);
+    inARow = c < 0x80 ? 0 : inARow + 1;
+    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(c))) return false;
+  }
+  return true;
+}
+
+/// The text of a file whose lines are UTF-8 or Windows-1252 beyond doubt, each for itself: nobody has to be asked.
+std::optional<std::string> DecodeWestern(std::string_view bytes) {
+  if (IsValidUtf8(bytes)) return std::nullopt;
+  std::string text;
+  text.reserve(bytes.size() + bytes.size() / 16);
+  while (!bytes.empty()) {
+    const std::string_view line = bytes.substr(0, std::min(bytes.find('\n'), bytes.size() - 1) + 1);
+    bytes.remove_prefix(line.size());
+    const std::string decoded = DecodeMixed(line);
+    if (decoded != line && !IsWestern(decoded)) return std::nullopt;
+    text += decoded;
+  }
+  return text;
+}
+
 } // namespace
 
 TImportedList RecipientsTextImport(std::string text, const std::string &name) {
+  constexpr std::string_view mark = "\xEF\xBB\xBF";
+  if (text.starts_with(mark)) text.erase(0, mark.size());
+  if (BeginsNoCase(TrimView(std::string_view(text).substr(0, SampleLength)), "BEGIN:VCARD")) Refuse("qsImportContactCards", name);
   if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
   MendLineEnds(text);
+  std::string_view list = text;
+  const char separator = TakeSeparatorLine(list);
+  SkipTitle(list);
   TImportedList imported;
-  if (!imported.List.LoadFromText(text)) throw ETovarelle(imported.List.LastError());
+  if (!imported.List.LoadFromText(list, {.Separator = separator})) throw ETovarelle(imported.List.LastError());
   if (imported.List.GetfieldCount() == 1)
-    if (const char separator = MostUsedSeparator(text)) imported.List.LoadFromText(text, {.Separator = separator});
+    if (const char used = MostUsedSeparator(list)) imported.List.LoadFromText(list, {.Separator = used});
   if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
   CountUnevenRows(imported);
+  MendRows(imported.List);
   return imported;
 }
 
 TImportedList RecipientsFileImport(const std::string &path, TAsk &ask) {
   std::string bytes = ReadFile(path);
   if (IsBinary(bytes)) Refuse("qsImportNoText", FileNameOf(path));
-  std::optional<std::string> text = StreamConvertCodePageToUnicode(bytes, false, ask);
+  std::optional<std::string> text = DecodeWestern(bytes);
+  if (!text) text = StreamConvertCodePageToUnicode(bytes, false, ask);
   if (!text) throw EAbort();
   bytes = {};
   return RecipientsTextImport(std::move(*text), FileNameOf(path));

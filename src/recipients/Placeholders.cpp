@@ -3,6 +3,7 @@
 #include "data/Folding.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
+#include "recipients/ReachedPeople.h"
 #include "recipients/RecipientRules.h"
 #include <algorithm>
 
@@ -47,6 +48,7 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   list.SetFormatFlags(list.GetFormatFlags() | ffHeader); // the columns are known without the side file too
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
+  ShareSentFlags(list);
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);

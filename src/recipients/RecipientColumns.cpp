@@ -119,11 +119,7 @@ void TRecipientColumns::Rename(int field, const TColumnNaming &naming) {
 
   for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Modified = list.getFieldCaption(i);
   ReplaceEverywhereNewNames(campaign_, names);
-  if (changesAddresses) {
-    list.BeginUpdate();
-    for (const TRow row : list.Rows()) recipients_.AddressChanged(row);
-    list.EndUpdate();
-  }
+  if (changesAddresses) recipients_.AddressesChanged();
   campaign_.SetDirty(true);
   emit recipients_.DestFileChanged();
 }

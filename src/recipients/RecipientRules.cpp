@@ -1,4 +1,5 @@
 #include "recipients/RecipientRules.h"
+#include "campaign/CampaignDocument.h"
 #include "engine/scoring/hashing/HashTab.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -30,17 +31,17 @@ private:
   std::string lower_;
 };
 
-/// Lists of other programs have keys of other forms.
-bool IsKey(std::string_view text) { return text.size() == 22; }
-
 } // namespace
 
 std::string KeyOfAddress(std::string_view address, const TDataList &list) {
   return lowercaseStringToMd5(TrimView(address), list.GetCodePage());
 }
 
+bool IsKeyOfAddress(std::string_view text) { return text.size() == 22; }
+
 void CorrectAddresses(TDataList &list, TProgress *progress) {
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  const int sent = list.GetFieldByContent(ContentKind::Sent);
   if (email < 0 || md5 < 0) return;
   list.BeginUpdate();
   int done = 0;
@@ -50,10 +51,10 @@ void CorrectAddresses(TDataList &list, TProgress *progress) {
     if (typed.empty()) continue;
     const std::string address = CorrectEmail(typed);
     const bool isMended = address != typed;
-    // The key of an address that another program changed stays: it tells that the flags beside it are not of this address.
-    const bool needsKey = !IsKey(row.GetField(md5)) || (isMended && row.GetField(md5) == KeyOfAddress(typed, list));
+    // When another program changed the address of a row that was sent to, the key stays: it tells who was reached.
+    const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) && !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
     if (isMended) row.SetField(email, address);
-    if (needsKey) row.SetField(md5, KeyOfAddress(address, list));
+    if (!keepsKey) row.SetField(md5, KeyOfAddress(address, list));
   }
   list.EndUpdate();
 }

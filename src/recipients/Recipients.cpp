@@ -3,6 +3,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
+#include "recipients/PastedRows.h"
 #include "shared/Emails.h"
 #include "shared/Errors.h"
 #include "shared/Files.h"
@@ -37,10 +38,11 @@ std::string_view TrimLineEnd(std::string_view line) { return line.ends_with('\r'
 
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
-    reached_.Clear();
+    reached_.ReadText(campaign_.Reached);
     SetCurrent({});
     emit DestFileChanged();
   });
+  connect(&campaign, &TCampaign::FlushEdits, this, [this] { campaign_.Reached = reached_.Text(); });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
   });
@@ -55,6 +57,7 @@ void TRecipients::RunLong(const char *caption, int rows, const std::function<voi
 
 std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
   const std::vector<int> columns = PlaceholderColumns(list);
+  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0])))) return columns[0]; // nothing but addresses
   if (!Dialogs || columns.empty()) return std::nullopt;
   std::vector<std::string> captions;
   for (const int column : columns) captions.push_back(list.getFieldCaption(column));
@@ -71,7 +74,7 @@ bool TRecipients::MayForgetTracking() {
 
 int TRecipients::SrcSelectText(std::string path) {
   if (!MayForgetTracking()) return -1;
-  if (path.empty()) path = ask_.AskFile({.kinds = "txt,csv,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
+  if (path.empty()) path = ask_.AskFile({.kinds = "Lists,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
   if (path.empty()) return -1;
   return Import(path, RowsOfFile(path), [&] { return RecipientsFileImport(path, ask_); });
 }
@@ -106,7 +109,10 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
 bool TRecipients::Replace(TDataList &list, bool isImport) {
   list.SetCodePage(List().GetCodePage());
   NormaliseColumns(list, campaign_.Content.Links, isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
-  RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) { CorrectAddresses(list, progress); });
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
+    CorrectAddresses(list, progress);
+    ShareSentFlags(list);
+  });
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
@@ -129,13 +135,13 @@ bool TRecipients::KeepReached(TDataList &list) {
 }
 
 void TRecipients::OfferToClean() {
-  const auto asks = [this](const char *question) {
-    return ask_.Ask({.text = Loc(question), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question})
+  const auto asks = [this](const std::string &question) {
+    return ask_.Ask({.text = question, .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question})
                .button == Modal::Yes;
   };
-  if (!asks("qsMarkDupesAndInvalidsRecipients")) return;
+  if (!asks(Loc("qsMarkDupesAndInvalidsRecipients"))) return;
   MarkDest(MarkRule::All);
-  if (List().GetFlagCount(RowFlag::Marked) && asks("qsDeleteMarkedLines")) DeleteMarked();
+  if (const int marked = List().GetFlagCount(RowFlag::Marked); marked && asks(LocFormat("qsDeleteMarkedLines", marked))) DeleteMarked();
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -188,6 +194,8 @@ void TRecipients::MarkDest(unsigned rules) {
     row.SetField(md5, KeyOfAddress(address, list));
   }
   list.EndUpdate();
+  if (!marks.Corrections.empty()) ShareSentFlags(list);
+  emit RowsMarked();
   if (rules & MarkRule::Correct)
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())), .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
@@ -229,8 +237,17 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     const Greeting greeting = GetTCiviliteWithGreetingQV(value);
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
+  if (kind == ContentKind::Email) reached_.RememberKey(List(), KeyOfAddress(value, List()));
   row.SetField(field, value);
   if (kind == ContentKind::Email) AddressChanged(row);
+}
+
+void TRecipients::AddressesChanged() {
+  TDataList &list = List();
+  reached_.Remember(list);
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) AddressChanged(row);
+  list.EndUpdate();
 }
 
 void TRecipients::AddressChanged(const TRow &row) {
@@ -245,26 +262,21 @@ void TRecipients::AddressChanged(const TRow &row) {
   reached_.Restore(row);
 }
 
-TRow TRecipients::InsertLines(int index, std::string_view lines, std::vector<int> columns, bool asNew) {
+TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TDataList &list = List();
-  const int fieldsOfRow = list.GetfieldCount();
-  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  reached_.Remember(list);
   TRow last;
   list.BeginUpdate();
-  while (!lines.empty()) {
+  for (std::string_view lines = rows.Lines; !lines.empty();) {
     const size_t end = std::min(lines.find('\n'), lines.size());
-    const std::string_view line = TrimLineEnd(lines.substr(0, end));
+    const std::vector<std::string> values = StringToList(TrimLineEnd(lines.substr(0, end)), '\t');
     lines.remove_prefix(std::min(end + 1, lines.size()));
-    const std::vector<std::string> values = StringToList(line, list.GetSplit());
-    const bool isRow = static_cast<int>(values.size()) == fieldsOfRow;
-    while (!isRow && columns.size() < values.size()) columns.push_back(list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list)));
-    last = list.InsertLine(index < 0 ? -1 : index++, isRow ? line : "");
-    if (!isRow)
-      for (size_t i = 0; i < values.size(); ++i) last.SetField(columns[i], Trim(values[i]));
-    for (int field = 0; asNew && field < fieldsOfRow; ++field)
-      if (IsOwnColumn(list.Fields()[field])) last.SetField(field, "");
-    const std::string_view address = TrimView(last.GetField(email));
-    last.SetField(md5, address.empty() ? "" : KeyOfAddress(address, list));
+    while (rows.Columns.size() < values.size())
+      rows.Columns.push_back(list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list)));
+    last = list.InsertLine(index < 0 ? -1 : index++, "");
+    for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
+    const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
+    last.SetField(list.GetFieldByContent(ContentKind::Md5), address.empty() ? "" : KeyOfAddress(address, list));
     reached_.Restore(last);
   }
   list.EndUpdate();

@@ -11,6 +11,7 @@
 #include <QObject>
 
 struct TImportedList;
+struct TPastedRows;
 
 class TRecipients : public QObject {
   Q_OBJECT
@@ -46,11 +47,10 @@ public:
 
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
-  /// Lines before the row at `index`, at the end for -1. A line with a field for each column of the table is a copied
-  /// row; others hold values for `columns`, in that order, and for new ones. With `asNew` nobody among them counts as reached. The last new row.
-  TRow InsertLines(int index, std::string_view lines, std::vector<int> columns, bool asNew = false);
+  /// Before the row at `index`, at the end for -1. The last new row.
+  TRow InsertLines(int index, TPastedRows rows);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
-  void AddressChanged(const TRow &row);
+  void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
 
   /// The row that the person looks at; none without one.
@@ -61,9 +61,12 @@ signals:
   /// The list is another one now, or its columns have other names.
   void DestFileChanged();
   void CurrentChanged();
+  /// By a rule, perhaps a million at once.
+  void RowsMarked();
 
 private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
+  void AddressChanged(const TRow &row);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   bool MayForgetTracking();
   int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);

@@ -1,5 +1,6 @@
 #include "recipients/OpenCampaign.h"
 #include "recipients/ListImport.h"
+#include "recipients/PastedRows.h"
 #include "shared/Errors.h"
 #include <filesystem>
 
@@ -94,7 +95,8 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   const std::string cut = List().Get(0).Getline();
   ask.Answer(Modal::Yes);
   recipients.DeleteRows({List().Get(0)}, "qsDeleteSentFromSelection");
-  const TRow last = recipients.InsertLines(0, cut + "\r\nc@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")});
+  recipients.InsertLines(0, RowsOfCampaign(cut, campaign.Captions(), true, List()));
+  const TRow last = recipients.InsertLines(1, RowsOfSpreadsheet("c@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")}, List()));
   EXPECT_EQ(List().IndexOf(last), 2);
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example", "a@x.example", "b@x.example"));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
@@ -116,6 +118,80 @@ TEST_F(Recipients, ANewListRemembersWhoWasReached) {
   ask.Answer(Modal::Ok);
   recipients.SrcSelectText(file);
   EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+}
+
+TEST_F(Recipients, WhoeverIsReachedInOneRowIsReachedInAll) {
+  Open("Email\tEnvoyé\r\na@x.example\t\r\nA@x.example\t1\r\nb@x.example\t\r\n");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1", ""));
+  Type(2, "Email", "a@X.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1", "1"));
+  recipients.InsertLines(-1, RowsOfSpreadsheet("a@x.example\nc@x.example", {Field("Email")}, List()));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1", "1", "1", ""));
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\na@x.exam/le\t\r\n");
+  List().Get(1).SetField(Field("Email"), "a@x,example");
+  recipients.MarkDest(MarkRule::Correct);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
+}
+
+TEST_F(Recipients, AddressesSortedWithoutTheirFlagsAreKnownByTheirKeys) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\n");
+  std::string file = List().Text();
+  const size_t first = file.find("a@x"), second = file.find("b@x");
+  std::swap(file[first], file[second]);
+  Open(file);
+  EXPECT_THAT(Values("Email"), ElementsAre("b@x.example", "a@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
+}
+
+TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
+  Open("Email\tEnvoyé\r\na@x.example\t3\r\nb@x.example\t\r\n");
+  recipients.DeleteRows({List().Get(0)}, nullptr);
+  emit campaign.FlushEdits();
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  TCampaignDocument document;
+  document.Load(folder);
+  PrepareRecipients(document);
+  campaign.Open(std::move(document), false);
+  Type(0, "Email", "a@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("3"));
+  TCampaignDocument copy = campaign.Copy();
+  copy.ForgetSending();
+  ASSERT_TRUE(copy.Save(folder, ask));
+  EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
+}
+
+// Pasted rows
+
+TEST_F(Recipients, PastedValuesFindTheirColumns) {
+  const struct {
+    const char *what, *text;
+    std::vector<std::string> names, addresses;
+  } cases[] = {
+      {"addresses alone", "a@x.example\nb@x.example\n", {"", ""}, {"a@x.example", "b@x.example"}},
+      {"in the list's order", "A\ta@x.example\n", {"A"}, {"a@x.example"}},
+      {"in another order", "a@x.example\tA\n", {"A"}, {"a@x.example"}},
+      {"with a header", "E-mail\tPays\tNom\na@x.example\tFrance\tA\n", {"A"}, {"a@x.example"}},
+      {"a line break in a cell", "\"A\nB\"\ta@x.example\n", {"A B"}, {"a@x.example"}},
+  };
+  for (const auto &[what, text, names, addresses] : cases) {
+    Open("Nom\tEmail\r\n");
+    recipients.InsertLines(-1, RowsOfSpreadsheet(TextOfSpreadsheet(text), {0, 1}, List()));
+    EXPECT_EQ(Values("Nom"), names) << what;
+    EXPECT_EQ(Values("Email"), addresses) << what;
+  }
+}
+
+TEST_F(Recipients, CopiedRowsFindTheirColumnsAfterOthersCame) {
+  Open("Email\tNom\tEnvoyé\r\na@x.example\tA\t1\r\n");
+  const std::string row = List().Get(0).Getline();
+  const std::vector<std::string> captions = campaign.Captions();
+  List().InsertColumn(0, FieldType::Str, ContentKind::None, "Ville");
+  recipients.InsertLines(-1, RowsOfCampaign(row, captions, true, List()));
+  EXPECT_THAT(Values("Nom"), ElementsAre("A", "A"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
+  List().Clear();
+  recipients.InsertLines(-1, RowsOfCampaign("b@x.example\tB\t1", {"Email", "Nom", "Envoyé"}, false, List()));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre(""));
 }
 
 // Import
@@ -156,6 +232,7 @@ TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {
     std::string name, content, answer;
   } cases[] = {
       {"list.xlsx", "PK\x03\x04 and so on", "\"list.xlsx\" isn't a text file"},
+      {"phone.vcf", "BEGIN:VCARD\nFN:Ann\nEMAIL:a@x.example\nEND:VCARD\n", "holds contact cards"},
       {"photo.txt", std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR", 16), "isn't a text file"},
       {"long.txt", std::string(3 << 20, 'a'), "its lines have no end"},
       {"wide.txt", "Email" + std::string(5000, ';') + "\n", "more than a thousand columns"},
@@ -169,6 +246,36 @@ TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {
   }
   EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
   EXPECT_FALSE(campaign.IsDirty());
+}
+
+TEST_F(Recipients, ListsOfOtherProgramsAreReadWithoutAQuestion) {
+  const struct {
+    const char *what, *content, *column, *value;
+  } cases[] = {
+      {"a spreadsheet's Windows-1252", "Pr\xE9nom;Adresse e-mail\nZo\xE9;a@x.example\n", "Prénom", "Zoé"},
+      {"UTF-8 with a line of Windows-1252", "Prénom;Email\nZo\xE9;a@x.example\n", "Prénom", "Zoé"},
+      {"a line for the separator", "sep=;\r\nVille;Mail\r\nLyon;a@x.example\r\n", "Ville", "Lyon"},
+      {"a title, and rows without values", "Clients 2024;;\n;;\nNom;Email;Ville\n;;\nA;a@x.example;Lyon\n", "Ville", "Lyon"},
+      {"bars between the fields", "Nom|E-Mail-Adresse|Ort\nA|a@x.example|Bonn\n", "Ort", "Bonn"},
+      {"zeros kept by a formula", "Tel;Email\n=\"0472\";a@x.example\n", "Tel", "0472"},
+      {"a phone book", "Name,E-mail 1 - Type,E-mail 1 - Value\nAnn,Home,a@x.example\n", "Name", "Ann"},
+      {"addresses alone", "a@x.example\n", "Email", "a@x.example"},
+  };
+  for (const auto &[what, content, column, value] : cases) {
+    Open("");
+    ask.Asked.clear();
+    EXPECT_EQ(recipients.SrcSelectText(File("l.csv", content)), 1) << what;
+    EXPECT_THAT(ask.Asked, ElementsAre("Recipients imported: 1")) << what;
+    EXPECT_THAT(Values("Email"), ElementsAre("a@x.example")) << what;
+    EXPECT_THAT(Values(column), ElementsAre(value)) << what;
+  }
+}
+
+TEST_F(Recipients, ACharsetThatMayBeAnotherIsAskedFor) {
+  Open("");
+  ask.AnswerChoice(std::nullopt);
+  EXPECT_EQ(recipients.SrcSelectText(File("l.csv", "\xC8\xEC\xFF;Email\n\xC0\xED\xED\xE0;a@x.example\n")), -1);
+  EXPECT_THAT(ask.Asked, SizeIs(1));
 }
 
 TEST_F(Recipients, RowsMayDifferInTheirColumns) {

@@ -1,5 +1,6 @@
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/windows/SeekBar.h"
@@ -16,7 +17,8 @@
 #include <QMimeData>
 
 namespace {
-constexpr const char *CampaignFormat = "application/x-tovarelle-campaign"; // where copied rows come from
+/// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
+constexpr const char *RowsFormat = "application/x-tovarelle-recipients";
 } // namespace
 
 TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
@@ -112,7 +114,7 @@ void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
   emit Edited();
 }
 
-void TRecipientCommands::DeleteSelection() { DeleteRows(SelectedRows()); }
+void TRecipientCommands::DeleteSelection() { grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows()); }
 
 void TRecipientCommands::DVDoDelete() {
   switch (grid_.GetSelectMode()) {
@@ -137,15 +139,16 @@ void TRecipientCommands::EmptyCell() {
 }
 
 void TRecipientCommands::DVDoCopy() {
-  std::string text;
-  if (grid_.GetSelectMode() == SelectMode::Rows) {
-    for (const TRow &row : SelectedRows()) text += (text.empty() ? "" : "\r\n") + row.Getline();
-  } else if (const TCol *col = grid_.GetSelectedCol()) {
-    text = grid_.GetCurrentRow().GetField(col->Field);
-  }
   const auto data = new QMimeData;
-  data->setText(QString::fromStdString(text));
-  data->setData(CampaignFormat, QByteArray::fromStdString(workspace_.Campaign.Folder));
+  if (grid_.GetSelectMode() == SelectMode::Rows) {
+    std::string text, source = workspace_.Campaign.Folder + "\n";
+    for (const TRow &row : SelectedRows()) text += (text.empty() ? "" : "\r\n") + row.Getline();
+    for (const std::string &caption : workspace_.Campaign.Captions()) source += caption + "\t";
+    data->setText(QString::fromStdString(text));
+    data->setData(RowsFormat, QByteArray::fromStdString(source));
+  } else if (const TCol *col = grid_.GetSelectedCol()) {
+    data->setText(QString::fromStdString(std::string(grid_.GetCurrentRow().GetField(col->Field))));
+  }
   QApplication::clipboard()->setMimeData(data);
 }
 
@@ -156,32 +159,39 @@ void TRecipientCommands::DVDoCut() {
 
 void TRecipientCommands::DVDoPaste() {
   if (!workspace_.Campaign.IsOpen()) return;
-  const std::string text = QApplication::clipboard()->text().toStdString();
-  if (TrimView(text).empty()) return;
-  // Who received another campaign is still to receive this one.
   const QMimeData *data = QApplication::clipboard()->mimeData();
-  const bool isFromOther = data->hasFormat(CampaignFormat) && data->data(CampaignFormat).toStdString() != workspace_.Campaign.Folder;
+  std::string text = data ? data->text().toStdString() : "";
+  if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
+  if (TrimView(text).empty()) return;
   const TRow row = grid_.GetCurrentRow();
   const TCol *col = grid_.GetSelectedCol();
-  if (!recipients_.List().GetCount()) {
+  const bool areRows = data->hasFormat(RowsFormat) || TrimView(text).find_first_of("\n\t") != std::string_view::npos;
+  if (!recipients_.List().GetCount() && !data->hasFormat(RowsFormat)) {
     recipients_.ImportText(text);
-  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && TrimView(text).find('\n') == std::string_view::npos) {
+  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRows) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
   } else if (grid_.GetSelectMode() != SelectMode::Column) {
-    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, text, grid_.ShownFields(), isFromOther);
+    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, PastedRows(text, data->data(RowsFormat).toStdString()));
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();
+}
+
+/// Who received another campaign is still to receive this one.
+TPastedRows TRecipientCommands::PastedRows(const std::string &text, const std::string &source) const {
+  TDataList &list = recipients_.List();
+  if (source.empty()) return RowsOfSpreadsheet(text, grid_.ShownFields(), list);
+  const size_t line = source.find('\n');
+  std::vector<std::string> captions = StringToList(source.substr(line + 1), '\t');
+  captions.pop_back();
+  return RowsOfCampaign(text, captions, source.substr(0, line) == workspace_.Campaign.Folder, list);
 }
 
 // Marks
 
 void TRecipientCommands::AddMarkCommands() {
   const auto rule = [this](const char *name, const char *icon, unsigned rules) {
-    Add(name, icon, [this, rules] {
-      recipients_.MarkDest(rules);
-      emit grid_.RowStateChanged();
-    });
+    Add(name, icon, [this, rules] { recipients_.MarkDest(rules); });
   };
   rule("DedupBtn", "copy", MarkRule::Duplicates);
   rule("TBXMarkInvalids", "warning-circle", MarkRule::Invalid);
@@ -348,9 +358,10 @@ void TRecipientCommands::Update() {
   const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
-  enable(isOpen, {"Insrerundestinataire1", "Insrerunecolonne1", "TBXPaste"});
-  enable(hasRows, {"Dupliquerledestinataire1", "Supprimerlaslection1", "TBXCut", "TBXCopy", "TBXDelete", "Marquerlaslection1", "Inverserlemarquage1",
-                   "TBXMarkAll", "TBXMarkNone", "Supprimerleslignesmarques1", "AcGreetingAll", "AcGreetingSelected", "TBXShowSeek1"});
+  enable(isOpen, {"Insrerundestinataire1", "Insrerunecolonne1"});
+  enable(isOpen && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
+  enable(hasRows, {"Supprimerlaslection1", "TBXDelete", "Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "AcGreetingAll", "TBXShowSeek1"});
+  enable(hasRows && mode != SelectMode::Column, {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
   enable(hasRows && list.GetFlagCount(RowFlag::Marked) > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
   enable(hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
 

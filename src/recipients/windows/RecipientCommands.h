@@ -14,6 +14,7 @@ class QWidget;
 class TRecipientsGrid;
 class TRecipientsView;
 class TWorkspace;
+struct TPastedRows;
 
 class TRecipientCommands : public QObject {
   Q_OBJECT
@@ -51,6 +52,7 @@ private:
   std::vector<TRow> SelectedRows() const;
   bool IsTracked() const;
   void DeleteRows(const std::vector<TRow> &rows);
+  TPastedRows PastedRows(const std::string &text, const std::string &source) const;
   void MarkShown(int first, int last, bool mark);
   void InvertMarks();
   void EmptyCell();

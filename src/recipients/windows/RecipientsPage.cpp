@@ -190,8 +190,9 @@ void TRecipientsPage::ListChanged() {
 void TRecipientsPage::ShowCounts() {
   const TDataList &list = Workspace().Recipients.List();
   const auto number = [](int count) { return QLocale().toString(count).toStdString(); };
-  std::string status = list.GetCount() ? LocFormat("qsRecipientsCount", number(list.GetCount())) : "";
-  if (const int marked = list.GetFlagCount(RowFlag::Marked)) status += "   \u00B7   " + LocFormat("qsMarkedCount", number(marked));
+  std::string status;
+  if (list.GetCount())
+    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " + LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
   emit StatusChanged(QString::fromStdString(status));
 }
 

@@ -55,6 +55,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   };
   keys_->OnPaintCell = [this](QPainter &painter, QString &text, const TCol &col, int row, const QRect &area) {
     const QIcon picture = &col == &keys_->KeyCol() && row > 0 ? grid_->PictureOf(grid_->Table().GetKeyField(), text.toStdString()) : QIcon();
+    if (text.isEmpty() && &col == &keys_->KeyCol()) text = QString::fromStdString(Loc("qsNoValue"));
     picture.paint(&painter, area.adjusted(Space::Near, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter);
     return !picture.isNull();
   };
@@ -89,6 +90,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   });
   connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
   connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
+  connect(&workspace.Recipients, &TRecipients::RowsMarked, grid_, &TDataView::RowStateChanged);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
 }
 

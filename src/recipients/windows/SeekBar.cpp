@@ -1,6 +1,5 @@
 #include "recipients/windows/SeekBar.h"
-#include "data/ColumnNames.h"
-#include "recipients/ColumnRules.h"
+#include "data/RowSearch.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/FormTexts.h"
@@ -50,6 +49,7 @@ TSeekBar::TSeekBar(TDataView &grid) : grid_(grid), text_(new QLineEdit), go_(new
   space_ = AddCombo("cbSeekSpace");
   kind_ = AddCombo("cbSeekKind");
   action_ = AddCombo("cbSeekAction");
+  space_->setMaximumWidth(180);
   row->addWidget(close);
   (new TFormTexts(this, "SeekBar"))->Fill();
   PrepareSeekSpaceCombo();
@@ -102,6 +102,7 @@ TSearchOptions TSeekBar::Options(bool fromStart) const {
   options.Text = text_->text().toStdString();
   options.Scope = field == AllColumns ? SearchScope::AllFields : SearchScope::OneField;
   options.Field = field;
+  for (int i = 1; i < space_->count(); ++i) options.Fields.push_back(space_->itemData(i).toInt());
   options.Match = MatchOfKind[std::max(kind_->currentIndex(), 0)];
   options.ShownOnly = grid_.Table().GetKeyField() >= 0;
   options.Continue = !fromStart;
@@ -113,7 +114,9 @@ TSearchOptions TSeekBar::Options(bool fromStart) const {
 bool TSeekBar::SeekDest(bool fromStart) {
   int found = 0;
   try {
-    found = grid_.FullSearch(Options(fromStart));
+    const TSearchOptions options = Options(fromStart);
+    found = grid_.FullSearch(options);
+    if (found && !Marks()) GoToColumn(options);
   } catch (const std::exception &) { // a pattern that isn't complete yet
   }
   if (!found) QApplication::beep();
@@ -121,6 +124,16 @@ bool TSeekBar::SeekDest(bool fromStart) {
   ShowFound(found > 0);
   if (Marks()) emit Marked();
   return found > 0;
+}
+
+void TSeekBar::GoToColumn(const TSearchOptions &options) {
+  const TRowSearch search(options);
+  const TRow row = grid_.GetCurrentRow();
+  for (const int field : options.Scope == SearchScope::OneField ? std::vector{options.Field} : options.Fields)
+    if (search.Matches(row.GetField(field))) {
+      if (const TCol *col = grid_.getColByField(field)) grid_.SetSelectedCol(*col);
+      return;
+    }
 }
 
 void TSeekBar::ShowFound(bool found) {

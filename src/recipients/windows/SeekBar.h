@@ -45,6 +45,7 @@ private:
   void ChoiceChanged();
   void Start();
   void ShowFound(bool found);
+  void GoToColumn(const TSearchOptions &options);
 
   TDataView &grid_;
   QLineEdit *text_;

@@ -159,6 +159,12 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   EXPECT_EQ(Grid().GetSelectedRow(), 0);
   next->click();
   EXPECT_EQ(Grid().GetSelectedRow(), 2);
+  text->setText("Bob");
+  ASSERT_TRUE(WaitUntil([&] { return Grid().GetSelectedRow() == 1; }));
+  EXPECT_EQ(Grid().GetSelectedCol()->Caption, "Nom");
+  text->setText(QString::fromStdString(std::string(List().Get(0).GetField(List().GetFieldByContent(ContentKind::Md5)))));
+  QTest::qWait(20);
+  EXPECT_FALSE(next->isEnabled()) << "nobody sees the keys";
   bar.SetState({"", 0, 0, 1, true});
   QTest::keyClicks(text, "bob");
   QTest::qWait(20);

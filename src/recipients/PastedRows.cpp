@@ -1,0 +1,66 @@
+#include "recipients/PastedRows.h"
+#include "data/DataContents.h"
+#include "data/ListParser.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/RecipientRules.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+int ColumnNamed(const std::string &caption, TDataList &list) {
+  const std::string name = Replace(Trim(caption), " ", "_");
+  const ContentKind kind = TDataContents::FromHeader(caption);
+  int field = list.Fields().FindByCaption(name);
+  if (field < 0 && kind != ContentKind::None) field = list.GetFieldByContent(kind);
+  return field >= 0 || name.empty() || IsReservedCaption(name) ? field : list.InsertColumn(-1, FieldType::Str, kind, name);
+}
+
+bool HasAddress(const std::string &value) { return IsEmail(CorrectEmail(value)); }
+
+/// Copied in a campaign, though the clipboard doesn't say so any more.
+bool AreWholeRows(const std::vector<std::string> &values, const TDataList &list) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  return md5 >= 0 && static_cast<int>(values.size()) == list.GetfieldCount() && IsKeyOfAddress(values[static_cast<size_t>(md5)]);
+}
+
+} // namespace
+
+TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign, TDataList &list) {
+  TPastedRows rows{std::string(lines), {}};
+  for (const std::string &caption : captions) {
+    const int field = ColumnNamed(caption, list);
+    rows.Columns.push_back(field >= 0 && !isSameCampaign && IsOwnColumn(list.Fields()[field]) ? -1 : field);
+  }
+  return rows;
+}
+
+std::string TextOfSpreadsheet(std::string text) {
+  TListFormat format;
+  format.Quoted = true;
+  size_t taken = 0;
+  text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
+  return text;
+}
+
+TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list) {
+  TPastedRows rows{std::move(lines), std::move(shown)};
+  const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
+  const std::vector<std::string> values = StringToList(first, '\t');
+  const auto address = std::find_if(values.begin(), values.end(), HasAddress);
+  const auto isEmail = [](const std::string &value) { return TDataContents::FromHeader(value) == ContentKind::Email; };
+  if (address == values.end() && first.size() < rows.Lines.size() && std::any_of(values.begin(), values.end(), isEmail)) {
+    rows.Columns.clear();
+    for (const std::string &caption : values) rows.Columns.push_back(ColumnNamed(caption, list));
+    rows.Lines.erase(0, first.size() + 1);
+  } else if (AreWholeRows(values, list)) {
+    rows.Columns.clear();
+    for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(field);
+  } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
+    std::erase(rows.Columns, email);
+    const auto place = std::min(address - values.begin(), static_cast<std::ptrdiff_t>(rows.Columns.size()));
+    rows.Columns.insert(rows.Columns.begin() + place, email);
+  }
+  return rows;
+}

@@ -1,0 +1,23 @@
+// Rows on the clipboard: which of their values belongs to which column of the list. Columns may have come, gone or
+// changed places since the rows were copied, and a spreadsheet has columns of its own.
+#pragma once
+#include "data/DataList.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TPastedRows {
+  std::string Lines;        // tabs between the values
+  std::vector<int> Columns; // for each value, -1 for one that isn't wanted; further values get new columns
+};
+
+/// Rows of a campaign's list. Of `captions` those that the list lacks are added. What the program itself noted about
+/// the recipients counts in the same campaign only.
+TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign, TDataList &list);
+
+/// What another program copied, without the quotes that a spreadsheet puts around a cell with a quote or a line break.
+std::string TextOfSpreadsheet(std::string text);
+
+/// Rows of it. A header line among them tells the columns; without one the addresses go to theirs, and
+/// the other values to the `shown` columns in their order.
+TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list);
