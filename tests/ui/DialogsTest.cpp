@@ -132,6 +132,23 @@ TEST_F(TDialogsTest, OptionsAreStoredForPagesSeenAndOnlyWhenAllAgree) {
   EXPECT_THAT(applied, testing::ElementsAre(1, 1, 0));
 }
 
+TEST_F(TDialogsTest, TheTabKeyGoesFromTheListOfOptionsIntoThePage) {
+  int applied = 0;
+  const auto make = [&] {
+    const auto page = new TCountingPage(applied, true, false);
+    (new QLineEdit(page))->setObjectName("Field");
+    return page;
+  };
+  TPerson person;
+  person.Then([](QWidget &window) {
+    window.findChild<QWidget *>("Pages")->setFocus();
+    Press(window, Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget()->objectName(), "Field");
+    Press(window, Qt::Key_Escape);
+  });
+  TFormOptionsAffichage({{0, "qsOk", "gear", make}}, 0).Run();
+}
+
 TEST_F(TDialogsTest, ASavedFileGetsTheExtensionOfItsKind) {
   TPerson person;
   const auto save = [&](const char *name) {

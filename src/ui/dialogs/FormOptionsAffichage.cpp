@@ -11,6 +11,21 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+namespace {
+
+/// A page that comes late would come behind the buttons of the dialog.
+void TabFrom(QWidget *before, const QWidget &page) {
+  std::vector<QWidget *> fields;
+  for (auto next = before->nextInFocusChain(); next != before; next = next->nextInFocusChain())
+    if (next->focusPolicy() & Qt::TabFocus && page.isAncestorOf(next)) fields.push_back(next);
+  for (const auto field : fields) {
+    QWidget::setTabOrder(before, field);
+    before = field;
+  }
+}
+
+} // namespace
+
 TFormOptionsAffichage::TFormOptionsAffichage(const std::vector<TOptionsEntry> &entries, int number)
     : TTradForm("FormOptionsAffichage"), entries_(entries), pages_(entries.size()), list_(new QListWidget),
       title_(new QLabel), stack_(new QStackedWidget) {
@@ -66,6 +81,7 @@ void TFormOptionsAffichage::ShowPage(int index) {
     scroll->setWidget(page);
     delete stack_->widget(index);
     stack_->insertWidget(index, scroll);
+    TabFrom(list_, *page);
   }
   stack_->setCurrentIndex(index);
   title_->setText(list_->item(index)->text());
