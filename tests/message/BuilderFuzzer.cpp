@@ -150,7 +150,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     Expect(text(content) == expected, "another text", expected + "\n--- is read from\n" + whole);
   }
   if (IsPlain(subject)) {
-    const size_t start = whole.find("\r\nSubject: ");
+    const size_t start = whole.substr(0, whole.find("\r\n\r\n")).find("\r\nSubject: ");
     const std::string value = start == std::string::npos ? "" : whole.substr(start + 11, whole.find("\r\nContent-Type", start + 2) - start - 11);
     const std::string expected = OneBlank(bytes(subject)), read = OneBlank(DecodeWords(value));
     Expect(switches & 64 || read == expected, "another subject", expected + "\n--- is read as\n" + read + "\n" + whole);
