@@ -38,6 +38,19 @@ bool IsTranslatedTrue(std::string_view value) {
   return false;
 }
 
+/// Of a column with this caption: a single flag makes all of it flags.
+bool HoldsSentFlags(const TDataList &list, int field) {
+  bool holdsOther = false;
+  for (const TRow row : list.Rows()) {
+    const std::string_view value = TrimView(row.GetField(field));
+    if (IsSent(row, field) || IsTranslatedTrue(value)) return true;
+    const auto isNo = [&](std::string_view word) { return EqualNoCase(value, word); };
+    constexpr std::string_view no[] = {"", "0", "False", "Non", "No", "Nein", "FAUX", "FALSCH", "FALSO"};
+    holdsOther |= std::none_of(std::begin(no), std::end(no), isNo);
+  }
+  return !holdsOther;
+}
+
 int FieldCount(const TRow &row) {
   const std::string_view line = row.TabLine();
   const size_t last = line.find_last_not_of('\t');
@@ -145,10 +158,13 @@ bool AddLinksCols(TDataList &list, const TTrackedLinks &links) {
   return added;
 }
 
-void ReleaseNumberCaptions(TDataList &list, const TTrackedLinks &links) {
-  for (TFieldDef &column : list.Fields())
-    if (IsMinusDigit(column.FName) && !links.FindId(static_cast<int32_t>(converttoint(column.FName))))
+void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links) {
+  for (int field = 0; field < list.GetfieldCount(); ++field) {
+    TFieldDef &column = list.Fields()[field];
+    const bool isNumber = IsMinusDigit(column.FName) && !links.FindId(static_cast<int32_t>(converttoint(column.FName)));
+    if (isNumber || (IsSentCaption(column.FName) && !HoldsSentFlags(list, field)))
       setFieldDef(column, FieldType::Str, ContentKind::None, Loc("qsDTL_ChampStr") + "_" + column.FName);
+  }
 }
 
 TEquivNames NormaliseColumns(TDataList &list, const TTrackedLinks &links, const TChooseEmailColumn &choose) {

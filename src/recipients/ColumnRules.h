@@ -41,8 +41,9 @@ bool AddMD5Col(TDataList &list);
 bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose = {});
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
 
-/// Numbers name the columns of tracked links: a column of somebody else's list called "2024" gets another name.
-void ReleaseNumberCaptions(TDataList &list, const TTrackedLinks &links);
+/// Columns of somebody else's list that only sound like the program's own get other names: "2024" is no tracked link,
+/// and "Envoyé" with dates or remarks holds no sent flags.
+void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links);
 
 /// The program keeps the column itself: nobody types into it, names or deletes it.
 bool IsOwnColumn(const TFieldDef &column);

@@ -48,7 +48,10 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   list.SetFormatFlags(list.GetFormatFlags() | ffHeader); // the columns are known without the side file too
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
-  ShareSentFlags(list);
+  TReachedPeople reached;
+  reached.ReadText(campaign.Reached);
+  reached.Remember(list);
+  reached.Restore(list);
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);

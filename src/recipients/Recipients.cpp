@@ -89,7 +89,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   try {
     RunLong("qsImportReading", rows, [&](TProgress *) { imported = read(); });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
-    ReleaseNumberCaptions(imported.List, campaign_.Content.Links);
+    ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
     if (!Replace(imported.List, true)) return -1;
   } catch (const EAbort &) {
     return -1;
@@ -101,6 +101,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
   tell(result, Picture::Information);
   return List().GetCount();
 }
@@ -130,7 +131,7 @@ bool TRecipients::KeepReached(TDataList &list) {
                                    .buttons = Buttons::YesNoCancel, .picture = Picture::Question,
                                    .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo", .defaultButton = Modal::Yes});
   if (answer.button == Modal::Yes) reached_.Restore(list);
-  else if (answer.button == Modal::No) reached_.Clear();
+  else if (answer.button == Modal::No) ForgetReached();
   return answer.button == Modal::Yes || answer.button == Modal::No;
 }
 
@@ -154,11 +155,12 @@ void TRecipients::DVDestFileChangeTimer() {
                            .buttons = Buttons::YesNo, .picture = Picture::Question, .defaultButton = Modal::No, .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
   List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  if (reloads) ReloadFromDisk();
+  reloads ? ReloadFromDisk() : TakeFlagsFromDisk();
   campaign_.SetDirty(true);
 }
 
-void TRecipients::ReloadFromDisk() {
+/// None, after a word about why, when it can't be read.
+std::optional<TDataList> TRecipients::ReadFromDisk() {
   TDataList list;
   list.SetCodePage(List().GetCodePage());
   list.SetFormatFlags(ffHeader | ffSideFile);
@@ -166,11 +168,30 @@ void TRecipients::ReloadFromDisk() {
   try {
     RunLong("qsImportReading", RowsOfFile(path), [&](TProgress *) { list.LoadFromFile(path); });
     if (!list.LastError().empty()) throw ETovarelle(list.LastError());
-    if (Replace(list, false)) emit DestFileChanged();
+    return list;
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     ask_.Tell(error.what(), Picture::Error);
   }
+  return std::nullopt;
+}
+
+void TRecipients::ReloadFromDisk() {
+  std::optional<TDataList> list = ReadFromDisk();
+  try {
+    if (list && Replace(*list, false)) emit DestFileChanged();
+  } catch (const EAbort &) {
+  }
+}
+
+/// The next save writes over the file: whom the other program has reached must be known before.
+void TRecipients::TakeFlagsFromDisk() {
+  std::optional<TDataList> list = ReadFromDisk();
+  if (!list) return;
+  NormaliseColumns(*list, campaign_.Content.Links);
+  CorrectAddresses(*list);
+  reached_.Remember(*list);
+  reached_.Restore(List());
 }
 
 // Marks
@@ -194,7 +215,10 @@ void TRecipients::MarkDest(unsigned rules) {
     row.SetField(md5, KeyOfAddress(address, list));
   }
   list.EndUpdate();
-  if (!marks.Corrections.empty()) ShareSentFlags(list);
+  if (!marks.Corrections.empty()) {
+    reached_.Remember(list);
+    reached_.Restore(list);
+  }
   emit RowsMarked();
   if (rules & MarkRule::Correct)
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())), .caption = Loc("qsDialogCaptionAttention"),

@@ -52,6 +52,8 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
+  /// To be called when sent flags are cleared on purpose: else they come back.
+  void ForgetReached() { reached_.Clear(); }
 
   /// The row that the person looks at; none without one.
   TRow GetCurrent() const { return current_; }
@@ -72,7 +74,9 @@ private:
   int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
   bool Replace(TDataList &list, bool isImport);
   bool KeepReached(TDataList &list);
+  std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();
+  void TakeFlagsFromDisk();
 
   TCampaign &campaign_;
   TAsk &ask_;

@@ -154,6 +154,8 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   campaign.Open(std::move(document), false);
   Type(0, "Email", "a@x.example");
   EXPECT_THAT(Values("Envoyé"), ElementsAre("3"));
+  Open("Email\tEnvoyé\r\na@x,example\t\r\n"); // written by another program meanwhile
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("3"));
   TCampaignDocument copy = campaign.Copy();
   copy.ForgetSending();
   ASSERT_TRUE(copy.Save(folder, ask));
@@ -271,6 +273,16 @@ TEST_F(Recipients, ListsOfOtherProgramsAreReadWithoutAQuestion) {
   }
 }
 
+TEST_F(Recipients, ImportedSentFlagsAreTold) {
+  Open("");
+  recipients.SrcSelectText(File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\n"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("nothing will be sent: 1"));
+  recipients.List().Clear();
+  recipients.SrcSelectText(File("l.csv", "Email;Envoyé\nc@x.example;12/03/2024\nd@x.example;\n"));
+  EXPECT_THAT(Values("Field_Envoyé"), ElementsAre("12/03/2024", ""));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", ""));
+}
+
 TEST_F(Recipients, ACharsetThatMayBeAnotherIsAskedFor) {
   Open("");
   ask.AnswerChoice(std::nullopt);
@@ -327,4 +339,18 @@ TEST_F(Recipients, UnsavedEditsAreNotLostWithoutAWord) {
   recipients.DVDestFileChangeTimer();
   EXPECT_THAT(ask.Asked.at(0), HasSubstr("Your own changes, which aren't saved, would be lost."));
   EXPECT_THAT(Values("Email"), ElementsAre("mine@x.example"));
+}
+
+TEST_F(Recipients, WhomAnotherProgramHasReachedIsKnownWhateverTheAnswer) {
+  Open("Email\tEnvoyé\r\na@x.example\t\r\nb@x.example\t\r\n");
+  Type(1, "Email", "c@x.example");
+  WriteFile(listFile, "Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t1\r\n");
+  Touch(listFile);
+  ask.Answer(Modal::No);
+  recipients.DVDestFileChangeTimer();
+  recipients.DVDestFileChangeTimer();
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
+  Type(1, "Email", "b@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
 }

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientCommands.h"
+#include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
@@ -13,8 +14,10 @@
 #include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
+#include <QDesktopServices>
 #include <QMenu>
 #include <QMimeData>
+#include <QUrl>
 
 namespace {
 /// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
@@ -73,6 +76,7 @@ void TRecipientCommands::AddRowCommands() {
   Add("TBXCut", "scissors", [this] { DVDoCut(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
   Add("TBXCopy", "copy", [this] { DVDoCopy(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
   Add("TBXPaste", "clipboard", [this] { DVDoPaste(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
   Add("TBXShowSeek1", "magnifying-glass", [this] { view_.ShowSeek(!view_.SeekBar().isVisible()); })->setShortcut(Qt::CTRL | Qt::Key_F);
 }
 
@@ -101,6 +105,13 @@ void TRecipientCommands::DuplicateRecipient() {
   list.InsertLine(list.IndexOf(row) + 1, "").SetLine(row.Getline());
   grid_.SetSelectedRow(place + 1);
   emit Edited();
+}
+
+/// It reads the file: what isn't saved yet would be missing there. Its changes are offered when it has written them.
+void TRecipientCommands::OpenInOtherProgram() {
+  if (!workspace_.Campaigns.DirtyWork()) return;
+  const QUrl file = QUrl::fromLocalFile(QString::fromStdString(workspace_.Campaign.Folder + CampaignFile::Recipients));
+  if (!QDesktopServices::openUrl(file)) workspace_.Ask.Tell(Loc("qsNoProgramForList"), Picture::Error);
 }
 
 bool TRecipientCommands::IsTracked() const {
@@ -241,8 +252,9 @@ void TRecipientCommands::AddColumnCommands() {
 
 void TRecipientCommands::InsertColumn() {
   if (!workspace_.Campaign.IsOpen()) return;
-  const TCol *col = grid_.GetSelectedCol();
-  const int field = columns_.ColumnInsertion("", ContentKind::None, col ? col->Field : -1);
+  const SelectMode mode = grid_.GetSelectMode();
+  const TCol *next = mode == SelectMode::Rows ? nullptr : mode == SelectMode::Column ? grid_.GetSelectedCol() : grid_.GetCol(0);
+  const int field = columns_.ColumnInsertion("", ContentKind::None, next ? next->Field : -1);
   if (const TCol *added = grid_.getColByField(field)) grid_.SelectCol(added->Position());
 }
 
@@ -362,6 +374,7 @@ void TRecipientCommands::Update() {
   enable(isOpen && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
   enable(hasRows, {"Supprimerlaslection1", "TBXDelete", "Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "AcGreetingAll", "TBXShowSeek1"});
   enable(hasRows && mode != SelectMode::Column, {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
+  enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});
   enable(hasRows && list.GetFlagCount(RowFlag::Marked) > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
   enable(hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
 

@@ -36,6 +36,7 @@ public:
   void DVDoCopy();
   void DVDoCut();
   void DVDoPaste();
+  void OpenInOtherProgram();
 
 signals:
   /// Rows came, went or got other values.

@@ -110,6 +110,7 @@ void TRecipientsPage::MakeMenus() {
   for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_}) mainMenu_->addMenu(menu);
   mainMenu_->addSeparator();
   mainMenu_->addAction(commands.Action("TBXShowSeek1"));
+  mainMenu_->addAction(commands.Action("DestFileEditBut"));
 
   QMenu *popup = commands.Menu("TBXDVDestPopup", "",
                                {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1", nullptr,
@@ -173,6 +174,8 @@ std::vector<QAction *> TRecipientsPage::EditActions() {
 // What is shown
 
 void TRecipientsPage::Entered() {
+  const QWidget *focus = window()->focusWidget(); // the keys of the list work without a first click
+  if (!focus || !focus->isVisible()) view_->Grid().setFocus();
   commands_->Update();
   ShowCounts();
 }

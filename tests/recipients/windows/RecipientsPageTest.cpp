@@ -206,6 +206,11 @@ TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
   Run("Insrerunecolonne1");
   EXPECT_EQ(Grid().GetCol(1)->Caption, "Field_1");
   EXPECT_EQ(List().getFieldCaption(1), "Field_1");
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().GetCol(2));
+  Run("Insrerunecolonne1"); // beside a cell it is the first
+  EXPECT_EQ(List().getFieldCaption(0), "Field_2");
+  List().DeleteColumn(0);
   Grid().SelectCol(2);
   Run("TriValeur");
   Run("TriDecroissant");
