@@ -1,6 +1,7 @@
 #include "recipients/Placeholders.h"
 #include "campaign/CampaignFiles.h"
 #include "data/Folding.h"
+#include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ReachedPeople.h"
@@ -41,6 +42,17 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
   for (const size_t i : renamed) ReplaceField(campaign, names[i].Initial, Between(i));
   for (const size_t i : renamed) ReplaceField(campaign, Between(i), names[i].Modified);
   return !renamed.empty();
+}
+
+std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vector<std::string> &captions) {
+  const TMessageContent &content = campaign.Content;
+  const std::string texts = content.GetSource() + content.GetText() + content.HeaderInfos.Subject + content.HeaderInfos.ToName;
+  const std::vector<std::string_view> fields = FieldsOf(texts);
+  std::string used;
+  for (const std::string &caption : captions)
+    if (std::any_of(fields.begin(), fields.end(), [&](std::string_view field) { return SameCaption(field, caption); }))
+      used += (used.empty() ? "{" : ", {") + caption + "}";
+  return used;
 }
 
 bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {

@@ -8,6 +8,9 @@
 /// True when something had to be replaced.
 bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &names);
 
+/// Those of the captions that the message uses as fields, "{Ville}, {Nom}"; empty when it uses none.
+std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vector<std::string> &captions);
+
 /// Makes a loaded campaign's list one that sending and tracking can use (see ColumnRules.h), and mends its
 /// addresses. True when texts of the campaign changed with it. Throws EAbort when the person stops it.
 bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress = nullptr);

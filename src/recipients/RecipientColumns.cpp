@@ -30,7 +30,8 @@ int TRecipientColumns::ColumnInsertion(const std::string &caption, ContentKind k
 }
 
 bool TRecipientColumns::ColumnDeletion(int field) {
-  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", List().getFieldCaption(field)), .caption = Loc("qsFileChangedCaption"),
+  const std::string caption = List().getFieldCaption(field), used = UsedPlaceholders(campaign_, {caption});
+  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) + (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)), .caption = Loc("qsFileChangedCaption"),
                            .buttons = Buttons::YesNo, .picture = Picture::Question, .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
   List().DeleteColumn(field);
@@ -68,7 +69,8 @@ bool TRecipientColumns::ColumnProperties(int field) {
 std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
   const TColumnNaming old{List().getFieldCaption(field), List().GetFieldContent(field)};
   const auto ask = [&](const std::string &text, int buttons) {
-    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = Picture::Question}).button;
+    const int picture = buttons == Buttons::Ok ? Picture::Error : Picture::Question;
+    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = picture}).button;
   };
   const std::string email = TDataContents::NameFromContent(ContentKind::Email);
   TColumnNaming naming = old;

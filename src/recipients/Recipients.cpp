@@ -4,6 +4,7 @@
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/PastedRows.h"
+#include "recipients/Placeholders.h"
 #include "shared/Emails.h"
 #include "shared/Errors.h"
 #include "shared/Files.h"
@@ -86,6 +87,7 @@ int TRecipients::ImportText(const std::string &text) {
 int TRecipients::Import(const std::string &source, int rows, const std::function<TImportedList()> &read) {
   const auto tell = [this](const std::string &text, int picture) { ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture}); };
   TImportedList imported;
+  std::vector<std::string> lost = campaign_.Captions();
   try {
     RunLong("qsImportReading", rows, [&](TProgress *) { imported = read(); });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
@@ -101,6 +103,8 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
+  if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty()) result += "||" + LocFormat("qsMessageUsesCol", used);
   if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
   tell(result, Picture::Information);
   return List().GetCount();

@@ -273,6 +273,13 @@ TEST_F(Recipients, ListsOfOtherProgramsAreReadWithoutAQuestion) {
   }
 }
 
+TEST_F(Recipients, FieldsThatLoseTheirColumnAreTold) {
+  Open("Email\tVille\tNom\r\na@x.example\tLyon\tA\r\n");
+  campaign.Content.SetText("{ville} {Email}");
+  recipients.SrcSelectText(File("l.csv", "Email;Town;Nom\na@x.example;Lyon;A\n"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("no column any more: {Ville}."));
+}
+
 TEST_F(Recipients, ImportedSentFlagsAreTold) {
   Open("");
   recipients.SrcSelectText(File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\n"));

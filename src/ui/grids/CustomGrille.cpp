@@ -393,6 +393,8 @@ void TCustomGrille::EndEdit(bool accept) {
 }
 
 bool TCustomGrille::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) {
+  // With rows or a column chosen, nobody sees which cell a letter would go to.
+  if (trigger == AnyKeyPressed && mode_ != SelectMode::Cell) return false;
   const bool begins = (trigger == AllEditTriggers || (trigger & editTriggers())) && (index.flags() & Qt::ItemIsEditable);
   if (begins && state() != EditingState && OnBeginEdit && !OnBeginEdit(*ColOfSection(index.column()))) return false;
   return QTableView::edit(index, trigger, event);
