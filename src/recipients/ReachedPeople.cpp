@@ -10,11 +10,16 @@ int KeyField(const TRow &row) { return row.Table().GetFieldByContent(ContentKind
 
 } // namespace
 
+void TReachedPeople::Clear() {
+  reached_.Clear();
+  isChanged_ = true;
+}
+
 void TReachedPeople::Remember(const TRow &row) {
   const int sent = SentField(row);
   if (!IsSent(row, sent)) return;
   const std::string_view value = row.GetField(sent), key = row.GetField(KeyField(row));
-  reached_.Insert(KeyBlock(key), value == "2" ? 2 : value == "3" ? 3 : 1);
+  isChanged_ |= reached_.Insert(KeyBlock(key), value == "2" ? 2 : value == "3" ? 3 : 1);
 }
 
 void TReachedPeople::Remember(const TDataList &list) {
@@ -54,7 +59,8 @@ void TReachedPeople::Restore(const TRow &row) const {
   if (const char *flag = Flag(row, sent, KeyField(row))) row.SetField(sent, flag);
 }
 
-std::string TReachedPeople::Text() const {
+std::string TReachedPeople::Text() {
+  isChanged_ = false;
   std::string text, key;
   for (int32_t i = reached_.First(); i >= 0; reached_.Next(i)) {
     reached_.getStr(i, key);
@@ -72,6 +78,7 @@ void TReachedPeople::ReadText(std::string_view text) {
     const char flag = end + 1 < line.size() ? line[end + 1] : '1';
     reached_.Insert(KeyBlock(line.substr(0, end)), flag == '2' || flag == '3' ? static_cast<uint32_t>(flag - '0') : 1);
   }
+  isChanged_ = false;
 }
 
 void ShareSentFlags(TDataList &list) {

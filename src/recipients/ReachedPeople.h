@@ -7,7 +7,7 @@
 
 class TReachedPeople {
 public:
-  void Clear() { reached_.Clear(); }
+  void Clear();
   /// Nothing for a row that wasn't sent to.
   void Remember(const TRow &row);
   void Remember(const TDataList &list);
@@ -20,12 +20,14 @@ public:
   void Restore(const TRow &row) const;
 
   /// The form in which a campaign keeps it: a line for each person, with the key and the flag.
-  std::string Text() const;
+  std::string Text();
   void ReadText(std::string_view text);
+  bool IsChanged() const { return isChanged_; } // since it was read or written
 
 private:
   const char *Flag(const TRow &row, int sent, int md5) const;
   THashTab reached_{THashTab::ExactKeys};
+  bool isChanged_ = false;
 };
 
 /// Who stands in several rows was reached when one of them says so.

@@ -43,7 +43,9 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), 
     SetCurrent({});
     emit DestFileChanged();
   });
-  connect(&campaign, &TCampaign::FlushEdits, this, [this] { campaign_.Reached = reached_.Text(); });
+  connect(&campaign, &TCampaign::FlushEdits, this, [this] {
+    if (reached_.IsChanged()) campaign_.Reached = reached_.Text();
+  });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
   });
@@ -220,7 +222,7 @@ void TRecipients::MarkDest(unsigned rules) {
   }
   list.EndUpdate();
   if (!marks.Corrections.empty()) {
-    reached_.Remember(list);
+    ShareSentFlags(list);
     reached_.Restore(list);
   }
   emit RowsMarked();
@@ -272,9 +274,11 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
 
 void TRecipients::AddressesChanged() {
   TDataList &list = List();
-  reached_.Remember(list);
+  TReachedPeople present;
+  present.Remember(list);
   list.BeginUpdate();
   for (const TRow row : list.Rows()) AddressChanged(row);
+  present.Restore(list);
   list.EndUpdate();
 }
 
@@ -292,7 +296,8 @@ void TRecipients::AddressChanged(const TRow &row) {
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TDataList &list = List();
-  reached_.Remember(list);
+  TReachedPeople present;
+  present.Remember(list);
   TRow last;
   list.BeginUpdate();
   for (std::string_view lines = rows.Lines; !lines.empty();) {
@@ -305,6 +310,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
     last.SetField(list.GetFieldByContent(ContentKind::Md5), address.empty() ? "" : KeyOfAddress(address, list));
+    present.Restore(last);
     reached_.Restore(last);
   }
   list.EndUpdate();

@@ -78,6 +78,7 @@ void TRecipientCommands::AddRowCommands() {
   Add("TBXPaste", "clipboard", [this] { DVDoPaste(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
   Add("TBXShowSeek1", "magnifying-glass", [this] { view_.ShowSeek(!view_.SeekBar().isVisible()); })->setShortcut(Qt::CTRL | Qt::Key_F);
+  for (const char *name : {"TBXPaste", "TBXShowSeek1"}) Action(name)->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
 }
 
 std::vector<TRow> TRecipientCommands::SelectedRows() const {

@@ -174,8 +174,6 @@ std::vector<QAction *> TRecipientsPage::EditActions() {
 // What is shown
 
 void TRecipientsPage::Entered() {
-  const QWidget *focus = window()->focusWidget(); // the keys of the list work without a first click
-  if (!focus || !focus->isVisible()) view_->Grid().setFocus();
   commands_->Update();
   ShowCounts();
 }
