@@ -33,6 +33,11 @@ int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
   return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
 }
 
+/// After work that can't be stopped halfway.
+void CheckStopped(TProgress *progress) {
+  if (progress && !progress->Step(1, 1)) throw EAbort();
+}
+
 std::string_view TrimLineEnd(std::string_view line) { return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line; }
 
 } // namespace
@@ -91,7 +96,10 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   TImportedList imported;
   std::vector<std::string> lost = campaign_.Captions();
   try {
-    RunLong("qsImportReading", rows, [&](TProgress *) { imported = read(); });
+    RunLong("qsImportReading", rows, [&](TProgress *progress) {
+      imported = read();
+      CheckStopped(progress);
+    });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
     if (!Replace(imported.List, true)) return -1;
@@ -172,7 +180,10 @@ std::optional<TDataList> TRecipients::ReadFromDisk() {
   list.SetFormatFlags(ffHeader | ffSideFile);
   const std::string path = List().GetFileName();
   try {
-    RunLong("qsImportReading", RowsOfFile(path), [&](TProgress *) { list.LoadFromFile(path); });
+    RunLong("qsImportReading", RowsOfFile(path), [&](TProgress *progress) {
+      list.LoadFromFile(path);
+      CheckStopped(progress);
+    });
     if (!list.LastError().empty()) throw ETovarelle(list.LastError());
     return list;
   } catch (const EAbort &) {
