@@ -25,6 +25,16 @@ QLocale InterfaceLocale() {
   return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
 }
 
+const QCollator &NameOrder() {
+  static QCollator order(QLocale::c());
+  if (const auto locale = InterfaceLocale(); order.locale() != locale) {
+    order = QCollator(locale);
+    order.setNumericMode(true);
+    order.setCaseSensitivity(Qt::CaseInsensitive);
+  }
+  return order;
+}
+
 void StartToolkitTexts() {
   static const TLanguageObserver observer(LoadToolkitTexts);
   LoadToolkitTexts();

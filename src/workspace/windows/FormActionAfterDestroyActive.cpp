@@ -1,10 +1,12 @@
 #include "workspace/windows/FormActionAfterDestroyActive.h"
 #include "shared/Ask.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include <QApplication>
 #include <QComboBox>
 #include <QRadioButton>
 #include <QVBoxLayout>
+#include <algorithm>
 
 TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExisting &question)
     : TBoxForm("FormActionAfterDestroyActive", question.Caption, Picture::Question), canCancel_(question.CanCancel),
@@ -18,7 +20,10 @@ TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExistin
   campaigns_->setObjectName("cbExistingCampaign");
   campaigns_->setAccessibleName(existing_->text());
   campaigns_->setEnabled(false);
-  for (const auto &campaign : question.Campaigns) campaigns_->addItem(QString::fromStdString(campaign));
+  QStringList campaigns;
+  for (const auto &campaign : question.Campaigns) campaigns.append(QString::fromStdString(campaign));
+  std::sort(campaigns.begin(), campaigns.end(), NameOrder());
+  campaigns_->addItems(campaigns);
   connect(existing_, &QRadioButton::toggled, campaigns_, &QWidget::setEnabled);
 
   const auto column = new QVBoxLayout;

@@ -8,7 +8,6 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "workspace/CampaignList.h"
-#include <QCollator>
 #include <QHeaderView>
 #include <QLabel>
 #include <QTreeWidget>
@@ -20,20 +19,14 @@ enum TCampaignColumn { NameColumn, DateColumn };
 constexpr int DateRole = Qt::UserRole;
 constexpr int SummaryDelay = 200; // milliseconds: walking through the list must not read every folder
 
-/// Names in the order of people's numbers ("Spring 2" before "Spring 10"), dates by time.
+/// Dates are ordered by time.
 class TCampaignItem : public QTreeWidgetItem {
 public:
   using QTreeWidgetItem::QTreeWidgetItem;
   bool operator<(const QTreeWidgetItem &other) const override {
     if (treeWidget()->sortColumn() == DateColumn)
       return data(DateColumn, DateRole).toLongLong() < other.data(DateColumn, DateRole).toLongLong();
-    static const QCollator collator = [] {
-      QCollator numbers(InterfaceLocale());
-      numbers.setNumericMode(true);
-      numbers.setCaseSensitivity(Qt::CaseInsensitive);
-      return numbers;
-    }();
-    return collator.compare(text(NameColumn), other.text(NameColumn)) < 0;
+    return NameOrder().compare(text(NameColumn), other.text(NameColumn)) < 0;
   }
 };
 
