@@ -1,8 +1,10 @@
 #include "shared/Loc.h"
+#include "shared/Errors.h"
 #include "shared/Files.h"
 #include "shared/Settings.h"
 #include "support/TemporaryFolder.h"
 #include <atomic>
+#include <cerrno>
 #include <gtest/gtest.h>
 #include <memory>
 #include <thread>
@@ -165,4 +167,11 @@ TEST(Loc, ThreadsReadWhileTheLanguageChanges) {
   stop = true;
   for (std::thread &reader : readers) reader.join();
   EXPECT_EQ(wrong, 0);
+}
+
+TEST(Loc, WhatTheSystemRefusesIsToldInThePresentLanguage) {
+  LoadShippedTable("de");
+  EXPECT_STREQ(EFileError("/list.txt", ENOSPC).what(), "/list.txt: Der Datenträger ist voll.");
+  LoadTable("qsOk\tOK\t\n");
+  EXPECT_STREQ(EFileError("/list.txt", ENOSPC).what(), "/list.txt: No space left on device");
 }

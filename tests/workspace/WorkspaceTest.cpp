@@ -231,6 +231,8 @@ TEST_F(Workspace, AListHandedOverBecomesACampaign) {
   ask.AnswerText(TTextAnswer{});
   Campaigns().HandOver({"-QN", disk / "Clients.csv"});
   Campaigns().HandOver({Folder("Clients")});
+  Campaigns().HandOver({"-QM", disk / "gone.csv"});
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("gone.csv")) << "told before a name is asked for";
   EXPECT_EQ(Campaign().Folder, Folder("Clients"));
 }
 
