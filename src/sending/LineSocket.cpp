@@ -61,7 +61,7 @@ void TLineSocket::Fail(int systemError) {
   }
   tls_.reset(); // without a farewell: it could carry what waits to be written
   Close();
-  throw ESocketError(std::strerror(systemError) + lastWords);
+  throw ESocketError(SystemErrorText(systemError) + lastWords);
 }
 
 void TLineSocket::Connect(const std::string &host, int port) {
@@ -92,7 +92,7 @@ void TLineSocket::Connect(const std::string &host, int port) {
       setsockopt(handle_, SOL_SOCKET, SO_SNDBUF, &wholeMessage, sizeof wholeMessage);
       return;
     }
-    lastError = std::strerror(error);
+    lastError = SystemErrorText(error);
     Close();
   }
   throw ESocketError(host + ": " + lastError);
@@ -131,7 +131,7 @@ void TLineSocket::StartTls(const std::string &host) {
     if (verification != X509_V_OK)
       throw ECertificateError(LocFormat("qsSmtpCertificateError", host, X509_verify_cert_error_string(verification)));
     const char *text = reason ? ERR_reason_error_string(reason) : nullptr;
-    throw ESocketError(host + ": " + (text ? text : std::strerror(ECONNRESET)));
+    throw ESocketError(host + ": " + (text ? text : SystemErrorText(ECONNRESET)));
   }
   tls_ = std::move(tls);
 }

@@ -8,13 +8,13 @@
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QDragEnterEvent>
 #include <QHeaderView>
-#include <QLocale>
 #include <QMenu>
 #include <QMimeData>
 #include <QStackedWidget>
@@ -190,7 +190,7 @@ void TRecipientsPage::ListChanged() {
 
 void TRecipientsPage::ShowCounts() {
   const TDataList &list = Workspace().Recipients.List();
-  const auto number = [](int count) { return QLocale().toString(count).toStdString(); };
+  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
   std::string status;
   if (list.GetCount())
     status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " + LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
