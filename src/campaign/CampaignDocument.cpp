@@ -85,6 +85,20 @@ std::string LossIn(std::string_view text, int codePage) {
   return Trim(text);
 }
 
+/// A file that makes no sense here may still make some to somebody: it gets another name before its place is taken.
+void KeepUnreadable(const std::string &path) {
+  std::string kept = path + ".unreadable";
+  for (int number = 2; FileExists(kept); ++number) kept = path + ".unreadable-" + std::to_string(number);
+  MovePath(path, kept);
+}
+
+TIni ReadCampaignIni(const std::string &path) {
+  TIni ini = TIni::FromFile(path);
+  if (Trim(ini.Text()).empty() || !ini.Sections().empty()) return ini;
+  KeepUnreadable(path);
+  return {};
+}
+
 std::string EmailField(const TDataList &recipients) {
   const int column = recipients.GetFieldByContent(ContentKind::Email);
   return column < 0 ? "{Email}" : "{" + recipients.getFieldCaption(column) + "}";
@@ -100,15 +114,15 @@ int TCampaignDocument::CodePage() const {
 bool TCampaignDocument::Load(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   Folder = Content.CampaignFolder = folder;
-  const TIni header = TIni::FromFile(folder + CampaignFile::Header);
+  const TIni header = ReadCampaignIni(folder + CampaignFile::Header);
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
-  bool changed = Preferences.LoadPreferencesIni(TIni::FromFile(folder + CampaignFile::Preferences), Content);
+  bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
   Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
   changed |= LoadRecipients();
   Reached = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
   Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
   Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
-  changed |= Content.LoadIncludedIni(TIni::FromFile(folder + CampaignFile::Included), Preferences.Version);
+  changed |= Content.LoadIncludedIni(ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
   const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
   Content.HeaderInfos = fields.Infos;
   Content.HeaderUse = fields.Use;
@@ -141,11 +155,7 @@ void TCampaignDocument::LoadHistory() {
     history = TSendHistory::FromText(ReadFileIfExists(path).value_or(""));
   } catch (const EFileError &) {
   }
-  if (!history) { // somebody may still make sense of it
-    std::string kept = path + ".unreadable";
-    for (int number = 2; FileExists(kept); ++number) kept = path + ".unreadable-" + std::to_string(number);
-    MovePath(path, kept);
-  }
+  if (!history) KeepUnreadable(path);
   History = history.value_or(TSendHistory());
 }
 

@@ -153,12 +153,14 @@ TEST_F(CampaignDocument, FolderOfAWindowsInstallation) {
   EXPECT_THAT(message, HasSubstr("filename=\"tarifs.pdf\""));
 }
 
-TEST_F(CampaignDocument, AnUnreadableHistoryIsKept) {
+TEST_F(CampaignDocument, UnreadableFilesAreKept) {
   WriteFile(folder + CampaignFile::History, std::string_view("\0\1", 2));
+  WriteFile(folder + CampaignFile::Preferences, "garbage");
   TCampaignDocument read;
   read.Load(folder);
   EXPECT_THAT(read.History.Nodes, IsEmpty());
   EXPECT_EQ(ReadFile(folder + "History.datas.unreadable"), std::string("\0\1", 2));
+  EXPECT_EQ(ReadFile(folder + "Preferences.ini.unreadable"), "garbage");
 }
 
 TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
