@@ -1,4 +1,5 @@
 #include "message/MsgBuilder.h"
+#include "message/PlatformText.h"
 #include "message/Addresses.h"
 #include "message/Base64File.h"
 #include "message/MessageWriter.h"

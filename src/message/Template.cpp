@@ -9,18 +9,17 @@
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Entities.h"
+#include "shared/Errors.h"
 #include "shared/Loc.h"
 #include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/Machine.h"
 #include "shared/Urls.h"
-#include <chrono>
 #include <ctime>
 
 namespace {
 
 constexpr uint16_t EmailContent = 12, Md5Content = 4098;
-constexpr std::string_view MarkedStart = "¤TRK¤", MarkedEnd = "¤/TRK¤";
 // Fields that only the program itself writes, in the final form of a tracked link.
 constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02" "email}", LinkLanguage = "{\x02lng}";
 
@@ -61,19 +60,17 @@ std::string BehindSeparator(std::string value, const TMessageSnapshot &campaign)
 /// Marked links become their final addresses, with fields for what the recipient adds.
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
-  for (size_t start = text.find(MarkedStart); start != std::string_view::npos; start = text.find(MarkedStart)) {
-    const size_t end = text.find(MarkedEnd, start);
+  for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
+    const size_t end = text.find(MarkedLinkEnd, start);
     if (end == std::string_view::npos) break;
     out += text.substr(0, start);
-    const std::string_view marked = text.substr(start + MarkedStart.size(), end - start - MarkedStart.size());
+    const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
     out += Replace(GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole), "{md5}", LinkMd5);
-    text.remove_prefix(end + MarkedEnd.size());
+    text.remove_prefix(end + MarkedLinkEnd.size());
   }
   return out += text;
 }
-
-bool IsReferenceName(std::string_view name) { return name.size() > 4 && LowerText(name.substr(0, 4)) == "ref_"; }
 
 } // namespace
 
@@ -83,6 +80,14 @@ TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHi
       CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, EmailContent)),
       Md5Column(ColumnOfContent(campaign, Md5Content)), LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)),
       HostName(GetHostName()) {}
+
+bool TTemplateContext::BeginReference(int reference) {
+  if (std::find(openReferences_.begin(), openReferences_.end(), reference) != openReferences_.end()) return false;
+  constexpr int MostReferences = 10'000;
+  if (++references_ > MostReferences) throw ETovarelle(Loc("qsTooManyContents"));
+  openReferences_.push_back(reference);
+  return true;
+}
 
 std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
   const std::string_view stored = recipient.Field(Md5Column);
@@ -141,7 +146,6 @@ struct TTemplate::TCompiler {
   TTemplate &target;
   TTemplateContext &context;
   bool isHeader;
-  std::vector<int> &expanding; // references whose contents are being compiled: one inside itself gives nothing
 
   void Literal(std::string_view text) {
     if (text.empty()) return;
@@ -181,18 +185,17 @@ struct TTemplate::TCompiler {
   }
 
   void Reference(int reference, std::string_view name, std::string_view written) {
-    if (std::find(expanding.begin(), expanding.end(), reference) != expanding.end()) return;
+    if (!context.BeginReference(reference)) return;
     context.Usage.UsedRefs.emplace(name);
     context.Usage.UsedFields.emplace(name);
-    expanding.push_back(reference);
     auto &part = Add(TPart::Reference, written, reference);
     for (const auto &content : context.References.Reference(reference).Contents) {
       TTemplate text;
       text.context_ = &context;
-      TCompiler{text, context, isHeader, expanding}.Text(content.Text, false);
+      TCompiler{text, context, isHeader}.Text(content.Text, false);
       part.Contents.push_back(std::move(text));
     }
-    expanding.pop_back();
+    context.EndReference();
   }
 
   void Field(std::string_view source, bool inLink) {
@@ -203,7 +206,7 @@ struct TTemplate::TCompiler {
     const std::string name = DecodeEntities(source);
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
     if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)));
-    if (const int reference = IsReferenceName(name) ? context.References.IsRef(name) : -1; reference >= 0)
+    if (const int reference = context.References.IsRef(name); reference >= 0)
       return Reference(reference, name, written);
     const int column = ColumnNamed(context.Campaign, name);
     if (column < 0) return Literal(written);
@@ -228,8 +231,7 @@ struct TTemplate::TCompiler {
 };
 
 TTemplate::TTemplate(std::string_view text, TTemplateContext &context, bool isHeader) : context_(&context) {
-  std::vector<int> expanding;
-  TCompiler compiler{*this, context, isHeader, expanding};
+  TCompiler compiler{*this, context, isHeader};
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
   else compiler.Text(ResolveMarkedLinks(text, context.Campaign), false);
 }
@@ -237,8 +239,7 @@ TTemplate::TTemplate(std::string_view text, TTemplateContext &context, bool isHe
 TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context) {
   TTemplate result;
   result.context_ = &context;
-  std::vector<int> expanding;
-  TCompiler{result, context, false, expanding}.Literal(text);
+  TCompiler{result, context, false}.Literal(text);
   return result;
 }
 
@@ -299,106 +300,4 @@ void TTemplate::PrepareForBody(bool eightBit) {
     }
     for (auto &content : part->Contents) content.PrepareForBody(eightBit);
   }
-}
-
-namespace {
-
-struct TPlatformWriter {
-  TTemplateContext &context;
-  bool isHeader;
-  std::vector<int> expanding;
-  const bool routing = context.Campaign.Mode == SendMode::Routing;
-
-  std::string Text(std::string_view text) {
-    std::string out;
-    WalkFields(text, [&](std::string_view literal) { out += Literal(literal); },
-               [&](std::string_view field, bool inLink) { out += Field(field, inLink); });
-    return out;
-  }
-
-  /// For the routing platform "[" begins a merge tag, "[[" is the character.
-  std::string Literal(std::string_view text) const { return routing ? Replace(text, "[", "[[") : std::string(text); }
-
-  std::string Tag(std::string_view name, bool inLink) const {
-    if (!routing) return "{" + std::string(inLink ? "lnk_" : "") + std::string(name) + "}";
-    return "[" + std::string(inLink ? "lnk_" : "") + EncodeToken(name, context.CodePage) + "]";
-  }
-
-  std::string Variable(std::string_view name, bool inLink) {
-    const SystemVariable variable = SystemVariableNamed(name);
-    if (variable == SystemVariable::WebCopyDataNum) return Tag("webcopydatanum", false);
-    if (variable == SystemVariable::CalcLng) {
-      (inLink ? context.Usage.LinkFields : context.Usage.UsedFields).insert("$calclng");
-      return routing ? "[Lnk_calclng]" : "{Lnk_calclng}";
-    }
-    if (variable != SystemVariable::ListUnsubscribe) return Literal(context.GetSystemVar(variable, nullptr));
-    const std::string link = GetBuildUSBLink(context.Campaign);
-    if (context.Campaign.Tracking.Active) context.Usage.LinkFields.insert({"md5", "$calclng"});
-    return link.empty() ? link : "<" + Replace(link, "&amp;", "&") + ">";
-  }
-
-  /// The routing platform gets every content, between tags that it shows or drops; the relay knows none.
-  std::string Reference(int reference, std::string_view name) {
-    if (std::find(expanding.begin(), expanding.end(), reference) != expanding.end()) return {};
-    context.Usage.UsedRefs.emplace(name);
-    context.Usage.UsedFields.emplace(name);
-    if (!routing) return {};
-    expanding.push_back(reference);
-    std::string out;
-    for (const auto &content : context.References.Reference(reference).Contents) {
-      const std::string token = EncodeToken(std::string(name) + "_" + content.Name, context.CodePage);
-      out += "[" + token + "]" + Text(content.Text) + "[/" + token + "]";
-    }
-    expanding.pop_back();
-    return out;
-  }
-
-  std::string Field(std::string_view source, bool inLink) {
-    const std::string name = DecodeEntities(source);
-    if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), inLink);
-    if (name.size() >= 2 && name[0] == '*') {
-      const std::string_view variable = TrimView(std::string_view(name).substr(1));
-      context.Usage.GlobalVariables.emplace(variable);
-      for (const auto &[known, value] : context.Campaign.GlobalVariables)
-        if (SameText(known, variable)) return Literal(value);
-      return {};
-    }
-    if (const int reference = IsReferenceName(name) ? context.References.IsRef(name) : -1; reference >= 0)
-      return Reference(reference, name);
-    const int column = ColumnNamed(context.Campaign, name);
-    const bool namedEmail = EqualNoCase(name, "email"), isEmail = namedEmail || (column >= 0 && column == context.EmailColumn);
-    if (column < 0 && !isEmail && !EqualNoCase(name, "md5")) return "{" + Literal(source) + "}";
-    // Whatever its caption, the addresses travel as "Email".
-    const std::string written = isEmail && !namedEmail ? "Email" : name;
-    if (inLink && !isEmail) context.Usage.LinkFields.insert(written);
-    if (!inLink) context.Usage.UsedFields.insert(written);
-    if (!inLink && isHeader) context.Usage.HeaderFields.insert(written);
-    return Tag(written, inLink && !isEmail);
-  }
-};
-
-} // namespace
-
-std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader) {
-  if (context.Campaign.Purpose == BuildPurpose::HeatPicture) return std::string(text);
-  std::string out = TPlatformWriter{context, isHeader, {}}.Text(text);
-  if (context.Campaign.Mode == SendMode::Routing) out = Replace(Replace(out, MarkedStart, "["), MarkedEnd, "]");
-  return out;
-}
-
-std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context) {
-  constexpr std::string_view Mark = "¤", MarkByte = "\xA4";
-  std::string out;
-  for (size_t start = text.find(MarkedStart); start != std::string_view::npos; start = text.find(MarkedStart)) {
-    const size_t end = std::min(text.find(MarkedEnd, start), text.size() - MarkedEnd.size()) + MarkedEnd.size();
-    out += EncodeText(text.substr(0, start), context.CodePage);
-    std::string_view link = text.substr(start, end - start);
-    for (size_t mark = link.find(Mark); mark != std::string_view::npos; mark = link.find(Mark)) {
-      (out += EncodeText(link.substr(0, mark), context.CodePage)) += MarkByte;
-      link.remove_prefix(mark + Mark.size());
-    }
-    out += EncodeText(link, context.CodePage);
-    text.remove_prefix(end);
-  }
-  return out += EncodeText(text, context.CodePage);
 }

@@ -50,6 +50,15 @@ public:
   /// A value as part of an address.
   std::string InLink(std::string_view value, bool isMd5) const;
   std::string GetSystemVar(SystemVariable variable, const TRecipient *recipient) const;
+
+  /// Around the contents of a reference. False for one inside itself, which gives nothing; contents that name each
+  /// other so often that no message could hold them end the build with ETovarelle.
+  bool BeginReference(int reference);
+  void EndReference() { openReferences_.pop_back(); }
+
+private:
+  std::vector<int> openReferences_;
+  int references_ = 0;
 };
 
 /// A run that is the same for everybody, with its encodings for bodies.
@@ -87,8 +96,3 @@ private:
   const TTemplateContext *context_ = nullptr;
   std::vector<std::shared_ptr<TPart>> parts_;
 };
-
-/// The text in the syntax of the relay or the routing platform, which fill in the fields themselves.
-std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader);
-/// Such a text in the campaign's charset. The relay finds marked links by the byte A4, whatever the charset.
-std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context);

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::string_view LinkStart = "¤TRK¤", LinkEnd = "¤/TRK¤", Params = "¤PARAMS¤";
+constexpr std::string_view Params = "¤PARAMS¤";
 constexpr std::string_view Confirmed1 = "¤USB1-", Confirmed2 = "¤USB2-", MarkEnd = "¤", InnerLink = "¤LNK¤";
 constexpr std::string_view InnerHit = "\xA4K\xA4"; // the service reads these bytes, whatever the charset
 
@@ -77,7 +77,7 @@ std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, in
       for (const auto &field : fields) marked += Join({separator, "{", field, "}"});
     }
   }
-  return withMarkers ? Join({LinkStart, marked, LinkEnd}) : marked;
+  return withMarkers ? Join({MarkedLinkStart, marked, MarkedLinkEnd}) : marked;
 }
 
 std::string GetTRKURLFinal(const TMessageSnapshot &campaign, std::string_view marked, std::string_view email,
@@ -96,7 +96,7 @@ std::string GetTRKURLFinal(const TMessageSnapshot &campaign, std::string_view ma
     std::string_view fields;
     if (params != std::string_view::npos) {
       fields = marked.substr(params + Params.size());
-      fields = fields.substr(0, fields.find(LinkEnd));
+      fields = fields.substr(0, fields.find(MarkedLinkEnd));
       marked = marked.substr(0, params);
     }
     address = Join({tracking.HitUrl, "3", separator, marked});

@@ -12,6 +12,8 @@
 #include <string>
 #include <string_view>
 
+constexpr std::string_view MarkedLinkStart = "¤TRK¤", MarkedLinkEnd = "¤/TRK¤";
+
 /// "&amp;" or "&".
 std::string_view LinkSeparator(const TMessageSnapshot &campaign);
 

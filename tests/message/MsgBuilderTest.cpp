@@ -157,6 +157,18 @@ TEST(MsgBuilder, LongLinesLeaveEightBit) {
   EXPECT_THAT(message, Not(HasSubstr("8bit")));
 }
 
+TEST(MsgBuilder, ContentsThatMultiplyEachOtherAreRefused) {
+  auto campaign = Campaign();
+  TReferences references;
+  for (int i = 0; i < 40; ++i) {
+    const std::string next = "{ref_r" + std::to_string(i + 1) + "}";
+    references.Items.push_back({"r" + std::to_string(i), {{"c", next + next, false, {}}}});
+  }
+  campaign.References = std::make_shared<TReferences>(references);
+  campaign.Text = "{ref_r0}";
+  EXPECT_THROW(TMsgBuilder{campaign}, ETovarelle);
+}
+
 TEST(MsgBuilder, ContentsThatNameEachOtherEnd) {
   auto campaign = Campaign();
   const std::vector<TRegle> always = {{true, "Nom_0", SeekKind::Equal, "N"}};
