@@ -2,7 +2,6 @@
 #include "engine/blocks/CharTables.h"
 #include "message/Entities.h"
 #include "message/MailDates.h"
-#include "message/MergeTags.h"
 #include "message/TextLines.h"
 #include "message/TextWalk.h"
 #include "message/TrackingUrls.h"
