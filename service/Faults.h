@@ -15,14 +15,16 @@ public:
   void Answer(const std::string &route, const httplib::Server::Handler &handler, const httplib::Request &request,
               httplib::Response &response);
 
-private:
   struct TFault {
     int status = 0, delay = 0; // delay in milliseconds, before anything is done
     std::optional<size_t> cut; // the connection breaks after so many bytes of the body
     std::optional<std::string> content;
     int times = 1'000'000'000;
   };
+  /// The fault of a route; it is used up by that.
   std::optional<TFault> Take(const std::string &route);
+
+private:
   std::mutex mutex_;
   std::unordered_map<std::string, TFault> faults_;
 };

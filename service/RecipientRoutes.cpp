@@ -1,66 +1,58 @@
 #include "service/RecipientRoutes.h"
 #include "service/LinkTarget.h"
 #include "shared/Strings.h"
+#include <algorithm>
 
 namespace {
 
-// A transparent picture of one pixel.
-constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\0!\xF9\x04\x01\0\0\0\0,\0\0\0\0"
-                                          "\x01\0\x01\0\0\x02\x02\x44\x01\0;", 43);
+std::string_view PathOf(const TVisit &visit) { return visit.Target.substr(0, visit.Target.find('?')); }
 
-std::string_view QueryOf(const httplib::Request &request) {
-  const size_t query = request.target.find('?');
-  return query == std::string::npos ? std::string_view() : std::string_view(request.target).substr(query + 1);
+std::string_view QueryOf(const TVisit &visit) {
+  return visit.Target.substr(std::min(visit.Target.find('?'), visit.Target.size() - 1) + 1);
 }
 
-TPageVisitor VisitorOf(const httplib::Request &request, std::string_view language = "") {
-  return {.Language = TPageTexts::LanguageOf(language, request.get_header_value("Accept-Language"))};
+TPageVisitor VisitorOf(const TVisit &visit, std::string_view language = "") {
+  return {.Language = TPageTexts::LanguageOf(language, visit.AcceptLanguage)};
 }
 
-TPageVisitor VisitorOf(const TUnsubscribePageAddress &page, const TPageVisitor &visitor) {
-  return {TPageTexts::LanguageOf(page.Language, visitor.Language), page.Theme, page.Email, page.Admin};
+TPageVisitor VisitorOf(const TUnsubscribePageAddress &page, const TVisit &visit) {
+  return {TPageTexts::LanguageOf(page.Language, visit.AcceptLanguage), page.Theme, page.Email, page.Admin};
 }
 
-void SetPage(httplib::Response &response, const std::string &html) {
-  response.set_header("Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors *");
-  response.set_header("Referrer-Policy", "no-referrer");
-  response.set_header("Cache-Control", "no-store");
-  response.set_content(html, "text/html; charset=utf-8");
+TPageVisitor VisitorOf(const TTrackedAddress &address, const TVisit &visit) {
+  return {TPageTexts::LanguageOf(address.Language, visit.AcceptLanguage), address.Theme, address.Email, address.Admin};
 }
 
 bool IsWebAddress(std::string_view url) { return url.starts_with("http://") || url.starts_with("https://"); }
 
+THit HitOf(const TTrackedAddress &address, const TRegisteredLink &link) {
+  THit hit{.Campaign = link.Campaign, .Link = address.Link};
+  std::ranges::copy(address.Recipient, hit.Recipient.begin());
+  return hit;
+}
+
 } // namespace
 
-void TRecipientRoutes::AddTo(TWebServer &server) {
-  const auto bind = [this](auto method) {
-    return [this, method](const httplib::Request &request, httplib::Response &response) {
-      (this->*method)(request, response);
-    };
-  };
-  // Mail programs unsubscribe with a post, without showing a page.
-  for (const char *method : {"GET", "POST"}) {
-    server.Route(method, "/qv/ev", bind(&TRecipientRoutes::Hit));
-    server.Route(method, "/qv/ub", bind(&TRecipientRoutes::Question));
-  }
-  server.Route("GET", "/usb/[0-9]+/usb\\.htm", bind(&TRecipientRoutes::ShowPage));
+TAnswer TRecipientRoutes::AnswerOf(const TVisit &visit) const {
+  const std::string_view path = PathOf(visit);
+  if (path == "/qv/ev") return Hit(visit);
+  if (path == "/qv/ub") return Question(visit);
+  return path.starts_with("/usb/") ? ShowPage(visit) : NoLink(visit);
 }
 
-void TRecipientRoutes::Hit(const httplib::Request &request, httplib::Response &response) {
-  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(request));
-  const auto registered =
-      address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
-  if (!registered) return NoLink(VisitorOf(request), response);
+TAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
+  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
+  const auto link = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
+  if (!link) return NoLink(visit);
+  TAnswer answer;
+  if (address->Link != -1) answer = Follow(*address, link->Address, visit);
   // A damaged address still leads the person on, but nobody can be named for the hit.
-  if (!address->Recipient.empty() && request.method != "HEAD")
-    store_.AddHit(address->Campaign, address->Link, address->Recipient);
-  if (address->Link != -1) return Follow(*address, *registered, VisitorOf(request), response);
-  response.set_header("Cache-Control", "no-store, max-age=0");
-  response.set_content(openingPicture.data(), openingPicture.size(), "image/gif");
+  if (!address->Recipient.empty() && visit.Method != "HEAD") answer.Hit = HitOf(*address, *link);
+  return answer;
 }
 
-void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string &registered,
-                              const TPageVisitor &visitor, httplib::Response &response) const {
+TAnswer TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string &registered,
+                                 const TVisit &visit) const {
   TLinkTarget target;
   if (address.Own.empty()) {
     target = FillTarget(registered, address.Fields);
@@ -68,43 +60,44 @@ void TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string 
     const auto values = MatchTarget(registered, address.Own);
     if (!values) { // the relay writes the whole address of the unsubscribe page
       const auto page = ReadPageAddress(address.Own);
-      return page ? SetPage(response, pages_.Unsubscribed(VisitorOf(*page, visitor))) : NoLink(visitor, response);
+      return page ? TAnswer{.Page = pages_.Unsubscribed(VisitorOf(*page, visit)), .MustBeKept = true} : NoLink(visit);
     }
     target = FillTarget(registered, *values);
   }
-  if (!IsWebAddress(target.Url)) return NoLink(visitor, response);
-  if (!target.Registered) return SetPage(response, pages_.Leave(visitor, target.Url));
-  response.set_header("Cache-Control", "no-store");
-  response.set_redirect(target.Url);
+  if (!IsWebAddress(target.Url)) return NoLink(visit);
+  if (!target.Registered) return {.Page = pages_.Leave(VisitorOf(visit), target.Url)};
+  const bool unsubscribes = ReadPageAddress(target.Url).has_value();
+  return {.Status = 302, .Location = std::move(target.Url), .MustBeKept = unsubscribes};
 }
 
-void TRecipientRoutes::Question(const httplib::Request &request, httplib::Response &response) {
-  if (ReadPageAddress(QueryOf(request))) return ShowPage(request, response);
-  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(request));
-  const bool known =
-      address && address->AsksFirst && !address->Recipient.empty() && store_.FindLink(address->Campaign, address->Link);
-  if (!known) return NoLink(VisitorOf(request), response);
-  TPageVisitor visitor = VisitorOf(request, address->Language);
-  visitor.Theme = address->Theme;
-  visitor.Email = address->Email;
-  visitor.Admin = address->Admin;
-  if (request.method != "POST") return SetPage(response, pages_.Question(visitor, request.target, true));
-  if (store_.AddHit(address->Campaign, address->Link, address->Recipient))
-    return SetPage(response, pages_.Unsubscribed(visitor));
-  response.status = 503; // must not be taken for done
-  SetPage(response, pages_.Question(visitor, request.target, true));
+TAnswer TRecipientRoutes::Question(const TVisit &visit) const {
+  if (ReadPageAddress(QueryOf(visit))) return ShowPage(visit);
+  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
+  const auto link = address && address->AsksFirst && !address->Recipient.empty()
+                        ? store_.FindLink(address->Campaign, address->Link)
+                        : std::nullopt;
+  if (!link) return NoLink(visit);
+  const TPageVisitor visitor = VisitorOf(*address, visit);
+  if (visit.Method != "POST") return {.Page = pages_.Question(visitor, visit.Target, true)};
+  return {.Page = pages_.Unsubscribed(visitor), .Hit = HitOf(*address, *link), .MustBeKept = true};
 }
 
-void TRecipientRoutes::ShowPage(const httplib::Request &request, httplib::Response &response) const {
-  const std::optional<TUnsubscribePageAddress> address = ReadPageAddress(request.target);
-  if (!address) return NoLink(VisitorOf(request), response);
-  const TPageVisitor visitor = VisitorOf(*address, VisitorOf(request));
-  if (address->Page != "vl") return SetPage(response, pages_.Unsubscribed(visitor));
-  const std::string next = Replace(request.target.substr(0, request.target.find("&lnk=")), "&p=vl", "&p=vcf");
-  SetPage(response, pages_.Question(visitor, next, false));
+TAnswer TRecipientRoutes::AskAgain(const TVisit &visit, const TAnswer &lost) const {
+  TPageVisitor visitor = VisitorOf(visit);
+  if (const auto page = ReadPageAddress(lost.Location)) visitor = VisitorOf(*page, visit);
+  else if (const auto address = ReadTrackedAddress(QueryOf(visit))) visitor = VisitorOf(*address, visit);
+  return {.Status = 503, .Page = pages_.Question(visitor, visit.Target, true)};
 }
 
-void TRecipientRoutes::NoLink(const TPageVisitor &visitor, httplib::Response &response) const {
-  response.status = 404;
-  SetPage(response, pages_.NoLink(visitor));
+TAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
+  const std::optional<TUnsubscribePageAddress> address = ReadPageAddress(visit.Target);
+  if (!address) return NoLink(visit);
+  const TPageVisitor visitor = VisitorOf(*address, visit);
+  if (address->Page != "vl") return {.Page = pages_.Unsubscribed(visitor)};
+  const std::string next = Replace(visit.Target.substr(0, visit.Target.find("&lnk=")), "&p=vl", "&p=vcf");
+  return {.Page = pages_.Question(visitor, next, false)};
+}
+
+TAnswer TRecipientRoutes::NoLink(const TVisit &visit) const {
+  return {.Status = 404, .Page = pages_.NoLink(VisitorOf(visit))};
 }

@@ -7,20 +7,22 @@
 #include "service/RecipientPages.h"
 #include "service/Store.h"
 #include "service/TrackedAddress.h"
-#include "service/WebServer.h"
+#include "service/Visit.h"
 
 class TRecipientRoutes {
 public:
-  TRecipientRoutes(TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
-  void AddTo(TWebServer &server);
+  TRecipientRoutes(const TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
+
+  TAnswer AnswerOf(const TVisit &visit) const;
+  /// Instead of an answer whose hit must be kept, but could not be.
+  TAnswer AskAgain(const TVisit &visit, const TAnswer &lost) const;
 
 private:
-  void Hit(const httplib::Request &request, httplib::Response &response);
-  void Question(const httplib::Request &request, httplib::Response &response);
-  void ShowPage(const httplib::Request &request, httplib::Response &response) const;
-  void Follow(const TTrackedAddress &address, const std::string &registered, const TPageVisitor &visitor,
-              httplib::Response &response) const;
-  void NoLink(const TPageVisitor &visitor, httplib::Response &response) const;
-  TStore &store_;
+  TAnswer Hit(const TVisit &visit) const;
+  TAnswer Follow(const TTrackedAddress &address, const std::string &registered, const TVisit &visit) const;
+  TAnswer Question(const TVisit &visit) const;
+  TAnswer ShowPage(const TVisit &visit) const;
+  TAnswer NoLink(const TVisit &visit) const;
+  const TStore &store_;
   const TRecipientPages &pages_;
 };

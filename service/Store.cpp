@@ -10,7 +10,6 @@
 #include <fmt/format.h>
 #include <sys/file.h>
 #include <sys/random.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -21,6 +20,7 @@ constexpr int64_t deliveryPage = 5000;
 constexpr const char *tables = R"(
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = FULL;
+  PRAGMA journal_size_limit = 33554432;
   CREATE TABLE IF NOT EXISTS campaigns(number INTEGER PRIMARY KEY, id TEXT UNIQUE NOT NULL, created INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS links(campaign INTEGER, link INTEGER, address TEXT NOT NULL,
     PRIMARY KEY(campaign, link)) WITHOUT ROWID;
@@ -61,9 +61,8 @@ std::string NewSecretName() {
   return name;
 }
 
-TStore::TStore(const std::string &folder) : batch_(std::make_shared<TBatch>()) {
+TStore::TStore(const std::string &folder) {
   ForcePath(folder);
-  chmod(folder.c_str(), 0700);
   lock_ = LockFolder(folder);
   database_ = std::make_unique<TDatabase>(folder + "Service.db");
   database_->Execute(tables);
@@ -132,68 +131,72 @@ void TStore::SaveLinks(std::string_view campaign, const TLinks &links) {
   for (const auto &[link, address] : links) kept.links[link] = address;
 }
 
-std::optional<std::string> TStore::FindLink(std::string_view campaign, int32_t link) const {
+std::optional<TRegisteredLink> TStore::FindLink(std::string_view campaign, int32_t link) const {
   const std::shared_lock lock(campaignsMutex_);
   const auto found = campaigns_.find(campaign);
   if (found == campaigns_.end()) return std::nullopt;
-  if (link == -1) return "";
+  if (link == -1) return TRegisteredLink{found->second.number, ""};
   const auto address = found->second.links.find(link);
-  return address == found->second.links.end() ? std::nullopt : std::optional(address->second);
+  if (address == found->second.links.end()) return std::nullopt;
+  return TRegisteredLink{found->second.number, address->second};
 }
 
-bool TStore::AddHit(std::string_view campaign, int32_t link, std::string_view recipient) {
-  THit hit{NumberOf(campaign), std::time(nullptr), link, {}};
-  if (hit.campaign == 0 || recipient.size() != hit.recipient.size()) return false;
-  std::ranges::copy(recipient, hit.recipient.begin());
-  std::shared_ptr<TBatch> batch;
+bool TStore::AddHits(std::span<const THit> hits) {
+  const int64_t now = std::time(nullptr);
+  std::shared_future<bool> written;
   {
     const std::lock_guard lock(batchMutex_);
-    batch = batch_;
-    batch->hits.push_back(hit);
-    if (batch->hits.size() == 1) hitsWait_.notify_one();
+    for (const THit &hit : hits) batch_.hits.push_back({hit, now});
+    if (failing_) return false;
+    written = batch_.written;
+    hitsWait_.notify_one();
   }
-  return batch->written.get();
+  return written.get();
 }
 
 void TStore::WriteBatches(const std::stop_token &stop) {
   for (;;) {
-    std::shared_ptr<TBatch> batch;
+    TBatch batch;
     {
       std::unique_lock lock(batchMutex_);
-      hitsWait_.wait(lock, stop, [&] { return !batch_->hits.empty(); });
-      if (batch_->hits.empty()) return;
-      batch = std::exchange(batch_, std::make_shared<TBatch>());
+      hitsWait_.wait(lock, stop, [&] { return !batch_.hits.empty(); });
+      if (batch_.hits.empty()) return;
+      std::swap(batch, batch_);
     }
-    const bool written = WriteBatch(*batch);
-    batch->promise.set_value(written);
-    if (!written) TryAgainLater(*batch, stop);
+    const bool written = WriteHits(batch.hits);
+    {
+      const std::lock_guard lock(batchMutex_);
+      failing_ = !written;
+    }
+    batch.promise.set_value(written);
+    if (!written) TryAgainLater(batch.hits, stop);
   }
 }
 
-void TStore::TryAgainLater(const TBatch &batch, const std::stop_token &stop) {
+void TStore::TryAgainLater(const std::vector<TTimedHit> &hits, const std::stop_token &stop) {
   constexpr size_t mostInMemory = 1'000'000;
   std::unique_lock lock(batchMutex_);
   hitsWait_.wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
   if (stop.stop_requested()) return;
-  std::vector<THit> &next = batch_->hits;
-  const size_t room = mostInMemory - std::min(next.size(), mostInMemory), kept = std::min(batch.hits.size(), room);
-  next.insert(next.end(), batch.hits.begin(), batch.hits.begin() + static_cast<std::ptrdiff_t>(kept));
+  std::vector<TTimedHit> &next = batch_.hits;
+  const size_t room = mostInMemory - std::min(next.size(), mostInMemory), kept = std::min(hits.size(), room);
+  next.insert(next.end(), hits.begin(), hits.begin() + static_cast<std::ptrdiff_t>(kept));
 }
 
-bool TStore::WriteBatch(const TBatch &batch) {
+bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
   try {
     const std::lock_guard lock(databaseMutex_);
     TTransaction transaction(*database_);
     TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?)");
-    int64_t hit = lastHit_;
-    for (const THit &each : batch.hits)
-      insert.Run(each.campaign, ++hit, each.time, static_cast<int64_t>(each.link),
-                 std::string_view(each.recipient.data(), each.recipient.size()));
+    int64_t number = lastHit_;
+    for (const auto &[hit, time] : hits)
+      insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link),
+                 std::string_view(hit.Recipient.data(), hit.Recipient.size()));
     transaction.Commit();
-    lastHit_ = hit;
+    lastHit_ = number;
     return true;
   } catch (const ETovarelle &error) {
-    fmt::print(stderr, "{} hits can't be written: {}\n", batch.hits.size(), error.what());
+    fmt::print(stderr, "{} hits can't be written: {}\n", hits.size(), error.what());
     return false;
   }
 }

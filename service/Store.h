@@ -1,7 +1,7 @@
 // What the service keeps: campaigns with the links that are followed for them, and every hit until its campaign has
 // fetched it. Any thread may call; campaigns are held in memory too, so that following a link asks no database.
 //
-// A hit is safe when AddHit returns: hits that arrive together are written together, by a thread of their own.
+// A hit is safe when AddHits returns: hits that arrive together are written together, by a thread of their own.
 //
 // Results are handed out as deliveries. A delivery is the hits up to one moment; it stays as it is until it is
 // deleted, so that one whose answer got lost is fetched again without a loss or a double.
@@ -16,12 +16,25 @@
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <unordered_map>
 #include <utility>
 #include <vector>
+
+/// A click, an opening or an unsubscription.
+struct THit {
+  int64_t Campaign = 0; // its number in the store
+  int32_t Link = 0;
+  std::array<char, 22> Recipient = {};
+};
+
+struct TRegisteredLink {
+  int64_t Campaign = 0;
+  std::string Address;
+};
 
 struct TDelivery {
   std::string Name; // can't be guessed
@@ -42,10 +55,11 @@ public:
   /// Links that the campaign had before stay: messages that were sent lead to them.
   void SaveLinks(std::string_view campaign, const TLinks &links);
   /// The registered address of a link; none when the campaign has no such link. The opening has an empty one.
-  std::optional<std::string> FindLink(std::string_view campaign, int32_t link) const;
+  std::optional<TRegisteredLink> FindLink(std::string_view campaign, int32_t link) const;
 
-  /// False when it could not be written yet: the disk is full or broken.
-  bool AddHit(std::string_view campaign, int32_t link, std::string_view recipient);
+  /// Returns when they are safe; false when they can't be written now, as the disk is full or broken. They are kept
+  /// in memory then, until they can.
+  bool AddHits(std::span<const THit> hits);
 
   TDelivery PrepareDelivery(std::string_view campaign);
   /// Reads on in a delivery: lines of time, recipient and link between TABs. Empty at its end; `position` begins
@@ -61,14 +75,13 @@ private:
     int64_t number = 0;
     std::unordered_map<int32_t, std::string> links;
   };
-  struct THit {
-    int64_t campaign, time;
-    int32_t link;
-    std::array<char, 22> recipient;
+  struct TTimedHit {
+    THit hit;
+    int64_t time;
   };
   /// What is written together; who waits for one of its hits waits for all.
   struct TBatch {
-    std::vector<THit> hits;
+    std::vector<TTimedHit> hits;
     std::promise<bool> promise;
     std::shared_future<bool> written = promise.get_future().share();
   };
@@ -79,8 +92,8 @@ private:
   int64_t NumberOf(std::string_view campaign) const;
   void LoadCampaigns();
   void WriteBatches(const std::stop_token &stop);
-  bool WriteBatch(const TBatch &batch);
-  void TryAgainLater(const TBatch &batch, const std::stop_token &stop);
+  bool WriteHits(const std::vector<TTimedHit> &hits);
+  void TryAgainLater(const std::vector<TTimedHit> &hits, const std::stop_token &stop);
 
   int lock_ = -1;
   mutable std::shared_mutex campaignsMutex_;
@@ -92,7 +105,8 @@ private:
 
   std::mutex batchMutex_;
   std::condition_variable_any hitsWait_;
-  std::shared_ptr<TBatch> batch_;
+  bool failing_ = false; // nobody waits for a disk that refused the last hits
+  TBatch batch_; // what comes while the one before is written
   std::jthread writer_;
 };
 

@@ -1,15 +1,12 @@
 #include "service/WebServer.h"
-#include "shared/Errors.h"
+#include "service/ListeningSocket.h"
 #include <fmt/format.h>
-#include <sys/socket.h>
 
 namespace {
 // A connection keeps its thread while it is open, so idle ones are closed soon.
-constexpr size_t threads = 256;
+constexpr size_t threads = 32;
 constexpr int idleSeconds = 2, readSeconds = 10, requestsOfOneConnection = 1000;
 } // namespace
-
-void TPatientServer::LetMoreWait() { ::listen(svr_sock_, 1024); }
 
 TWebServer::TWebServer(size_t largestBody, TFaults *faults) : faults_(faults) {
   Server.new_task_queue = [] { return new httplib::ThreadPool(threads); };
@@ -40,15 +37,10 @@ void TWebServer::Route(const std::string &method, const std::string &path, httpl
   else Server.Post(path, std::move(handler));
 }
 
-int TWebServer::Start(const TListenAddress &address) {
-  int port = address.Port;
-  if (port == 0) port = Server.bind_to_any_port(address.Host);
-  else if (!Server.bind_to_port(address.Host, port)) port = -1;
-  if (port < 0)
-    throw ETovarelle(fmt::format("{}:{} can't be listened on: another program has it", address.Host, address.Port));
-  Server.LetMoreWait();
+int TWebServer::Start(TListenAddress address) {
+  Server.Take(OpenListeningSocket(address));
   thread_ = std::thread([this] { Server.listen_after_bind(); });
-  return port;
+  return address.Port;
 }
 
 void TWebServer::Stop() {

@@ -1,4 +1,4 @@
-// One address that the service listens on. Requests are bounded in size and in time.
+// The address that the company's programs reach: each connection has a thread. Requests are bounded in size and time.
 #pragma once
 #include "service/Faults.h"
 #include "service/ServiceSettings.h"
@@ -6,10 +6,10 @@
 #include <string>
 #include <thread>
 
-/// The library lets five connections wait to be accepted; a mailing brings hundreds at once.
-class TPatientServer : public httplib::Server {
+class TSocketServer : public httplib::Server {
 public:
-  void LetMoreWait();
+  /// To be followed by listen_after_bind. The library's own sockets share their port with other programs.
+  void Take(int socket) { svr_sock_ = socket; }
 };
 
 class TWebServer {
@@ -20,11 +20,11 @@ public:
 
   /// Answers requests of this method ("GET" or "POST") and path.
   void Route(const std::string &method, const std::string &path, httplib::Server::Handler handler);
-  /// Begins to listen and gives the port. Throws ETovarelle when the address is taken.
-  int Start(const TListenAddress &address);
+  /// Begins to listen and gives the port. Throws ETovarelle when it can't.
+  int Start(TListenAddress address);
   void Stop();
 
-  TPatientServer Server;
+  TSocketServer Server;
 
 private:
   TFaults *faults_;

@@ -3,10 +3,11 @@
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
 #include "service/ProgramRoutes.h"
-#include "service/RecipientRoutes.h"
+#include "service/RecipientServer.h"
 #include "shared/Folders.h"
 #include <csignal>
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -22,11 +23,11 @@ int Run(const std::string &settingsFile, bool testFaults) {
   const TRecipientPages pages(texts);
   TFaults faults;
 
-  TWebServer programs(64 << 20, testFaults ? &faults : nullptr), recipients(64 << 10, testFaults ? &faults : nullptr);
+  TWebServer programs(64 << 20, testFaults ? &faults : nullptr);
   TProgramRoutes programRoutes(store, settings);
   programRoutes.AddTo(programs);
-  TRecipientRoutes recipientRoutes(store, pages);
-  recipientRoutes.AddTo(recipients);
+  const TRecipientRoutes recipientRoutes(store, pages);
+  TRecipientServer recipients(store, recipientRoutes, testFaults ? &faults : nullptr);
   if (testFaults)
     programs.Server.Get("/test/fault",
                         [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); });
@@ -57,6 +58,7 @@ int main(int argc, char **argv) {
   sigaddset(&ends, SIGINT);
   pthread_sigmask(SIG_BLOCK, &ends, nullptr);
   std::signal(SIGPIPE, SIG_IGN);
+  umask(077); // what the service keeps is nobody else's business
 
   std::string settings;
   bool testFaults = false;

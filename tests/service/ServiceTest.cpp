@@ -10,9 +10,12 @@
 #include <atomic>
 #include <gmock/gmock.h>
 #include <map>
+#include <netinet/in.h>
 #include <set>
 #include <sstream>
+#include <sys/socket.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace testing;
 
@@ -23,6 +26,23 @@ const TServicePeer &Service() {
   static const TServicePeer service;
   return service;
 }
+
+/// Begins a request and never ends it.
+class TSlowVisitor {
+public:
+  explicit TSlowVisitor(int port) : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(connect(socket_, reinterpret_cast<const sockaddr *>(&address), sizeof address), 0);
+    EXPECT_GT(send(socket_, "GET /qv/ev", 10, MSG_NOSIGNAL), 0);
+  }
+  ~TSlowVisitor() { close(socket_); }
+
+private:
+  int socket_;
+};
 
 struct TFollowed {
   int status = 0;
@@ -251,7 +271,7 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
 TEST(Service, WebSitesReachNothingOfTheProgram) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);
-  for (const char *header : {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site"}) {
+  for (const char *header : {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site", "Host: evil.example.org"}) {
     TRequestHttpParams params;
     params.SetAddress(ParseURL(service.ProgramsUrl() + "/qv/ev"));
     params.IsGet = false;
@@ -260,6 +280,15 @@ TEST(Service, WebSitesReachNothingOfTheProgram) {
     EXPECT_EQ(RequestHttp(params), 403);
   }
   EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
+}
+
+TEST(Service, SlowVisitorsHoldNobodyUp) {
+  const TServicePeer &service = Service();
+  std::vector<std::unique_ptr<TSlowVisitor>> visitors;
+  for (int i = 0; i < 700; ++i) visitors.push_back(std::make_unique<TSlowVisitor>(service.RecipientsPort()));
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Follow(service.RecipientsUrl() + "/").status, 404);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 TEST(Service, RefusesListsItCanNotUse) {

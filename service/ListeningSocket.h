@@ -1,0 +1,6 @@
+// Opens the socket of one of the service's addresses.
+#pragma once
+#include "service/ServiceSettings.h"
+
+/// `address.Port` becomes the one that the system chose when it was 0. Throws ETovarelle when the address can't be had.
+int OpenListeningSocket(TListenAddress &address);
