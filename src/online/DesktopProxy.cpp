@@ -17,3 +17,17 @@ std::optional<std::string> DesktopProxyFor(const std::string &url, const std::st
   if (!proxies || !*proxies || std::string(*proxies) == "direct://") return std::nullopt;
   return *proxies;
 }
+
+std::optional<std::string> DesktopProxyScript() {
+  constexpr const char *schema = "org.gnome.system.proxy"; // other desktops fill it too
+  GSettingsSchemaSource *const source = g_settings_schema_source_get_default();
+  const std::unique_ptr<GSettingsSchema, decltype(&g_settings_schema_unref)> known(
+      source ? g_settings_schema_source_lookup(source, schema, true) : nullptr, g_settings_schema_unref);
+  if (!known) return std::nullopt;
+  const std::unique_ptr<GSettings, decltype(&g_object_unref)> settings(g_settings_new(schema), g_object_unref);
+  const auto read = [&](const char *key) {
+    const std::unique_ptr<gchar, decltype(&g_free)> text(g_settings_get_string(settings.get(), key), g_free);
+    return std::string(text.get());
+  };
+  return read("mode") == "auto" ? std::optional(read("autoconfig-url")) : std::nullopt;
+}

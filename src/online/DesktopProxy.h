@@ -7,3 +7,7 @@
 
 /// "http://proxy:3128" or "socks://..."; none when the address is reached directly. May take a while: for workers.
 std::optional<std::string> DesktopProxyFor(const std::string &url, const std::stop_token &stop = {});
+
+/// The address of the script that chooses a proxy for each request, empty when the network is to tell it; none when
+/// there is no such script.
+std::optional<std::string> DesktopProxyScript();

@@ -67,7 +67,7 @@ private:
   void SetUp(TTransfer &transfer, const std::stop_token &stop) const {
     const std::string url = settings_.Url.substr(0, settings_.Url.find('#'));
     if (session_.Access == InternetAccess::Preconfig) transfer.SetUrl(url, stop);
-    else transfer.Set(CURLOPT_URL, url);
+    else transfer.SetUrl(url);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "http,https");
     transfer.Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     transfer.Set(CURLOPT_USERAGENT, session_.Agent);

@@ -40,6 +40,11 @@ TSystemProxy GetDefaultProxyServer() {
   proxy.List = EnvironmentText("http_proxy");
   if (proxy.List.empty()) proxy.List = EnvironmentText("all_proxy", "ALL_PROXY");
   proxy.Bypass = EnvironmentText("no_proxy", "NO_PROXY");
+  if (const auto script = proxy.List.empty() ? DesktopProxyScript() : std::nullopt) {
+    proxy.Kind |= script->empty() ? TSystemProxy::FoundScript : TSystemProxy::Script;
+    proxy.ScriptUrl = *script;
+    return proxy;
+  }
   if (proxy.List.empty()) proxy.List = DesktopProxyFor("http://example.com/").value_or("");
   if (proxy.List.empty()) return proxy;
   proxy.Kind |= TSystemProxy::ThroughProxy;

@@ -19,11 +19,12 @@ struct TProxyAuthenticate {
 
 /// The proxy that the system names for web requests.
 struct TSystemProxy {
-  enum : int { Direct = 1, ThroughProxy = 2 };
+  enum : int { Direct = 1, ThroughProxy = 2, Script = 4, FoundScript = 8 }; // FoundScript: the network tells its address
   int Kind = Direct;
   std::string Proxy; // host
   int Port = 0;
   std::string List, Bypass; // as the system writes them
+  std::string ScriptUrl;
 };
 /// From the environment (http_proxy, all_proxy, no_proxy) or the desktop's settings. Requests follow the same.
 TSystemProxy GetDefaultProxyServer();

@@ -44,7 +44,7 @@ std::string TTransfer::TextInfo(CURLINFO info) const {
 }
 
 void TTransfer::SetUrl(const std::string &url, const std::stop_token &stop) {
-  Set(CURLOPT_URL, url);
+  SetUrl(url);
   if (const auto proxy = DesktopProxyFor(url, stop)) Set(CURLOPT_PROXY, *proxy);
 }
 

@@ -2,6 +2,7 @@
 // buffers, and an end at any moment. Certificates of secure servers are always checked.
 #pragma once
 #include "shared/Ask.h"
+#include "shared/Strings.h"
 #include <chrono>
 #include <cstdint>
 #include <curl/curl.h>
@@ -46,7 +47,9 @@ public:
     return value;
   }
   std::string TextInfo(CURLINFO info) const;
-  /// The address, which is reached as the system says.
+  /// Blanks may stand in it, as pages write them.
+  void SetUrl(const std::string &url) { Set(CURLOPT_URL, Replace(url, " ", "%20")); }
+  /// The address is reached as the system says.
   void SetUrl(const std::string &url, const std::stop_token &stop);
   void AddHeader(const std::string &line);
   /// Lines as callers hold them, separated by CR LF.

@@ -33,14 +33,14 @@ std::string FreeAddress() { return TRawServer("").Address(); }
 TEST(RequestHttp, GivesStatusHeadersAndBody) {
   TRawServer server(
       "HTTP/1.1 404 Not here\r\nContent-Length: 3\r\nLast-Modified: Tue, 01 Feb 2011 10:00:00 GMT\r\n\r\na\0b"s);
-  TRequestHttpParams params = RequestTo(server.Address("/x?y=z"));
+  TRequestHttpParams params = RequestTo(server.Address("/x y?z"));
   params.Headers = "X-One: 1\r\nX-Two: 2";
   EXPECT_EQ(RequestHttp(params), 404);
   EXPECT_EQ(params.Content, "a\0b"s);
   EXPECT_THAT(params.ResponseHeaders, StartsWith("HTTP/1.1 404 Not here\r\n"));
   EXPECT_EQ(params.LastModified, UTCToLocal(TDateTime(2011, 2, 1, 10)));
   const std::string request = server.Requests().at(0);
-  EXPECT_THAT(request, AllOf(StartsWith("GET /x?y=z HTTP/1.1\r\n"), HasSubstr("X-One: 1\r\nX-Two: 2\r\n")));
+  EXPECT_THAT(request, AllOf(StartsWith("GET /x%20y?z HTTP/1.1\r\n"), HasSubstr("X-One: 1\r\nX-Two: 2\r\n")));
 }
 
 TEST(RequestHttp, TriesAgainOnlyWithoutAWholeExchange) {

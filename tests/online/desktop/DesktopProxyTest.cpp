@@ -1,3 +1,4 @@
+#include <gio/gio.h> // before Qt, whose keywords it uses as names
 #include "online/HttpClient.h"
 #include "online/ProxyAuthenticate.h"
 #include "peers/RawServer.h"
@@ -25,4 +26,12 @@ TEST(DesktopProxy, RequestsGoWhereTheDesktopSays) {
   }
   EXPECT_THAT(proxy.Requests(), ElementsAre(StartsWith("GET http://far.example.com")));
   EXPECT_EQ(GetDefaultProxyServer().Port, proxy.Port());
+
+  GSettings *const desktop = g_settings_new("org.gnome.system.proxy");
+  g_settings_set_string(desktop, "autoconfig-url", "http://far.example.com/proxy.pac");
+  g_settings_set_string(desktop, "mode", "auto");
+  const TSystemProxy script = GetDefaultProxyServer();
+  g_object_unref(desktop);
+  EXPECT_EQ(script.ScriptUrl, "http://far.example.com/proxy.pac");
+  EXPECT_EQ(script.Kind, TSystemProxy::Direct | TSystemProxy::Script);
 }
