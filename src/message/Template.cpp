@@ -21,6 +21,7 @@ namespace {
 constexpr uint16_t EmailContent = 12, Md5Content = 4098;
 // Fields that only the program itself writes, in the final form of a tracked link.
 constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02" "email}", LinkLanguage = "{\x02lng}";
+constexpr std::string_view LinkGlobal = "{\x02*"; // a variable of the campaign as one value of the address
 
 std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
   std::vector<std::string> captions;
@@ -65,7 +66,8 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
     out += text.substr(0, start);
     const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
-    out += Replace(GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole), "{md5}", LinkMd5);
+    const std::string address = GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole);
+    out += Replace(Replace(address, "{md5}", LinkMd5), "{*", LinkGlobal);
     text.remove_prefix(end + MarkedLinkEnd.size());
   }
   return out += text;
@@ -204,7 +206,8 @@ struct TTemplate::TCompiler {
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const std::string name = DecodeEntities(source);
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
-    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)));
+    if (written.starts_with(LinkGlobal)) return GlobalVariable(TrimView(std::string_view(name).substr(2)), true);
+    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), false);
     if (const int reference = context.References.IsRef(name); reference >= 0)
       return Reference(reference, name, written);
     const int column = ColumnNamed(context.Campaign, name);
@@ -217,10 +220,10 @@ struct TTemplate::TCompiler {
     Add(TPart::Column, written, column, inLink).IsMd5 = lower == "md5";
   }
 
-  void GlobalVariable(std::string_view name) {
+  void GlobalVariable(std::string_view name, bool encoded) {
     context.Usage.GlobalVariables.emplace(name);
     for (const auto &[known, value] : context.Campaign.GlobalVariables)
-      if (SameText(known, name)) return Literal(value);
+      if (SameText(known, name)) return Literal(encoded ? context.InLink(value, false) : value);
   }
 
   void Text(std::string_view text, bool inLink) {

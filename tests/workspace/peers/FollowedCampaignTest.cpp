@@ -34,10 +34,13 @@ const std::vector<TPerson> people = {
     {"y@example.com", "copy", "lt"},
 };
 
+const std::string offer = "A&B #1 + 2";
+
 /// Name and address of the links; the names are their ids in the page.
 const std::vector<std::pair<std::string, std::string>> links = {
     {"fields", "http://shop.example.com/{Town}/offer?n={Name}&price=5#top"},
     {"plain", "https://shop.example.com/a?b=1&copy=2"},
+    {"variable", "http://shop.example.com/{*offer}?x=1"},
     {"whole", "http://shop.example.com/?who={Email}"},
     {"bye", "http://shop.example.com/bye?e={Email}"},
 };
@@ -49,7 +52,7 @@ std::string Filled(const std::string &text, const TPerson &person) {
     filled += text.substr(from, open - from);
     if (open == text.size()) break;
     const std::string field = text.substr(open + 1, close - open - 1);
-    filled += field == "Name" ? person.name : field == "Town" ? person.town : person.email;
+    filled += field == "*offer" ? offer : field == "Name" ? person.name : field == "Town" ? person.town : person.email;
     from = close + 1;
   }
   return filled;
@@ -84,6 +87,7 @@ protected:
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::LastName, "Name");
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::City, "Town");
+    campaign.Preferences.GlobalVars = {"offer=" + offer};
     campaign.Preferences.Tracking.UnsubscribeKind = static_cast<int>(kind);
     campaign.Preferences.Tracking.UnsubscribeAdmin = "shop@example.com";
   }
