@@ -21,7 +21,8 @@ namespace {
 constexpr uint16_t EmailContent = 12, Md5Content = 4098;
 // Fields that only the program itself writes, in the final form of a tracked link.
 constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02" "email}", LinkLanguage = "{\x02lng}";
-constexpr std::string_view LinkGlobal = "{\x02*"; // a variable of the campaign as one value of the address
+// Before the name of a variable or a conditional content: its text is one value of the address.
+constexpr char ValueMark = '\x02';
 
 std::vector<std::string> CaptionsOf(const TMessageSnapshot &campaign) {
   std::vector<std::string> captions;
@@ -67,7 +68,8 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
     const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
     const std::string address = GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole);
-    out += Replace(Replace(address, "{md5}", LinkMd5), "{*", LinkGlobal);
+    const std::string withValues = ReplaceNoCase(Replace(address, "{*", std::string{'{', ValueMark, '*'}), "{ref_", std::string{'{', ValueMark} + "ref_");
+    out += Replace(withValues, "{md5}", LinkMd5);
     text.remove_prefix(end + MarkedLinkEnd.size());
   }
   return out += text;
@@ -185,11 +187,11 @@ struct TTemplate::TCompiler {
     Add(TPart::Variable, written, static_cast<int>(variable));
   }
 
-  void Reference(int reference, std::string_view name, std::string_view written) {
+  void Reference(int reference, std::string_view name, std::string_view written, bool isValue) {
     if (!context.BeginReference(reference)) return;
     context.Usage.UsedRefs.emplace(name);
     context.Usage.UsedFields.emplace(name);
-    auto &part = Add(TPart::Reference, written, reference);
+    auto &part = Add(TPart::Reference, written, reference, isValue);
     for (const auto &content : context.References.Reference(reference).Contents) {
       TTemplate text;
       text.context_ = &context;
@@ -204,12 +206,12 @@ struct TTemplate::TCompiler {
     if (written == LinkMd5) return void(Add(TPart::LinkMd5));
     if (written == LinkEmail) return void(Add(TPart::LinkEmail));
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
-    const std::string name = DecodeEntities(source);
+    const bool isValue = source.starts_with(ValueMark);
+    const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
-    if (written.starts_with(LinkGlobal)) return GlobalVariable(TrimView(std::string_view(name).substr(2)), true);
-    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), false);
+    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), isValue);
     if (const int reference = context.References.IsRef(name); reference >= 0)
-      return Reference(reference, name, written);
+      return Reference(reference, name, "{" + name + "}", isValue);
     const int column = ColumnNamed(context.Campaign, name);
     if (column < 0) return Literal(written);
     const std::string lower = LowerText(name);
@@ -249,6 +251,26 @@ bool TTemplate::IsStatic() const {
   return std::all_of(parts_.begin(), parts_.end(), [](const auto &part) { return part->Kind == TPart::Literal; });
 }
 
+namespace {
+
+struct TTextSink : TTemplate::TSink {
+  std::string text;
+  void Literal(const TLiteral &literal) override { text += literal.Text; }
+  void Value(std::string_view value) override { text += value; }
+};
+
+} // namespace
+
+void TTemplate::RenderReference(const TPart &part, const TRecipient *recipient, TSink &sink) const {
+  const bool hasRow = recipient && recipient->RowIndex >= 0;
+  const TContenu *chosen =
+      hasRow ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); }) : nullptr;
+  if (!chosen && context_->KeepHiddenReferences) return sink.Value(part.Run.Text);
+  const auto &contents = context_->References.Reference(part.Index).Contents;
+  for (size_t i = 0; i < contents.size(); ++i)
+    if (!hasRow || chosen == &contents[i]) part.Contents[i].Render(recipient, sink);
+}
+
 void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
   for (const auto &pointer : parts_) {
     const TPart &part = *pointer;
@@ -256,17 +278,12 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
       sink.Literal(part.Run);
     } else if (part.Kind == TPart::Variable) {
       sink.Value(context_->GetSystemVar(static_cast<SystemVariable>(part.Index), recipient));
+    } else if (part.Kind == TPart::Reference && part.InLink) {
+      TTextSink value;
+      RenderReference(part, recipient, value);
+      sink.Value(context_->InLink(value.text, false));
     } else if (part.Kind == TPart::Reference) {
-      const bool hasRow = recipient && recipient->RowIndex >= 0;
-      const TContenu *chosen = hasRow ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); })
-                                      : nullptr;
-      if (!chosen && context_->KeepHiddenReferences) {
-        sink.Value(part.Run.Text);
-        continue;
-      }
-      const auto &contents = context_->References.Reference(part.Index).Contents;
-      for (size_t i = 0; i < contents.size(); ++i)
-        if (!hasRow || chosen == &contents[i]) part.Contents[i].Render(recipient, sink);
+      RenderReference(part, recipient, sink);
     } else if (!recipient) {
       sink.Value(part.Run.Text);
     } else if (part.Kind == TPart::Column) {
@@ -284,11 +301,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
 }
 
 std::string TTemplate::Render(const TRecipient *recipient) const {
-  struct TTextSink : TSink {
-    std::string text;
-    void Literal(const TLiteral &literal) override { text += literal.Text; }
-    void Value(std::string_view value) override { text += value; }
-  } sink;
+  TTextSink sink;
   Render(recipient, sink);
   return std::move(sink.text);
 }

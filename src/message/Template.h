@@ -93,6 +93,7 @@ public:
 private:
   struct TPart;
   struct TCompiler;
+  void RenderReference(const TPart &part, const TRecipient *recipient, TSink &sink) const;
   const TTemplateContext *context_ = nullptr;
   std::vector<std::shared_ptr<TPart>> parts_;
 };

@@ -157,6 +157,17 @@ TEST(MsgBuilder, LongLinesLeaveEightBit) {
   EXPECT_THAT(message, Not(HasSubstr("8bit")));
 }
 
+TEST(MsgBuilder, AConditionalContentIsOneValueOfAFollowedLink) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.Html = "<a href=\"http://a.fr/?o={ref_offer}&amp;n={Nom_0}\">x</a> {ref_offer}";
+  campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?"};
+  campaign.Links.AddTrackedLink("http://a.fr/?o={ref_offer}&n={Nom_0}", false);
+  campaign.References = std::make_shared<TReferences>(TReferences{{{"offer", {{"1", "A&B#{Nom_0}", false, {{true, "Nom_0", SeekKind::Equal, "N"}}}}}}});
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("&amp;jAKgStjmOdR88e%2BFCwYgfg&amp;A%26B%23N&amp;N\">x</a> A&B#N"));
+}
+
 TEST(MsgBuilder, ContentsThatMultiplyEachOtherAreRefused) {
   auto campaign = Campaign();
   TReferences references;
