@@ -1,5 +1,5 @@
 #include "service/Database.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include <sqlite3.h>
 
 namespace {

@@ -1,5 +1,5 @@
 #include "service/ListeningSocket.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include <cerrno>
 #include <cstring>
 #include <fmt/format.h>

@@ -1,5 +1,5 @@
 #include "service/PageTexts.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include <algorithm>

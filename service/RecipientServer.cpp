@@ -1,6 +1,6 @@
 #include "service/RecipientServer.h"
+#include "base/Errors.h"
 #include "service/ListeningSocket.h"
-#include "shared/Errors.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
@@ -21,7 +21,8 @@ constexpr size_t largestBody = 64 << 10;
 
 // A transparent picture of one pixel.
 constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\0!\xF9\x04\x01\0\0\0\0,\0\0\0\0"
-                                          "\x01\0\x01\0\0\x02\x02\x44\x01\0;", 43);
+                                          "\x01\0\x01\0\0\x02\x02\x44\x01\0;",
+                                          43);
 
 constexpr std::pair<const char *, const char *> pageHeaders[] = {
     {"Content-Type", "text/html; charset=utf-8"},
@@ -238,6 +239,7 @@ int TRecipientServer::Start(TListenAddress address) {
   const int socket = OpenListeningSocket(address);
   const unsigned loops = std::clamp(std::thread::hardware_concurrency(), 2U, mostLoops);
   for (unsigned i = 0; i < loops; ++i) // each closes its own handle of the socket
-    loops_.push_back(std::make_unique<TLoop>(*this, i + 1 < loops ? dup(socket) : socket, AllowedConnections() / loops));
+    loops_.push_back(
+        std::make_unique<TLoop>(*this, i + 1 < loops ? dup(socket) : socket, AllowedConnections() / loops));
   return address.Port;
 }

@@ -1,8 +1,8 @@
 #include "service/ServiceSettings.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
 #include "shared/Settings.h"
 #include "shared/Strings.h"
 #include <charconv>

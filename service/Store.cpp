@@ -1,6 +1,6 @@
 #include "service/Store.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>

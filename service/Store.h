@@ -106,7 +106,7 @@ private:
   std::mutex batchMutex_;
   std::condition_variable_any hitsWait_;
   bool failing_ = false; // nobody waits for a disk that refused the last hits
-  TBatch batch_; // what comes while the one before is written
+  TBatch batch_;         // what comes while the one before is written
   std::jthread writer_;
 };
 

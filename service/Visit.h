@@ -12,8 +12,8 @@ struct TVisit {
 
 struct TAnswer {
   int Status = 200;
-  std::string Location = {}; // the address to go to
-  std::string Page = {};     // or a page; without both it is the picture that tells of an opening
+  std::string Location = {};    // the address to go to
+  std::string Page = {};        // or a page; without both it is the picture that tells of an opening
   std::optional<THit> Hit = {}; // to be kept before the answer leaves
   bool MustBeKept = false;      // without it the person gets to know that it didn't work
 };

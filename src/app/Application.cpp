@@ -1,5 +1,5 @@
 #include "app/Application.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "shared/Logs.h"
 #include "ui/Messages.h"
 #include "workspace/Workspace.h"

@@ -11,7 +11,8 @@ constexpr int CampaignButtonPadding = 12;
 constexpr double ChangedDot = 7;
 } // namespace
 
-TCampaignButton::TCampaignButton(TWorkspace &workspace, QMenu *menu) : workspace_(workspace), languageObserver_([this] { ShowCampaign(); }) {
+TCampaignButton::TCampaignButton(TWorkspace &workspace, QMenu *menu)
+    : workspace_(workspace), languageObserver_([this] { ShowCampaign(); }) {
   setObjectName("BtnManageCampaigns");
   setPopupMode(QToolButton::InstantPopup);
   setMenu(menu);
@@ -51,5 +52,6 @@ void TCampaignButton::paintEvent(QPaintEvent *) {
   painter.setFont(Face(workspace_.Campaign.IsOpen() ? Type::Strong : Type::Body));
   painter.setPen(color);
   const QRect place(inside.x(), 0, right - inside.x(), height());
-  painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter, painter.fontMetrics().elidedText(text(), Qt::ElideRight, place.width()));
+  painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter,
+                   painter.fontMetrics().elidedText(text(), Qt::ElideRight, place.width()));
 }

@@ -1,5 +1,5 @@
 #include "app/CampaignMenu.h"
-#include "shared/Paths.h"
+#include "base/Paths.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
@@ -22,7 +22,8 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
     recent_[i]->setVisible(false);
   }
   recentLine_ = addSeparator();
-  Add("TBXDestroyCampaign", "trash", [this] { TOpenCampaignForm(workspace_, TOpenCampaignForm::Purpose::Destroy).Execute(); });
+  Add("TBXDestroyCampaign", "trash",
+      [this] { TOpenCampaignForm(workspace_, TOpenCampaignForm::Purpose::Destroy).Execute(); });
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");

@@ -40,7 +40,8 @@ QWidget *EmptyTabContent(const char *icon) {
 
 } // namespace
 
-TEmptyPage::TEmptyPage(const char *form, TWorkspace &workspace, const std::vector<TEmptyTab> &tabs) : TMainPage(form, workspace) {
+TEmptyPage::TEmptyPage(const char *form, TWorkspace &workspace, const std::vector<TEmptyTab> &tabs)
+    : TMainPage(form, workspace) {
   for (const auto &tab : tabs) AddTab(EmptyTabContent(tab.icon), tab.name);
   TradControls();
 }

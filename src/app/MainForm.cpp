@@ -4,11 +4,11 @@
 #include "app/HelpMenu.h"
 #include "app/Pages.h"
 #include "app/SideBar.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
-#include "shared/Paths.h"
 #include "ui/DrawHintZone.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
@@ -37,13 +37,14 @@ namespace {
 enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
-constexpr int HandOverPause = 500; // milliseconds between two looks whether it can be done
+constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
 
 } // namespace
 
 TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
-      sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget), edit_(new QMenu), status_(new QLabel) {
+      sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget),
+      edit_(new QMenu), status_(new QLabel) {
   setObjectName("MainForm");
   pages_->setObjectName("nbMain");
   status_->setObjectName("sb");
@@ -72,7 +73,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
   UpdateAppCaption();
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
-  connect(sideBar_, &TSideBar::PageWanted, this, [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
+  connect(sideBar_, &TSideBar::PageWanted, this,
+          [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
 
   SetNetProgressAllowed([&] { return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started); });
@@ -85,7 +87,8 @@ void TMainForm::MakePages() {
     const auto page = entry.make(workspace_);
     pages_->addWidget(page);
     connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
-    connect(page, &TMainPage::PageWanted, this, [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
+    connect(page, &TMainPage::PageWanted, this,
+            [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
     connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
       if (page == Page()) ShowStatus(status);
     });
@@ -98,7 +101,8 @@ void TMainForm::MakeMenus() {
   const auto options = new QMenu;
   const auto help = new THelpMenu(workspace_);
   options->setObjectName("OLDTBXSubmenuItem8");
-  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+  for (const auto &[name, icon, number] :
+       {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
     const auto action = options->addAction(Icon(icon), "");
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });
@@ -279,7 +283,8 @@ void TMainForm::HandOver(const std::vector<std::string> &parameters) {
 
 void TMainForm::TakeHandOver() {
   if (handOvers_.empty()) return;
-  if (QApplication::activeModalWidget() || !workspace_.Flags.ArePagesEnabled() || workspace_.Flags.GetAppFlag(AppFlag::Blocking)) {
+  if (QApplication::activeModalWidget() || !workspace_.Flags.ArePagesEnabled() ||
+      workspace_.Flags.GetAppFlag(AppFlag::Blocking)) {
     PostOnce(this, "hand-over", [this] { QTimer::singleShot(HandOverPause, this, &TMainForm::TakeHandOver); });
     return;
   }
@@ -294,7 +299,8 @@ void TMainForm::ShowHelpOfPage() { ShowHelp(Page()->HelpTopic()); }
 bool TMainForm::MayClose() {
   if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
     const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
-    ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+    ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
+                 Buttons::Ok, "", false, Picture::Information);
     return false;
   }
   return Page()->MayLeave() && workspace_.Campaigns.DirtyWork();

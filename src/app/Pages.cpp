@@ -4,26 +4,41 @@
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
-      {"nbpDestinataires", "TBXItemDestinataires", "users-three", [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
+      {"nbpDestinataires", "TBXItemDestinataires", "users-three",
+       [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {
          return new TEmptyPage("MessagePage", workspace,
-                               {{"tsHeader", "identification-card"}, {"tsWysiwyg", "layout"}, {"tsSource", "code"}, {"tsLinks", "link"},
-                                {"tsText", "text-aa"}, {"tsObjects", "images"}, {"tsAttachements", "paperclip"}, {"tsSubstitutions", "git-branch"}});
+                               {{"tsHeader", "identification-card"},
+                                {"tsWysiwyg", "layout"},
+                                {"tsSource", "code"},
+                                {"tsLinks", "link"},
+                                {"tsText", "text-aa"},
+                                {"tsObjects", "images"},
+                                {"tsAttachements", "paperclip"},
+                                {"tsSubstitutions", "git-branch"}});
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check",
        [](TWorkspace &workspace) {
          return new TEmptyPage("ListsPage", workspace,
-                               {{"tsSelLists", "prohibit"}, {"tsBounces", "arrow-u-down-left"}, {"tsRoutingBounces", "arrows-split"}, {"tsAbuses", "flag"}});
+                               {{"tsSelLists", "prohibit"},
+                                {"tsBounces", "arrow-u-down-left"},
+                                {"tsRoutingBounces", "arrows-split"},
+                                {"tsAbuses", "flag"}});
        }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          return new TEmptyPage("SendPage", workspace,
-                               {{"tsSendProperties", "sliders-horizontal"}, {"tsPreview", "eye"}, {"tsTestOrSend", "paper-plane-right"}, {"tsSuivi", "list-checks"}});
+                               {{"tsSendProperties", "sliders-horizontal"},
+                                {"tsPreview", "eye"},
+                                {"tsTestOrSend", "paper-plane-right"},
+                                {"tsSuivi", "list-checks"}});
        }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
        [](TWorkspace &workspace) {
-         return new TEmptyPage("ResultsPage", workspace, {{"tsResults", "table"}, {"tsFranceRes", "map-trifold"}, {"tsStatistiques", "chart-line-up"}});
+         return new TEmptyPage(
+             "ResultsPage", workspace,
+             {{"tsResults", "table"}, {"tsFranceRes", "map-trifold"}, {"tsStatistiques", "chart-line-up"}});
        }},
   };
   return pages;

@@ -20,16 +20,19 @@ QString NewProductVersion() {
 }
 } // namespace
 
-TSideBar::TSideBar(QWidget *campaignButton) : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new QCheckBox) {
+TSideBar::TSideBar(QWidget *campaignButton)
+    : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new QCheckBox) {
   setObjectName("pnlButtons");
   setFixedWidth(SideBarWidth);
   hintZones_->setObjectName("HintZoneButton");
   hintZones_->setChecked(THintZones::Instance().AreShown());
   hintZones_->hide();
-  connect(hintZones_, &QAbstractButton::clicked, this, [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });
+  connect(hintZones_, &QAbstractButton::clicked, this,
+          [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });
   connect(&THintZones::Instance(), &THintZones::Changed, hintZones_, &QAbstractButton::setChecked);
 
-  const auto build = new QLabel(QString("%1 %2").arg(QString::fromStdString(Loc("qsSendPage_33")), NewProductVersion()));
+  const auto build =
+      new QLabel(QString("%1 %2").arg(QString::fromStdString(Loc("qsSendPage_33")), NewProductVersion()));
   build->setObjectName("lblbuild");
   build->setFont(Face(Type::Small));
   build->setForegroundRole(QPalette::PlaceholderText);

@@ -1,5 +1,5 @@
 #include "app/SingleInstance.h"
-#include "shared/Paths.h"
+#include "base/Paths.h"
 #include <QElapsedTimer>
 #include <QFile>
 #include <QLocalServer>
@@ -22,7 +22,8 @@ constexpr char Received = 1;
 bool BelongsToUs(const QLocalSocket &socket) {
   ucred peer{};
   socklen_t length = sizeof peer;
-  return getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == geteuid();
+  return getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
+         peer.uid == geteuid();
 }
 
 QByteArray HandOverMessage(const std::vector<std::string> &parameters) {
@@ -33,7 +34,9 @@ QByteArray HandOverMessage(const std::vector<std::string> &parameters) {
   return message.append('\0');
 }
 
-bool IsWholeHandOver(const QByteArray &message) { return message == QByteArray(1, '\0') || message.endsWith(QByteArray(2, '\0')); }
+bool IsWholeHandOver(const QByteArray &message) {
+  return message == QByteArray(1, '\0') || message.endsWith(QByteArray(2, '\0'));
+}
 
 } // namespace
 

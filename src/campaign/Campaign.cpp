@@ -1,6 +1,6 @@
 #include "campaign/Campaign.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "shared/Paths.h"
 
 TCampaign::TCampaign() { Watch(); }
 

@@ -1,4 +1,7 @@
 #include "campaign/CampaignDocument.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderIni.h"
 #include "campaign/SaveIt.h"
@@ -6,11 +9,9 @@
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -30,7 +31,8 @@ public:
     while (!gaveUp_) {
       try {
         // Replacing a file would get around its protection.
-        if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0) throw EFileError(folder_ + name, errno);
+        if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0)
+          throw EFileError(folder_ + name, errno);
         write(files_);
         return;
       } catch (const ETovarelle &error) {
@@ -168,7 +170,8 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
 
   TAskingSave save(folder, ask);
   save.Put(CampaignFile::Preferences, [&] {
-    return ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) { preferences.SavePreferencesIni(ini, Content); });
+    return ChangedIni(folder + CampaignFile::Preferences,
+                      [&](TIni &ini) { preferences.SavePreferencesIni(ini, Content); });
   });
   save.Put(CampaignFile::Header, [&] {
     const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
@@ -196,7 +199,8 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
 void TCampaignDocument::SaveNew() const {
   MakeCampaignFolders(Folder);
   TFileSet files(Folder);
-  for (const char *name : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
+  for (const char *name :
+       {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
     files.Put(name, "");
   TIni header, preferences;
   THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
@@ -210,9 +214,10 @@ std::string TCampaignDocument::FindLoss() const {
   const int codePage = CodePage();
   if (codePage == Utf8CodePage) return "";
   const THeaderInfos &infos = Content.HeaderInfos;
-  const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject + "\n" +
-                             infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
-  for (const std::string_view text : {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
+  const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject +
+                             "\n" + infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
+  for (const std::string_view text :
+       {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
     if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
   for (const TFieldDef &column : Recipients.Fields())
     if (column.Content != ContentKind::Sent)
@@ -239,7 +244,8 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.References = std::make_shared<TReferences>(References);
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());
-    snapshot.GlobalVariables.emplace_back(variable.substr(0, equals), variable.substr(std::min(equals + 1, variable.size())));
+    snapshot.GlobalVariables.emplace_back(variable.substr(0, equals),
+                                          variable.substr(std::min(equals + 1, variable.size())));
   }
   snapshot.Language = Preferences.Language;
 
@@ -284,7 +290,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
   const auto clear = [&](const char *folder, const std::vector<std::string> &used) {
     for (const std::string &file : GetFiles(Folder + folder, "*.*")) {
       const std::string name = FileNameOf(file);
-      const bool isUsed = std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
+      const bool isUsed =
+          std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
       if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
     }
   };
@@ -323,10 +330,13 @@ int TCampaignDocument::SentCount() const {
   return sent;
 }
 
-bool TCampaignDocument::AllDestHaveReceived() const { return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount(); }
+bool TCampaignDocument::AllDestHaveReceived() const {
+  return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount();
+}
 
 bool TCampaignDocument::OnlyTestsHaveReceived() const {
-  const int sent = Recipients.GetFieldByContent(ContentKind::Sent), email = Recipients.GetFieldByContent(ContentKind::Email);
+  const int sent = Recipients.GetFieldByContent(ContentKind::Sent),
+            email = Recipients.GetFieldByContent(ContentKind::Email);
   if (Recipients.GetCount() == 0) return false;
   const std::vector<std::string> tests = FillTestEmails(Preferences.TestEmails, true);
   const auto isTest = [&](std::string_view address) {
@@ -346,7 +356,8 @@ void TCampaignDocument::ForgetSending() {
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)
-    if (Recipients.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+    if (Recipients.Fields()[column].InContent(
+            {ContentKind::Sent, ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
         EqualNoCase(Recipients.getFieldCaption(column), "Envoyé"))
       columns.push_back(column);
   Recipients.BeginUpdate();

@@ -1,7 +1,8 @@
 #include "campaign/CampaignFiles.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <array>
 #include <dirent.h>
@@ -34,12 +35,30 @@ std::string PathFor(const std::string &folder, const std::string &name, std::str
 
 void NormaliseNames(const std::string &folder) {
   // Folders before what lies in them.
-  static constexpr std::array names = {
-      "Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients", "Tracking", "Captures",
-      CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Html, CampaignFile::Included, CampaignFile::Text,
-      CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::Received, CampaignFile::Reached, CampaignFile::Rules,
-      CampaignFile::History, CampaignFile::Journal, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions,
-      CampaignFile::TrackingResults, CampaignFile::Captures};
+  static constexpr std::array names = {"Html",
+                                       "Html/Included",
+                                       "Html/Cache",
+                                       "Attached",
+                                       "Text",
+                                       "Recipients",
+                                       "Tracking",
+                                       "Captures",
+                                       CampaignFile::Preferences,
+                                       CampaignFile::Header,
+                                       CampaignFile::Html,
+                                       CampaignFile::Included,
+                                       CampaignFile::Text,
+                                       CampaignFile::Recipients,
+                                       CampaignFile::RecipientColumns,
+                                       CampaignFile::Received,
+                                       CampaignFile::Reached,
+                                       CampaignFile::Rules,
+                                       CampaignFile::History,
+                                       CampaignFile::Journal,
+                                       CampaignFile::FinishedSessions,
+                                       CampaignFile::DelayedSessions,
+                                       CampaignFile::TrackingResults,
+                                       CampaignFile::Captures};
   for (const std::string name : names) {
     const std::string path = folder + name;
     if (FileExists(path) || DirectoryExists(path)) continue;
@@ -56,8 +75,8 @@ bool PrepareCampaignFolder(const std::string &folder) {
 }
 
 void MakeCampaignFolders(const std::string &folder) {
-  for (const char *name : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached, CampaignFolder::Text,
-                           CampaignFolder::Recipients})
+  for (const char *name : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached,
+                           CampaignFolder::Text, CampaignFolder::Recipients})
     ForcePath(folder + name);
 }
 
@@ -68,7 +87,8 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
     if (source != target) CopyFile(source, target);
     return target;
   }
-  const std::string folder = campaignFolder + (part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included);
+  const std::string folder =
+      campaignFolder + (part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included);
   if (FolderOf(source) == folder) return source;
   ForcePath(folder);
   const std::string target = PathFor(folder, FileNameOf(source), ReadFile(source));
@@ -76,7 +96,8 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
   return target;
 }
 
-std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress, std::string_view content) {
+std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
+                              std::string_view content) {
   const bool outside = KindOfReference(nameOrAddress) == ReferenceKind::Web;
   const std::string folder = campaignFolder + (outside ? CampaignFolder::Cache : CampaignFolder::Included);
   ForcePath(folder);

@@ -22,11 +22,10 @@ struct CampaignFile {
                               *Included = "Html/Included.ini", *Text = "Text/Content.txt",
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
-                              *Received = "Recipients/Received.txt",
-                              *Reached = "Recipients/Reached.txt", *Rules = "Rules.dat", *History = "History.datas",
-                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
-                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
-                              *Captures = "Captures/Captures.ini";
+                              *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
+                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
+                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
+                              *TrackingResults = "Tracking/Results.txt", *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",
@@ -47,4 +46,5 @@ enum class CampaignPart { Recipients, Attached, Included };
 std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source);
 /// The same for the content of an object of the message. That of an outside address becomes its local copy, whose
 /// name follows from the address, so that the latest content holds.
-std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress, std::string_view content);
+std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
+                              std::string_view content);

@@ -105,12 +105,15 @@ bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &
     Tracking.Options |= 1;
     content.OpenTracking = true;
   }
-  SetupFlags = static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
+  SetupFlags =
+      static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
   TestEmails = KeepOnlyEmails(TestEmails);
   Routing.Ids = CleanUpRoutIDs(Routing.Ids);
   const auto isLength = [](int length) { return length > 0 && length <= 64; }; // anybody may have written the file
-  if (!isLength(MessageIdLength) || !isLength(BoundaryFirstLength) || !isLength(BoundarySecondLength)) CaclLengthsForMessage();
-  if (Tracking.UnsubscribeKind < 0 || Tracking.UnsubscribeKind > static_cast<int>(UnsubscribeKind::None)) Tracking.UnsubscribeKind = 0;
+  if (!isLength(MessageIdLength) || !isLength(BoundaryFirstLength) || !isLength(BoundarySecondLength))
+    CaclLengthsForMessage();
+  if (Tracking.UnsubscribeKind < 0 || Tracking.UnsubscribeKind > static_cast<int>(UnsubscribeKind::None))
+    Tracking.UnsubscribeKind = 0;
   return !record.Has("Others", "TestEmails") || DestCount < 0;
 }
 

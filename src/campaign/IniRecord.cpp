@@ -17,7 +17,8 @@ std::optional<std::string_view> RawValue(std::string_view line, std::string_view
 
 void TIniRecord::RawField(std::string_view section, std::string_view key, std::string &value) {
   std::vector<std::string> lines = in_->Lines(section);
-  const auto line = std::find_if(lines.begin(), lines.end(), [&](const std::string &other) { return RawValue(other, key); });
+  const auto line =
+      std::find_if(lines.begin(), lines.end(), [&](const std::string &other) { return RawValue(other, key); });
   if (!out_) {
     value = line == lines.end() ? "" : DecodeStored(*RawValue(*line, key), codePage_);
     return;

@@ -21,7 +21,9 @@ public:
   bool Reads() const { return !out_; }
   bool Has(std::string_view section, std::string_view key) const { return in_->Find(section, key).has_value(); }
 
-  template <class T> void Field(std::string_view section, std::string_view key, T &value) { Field(section, key, value, T(value)); }
+  template <class T> void Field(std::string_view section, std::string_view key, T &value) {
+    Field(section, key, value, T(value));
+  }
   void Field(std::string_view section, std::string_view key, std::string &value, std::string_view missing) {
     Text(section, key, value, missing, codePage_);
   }
@@ -29,8 +31,9 @@ public:
     if (out_) out_->WriteBool(section, key, value);
     else value = in_->ReadBool(section, key, missing);
   }
-  template <std::integral T> requires(!std::same_as<T, bool>)
-  void Field(std::string_view section, std::string_view key, T &value, std::type_identity_t<T> missing) {
+  template <std::integral T>
+  requires(!std::same_as<T, bool>) void Field(std::string_view section, std::string_view key, T &value,
+                                              std::type_identity_t<T> missing) {
     if (out_) out_->WriteInteger(section, key, value);
     else value = static_cast<T>(in_->ReadInteger(section, key, missing));
   }
@@ -44,7 +47,8 @@ public:
 
 private:
   TIniRecord(const TIni *in, TIni *out, int codePage) : in_(in), out_(out), codePage_(codePage) {}
-  void Text(std::string_view section, std::string_view key, std::string &value, std::string_view missing, int codePage) {
+  void Text(std::string_view section, std::string_view key, std::string &value, std::string_view missing,
+            int codePage) {
     if (out_) out_->WriteString(section, key, EncodeStored(value, codePage));
     else if (const auto stored = in_->Find(section, key)) value = DecodeStored(*stored, codePage);
     else value = std::string(missing);

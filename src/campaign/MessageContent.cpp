@@ -1,10 +1,11 @@
 #include "campaign/MessageContent.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/StoredText.h"
 #include "message/Addresses.h"
 #include "message/MergeFields.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -24,7 +25,8 @@ void SaveList(TIni &ini, std::string_view count, std::string_view section, const
 /// The values that aren't empty. A count beyond what the section holds can't make this long.
 std::vector<std::string> LoadList(const TIni &ini, std::string_view count, std::string_view section) {
   std::vector<std::string> values;
-  const int64_t entries = std::min<int64_t>(ini.ReadInteger("General", count), static_cast<int64_t>(ini.Values(section).size()));
+  const int64_t entries =
+      std::min<int64_t>(ini.ReadInteger("General", count), static_cast<int64_t>(ini.Values(section).size()));
   for (int64_t i = 0; i < entries; ++i)
     if (std::string value = Trim(ini.ReadString(section, EntryKey(static_cast<size_t>(i)))); !value.empty())
       values.push_back(std::move(value));
@@ -48,7 +50,8 @@ std::string WithoutEmptySounds(std::string_view html) {
 /// A page that names its charset names that of the message.
 void CorrectCharset(THTMLITEM &meta, const std::string &charset) {
   constexpr std::string_view Name = "charset=";
-  if (const auto *own = meta.Find("charset"); own && !EqualNoCase(TrimView(own->Value), charset)) meta.ChangeParam("charset", charset);
+  if (const auto *own = meta.Find("charset"); own && !EqualNoCase(TrimView(own->Value), charset))
+    meta.ChangeParam("charset", charset);
   const std::string content(meta.StringbyName("content"));
   const size_t at = PosFromNoCase(Name, content);
   if (!EqualNoCase(meta.StringbyName("http-equiv"), "content-type") || at == std::string::npos) return;
@@ -57,7 +60,9 @@ void CorrectCharset(THTMLITEM &meta, const std::string &charset) {
     meta.ChangeParam("content", AddressInHtml(content.substr(0, from) + charset + content.substr(end), true));
 }
 
-bool HasPlaceholder(std::string_view text) { return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos; }
+bool HasPlaceholder(std::string_view text) {
+  return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos;
+}
 
 bool HaveSubstTokens(std::string_view address) { return !FieldsOf(address).empty(); }
 
@@ -97,7 +102,8 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     std::string address = Resolve(written, mendPaths);
     if (place == AddressPlace::StyleObject && address != written) address = AddressInStyle(address);
     const ReferenceKind kind = KindOfReference(address);
-    const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other || kind == ReferenceKind::Anchor || kind == ReferenceKind::Empty;
+    const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other ||
+                           kind == ReferenceKind::Anchor || kind == ReferenceKind::Empty;
     if (place == AddressPlace::Link || place == AddressPlace::FormAction) {
       if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty)
         (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
@@ -130,7 +136,8 @@ std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths)
   std::string address = PhysicalUrl(reference, base_);
   const ReferenceKind kind = KindOfReference(address);
   if (mendPaths && kind == ReferenceKind::LocalFile) address = FileUrl(ResolveStoredPath(address, CampaignFolder));
-  while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://")) address.pop_back();
+  while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://"))
+    address.pop_back();
   return address;
 }
 
@@ -146,7 +153,8 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
   for (const auto &address : found.links)
     if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
       // Older versions kept addresses without their escapes: such a link keeps its id.
-      if (const std::string older = WebString(address); older != address && !found.links.contains(older)) Links.ChangeAddress(older, address);
+      if (const std::string older = WebString(address); older != address && !found.links.contains(older))
+        Links.ChangeAddress(older, address);
       if (!Links.Find(address)) Links.AddTrackedLink(address, false);
     }
   TAddresses all = found.links;
@@ -190,7 +198,8 @@ bool TMessageContent::HasHtml() const {
       if (item.Tag == hidden) hidden = HtmlTag::UNKNOWN;
     } else if (item.Kind == HtmlItemKind::OpeningTag) {
       if (item.Tag == HtmlTag::TITLE || item.Tag == HtmlTag::SCRIPT || item.Tag == HtmlTag::STYLE) hidden = item.Tag;
-      found |= item.Tag == HtmlTag::IMG || ((item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA) && item.Find("href")) ||
+      found |= item.Tag == HtmlTag::IMG ||
+               ((item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA) && item.Find("href")) ||
                (item.Tag == HtmlTag::BODY && !item.StringbyName("background").empty());
     }
   });
@@ -199,7 +208,8 @@ bool TMessageContent::HasHtml() const {
 
 void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {
   std::string_view oldField = oldText, newField = newText;
-  const bool isField = oldText.size() > 2 && newText.size() > 2 && oldText.starts_with('{') && oldText.find('}') == oldText.size() - 1;
+  const bool isField =
+      oldText.size() > 2 && newText.size() > 2 && oldText.starts_with('{') && oldText.find('}') == oldText.size() - 1;
   if (isField) {
     oldField = oldField.substr(1, oldField.size() - 2);
     newField = newField.substr(1, newField.size() - 2);
@@ -217,15 +227,17 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
   for (auto &attachment : Attachments) attachment = replaced(attachment);
   for (const auto &link : std::vector<TTrackedLink>(Links.Items()))
     if (const std::string url = replaced(link.Url); url != link.Url) Links.ChangeAddress(link.Url, url);
-  for (auto field : {&THeaderInfos::FromName, &THeaderInfos::FromMail, &THeaderInfos::ReplyToName, &THeaderInfos::ReplyToMail,
-                     &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
-                     &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
+  for (auto field :
+       {&THeaderInfos::FromName, &THeaderInfos::FromMail, &THeaderInfos::ReplyToName, &THeaderInfos::ReplyToMail,
+        &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
+        &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
     HeaderInfos.*field = replaced(HeaderInfos.*field);
   const std::string text = replaced(text_);
   const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
   text_ = text;
   Commit(isField ? RenameField(source_, oldField, newField, true)
-                 : ReplaceAddressInHtml(source_, oldText, newText, CorrectHtmlLinksSep), false, changes);
+                 : ReplaceAddressInHtml(source_, oldText, newText, CorrectHtmlLinksSep),
+         false, changes);
 }
 
 void TMessageContent::SetText(std::string_view text) {
@@ -282,7 +294,8 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
   std::erase_if(embedded_, HaveSubstTokens);
   objects_ = load("ObjCount", "ObjEntries");
   Attachments.clear();
-  for (const auto &stored : LoadList(ini, "FileCount", "FileEntries")) Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
+  for (const auto &stored : LoadList(ini, "FileCount", "FileEntries"))
+    Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
   if (version > 1) LoadTrackedLinks(ini);
   if (!source_.empty()) {
     const std::string before = source_;
@@ -302,9 +315,11 @@ void TMessageContent::LoadTrackedLinks(const TIni &ini) {
     link.Url = DecodeStored(link.Url, codePage);
     Links.Add(std::move(link));
   }
-  if (!Links.FindId(TTrackedLinks::OpeningId)) Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
+  if (!Links.FindId(TTrackedLinks::OpeningId))
+    Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
   if (!ini.Find("General", "TrackedLinksCount"))
-    for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries")) Links.AddTrackedLink(DecodeStored(value, codePage), false);
+    for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries"))
+      Links.AddTrackedLink(DecodeStored(value, codePage), false);
 }
 
 void TMessageContent::SaveIncludedIni(TIni &ini) const {

@@ -21,7 +21,13 @@ public:
   TMessageContent() { Links.TrackedLinksClear(OpenTracking); }
 
   /// Called after each change, with what has changed.
-  enum TChange : unsigned { HtmlChanged = 1, TextChanged = 2, LinksChanged = 4, ObjectsChanged = 8, CharsetChanged = 16 };
+  enum TChange : unsigned {
+    HtmlChanged = 1,
+    TextChanged = 2,
+    LinksChanged = 4,
+    ObjectsChanged = 8,
+    CharsetChanged = 16
+  };
   std::function<void(unsigned changes)> OnChange;
 
   // HTML

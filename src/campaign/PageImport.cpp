@@ -1,10 +1,10 @@
 #include "campaign/PageImport.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "message/Addresses.h"
 #include "message/HtmlReferences.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/TextImport.h"
 #include "shared/Urls.h"
@@ -60,7 +60,9 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
 
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask) {
   if (HasFrames(bytes)) {
-    ask.Ask({.text = Loc("qsImportformUrlFrameSetError"), .caption = Loc("qsImportHtmlCaption"), .picture = Picture::Stopped});
+    ask.Ask({.text = Loc("qsImportformUrlFrameSetError"),
+             .caption = Loc("qsImportHtmlCaption"),
+             .picture = Picture::Stopped});
     return false;
   }
   const auto html = StreamConvertCodePageToUnicode(bytes, true, ask);
@@ -72,7 +74,8 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   page.SetSourceUrl(url);
   page.SetSource(*html);
   const bool fromDisk = PathOfReference(url).has_value();
-  const std::string source = fromDisk ? WithFilesInCampaign(page.GetSource(), content.CampaignFolder) : WithoutLocalFiles(page.GetSource());
+  const std::string source =
+      fromDisk ? WithFilesInCampaign(page.GetSource(), content.CampaignFolder) : WithoutLocalFiles(page.GetSource());
   content.SetSourceUrl(url);
   content.SetSource(source);
   return true;

@@ -1,10 +1,10 @@
 #include "campaign/SaveIt.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "data/DataList.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 
 namespace {
@@ -27,8 +27,11 @@ bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error
   const auto fileError = dynamic_cast<const EFileError *>(&error); // its path may be that of a file beside
   const std::string reason = fileError ? SystemErrorText(fileError->SystemError()) : error.what();
   const std::string file = FileNameOf(path.substr(0, path.find_last_not_of('/') + 1));
-  return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason), .caption = Loc("qsDialogCaptionAttention"),
-                  .buttons = Buttons::YesNo, .picture = Picture::Error}).button == Modal::Yes;
+  return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
+                  .caption = Loc("qsDialogCaptionAttention"),
+                  .buttons = Buttons::YesNo,
+                  .picture = Picture::Error})
+             .button == Modal::Yes;
 }
 
 bool SaveIt(const std::string &path, std::string_view content, TAsk &ask) {

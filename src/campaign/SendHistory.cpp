@@ -22,7 +22,8 @@ std::string TSendHistory::ToText() const {
   std::string text;
   for (const THistoryNode &node : Nodes) {
     std::string line = Replace(node.Text, "\r\n", " ");
-    std::replace_if(line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n' || c == '\0'; }, ' ');
+    std::replace_if(
+        line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n' || c == '\0'; }, ' ');
     text.append(static_cast<size_t>(node.Depth), '\t').append(line).append("\r\n");
   }
   return text;

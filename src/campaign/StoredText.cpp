@@ -4,7 +4,8 @@
 
 std::string DecodeStored(std::string_view bytes, int codePage) {
   if (codePage < 0 || codePage == Utf8CodePage) return DecodeMixed(bytes);
-  const bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return static_cast<unsigned char>(c) < 128; });
+  const bool isAscii =
+      std::all_of(bytes.begin(), bytes.end(), [](char c) { return static_cast<unsigned char>(c) < 128; });
   // Such a charset writes its letters with ASCII alone.
   if (isAscii ? IsMBCSCodePage(codePage) : !IsValidUtf8(bytes)) return DecodeText(bytes, codePage);
   return std::string(bytes);

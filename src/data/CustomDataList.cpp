@@ -1,8 +1,8 @@
 #include "data/CustomDataList.h"
+#include "base/Errors.h"
 #include "data/Folding.h"
 #include "data/SortKeys.h"
 #include "data/TabFields.h"
-#include "shared/Errors.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <cstring>
@@ -14,8 +14,7 @@ TCustomDataList::TCustomDataList() : rows_(*this) {}
 TCustomDataList::TCustomDataList(const TCustomDataList &other)
     : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
       separator_(other.separator_), keyField_(other.keyField_), keySpec_(other.keySpec_), keys_(other.keys_),
-      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_),
-      dateFormat_(other.dateFormat_) {
+      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
   rows_.Assign(other.rows_);
 }
 
@@ -90,7 +89,8 @@ std::vector<int> TCustomDataList::BuildFieldMapArray(const TCustomDataList &sour
   std::vector<int> map;
   for (const TFieldDef &field : fields_) {
     int found = source.fields_.FindByName(field.FName);
-    if (found < 0 && field.Content != ContentKind::None) found = source.GetFieldByContent(field.Content, field.ContentOption);
+    if (found < 0 && field.Content != ContentKind::None)
+      found = source.GetFieldByContent(field.Content, field.ContentOption);
     if (found < 0) found = source.fields_.FindByCaption(field.GetCaption());
     if (found < 0) return {};
     map.push_back(found);
@@ -126,7 +126,8 @@ void TCustomDataList::LoadFromDatalist(const TCustomDataList &source, unsigned f
 
 int TCustomDataList::GetFlagCount(RowFlag flag) const {
   const unsigned mask = flag == RowFlag::ShownMarked ? 3 : FlagMask(flag); // the flags of removed rows are cleared
-  return static_cast<int>(std::count_if(flags_.begin(), flags_.end(), [&](uint8_t flags) { return (flags & mask) == mask; }));
+  return static_cast<int>(
+      std::count_if(flags_.begin(), flags_.end(), [&](uint8_t flags) { return (flags & mask) == mask; }));
 }
 
 void TCustomDataList::SetFlagOfAll(RowFlag flag, bool value) {
@@ -159,15 +160,12 @@ void TCustomDataList::RefreshKeys() {
     if (marked < GetCount()) keys_.AddKey(Loc("qsDTL_NotMarked"), GetCount() - marked);
     if (marked) keys_.AddKey(Loc("qsDTL_Marked"), marked);
   } else if (keyField_ >= 0 && keySpec_.Kind != KeyKind::None) {
-    for (const TRow row : rows_)
-      keys_.AddKey(KeyText(row.GetField(keyField_), keySpec_));
+    for (const TRow row : rows_) keys_.AddKey(KeyText(row.GetField(keyField_), keySpec_));
   }
   keys_.EndUpdate();
 }
 
-void TCustomDataList::AddKeyFilter(int keyIndex) {
-  filters_.Add(keyField_, keySpec_, keys_.getKeyValue(keyIndex));
-}
+void TCustomDataList::AddKeyFilter(int keyIndex) { filters_.Add(keyField_, keySpec_, keys_.getKeyValue(keyIndex)); }
 
 void TCustomDataList::ApplyFilters() {
   const TDataFilterList::TProbe filter(filters_, keyField_, keySpec_);
@@ -202,8 +200,7 @@ void TCustomDataList::ColumnsChanged(int insertedAt, int deletedAt) {
       if (from == deletedAt) ++from;
       if (i != insertedAt) origins[static_cast<size_t>(i)] = from++;
     }
-  for (TTableListener *listener : std::vector<TTableListener *>(listeners_))
-    listener->ColumnsChanged(origins);
+  for (TTableListener *listener : std::vector<TTableListener *>(listeners_)) listener->ColumnsChanged(origins);
   Changed(NoChange);
 }
 
@@ -259,7 +256,8 @@ void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length
     char *next = static_cast<char *>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
     char *stop = next ? next : end;
     if (stop > line && stop[-1] == '\r') --stop;
-    if (std::memchr(line, '\r', static_cast<size_t>(stop - line))) std::replace(line, stop, '\r', ' '); // no value holds a line break
+    if (std::memchr(line, '\r', static_cast<size_t>(stop - line)))
+      std::replace(line, stop, '\r', ' '); // no value holds a line break
     const auto size = static_cast<size_t>(stop - line);
     const TLineRef ref = fits ? text_.NameLine(block, static_cast<uint32_t>(line - begin), static_cast<uint32_t>(size))
                               : text_.Add({line, size});
@@ -310,17 +308,14 @@ void TCustomDataList::RemoveRow(TRowId id) {
 
 void TCustomDataList::CompactText() {
   text_.MarkSparse();
-  for (TLineRef &line : lines_)
-    line = text_.Moved(line);
+  for (TLineRef &line : lines_) line = text_.Moved(line);
 }
 
 std::string_view TCustomDataList::Stored(std::string_view line, std::string &room) const {
-  while (!line.empty() && (line.back() == '\n' || line.back() == '\r'))
-    line.remove_suffix(1);
+  while (!line.empty() && (line.back() == '\n' || line.back() == '\r')) line.remove_suffix(1);
   if (separator_ == '\t' && line.find_first_of("\r\n") == std::string_view::npos) return line;
   room = line;
-  for (char &c : room)
-    c = c == separator_ ? '\t' : c == '\t' || c == '\r' || c == '\n' ? ' ' : c;
+  for (char &c : room) c = c == separator_ ? '\t' : c == '\t' || c == '\r' || c == '\n' ? ' ' : c;
   return room;
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 struct TKnownContent {
   ContentKind kind;
-  std::string_view name; // a key, or the name itself when it is the same in every language
+  std::string_view name;    // a key, or the name itself when it is the same in every language
   std::string_view headers; // in all languages, folded
 };
 
@@ -25,10 +25,15 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Phone, "qsDTL_fcPhone", "telephone|tel|phone|telefon|telefono"},
     {ContentKind::Mobile, "qsDTL_fcMobile", "mobile|portable|gsm|handy|mobiltelefon|movil"},
     {ContentKind::Fax, "qsDTL_fcFax", "fax|telecopie"},
-    {ContentKind::Email, "Email", "email|e mail|mail|courriel|adresse email|email address|correo|emails|e mails|mails|adresse mail|adresse e mail|adresse courriel|"
-     "adresse electronique|adresse de messagerie|courrier electronique|mail address|e mail address|email adresse|e mail adresse|emailadresse|"
-     "mailadresse|mail adresse|correo electronico|direccion de correo|direccion de correo electronico|direccion de email|"
-     "e mail 1|email 1|e mail 1 value|primary email|main email|email principal|customer email|billing email|contact email|user email"},
+    {ContentKind::Email, "Email",
+     "email|e mail|mail|courriel|adresse email|email address|correo|emails|e mails|mails|adresse mail|adresse e "
+     "mail|adresse courriel|"
+     "adresse electronique|adresse de messagerie|courrier electronique|mail address|e mail address|email adresse|e "
+     "mail adresse|emailadresse|"
+     "mailadresse|mail adresse|correo electronico|direccion de correo|direccion de correo electronico|direccion de "
+     "email|"
+     "e mail 1|email 1|e mail 1 value|primary email|main email|email principal|customer email|billing email|contact "
+     "email|user email"},
     {ContentKind::Url, "qsDTL_fcUrl", "url|site|web|website|webseite|sitio web"},
     {ContentKind::Company, "qsDTL_fcCompany", "societe|company|firma|empresa"},
     {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},

@@ -8,7 +8,9 @@
 class TDataFilterList {
 public:
   int GetCount() const { return static_cast<int>(filters_.size()); }
-  bool Has(int field, const KeySpec &spec, std::string_view value) const { return TProbe(*this, field, spec).Has(value); }
+  bool Has(int field, const KeySpec &spec, std::string_view value) const {
+    return TProbe(*this, field, spec).Has(value);
+  }
   void Add(int field, const KeySpec &spec, std::string_view value);
   void Remove(int field, const KeySpec &spec, std::string_view value);
   void Clear() { filters_.clear(); }

@@ -1,9 +1,9 @@
 #include "data/DataList.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
 #include "data/ListLoader.h"
 #include "data/ListWriter.h"
-#include "shared/Errors.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include <algorithm>
 
 namespace {
@@ -36,7 +36,8 @@ bool TDataList::LoadFromFile(const std::string &path, const TLoadOptions &option
   lastError_.clear();
   bool loaded = false;
   if (FileExists(path)) {
-    loaded = Load([&] { return FileSource(path); }, options, ReadSideFile(path, codePage_), static_cast<size_t>(FileSize(path)));
+    loaded = Load([&] { return FileSource(path); }, options, ReadSideFile(path, codePage_),
+                  static_cast<size_t>(FileSize(path)));
   } else {
     BeginUpdate();
     Clear(true);
@@ -65,8 +66,7 @@ bool TDataList::Load(const std::function<TByteSource()> &open, const TLoadOption
     formatFlags_ = (formatFlags_ & ~(ffHeader | ffCompressed)) | format.Flags;
     SetColumns(std::move(format.Columns));
     ReserveRows(length / 100); // a guess that spares most of the growing
-    while (const TListLoader::TLines lines = loader.Next())
-      AddLoadedRows(lines.bytes, lines.length);
+    while (const TListLoader::TLines lines = loader.Next()) AddLoadedRows(lines.bytes, lines.length);
     DropEmptyEnd();
   } catch (const std::exception &error) {
     lastError_ = error.what();
@@ -110,7 +110,8 @@ std::string TDataList::Text() const {
 bool TDataList::SaveInto(TFileSet &files, const std::string &name, const TRowList *rows) {
   lastError_.clear();
   const std::string beside = files.NewFileBeside(name);
-  if (!unreadable_.empty() && FolderOf(unreadable_) == FolderOf(beside) && FileNameOf(unreadable_) == FileNameOf(name)) {
+  if (!unreadable_.empty() && FolderOf(unreadable_) == FolderOf(beside) &&
+      FileNameOf(unreadable_) == FileNameOf(name)) {
     lastError_ = LocFormat("qsDTL_NotReadBefore", unreadable_);
     return false;
   }

@@ -12,9 +12,9 @@
 //   - the header line, when there is one: the captions
 //   - the rows, without quotes. Lines end with CR LF; LF alone is read too.
 #pragma once
+#include "base/Files.h"
 #include "data/CustomDataList.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
 #include <optional>
 
 /// Format flags: what a file holds beside its rows.
@@ -27,9 +27,9 @@ using TByteSource = std::function<size_t(char *room, size_t length)>;
 enum class HeaderLine { Recognised, Present, Absent };
 
 struct TLoadOptions {
-  char Separator = 0;     // 0: recognised
+  char Separator = 0; // 0: recognised
   HeaderLine Header = HeaderLine::Recognised;
-  bool Force = false;     // also when the table holds this file already
+  bool Force = false; // also when the table holds this file already
 };
 
 class TDataList : public TCustomDataList {
@@ -74,8 +74,8 @@ public:
 
 private:
   unsigned FlagsToWrite() const;
-  bool Load(const std::function<TByteSource()> &open, const TLoadOptions &options, const std::optional<TListFormat> &side,
-            size_t length);
+  bool Load(const std::function<TByteSource()> &open, const TLoadOptions &options,
+            const std::optional<TListFormat> &side, size_t length);
 
   std::string fileName_, unreadable_, lineFormat_, lastError_;
   int codePage_ = Utf8CodePage;

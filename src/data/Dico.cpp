@@ -1,6 +1,6 @@
 #include "data/Dico.h"
 #include "shared/Folders.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include <algorithm>
 
 TDico::TDico(const std::string &name) {

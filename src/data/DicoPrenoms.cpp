@@ -1,6 +1,7 @@
 #include "data/DicoPrenoms.h"
 
-TDicoPrenoms::TDicoPrenoms(const std::string &name) : TDico(name), name_(FindColumn("Prénom")), sex_(FindColumn("Sexe")) {
+TDicoPrenoms::TDicoPrenoms(const std::string &name)
+    : TDico(name), name_(FindColumn("Prénom")), sex_(FindColumn("Sexe")) {
   if (name_ >= 0) Rows().Sort(name_, CompareType::Plain);
 }
 

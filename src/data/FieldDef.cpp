@@ -2,9 +2,7 @@
 #include "data/DataContents.h"
 #include <algorithm>
 
-std::string TFieldDef::GetCaption() const {
-  return FName.empty() ? TDataContents::NameFromContent(Content) : FName;
-}
+std::string TFieldDef::GetCaption() const { return FName.empty() ? TDataContents::NameFromContent(Content) : FName; }
 
 bool TFieldDef::InContent(std::initializer_list<ContentKind> kinds) const {
   return std::find(kinds.begin(), kinds.end(), Content) != kinds.end();

@@ -11,8 +11,8 @@ struct TFieldDef {
   ContentKind Content = ContentKind::None;
   uint8_t ContentOption = 0;
   int MergeOperation = 0;
-  int MaxLength = 25; // of the longest value
-  int Width = 135;    // on the screen
+  int MaxLength = 25;                 // of the longest value
+  int Width = 135;                    // on the screen
   std::vector<std::string> ValueList; // when it isn't empty, values are chosen from it
 
   /// The caption, or the name of the content when there is none.

@@ -20,8 +20,7 @@ std::string TFieldList::Header(char separator) const {
   std::string header;
   for (const TFieldDef &field : fields_) {
     if (&field != &fields_.front()) header += separator;
-    for (char c : field.GetCaption())
-      header += c == separator || c == '\r' || c == '\n' ? ' ' : c;
+    for (char c : field.GetCaption()) header += c == separator || c == '\r' || c == '\n' ? ' ' : c;
   }
   return header;
 }

@@ -65,8 +65,7 @@ void TKeyList::MakeSlots(size_t size) {
   slots_.assign(size, 0);
   for (size_t i = 0; i < keys_.size(); ++i) {
     size_t slot = keys_[i].hash & (size - 1);
-    while (slots_[slot])
-      slot = (slot + 1) & (size - 1);
+    while (slots_[slot]) slot = (slot + 1) & (size - 1);
     slots_[slot] = static_cast<uint32_t>(i + 1);
   }
 }
@@ -74,14 +73,12 @@ void TKeyList::MakeSlots(size_t size) {
 void TKeyList::Arrange() {
   const std::vector<uint32_t> order = SortedByKeys(keys_.size(), [&](std::string &out, uint32_t index) {
     if (sort_ == KeySort::ByCount)
-      for (int shift = 24; shift >= 0; shift -= 8)
-        out += static_cast<char>(~keys_[index].count >> shift);
+      for (int shift = 24; shift >= 0; shift -= 8) out += static_cast<char>(~keys_[index].count >> shift);
     AppendFolded(out, ValueOf(keys_[index]));
   });
   std::vector<TKey> sorted;
   sorted.reserve(keys_.size());
-  for (uint32_t index : order)
-    sorted.push_back(keys_[index]);
+  for (uint32_t index : order) sorted.push_back(keys_[index]);
   keys_.swap(sorted);
   if (!slots_.empty()) MakeSlots(slots_.size());
 }

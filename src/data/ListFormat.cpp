@@ -69,7 +69,9 @@ std::vector<std::string> SplitQuoted(std::string_view line, char separator) {
   return fields;
 }
 
-bool StandsInQuotes(const std::string &field) { return field.size() > 1 && field.front() == '"' && field.back() == '"'; }
+bool StandsInQuotes(const std::string &field) {
+  return field.size() > 1 && field.front() == '"' && field.back() == '"';
+}
 
 std::string WithoutQuotes(const std::string &field) {
   if (!StandsInQuotes(field)) return field;
@@ -133,10 +135,13 @@ bool IsLinkId(const std::string &text) {
 }
 
 bool IsHeaderLine(const TSplitLines &lines) {
-  const auto hasAddress = [](const std::vector<std::string> &line) { return std::any_of(line.begin(), line.end(), LooksLikeAddress); };
+  const auto hasAddress = [](const std::vector<std::string> &line) {
+    return std::any_of(line.begin(), line.end(), LooksLikeAddress);
+  };
   if (hasAddress(lines[0])) return false;
   const auto isKnown = [](const std::string &field) { return TDataContents::FromHeader(field) != ContentKind::None; };
-  return std::any_of(lines[0].begin(), lines[0].end(), isKnown) || std::any_of(lines.begin() + 1, lines.end(), hasAddress);
+  return std::any_of(lines[0].begin(), lines[0].end(), isKnown) ||
+         std::any_of(lines.begin() + 1, lines.end(), hasAddress);
 }
 
 /// A foreign file names its columns; what they mean is known from the names alone.
@@ -146,16 +151,20 @@ void NameColumns(std::vector<TFieldDef> &columns, const std::vector<std::string>
     column.FName = captions[i];
     const ContentKind kind = TDataContents::FromHeader(captions[i]);
     const auto before = columns.begin() + static_cast<std::ptrdiff_t>(i);
-    const bool isTaken = std::any_of(columns.begin(), before, [&](const TFieldDef &other) { return other.Content == kind; });
+    const bool isTaken =
+        std::any_of(columns.begin(), before, [&](const TFieldDef &other) { return other.Content == kind; });
     if (kind == ContentKind::Email || !isTaken) column.Content = kind;
     if (column.Content == ContentKind::Sent) column.Type = FieldType::Int;
   }
   // The program's own name for the addresses leaves no doubt: other columns that may hold some are free ones.
-  const auto isOwnName = [](const TFieldDef &column) { return SameCaption(column.FName, TDataContents::NameFromContent(ContentKind::Email)); };
+  const auto isOwnName = [](const TFieldDef &column) {
+    return SameCaption(column.FName, TDataContents::NameFromContent(ContentKind::Email));
+  };
   if (std::any_of(columns.begin(), columns.end(), isOwnName))
     for (TFieldDef &column : columns)
       if (column.Content == ContentKind::Email && !isOwnName(column)) column.Content = ContentKind::None;
-  const bool hasEmail = std::any_of(columns.begin(), columns.end(), [](const TFieldDef &c) { return c.Content == ContentKind::Email; });
+  const bool hasEmail =
+      std::any_of(columns.begin(), columns.end(), [](const TFieldDef &c) { return c.Content == ContentKind::Email; });
   for (TFieldDef &column : columns)
     if (hasEmail && column.Content == ContentKind::None && IsLinkId(column.FName)) {
       column.Content = ContentKind::TrackedLink;
@@ -188,10 +197,11 @@ std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned 
   text += std::to_string(static_cast<unsigned char>(separator)) + '\t' + std::to_string(flags) + "\r\n";
   for (const TFieldDef &field : fields) {
     std::string values;
-    for (const std::string &value : field.ValueList)
-      values += (values.empty() ? "" : "|") + value;
-    text += InOneField(StoredCaption(field, codePage)) + '\t' + std::string(TypeTokens[static_cast<size_t>(field.Type)]);
-    for (int number : {static_cast<int>(field.Content), int(field.ContentOption), field.MergeOperation, field.MaxLength, field.Width})
+    for (const std::string &value : field.ValueList) values += (values.empty() ? "" : "|") + value;
+    text +=
+        InOneField(StoredCaption(field, codePage)) + '\t' + std::string(TypeTokens[static_cast<size_t>(field.Type)]);
+    for (int number : {static_cast<int>(field.Content), int(field.ContentOption), field.MergeOperation, field.MaxLength,
+                       field.Width})
       text += '\t' + std::to_string(number);
     text += '\t' + InOneField(values) + "\r\n";
   }
@@ -204,7 +214,8 @@ std::optional<TListFormat> ReadDefinitions(std::string_view text, int codePage, 
   std::string_view rest = text;
   const std::string_view head = TakeLine(rest);
   TListFormat format;
-  if (const int separator = NumberOf(FieldOfLine(head, 2)); separator > 0) format.Separator = static_cast<char>(separator);
+  if (const int separator = NumberOf(FieldOfLine(head, 2)); separator > 0)
+    format.Separator = static_cast<char>(separator);
   format.Flags = static_cast<unsigned>(NumberOf(FieldOfLine(head, 3)));
   while (!rest.empty()) {
     const std::string_view line = TakeLine(rest);
@@ -231,12 +242,12 @@ bool FitsLines(const TListFormat &format, const TFirstLines &lines) {
   if (lines.empty()) return true;
   const std::vector<std::string> first = SplitText(lines[0], format.Separator);
   if (first.size() != format.Columns.size()) return false;
-  return !(format.Flags & ffHeader) ||
-         std::equal(first.begin(), first.end(), format.Columns.begin(), [&](const std::string &caption, const TFieldDef &column) {
-           std::string written = InOneField(column.GetCaption());
-           std::replace(written.begin(), written.end(), format.Separator, ' ');
-           return SameCaption(caption, written);
-         });
+  return !(format.Flags & ffHeader) || std::equal(first.begin(), first.end(), format.Columns.begin(),
+                                                  [&](const std::string &caption, const TFieldDef &column) {
+                                                    std::string written = InOneField(column.GetCaption());
+                                                    std::replace(written.begin(), written.end(), format.Separator, ' ');
+                                                    return SameCaption(caption, written);
+                                                  });
 }
 
 TListFormat RecogniseFormat(const TFirstLines &allLines, char separator, HeaderLine header, std::string_view captions) {
@@ -251,17 +262,17 @@ TListFormat RecogniseFormat(const TFirstLines &allLines, char separator, HeaderL
     for (std::string &field : rows.back())
       if (format.Quoted) field = WithoutQuotes(field);
   }
-  const bool eachEndsEmpty = std::all_of(rows.begin(), rows.end(), [](const auto &row) { return row.size() > 1 && row.back().empty(); });
+  const bool eachEndsEmpty =
+      std::all_of(rows.begin(), rows.end(), [](const auto &row) { return row.size() > 1 && row.back().empty(); });
   if (format.Quoted && !rows.empty() && eachEndsEmpty) {
     format.EndsWithSeparator = true;
-    for (auto &row : rows)
-      row.pop_back();
+    for (auto &row : rows) row.pop_back();
   }
-  const bool hasHeader = !rows.empty() && (header == HeaderLine::Present || (header == HeaderLine::Recognised && IsHeaderLine(rows)));
+  const bool hasHeader =
+      !rows.empty() && (header == HeaderLine::Present || (header == HeaderLine::Recognised && IsHeaderLine(rows)));
   if (hasHeader) format.Flags = ffHeader;
   size_t count = 0;
-  for (const auto &row : rows)
-    count = std::max(count, row.size());
+  for (const auto &row : rows) count = std::max(count, row.size());
   std::vector<std::string> names;
   if (!captions.empty()) names = SplitText(captions, format.Separator);
   else if (hasHeader) names = rows[0];

@@ -1,6 +1,6 @@
 #include "data/ListLoader.h"
+#include "base/Errors.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <cerrno>
@@ -110,7 +110,8 @@ TByteSource TextSource(std::string_view text) {
 }
 
 TListLoader::TListLoader(TByteSource source, int codePage, size_t expected)
-    : source_(std::move(source)), codePage_(codePage), blockSize_(std::clamp<size_t>(expected + 1, 1 << 14, TTableText::BlockSize)) {}
+    : source_(std::move(source)), codePage_(codePage),
+      blockSize_(std::clamp<size_t>(expected + 1, 1 << 14, TTableText::BlockSize)) {}
 
 void TListLoader::Fill() {
   const size_t left = used_ - start_;
@@ -143,7 +144,8 @@ void TListLoader::SkipMark() {
   }
 }
 
-TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_view captions, const std::optional<TListFormat> &side) {
+TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_view captions,
+                                    const std::optional<TListFormat> &side) {
   Fill();
   SkipMark();
   size_t length = 0;

@@ -16,7 +16,8 @@ public:
   TListLoader(TByteSource source, int codePage, size_t expected);
 
   /// Reads the file's beginning. `side` are the definitions of its side file, if it has one.
-  TListFormat ReadFormat(const TLoadOptions &options, std::string_view captions, const std::optional<TListFormat> &side);
+  TListFormat ReadFormat(const TLoadOptions &options, std::string_view captions,
+                         const std::optional<TListFormat> &side);
   /// The next lines, none at the end. The header line isn't among them.
   struct TLines {
     std::shared_ptr<char[]> bytes;

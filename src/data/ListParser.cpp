@@ -17,8 +17,7 @@ size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken)
     const void *last = isEnd ? nullptr : memrchr(bytes, '\n', length);
     taken = isEnd ? length : last ? static_cast<size_t>(static_cast<const char *>(last) - bytes) + 1 : 0;
     if (separator_ != '\t')
-      for (char *c = bytes; c < bytes + taken; ++c)
-        *c = *c == separator_ ? '\t' : *c == '\t' ? ' ' : *c;
+      for (char *c = bytes; c < bytes + taken; ++c) *c = *c == separator_ ? '\t' : *c == '\t' ? ' ' : *c;
     return taken;
   }
   char *out = bytes;

@@ -1,6 +1,6 @@
 #include "data/ListWriter.h"
+#include "base/Errors.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <zlib.h>

@@ -6,7 +6,8 @@
 class TListWriter {
 public:
   using TSink = std::function<void(std::string_view bytes)>;
-  TListWriter(TSink sink, int codePage, bool allowLoss) : sink_(std::move(sink)), codePage_(codePage), allowLoss_(allowLoss) {}
+  TListWriter(TSink sink, int codePage, bool allowLoss)
+      : sink_(std::move(sink)), codePage_(codePage), allowLoss_(allowLoss) {}
 
   /// Throws when the charset lacks a character, unless the loss is allowed.
   void Write(const TCustomDataList &table, const TRowList &rows, unsigned flags);

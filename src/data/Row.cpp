@@ -69,8 +69,7 @@ void TRow::GetFields(std::vector<std::string_view> &fields) const {
 std::string TRow::Getline() const {
   std::string line(TabLine());
   if (const char separator = table_ ? table_->GetSplit() : '\t'; separator != '\t')
-    for (char &c : line)
-      c = c == separator ? ' ' : c == '\t' ? separator : c;
+    for (char &c : line) c = c == separator ? ' ' : c == '\t' ? separator : c;
   return line;
 }
 
@@ -111,8 +110,7 @@ namespace {
 int FoldedDifference(std::string_view a, std::string_view b) {
   if (a.empty() || b.empty()) return static_cast<int>(CharacterCount(a)) - static_cast<int>(CharacterCount(b));
   size_t same = 0;
-  while (same < std::min(a.size(), b.size()) && a[same] == b[same])
-    ++same;
+  while (same < std::min(a.size(), b.size()) && a[same] == b[same]) ++same;
   if (same == a.size() || same == b.size())
     return static_cast<int>(CharacterCount(a.substr(same))) - static_cast<int>(CharacterCount(b.substr(same)));
   return static_cast<unsigned char>(a[same]) - static_cast<unsigned char>(b[same]); // UTF-8 sorts like its characters

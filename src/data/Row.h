@@ -17,7 +17,7 @@ class TCustomDataList;
 using TRowId = uint32_t;
 
 enum class RowFlag : uint8_t {
-  Shown = 0,       // passes the filters; set in a new row
+  Shown = 0, // passes the filters; set in a new row
   Marked = 1,
   ToDelete = 2,    // also serves as a passing selection
   ShownMarked = 3, // both of the first two; can't be set

@@ -8,16 +8,13 @@ namespace {
 constexpr uint32_t NoPlace = UINT32_MAX;
 }
 
-TRow TRowList::Get(int index) const {
-  return index >= 0 && index < GetCount() ? (*this)[index] : TRow();
-}
+TRow TRowList::Get(int index) const { return index >= 0 && index < GetCount() ? (*this)[index] : TRow(); }
 
 int TRowList::IndexOf(const TRow &row) const {
   if (!row) return -1;
   if (places_.empty()) {
     places_.assign(table_->lines_.size(), NoPlace);
-    for (size_t i = 0; i < ids_.size(); ++i)
-      places_[ids_[i]] = static_cast<uint32_t>(i);
+    for (size_t i = 0; i < ids_.size(); ++i) places_[ids_[i]] = static_cast<uint32_t>(i);
   }
   return row.Id() < places_.size() && places_[row.Id()] != NoPlace ? static_cast<int>(places_[row.Id()]) : -1;
 }
@@ -74,8 +71,7 @@ void TRowList::AddRows(const TRowList &source, unsigned flagMask, std::span<cons
   const TCustomDataList &from = source.Table();
   if (from.GetfieldCount() != table_->GetfieldCount()) return;
   bool isStraight = true;
-  for (size_t i = 0; i < map.size(); ++i)
-    isStraight &= map[i] == static_cast<int>(i);
+  for (size_t i = 0; i < map.size(); ++i) isStraight &= map[i] == static_cast<int>(i);
   std::string line;
   std::vector<std::string_view> fields;
   const int count = source.GetCount(); // the source may be this table
@@ -124,16 +120,14 @@ void TRowList::Sort(int field, CompareType type, bool ascending) {
 
 void TRowList::SortByFields(std::span<const int> fields) {
   std::vector<TSortKey> keys;
-  for (int field : fields)
-    keys.push_back({field, CompareType::ByType, false});
+  for (int field : fields) keys.push_back({field, CompareType::ByType, false});
   Sort(keys);
 }
 
 void TRowList::Sort(std::span<const TSortKey> keys) {
   StartProgress(0, GetCount());
   const std::vector<uint32_t> order = SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
-    for (const TSortKey &key : keys)
-      AppendSortKey(out, (*this)[static_cast<int>(index)], key);
+    for (const TSortKey &key : keys) AppendSortKey(out, (*this)[static_cast<int>(index)], key);
   });
   Arrange(order);
   ClearProgress();
@@ -142,8 +136,7 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
 void TRowList::SortByFrequency(int field) {
   TKeyList values;
   values.BeginUpdate();
-  for (const TRow row : *this)
-    values.AddKey(row.GetField(field));
+  for (const TRow row : *this) values.AddKey(row.GetField(field));
   values.SetKeySort(KeySort::ByCount);
   values.EndUpdate();
   Arrange(SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
@@ -188,14 +181,16 @@ bool TRowList::FindRangeFromTo(int field, const KeySpec &spec, int &first, int &
   return false;
 }
 
-void TRowList::FindToInsertInRange(int field, const KeySpec &spec, int &index, int first, int last, std::string_view value) const {
+void TRowList::FindToInsertInRange(int field, const KeySpec &spec, int &index, int first, int last,
+                                   std::string_view value) const {
   std::string sought;
   AppendSearchKey(sought, value, spec);
   index = FirstNotBelow(field, spec, std::max(first, 0), std::min(last, GetCount() - 1) + 1, sought, false);
 }
 
 /// The first row from `first` on whose key isn't below the sought one; with `orEqual` the first whose key is above it.
-int TRowList::FirstNotBelow(int field, const KeySpec &spec, int first, int end, std::string_view sought, bool orEqual) const {
+int TRowList::FirstNotBelow(int field, const KeySpec &spec, int first, int end, std::string_view sought,
+                            bool orEqual) const {
   std::string key;
   while (first < end) {
     const int middle = first + (end - first) / 2;

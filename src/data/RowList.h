@@ -78,7 +78,8 @@ public:
   /// The same between two rows given by the caller.
   bool FindRangeFromTo(int field, const KeySpec &spec, int &first, int &last, std::string_view value) const;
   /// The first place between the two where the value sorts.
-  void FindToInsertInRange(int field, const KeySpec &spec, int &index, int first, int last, std::string_view value) const;
+  void FindToInsertInRange(int field, const KeySpec &spec, int &index, int first, int last,
+                           std::string_view value) const;
 
   // What a long pass reports; a list of a waiting window passes it on.
   virtual bool StartProgress(int current, int maximum);

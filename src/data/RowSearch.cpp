@@ -14,7 +14,8 @@ bool TRowSearch::Matches(const TRow &row) const {
   // Most rows lack the text altogether.
   if (!pattern_ && fold(row.TabLine()).find(sought_) == std::string_view::npos) return false;
   if (!options_.Fields.empty())
-    return std::any_of(options_.Fields.begin(), options_.Fields.end(), [&](int field) { return Matches(row.GetField(field)); });
+    return std::any_of(options_.Fields.begin(), options_.Fields.end(),
+                       [&](int field) { return Matches(row.GetField(field)); });
   thread_local std::vector<std::string_view> fields;
   row.GetFields(fields);
   return std::any_of(fields.begin(), fields.end(), [this](std::string_view field) { return Matches(field); });
@@ -25,16 +26,18 @@ bool TRowSearch::Matches(std::string_view text) const {
   thread_local TFolder fold;
   const std::string_view folded = fold(text);
   switch (options_.Match) {
-    case SearchMatch::Equal: return folded == sought_;
-    case SearchMatch::Begins: return folded.starts_with(sought_);
-    case SearchMatch::Ends: return folded.ends_with(sought_);
-    default: return folded.find(sought_) != std::string_view::npos;
+  case SearchMatch::Equal: return folded == sought_;
+  case SearchMatch::Begins: return folded.starts_with(sought_);
+  case SearchMatch::Ends: return folded.ends_with(sought_);
+  default: return folded.find(sought_) != std::string_view::npos;
   }
 }
 
 int FullSearch(const TRowList &rows, const TSearchOptions &options, int current) {
   const TRowSearch search(options);
-  const auto isSought = [&](const TRow &row) { return (!options.ShownOnly || row.GetFlag(RowFlag::Shown)) && search.Matches(row); };
+  const auto isSought = [&](const TRow &row) {
+    return (!options.ShownOnly || row.GetFlag(RowFlag::Shown)) && search.Matches(row);
+  };
   if (options.Action == SearchAction::Select) {
     for (int i = options.Continue ? current + 1 : 0; i < rows.GetCount(); ++i)
       if (isSought(rows[i])) return i + 1;

@@ -10,11 +10,11 @@ enum class SearchAction { Select = 0, Mark = 1, AddMark = 2 };
 struct TSearchOptions {
   std::string Text;
   SearchScope Scope = SearchScope::AllFields;
-  int Field = -1; // for OneField
+  int Field = -1;               // for OneField
   std::vector<int> Fields = {}; // for AllFields: those that the person sees; none for every one
   SearchMatch Match = SearchMatch::Contains;
-  bool ShownOnly = false;    // only rows that pass the filters
-  bool Continue = false;     // start after the current row
-  bool ClearMarks = false;   // first
+  bool ShownOnly = false;  // only rows that pass the filters
+  bool Continue = false;   // start after the current row
+  bool ClearMarks = false; // first
   SearchAction Action = SearchAction::Select;
 };

@@ -79,11 +79,11 @@ void AppendDateKey(std::string &out, std::string_view text, const std::string &f
 
 void AppendTypedKey(std::string &out, std::string_view text, FieldType type, const std::string &dateFormat) {
   switch (type) {
-    case FieldType::Int:
-    case FieldType::Dec: return AppendNumberKey(out, text);
-    case FieldType::Bool: return AppendFlagKey(out, text);
-    case FieldType::Date: return AppendDateKey(out, text, dateFormat);
-    case FieldType::Str: return AppendTextKey(out, text);
+  case FieldType::Int:
+  case FieldType::Dec: return AppendNumberKey(out, text);
+  case FieldType::Bool: return AppendFlagKey(out, text);
+  case FieldType::Date: return AppendDateKey(out, text, dateFormat);
+  case FieldType::Str: return AppendTextKey(out, text);
   }
 }
 
@@ -110,21 +110,18 @@ uint64_t BeginOf(std::string_view key) {
 
 void ForEachRun(size_t runs, const std::function<void(size_t)> &work) {
   std::vector<std::jthread> threads;
-  for (size_t i = 1; i < runs; ++i)
-    threads.emplace_back(work, i);
+  for (size_t i = 1; i < runs; ++i) threads.emplace_back(work, i);
   work(0);
 }
 
 } // namespace
 
 void AppendOrdinalKey(std::string &out, uint64_t number) {
-  for (int shift = 56; shift >= 0; shift -= 8)
-    out += static_cast<char>(number >> shift);
+  for (int shift = 56; shift >= 0; shift -= 8) out += static_cast<char>(number >> shift);
 }
 
 void AppendNumberKey(std::string &out, std::string_view text) {
-  while (!text.empty() && text.front() == ' ')
-    text.remove_prefix(1);
+  while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
   if (text.empty()) {
     out += EmptyValue;
     return;
@@ -157,13 +154,13 @@ void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
     else AppendTypedKey(out, text, row.Table().Fields()[key.Field].Type, row.Table().GetDateFormat());
   }
   if (key.Descending)
-    for (size_t i = start; i < out.size(); ++i)
-      out[i] = static_cast<char>(~out[i]);
+    for (size_t i = start; i < out.size(); ++i) out[i] = static_cast<char>(~out[i]);
 }
 
 std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::string &, uint32_t)> &appendKey) {
   constexpr size_t worthAThread = 50000;
-  const size_t runs = std::clamp<size_t>(count / worthAThread, 1, std::min(8u, std::max(1u, std::thread::hardware_concurrency())));
+  const size_t runs =
+      std::clamp<size_t>(count / worthAThread, 1, std::min(8u, std::max(1u, std::thread::hardware_concurrency())));
   const size_t share = (count + runs - 1) / runs;
   std::vector<TKeyRun> keys(runs);
   std::vector<TSortEntry> entries(count), merged(runs > 1 ? count : 0);
@@ -186,7 +183,9 @@ std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::s
   for (size_t width = 1; width < runs; width *= 2) {
     const size_t pairs = (runs + 2 * width - 1) / (2 * width);
     ForEachRun(pairs, [&](size_t pair) {
-      const auto at = [&](size_t run) { return entries.begin() + static_cast<std::ptrdiff_t>(std::min(count, run * share)); };
+      const auto at = [&](size_t run) {
+        return entries.begin() + static_cast<std::ptrdiff_t>(std::min(count, run * share));
+      };
       const size_t first = pair * 2 * width;
       std::merge(at(first), at(first + width), at(first + width), at(first + 2 * width),
                  merged.begin() + (at(first) - entries.begin()), isBefore);
@@ -206,14 +205,14 @@ void AppendSearchKey(std::string &out, std::string_view value, const KeySpec &sp
 
 std::string_view KeyText(std::string_view value, const KeySpec &spec) {
   switch (spec.Kind) {
-    case KeyKind::None:
-    case KeyKind::Mark: return {};
-    case KeyKind::Domain: {
-      const size_t at = value.find('@');
-      return at == std::string_view::npos ? std::string_view() : value.substr(at + 1);
-    }
-    case KeyKind::Begin: return Characters(value, spec.Offset, spec.Length);
-    case KeyKind::End: return LastCharacters(value, spec.Length);
-    default: return value;
+  case KeyKind::None:
+  case KeyKind::Mark: return {};
+  case KeyKind::Domain: {
+    const size_t at = value.find('@');
+    return at == std::string_view::npos ? std::string_view() : value.substr(at + 1);
+  }
+  case KeyKind::Begin: return Characters(value, spec.Offset, spec.Length);
+  case KeyKind::End: return LastCharacters(value, spec.Length);
+  default: return value;
   }
 }

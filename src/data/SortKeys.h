@@ -12,7 +12,8 @@ void AppendNumberKey(std::string &out, std::string_view text);
 
 /// The numbers from 0 to count - 1 in the order of their keys, equal keys in their own order. Large sorts use
 /// several threads: `appendKey` is called from all of them.
-std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::string &out, uint32_t index)> &appendKey);
+std::vector<uint32_t> SortedByKeys(size_t count,
+                                   const std::function<void(std::string &out, uint32_t index)> &appendKey);
 
 /// The part of a value by which a comparison groups and compares rows.
 std::string_view KeyText(std::string_view value, const KeySpec &spec);

@@ -1,5 +1,5 @@
 #include "data/TableText.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include <algorithm>
 #include <cstring>
 #include <sys/mman.h>
@@ -23,18 +23,14 @@ std::shared_ptr<char[]> NewTextBlock(size_t size) {
   return {start + before, [length](char *block) { munmap(block, length); }};
 }
 
-TTableText::TTableText() {
-  blocks_.push_back({std::make_shared<char[]>(1), 0, 0, 0, false});
-}
+TTableText::TTableText() { blocks_.push_back({std::make_shared<char[]>(1), 0, 0, 0, false}); }
 
 TTableText::TTableText(const TTableText &other)
     : blocks_(other.blocks_), freeBlocks_(other.freeBlocks_), living_(other.living_), held_(other.held_) {
   other.sharedBelow_ = other.blocks_[other.tail_].used;
 }
 
-TTableText &TTableText::operator=(const TTableText &other) {
-  return *this = TTableText(other);
-}
+TTableText &TTableText::operator=(const TTableText &other) { return *this = TTableText(other); }
 
 TLineRef TTableText::Add(std::string_view line) {
   if (line.empty()) return 0;
@@ -85,8 +81,7 @@ void TTableText::Drop(TLineRef line) {
 }
 
 void TTableText::MarkSparse() {
-  for (TBlockOfLines &block : blocks_)
-    block.sparse = block.bytes && block.living < block.size - block.size / 4;
+  for (TBlockOfLines &block : blocks_) block.sparse = block.bytes && block.living < block.size - block.size / 4;
   blocks_[tail_].sparse = false;
 }
 

@@ -64,7 +64,7 @@ private:
 
   std::vector<TBlockOfLines> blocks_; // the first one is where the empty line points
   std::vector<uint32_t> freeBlocks_;
-  uint32_t tail_ = 0;                 // new lines are written here; 0 when there is no such block yet
-  mutable uint32_t sharedBelow_ = 0;  // a copy reads the tail up to here
+  uint32_t tail_ = 0;                // new lines are written here; 0 when there is no such block yet
+  mutable uint32_t sharedBelow_ = 0; // a copy reads the tail up to here
   size_t living_ = 0, held_ = 0;
 };

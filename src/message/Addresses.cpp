@@ -1,6 +1,7 @@
 #include "message/Addresses.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -26,6 +27,8 @@ std::string PhysicalUrl(std::string_view reference, std::string_view base) {
 }
 
 bool IsExternal(std::string_view address) {
-  constexpr std::string_view Schemes[] = {"http:", "https:", "ftp:", "javascript:", "news:", "telnet:", "wais:", "gopher:", "mailto:"};
-  return std::any_of(std::begin(Schemes), std::end(Schemes), [&](auto scheme) { return BeginsNoCase(address, scheme); });
+  constexpr std::string_view Schemes[] = {
+      "http:", "https:", "ftp:", "javascript:", "news:", "telnet:", "wais:", "gopher:", "mailto:"};
+  return std::any_of(std::begin(Schemes), std::end(Schemes),
+                     [&](auto scheme) { return BeginsNoCase(address, scheme); });
 }

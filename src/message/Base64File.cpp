@@ -1,6 +1,6 @@
 #include "message/Base64File.h"
+#include "base/Errors.h"
 #include "engine/blocks/BlockDecode.h"
-#include "shared/Errors.h"
 #include <cerrno>
 #include <fstream>
 

@@ -1,5 +1,5 @@
 #include "message/BuiltMessage.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>

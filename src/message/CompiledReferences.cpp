@@ -1,8 +1,8 @@
 #include "message/CompiledReferences.h"
+#include "base/Utf8.h"
 #include "engine/regex/RegExpr.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 
 struct TCompiledReferences::TRule {
@@ -43,7 +43,8 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
         ready.valid = !rule.Field.empty();
         ready.conjunct = rule.And;
         ready.kind = rule.Kind;
-        const auto column = std::find_if(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule.Field); });
+        const auto column = std::find_if(captions.begin(), captions.end(),
+                                         [&](const auto &caption) { return EqualNoCase(caption, rule.Field); });
         if (column != captions.end()) ready.column = static_cast<int>(column - captions.begin());
         if (rule.Kind == SeekKind::Pattern) {
           const std::string pattern(TrimView(rule.Value));
@@ -70,8 +71,9 @@ int TCompiledReferences::IsRef(std::string_view id) const {
 
 bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
   if (rule.kind == SeekKind::Pattern) {
-    if (IsAscii(value)) return rule.windowsPattern ? TRegExpr(rule.windowsPattern).Matches(value)
-                                                   : rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
+    if (IsAscii(value))
+      return rule.windowsPattern ? TRegExpr(rule.windowsPattern).Matches(value)
+                                 : rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
     bool lost = false;
     const std::string windows = EncodeText(value, WindowsCodePage, &lost);
     if (!lost && rule.windowsPattern) return TRegExpr(rule.windowsPattern).Matches(windows);

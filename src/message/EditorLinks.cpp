@@ -1,6 +1,7 @@
 #include "message/EditorLinks.h"
+#include "base/Paths.h"
 #include "message/HtmlParser.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -33,7 +34,8 @@ std::vector<std::string_view> AddressAttributes(const THTMLITEM &item) {
 
 } // namespace
 
-std::string CorrectEditorLinks(std::string_view html, const std::string &campaignFolder, const std::vector<std::string> &known) {
+std::string CorrectEditorLinks(std::string_view html, const std::string &campaignFolder,
+                               const std::vector<std::string> &known) {
   std::unordered_map<std::string, std::string> byCopy;
   for (const auto &address : known) byCopy.emplace(GetFileName(address), address);
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {

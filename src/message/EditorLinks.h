@@ -6,4 +6,5 @@
 #include <vector>
 
 /// `known` are the campaign's outside objects and links; the first whose copy bears the name is meant.
-std::string CorrectEditorLinks(std::string_view html, const std::string &campaignFolder, const std::vector<std::string> &known);
+std::string CorrectEditorLinks(std::string_view html, const std::string &campaignFolder,
+                               const std::vector<std::string> &known);

@@ -1,6 +1,6 @@
 #include "message/Entities.h"
+#include "base/Utf8.h"
 #include "shared/Entities.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 
 std::string DecodeEntities(std::string_view text) {

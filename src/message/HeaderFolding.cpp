@@ -6,9 +6,20 @@
 #include "shared/Urls.h"
 #include <algorithm>
 
-const std::string_view HeaderNames[] = {"From", "To", "Reply-To", "Subject", "Date", "Importance", "X-Mailer",
-                                        "Mime-Version", "Cc", "Organization", "X-Priority", "Message-ID",
-                                        "Disposition-Notification-To", "List-Unsubscribe"};
+const std::string_view HeaderNames[] = {"From",
+                                        "To",
+                                        "Reply-To",
+                                        "Subject",
+                                        "Date",
+                                        "Importance",
+                                        "X-Mailer",
+                                        "Mime-Version",
+                                        "Cc",
+                                        "Organization",
+                                        "X-Priority",
+                                        "Message-ID",
+                                        "Disposition-Notification-To",
+                                        "List-Unsubscribe"};
 
 namespace {
 
@@ -20,7 +31,8 @@ constexpr char Hexadecimal[] = "0123456789ABCDEF";
 
 size_t CharacterLength(std::string_view text) {
   size_t length = 1;
-  while (length < std::min<size_t>(text.size(), 4) && (static_cast<unsigned char>(text[length]) & 0xC0) == 0x80) ++length;
+  while (length < std::min<size_t>(text.size(), 4) && (static_cast<unsigned char>(text[length]) & 0xC0) == 0x80)
+    ++length;
   return length;
 }
 
@@ -89,7 +101,8 @@ std::string Addresses(std::string_view text) {
   if (text.find_first_of(",;") == std::string_view::npos) return Trim(text);
   std::string out;
   for (const std::string &address : ParseTokens(text, ",;"))
-    if (const std::string_view trimmed = TrimView(address); !trimmed.empty()) (out += out.empty() ? "" : ", ") += trimmed;
+    if (const std::string_view trimmed = TrimView(address); !trimmed.empty())
+      (out += out.empty() ? "" : ", ") += trimmed;
   return out;
 }
 
@@ -109,9 +122,11 @@ std::string AddressValue(std::string_view value, const THeaderCharset &charset, 
   if (name.empty()) return FoldLine(list, firstColumn, true);
   const size_t first = std::min(list.find(','), list.size());
   const std::string target = " <" + list.substr(0, first) + ">" + list.substr(first);
-  if (!NeedsEncoding(name, charset) && name.size() < LongestUncut) return FoldLine(QuotedName(name) + target, firstColumn, true);
+  if (!NeedsEncoding(name, charset) && name.size() < LongestUncut)
+    return FoldLine(QuotedName(name) + target, firstColumn, true);
   std::string words = EncodeWords(name, charset, firstColumn);
-  const size_t lastLine = words.rfind('\n') == std::string::npos ? firstColumn + words.size() : words.size() - words.rfind('\n') - 1;
+  const size_t lastLine =
+      words.rfind('\n') == std::string::npos ? firstColumn + words.size() : words.size() - words.rfind('\n') - 1;
   if (lastLine + target.size() <= LongestLine) return words + target;
   return words + "\r\n\t" + FoldLine(std::string_view(target).substr(1), 1, true);
 }
@@ -143,7 +158,8 @@ std::string EncodeWords(std::string_view text, const THeaderCharset &charset, si
   // A charset that switches its state inside a text must see each word as a whole.
   const bool whole = charset.Letter == 'B' || IsMBCSCodePage(charset.CodePage) || charset.CodePage == 65000;
   std::string out, word;
-  size_t wordStart = 0, room = std::min(LongestWord, LongestLine - std::min(firstColumn, LongestLine - 25)) - prefix.size() - 2;
+  size_t wordStart = 0,
+         room = std::min(LongestWord, LongestLine - std::min(firstColumn, LongestLine - 25)) - prefix.size() - 2;
   const auto endWord = [&](size_t next) {
     out += prefix + word + "?=";
     word.clear();

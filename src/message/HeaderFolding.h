@@ -9,8 +9,21 @@
 
 /// The place in the table of header names.
 enum class HeaderKind : int {
-  From, To, ReplyTo, Subject, Date, Importance, XMailer, MimeVersion, Cc, Organization, XPriority, MessageId,
-  Confirmation, ListUnsubscribe, Count
+  From,
+  To,
+  ReplyTo,
+  Subject,
+  Date,
+  Importance,
+  XMailer,
+  MimeVersion,
+  Cc,
+  Organization,
+  XPriority,
+  MessageId,
+  Confirmation,
+  ListUnsubscribe,
+  Count
 };
 extern const std::string_view HeaderNames[static_cast<size_t>(HeaderKind::Count)];
 /// -1 for a name that isn't in the table.
@@ -21,7 +34,7 @@ struct THeaderCharset {
   explicit THeaderCharset(std::string_view charset);
   std::string Name; // as it is written in encoded words
   int CodePage;
-  char Letter = 'Q'; // or 'B'
+  char Letter = 'Q';    // or 'B'
   TMergeTags MergeTags; // when somebody else fills them in
 };
 

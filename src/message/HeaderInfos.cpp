@@ -33,10 +33,11 @@ std::string_view ImportanceOf(std::string_view priority) {
 
 } // namespace
 
-std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfos &infos, const THeaderUse &use, SendMode mode,
-                                                               bool useRouting, bool checkTo) {
+std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfos &infos, const THeaderUse &use,
+                                                               SendMode mode, bool useRouting, bool checkTo) {
   THeaderLines headers;
-  if (use.Mailer && !useRouting) headers.Set(HeaderKind::XMailer, infos.Mailer == "-2" ? MailerName(ProgramVersion) : infos.Mailer);
+  if (use.Mailer && !useRouting)
+    headers.Set(HeaderKind::XMailer, infos.Mailer == "-2" ? MailerName(ProgramVersion) : infos.Mailer);
   if (use.Priority && !infos.Priority.empty()) {
     headers.Set(HeaderKind::XPriority, infos.Priority);
     headers.Set(HeaderKind::Importance, std::string(ImportanceOf(infos.Priority)));
@@ -58,7 +59,8 @@ std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfo
 
 std::string MailerName(const TVersion &version) {
   char text[64];
-  std::snprintf(text, sizeof text, "Tovarelle %x.%x.%x.%x", static_cast<unsigned>(version.Major), static_cast<unsigned>(version.Minor),
-                static_cast<unsigned>(version.Release), static_cast<unsigned>(version.Build));
+  std::snprintf(text, sizeof text, "Tovarelle %x.%x.%x.%x", static_cast<unsigned>(version.Major),
+                static_cast<unsigned>(version.Minor), static_cast<unsigned>(version.Release),
+                static_cast<unsigned>(version.Build));
   return text;
 }

@@ -20,7 +20,7 @@ struct THeaderUse {
 
 /// Names and values in their order, with placeholders for what changes with the recipient. With `checkTo`
 /// every recipient stands in his own "To" unless the campaign names another.
-std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfos &infos, const THeaderUse &use, SendMode mode,
-                                                               bool useRouting, bool checkTo);
+std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfos &infos, const THeaderUse &use,
+                                                               SendMode mode, bool useRouting, bool checkTo);
 /// "Tovarelle 3.0.a.ff": the version's parts in hexadecimal.
 std::string MailerName(const TVersion &version);

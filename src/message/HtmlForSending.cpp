@@ -1,4 +1,5 @@
 #include "message/HtmlForSending.h"
+#include "base/Utf8.h"
 #include "engine/blocks/Md5.h"
 #include "message/Addresses.h"
 #include "message/Entities.h"
@@ -9,7 +10,6 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
-#include "shared/Utf8.h"
 #include <optional>
 
 namespace {
@@ -38,7 +38,8 @@ private:
     } else {
       ChangeAddresses(item, [this](std::string_view address, AddressPlace place) { return Address(address, place); });
       if (item.Opens(HtmlTag::BODY) && campaign_.WebCopy) item.InsertAfter(campaign_.WebCopy->Html);
-      const bool forBrowser = campaign_.Purpose == BuildPurpose::BrowserPreview || campaign_.Purpose == BuildPurpose::HeatPicture;
+      const bool forBrowser =
+          campaign_.Purpose == BuildPurpose::BrowserPreview || campaign_.Purpose == BuildPurpose::HeatPicture;
       if (item.Opens(HtmlTag::HEAD) && forBrowser)
         item.Replace("<HEAD><META content=\"text/html; charset=" + campaign_.Charset + "\" http-equiv=Content-Type>");
     }
@@ -56,7 +57,8 @@ private:
     }
     if (const auto part = embedded_.find(physical); !isLink && part != embedded_.end()) return part->second;
     if (physical == address) return {};
-    return place == AddressPlace::StyleObject ? AddressInStyle(physical) : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
+    return place == AddressPlace::StyleObject ? AddressInStyle(physical)
+                                              : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
   }
 
   const TTrackedLink *TrackedLink(std::string_view address) const {
@@ -73,7 +75,9 @@ private:
   }
 
   std::string UnsubscribeByMail() const {
-    const auto encoded = [](std::string_view key) { return Replace(HTTPEncode(Loc(key), true), "%7Bemail%7D", "{email}"); };
+    const auto encoded = [](std::string_view key) {
+      return Replace(HTTPEncode(Loc(key), true), "%7Bemail%7D", "{email}");
+    };
     return "mailto:" + campaign_.Tracking.UsbAdmin + "?subject=" + encoded("qsUSBMailtoSubject") +
            std::string(LinkSeparator(campaign_)) + "body=" + encoded("qsUSBMailtoBody");
   }

@@ -10,13 +10,15 @@
 namespace {
 
 constexpr std::array<std::string_view, 86> TagNames = {
-    "html", "body", "head", "title", "base", "meta", "style", "link", "address", "blockquote", "div", "span", "p",
-    "h1", "h2", "h3", "h4", "h5", "h6", "pre", "xmp", "dir", "dl", "dt", "dd", "menu", "ol", "ul", "li", "b",
-    "basefont", "big", "blink", "cite", "i", "code", "em", "font", "kbd", "plaintext", "s", "small", "strike",
-    "strong", "sub", "sup", "tt", "u", "var", "a", "img", "area", "map", "table", "caption", "td", "tr", "th",
-    "form", "input", "select", "option", "textarea", "isindex", "frame", "frameset", "noframe", "iframe", "layer",
-    "ilayer", "nolayer", "script", "noscript", "server", "br", "center", "hr", "nobr", "wbr", "applet", "param",
-    "embed", "noembed", "object", "bgsound", "sbvar"};
+    "html",     "body",   "head",     "title",   "base",    "meta",     "style",   "link",   "address", "blockquote",
+    "div",      "span",   "p",        "h1",      "h2",      "h3",       "h4",      "h5",     "h6",      "pre",
+    "xmp",      "dir",    "dl",       "dt",      "dd",      "menu",     "ol",      "ul",     "li",      "b",
+    "basefont", "big",    "blink",    "cite",    "i",       "code",     "em",      "font",   "kbd",     "plaintext",
+    "s",        "small",  "strike",   "strong",  "sub",     "sup",      "tt",      "u",      "var",     "a",
+    "img",      "area",   "map",      "table",   "caption", "td",       "tr",      "th",     "form",    "input",
+    "select",   "option", "textarea", "isindex", "frame",   "frameset", "noframe", "iframe", "layer",   "ilayer",
+    "nolayer",  "script", "noscript", "server",  "br",      "center",   "hr",      "nobr",   "wbr",     "applet",
+    "param",    "embed",  "noembed",  "object",  "bgsound", "sbvar"};
 static_assert(TagNames.size() == static_cast<size_t>(HtmlTag::UNKNOWN));
 
 constexpr std::string_view Blanks = " \t\r\n\f";
@@ -81,14 +83,17 @@ std::vector<TTAGPARAM> ReadParams(std::string_view html, size_t &at) {
 /// A "<" that begins no tag is text.
 size_t NextTag(std::string_view html, size_t at) {
   for (at = html.find('<', at); at != std::string_view::npos; at = html.find('<', at + 1))
-    if (at + 1 < html.size() && (std::isalpha(static_cast<unsigned char>(html[at + 1])) || std::string_view("/!?").find(html[at + 1]) != std::string_view::npos))
+    if (at + 1 < html.size() && (std::isalpha(static_cast<unsigned char>(html[at + 1])) ||
+                                 std::string_view("/!?").find(html[at + 1]) != std::string_view::npos))
       return at;
   return html.size();
 }
 
 /// A declaration ends at its first ">", a comment at "-->".
 size_t EndOfComment(std::string_view html, size_t at) {
-  const std::string_view begin = html.substr(at, 5), close = begin.starts_with("<!--") ? "-->" : begin == "<?php" ? "?>" : ">";
+  const std::string_view begin = html.substr(at, 5), close = begin.starts_with("<!--") ? "-->"
+                                                             : begin == "<?php"        ? "?>"
+                                                                                       : ">";
   const size_t end = html.find(close, at + 2);
   return end == std::string_view::npos ? html.size() : end + close.size();
 }
@@ -131,8 +136,8 @@ void THTMLITEM::ChangeParam(std::string_view name, std::string_view value) {
     else text += c;
   text += quote;
   std::erase_if(changes_, [&](const TChange &change) { return change.from == param->From; });
-  const auto place = std::find_if(changes_.begin(), changes_.end(),
-                                  [&](const TChange &change) { return change.from > param->From; });
+  const auto place =
+      std::find_if(changes_.begin(), changes_.end(), [&](const TChange &change) { return change.from > param->From; });
   changes_.insert(place, {param->From, param->Length, std::move(text)});
 }
 
@@ -164,7 +169,8 @@ void THTMLITEM::WriteTo(std::string &out) const {
 THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle) {
   THTMLITEM item;
   const size_t start = at;
-  if (const size_t end = inStyle ? std::min(PosFromNoCase("</style", html, at), html.size()) : NextTag(html, at); end > at) {
+  if (const size_t end = inStyle ? std::min(PosFromNoCase("</style", html, at), html.size()) : NextTag(html, at);
+      end > at) {
     item.Kind = inStyle ? HtmlItemKind::StyleText : HtmlItemKind::Text;
     at = end;
   } else if (html[at + 1] == '!' || html[at + 1] == '?') {
@@ -205,7 +211,8 @@ std::string CorrectAmpersands(std::string_view html) {
   bool inScript = false;
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;
-    const bool isCode = item.Kind == HtmlItemKind::Comment || item.Kind == HtmlItemKind::StyleText || (inScript && item.Tag != HtmlTag::SCRIPT);
+    const bool isCode = item.Kind == HtmlItemKind::Comment || item.Kind == HtmlItemKind::StyleText ||
+                        (inScript && item.Tag != HtmlTag::SCRIPT);
     if (isCode || item.Source.find('&') == std::string_view::npos) return;
     std::string text;
     for (size_t at = 0; at < item.Source.size(); ++at) {

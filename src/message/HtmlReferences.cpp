@@ -24,7 +24,8 @@ void ChangeStyle(THTMLITEM &item, const TAddressChanger &change) {
   const std::string_view style = item.Source;
   std::string out;
   size_t from = 0;
-  for (size_t at = PosFromNoCase(Property, style); at != std::string_view::npos; at = PosFromNoCase(Property, style, at + 1)) {
+  for (size_t at = PosFromNoCase(Property, style); at != std::string_view::npos;
+       at = PosFromNoCase(Property, style, at + 1)) {
     const size_t colon = style.find_first_not_of(Blanks, at + Property.size());
     if (colon == std::string_view::npos || style[colon] != ':') continue;
     const size_t url = style.find_first_not_of(Blanks, colon + 1);
@@ -63,7 +64,9 @@ bool BeginsAddress(std::string_view before) {
 void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
   if (item.Kind == HtmlItemKind::StyleText) return ChangeStyle(item, change);
   if (item.Kind != HtmlItemKind::OpeningTag) return;
-  const auto object = [&](std::string_view attribute) { ChangeAttribute(item, attribute, AddressPlace::Object, change); };
+  const auto object = [&](std::string_view attribute) {
+    ChangeAttribute(item, attribute, AddressPlace::Object, change);
+  };
   switch (item.Tag) {
   case HtmlTag::A:
   case HtmlTag::AREA: return ChangeAttribute(item, "href", AddressPlace::Link, change);
@@ -77,9 +80,7 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
   case HtmlTag::INPUT:
   case HtmlTag::SCRIPT:
   case HtmlTag::EMBED: return object("src");
-  case HtmlTag::LINK:
-    object("href");
-    return object("src");
+  case HtmlTag::LINK: object("href"); return object("src");
   case HtmlTag::PARAM:
     for (std::string_view name : {"filename", "movie", "src"})
       if (EqualNoCase(item.StringbyName("name"), name)) return object("value");
@@ -122,7 +123,8 @@ std::string ReplaceAddress(std::string_view text, std::string_view address, std:
   return out.append(text.substr(from));
 }
 
-std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement, bool correctSeparator) {
+std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement,
+                                 bool correctSeparator) {
   const std::string inHtml = AddressInHtml(replacement, correctSeparator);
   const std::string changed = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     ChangeAddresses(item, [&](std::string_view found, AddressPlace place) -> std::optional<std::string> {

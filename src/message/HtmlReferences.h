@@ -26,4 +26,5 @@ std::string AddressInStyle(std::string_view address);
 
 /// Puts another address in the place of one, also where it stands in a text. Inside a longer address it stays.
 std::string ReplaceAddress(std::string_view text, std::string_view address, std::string_view replacement);
-std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement, bool correctSeparator);
+std::string ReplaceAddressInHtml(std::string_view html, std::string_view address, std::string_view replacement,
+                                 bool correctSeparator);

@@ -9,7 +9,8 @@ namespace {
 std::string_view WithoutOuterBlanks(std::string_view text) {
   constexpr std::string_view Blanks = " \t\r\n\v\f";
   const size_t from = text.find_first_not_of(Blanks);
-  return from == std::string_view::npos ? std::string_view() : text.substr(from, text.find_last_not_of(Blanks) - from + 1);
+  return from == std::string_view::npos ? std::string_view()
+                                        : text.substr(from, text.find_last_not_of(Blanks) - from + 1);
 }
 
 int SectionLanguage(std::string_view line) {
@@ -36,7 +37,8 @@ TLanguageRules TLanguageRules::FromText(std::string_view text) {
     const std::string_view line = text.substr(0, end);
     text.remove_prefix(std::min(end + 1, text.size()));
     if (const int section = SectionLanguage(line); section >= 0) language = section;
-    else if (language >= 0 && !WithoutOuterBlanks(line).empty()) words[static_cast<size_t>(language)].emplace_back(DecodeMixed(line));
+    else if (language >= 0 && !WithoutOuterBlanks(line).empty())
+      words[static_cast<size_t>(language)].emplace_back(DecodeMixed(line));
   }
   return TLanguageRules(std::move(words));
 }

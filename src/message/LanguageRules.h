@@ -16,8 +16,8 @@ extern const std::array<std::string_view, 4> LanguageCodes;
 constexpr int DetectLanguage = -1;
 
 struct TAutoLanguage {
-  int Mode = 0;        // DetectLanguage, or the index of the language of everybody
-  std::string Column;  // caption
+  int Mode = 0;       // DetectLanguage, or the index of the language of everybody
+  std::string Column; // caption
   int IfNotFound = 1;
   bool operator==(const TAutoLanguage &) const = default;
 };

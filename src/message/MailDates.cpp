@@ -4,7 +4,8 @@
 
 std::string MailDateTime(std::time_t time) {
   static constexpr const char *Days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-  static constexpr const char *Months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  static constexpr const char *Months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                           "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
   std::tm local{};
   localtime_r(&time, &local);
   const long minutes = std::labs(local.tm_gmtoff) / 60;

@@ -10,12 +10,16 @@
 namespace {
 
 constexpr std::array<std::string_view, 16> VariableNames = {
-    "date", "day", "month", "year", "dayname", "monthname", "message-id", "webcopydatanum", "calclng",
-    "list-unsubscribe", "campaignname", "time", "routingid", "timehms", "dateymd", "recipientcount"};
+    "date",          "day",        "month",          "year",    "dayname",
+    "monthname",     "message-id", "webcopydatanum", "calclng", "list-unsubscribe",
+    "campaignname",  "time",       "routingid",      "timehms", "dateymd",
+    "recipientcount"};
 
 constexpr uint16_t EmailColumnContent = 12;
 
-bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) { return !MergeFieldsOf(text, campaign).empty(); }
+bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) {
+  return !MergeFieldsOf(text, campaign).empty();
+}
 
 bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
   bool found = false, inScript = false, inStyle = false;
@@ -31,7 +35,8 @@ bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
 
 SystemVariable SystemVariableNamed(std::string_view name) {
   const std::string lower = LowerText(name);
-  return static_cast<SystemVariable>(std::find(VariableNames.begin(), VariableNames.end(), lower) - VariableNames.begin());
+  return static_cast<SystemVariable>(std::find(VariableNames.begin(), VariableNames.end(), lower) -
+                                     VariableNames.begin());
 }
 
 std::vector<std::string_view> FieldsOf(std::string_view text) {

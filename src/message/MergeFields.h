@@ -8,8 +8,23 @@
 #include <vector>
 
 enum class SystemVariable {
-  Date, Day, Month, Year, DayName, MonthName, MessageId, WebCopyDataNum, CalcLng, ListUnsubscribe, CampaignName, Time,
-  RoutingId, TimeHMS, DateYMD, RecipientCount, None
+  Date,
+  Day,
+  Month,
+  Year,
+  DayName,
+  MonthName,
+  MessageId,
+  WebCopyDataNum,
+  CalcLng,
+  ListUnsubscribe,
+  CampaignName,
+  Time,
+  RoutingId,
+  TimeHMS,
+  DateYMD,
+  RecipientCount,
+  None
 };
 /// By the name behind "$", without letter case.
 SystemVariable SystemVariableNamed(std::string_view name);

@@ -1,13 +1,14 @@
 #include "message/MsgBuilder.h"
-#include "message/PlatformText.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "message/Addresses.h"
 #include "message/Base64File.h"
 #include "message/MessageWriter.h"
+#include "message/PlatformText.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Programs.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -59,8 +60,8 @@ struct TMsgBuilder::TSegment {
 };
 
 TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
-    : campaign_(WithKnownCharset(std::move(campaign))), options_(std::move(options)), context_(campaign_, options_.KeepHiddenReferences),
-      headerCharset_(campaign_.Charset) {
+    : campaign_(WithKnownCharset(std::move(campaign))), options_(std::move(options)),
+      context_(campaign_, options_.KeepHiddenReferences), headerCharset_(campaign_.Charset) {
   headerCharset_.MergeTags = TMergeTags::Of(campaign_, context_.CodePage);
   FindEmbeddedObjects();
   Header();
@@ -88,7 +89,8 @@ void TMsgBuilder::Header() {
   for (int index = 0; index < static_cast<int>(HeaderKind::Count); ++index) {
     const auto kind = static_cast<HeaderKind>(index);
     const bool unsubscribable = tracking.Active && tracking.UsbKind != UnsubscribeKind::None;
-    if (kind == HeaderKind::ListUnsubscribe && (!unsubscribable || campaign_.Purpose == BuildPurpose::RenderingPreview)) continue;
+    if (kind == HeaderKind::ListUnsubscribe && (!unsubscribable || campaign_.Purpose == BuildPurpose::RenderingPreview))
+      continue;
     if (kind == HeaderKind::XMailer && campaign_.Mode == SendMode::Routing) continue;
     const auto line = std::find_if(campaign_.HeaderLines.begin(), campaign_.HeaderLines.end(),
                                    [&](const auto &candidate) { return HeaderIndex(candidate.first) == index; });
@@ -102,7 +104,8 @@ void TMsgBuilder::Header() {
 void TMsgBuilder::HeaderLine(HeaderKind kind, std::string_view value) {
   const std::string name = std::string(HeaderNames[static_cast<size_t>(kind)]) + ": ";
   const auto addFixed = [&](const std::string &filled) {
-    if (const std::string written = FoldEmailField(kind, filled, headerCharset_); !written.empty()) Fixed() += name + written + "\r\n";
+    if (const std::string written = FoldEmailField(kind, filled, headerCharset_); !written.empty())
+      Fixed() += name + written + "\r\n";
   };
   if (campaign_.Mode != SendMode::Direct) return addFixed(SubstituteForPlatform(value, context_, true));
   TTemplate text(value, context_, true);
@@ -172,13 +175,15 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(campaign_.Text);
-  Body("text/plain", "quoted-printable", std::move(texts), campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
+  Body("text/plain", "quoted-printable", std::move(texts),
+       campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
 }
 
 void TMsgBuilder::HtmlBody() { Body("text/html", "Quoted-Printable", {HtmlForSending(campaign_, embedded_)}); }
 
 /// `unfilled` follows the texts and keeps its braces.
-void TMsgBuilder::Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts, std::string_view unfilled) {
+void TMsgBuilder::Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts,
+                       std::string_view unfilled) {
   Line("Content-Type: " + std::string(contentType) + "; charset=\"" + campaign_.Charset + "\"");
   Line("");
   const std::string encoding = "Content-Transfer-Encoding: " + std::string(quotedPrintable) + "\r\n\r\n";
@@ -191,13 +196,15 @@ void TMsgBuilder::Body(std::string_view contentType, std::string_view quotedPrin
   segments_.push_back(std::move(segment));
 }
 
-void TMsgBuilder::BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts, std::string_view unfilled) {
+void TMsgBuilder::BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts,
+                                  std::string_view unfilled) {
   std::string bytes;
   for (const auto &text : texts) bytes += EncodeForPlatform(SubstituteForPlatform(text, context_, false), context_);
   bytes += EncodeText(unfilled, context_.CodePage);
   // The routing platform puts in values that are quoted-printable already.
   const std::string lines = WithLineEnds(bytes);
-  const bool eightBit = campaign_.EightBitBodies && campaign_.Mode == SendMode::Relay && !HasLineOver(LongestMailLine, lines);
+  const bool eightBit =
+      campaign_.EightBitBodies && campaign_.Mode == SendMode::Relay && !HasLineOver(LongestMailLine, lines);
   Fixed() += eightBit ? EightBitEncoding : quotedPrintable;
   Fixed() += eightBit ? lines : QuotedPrintable(bytes, headerCharset_.MergeTags.FindIn(bytes));
 }
@@ -206,10 +213,14 @@ void TMsgBuilder::FindEmbeddedObjects() {
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
-    TPartFile object{.path = isFile ? CampaignFile(address) : CacheFile(campaign_, address), .reference = address, .contentId = {}, .location = {}};
+    TPartFile object{.path = isFile ? CampaignFile(address) : CacheFile(campaign_, address),
+                     .reference = address,
+                     .contentId = {},
+                     .location = {}};
     if (!FileExists(object.path)) continue; // an outside picture that was never fetched keeps its outside address
     object.contentId = projectUrl(address);
-    if (campaign_.NewContentIds || (isFile && !IsPlainName(object.contentId))) object.contentId = CalcEmbedFileID(address, context_.HostName);
+    if (campaign_.NewContentIds || (isFile && !IsPlainName(object.contentId)))
+      object.contentId = CalcEmbedFileID(address, context_.HostName);
     object.location = isFile ? object.contentId : address;
     if (campaign_.NewContentIds || isFile) embedded_.emplace(address, "cid:" + object.contentId);
     objects_.push_back(std::move(object));
@@ -221,7 +232,8 @@ std::string TMsgBuilder::CampaignFile(const std::string &reference) const {
   const std::string path = FindWhateverCase(PathOfReference(reference).value_or(reference));
   if (!FileExists(path)) throw EMissingFile(path);
   const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
-  if (!campaign_.CampaignFolder.empty() && !IsInside(real(path), real(campaign_.CampaignFolder))) throw EForeignFile(path);
+  if (!campaign_.CampaignFolder.empty() && !IsInside(real(path), real(campaign_.CampaignFolder)))
+    throw EForeignFile(path);
   return path;
 }
 
@@ -229,7 +241,8 @@ std::string TMsgBuilder::NameInHeader(std::string_view name) const {
   if (IsPlainName(name)) return std::string(name);
   bool lost = false;
   EncodeText(name, context_.CodePage, &lost);
-  return EncodeWords(name, THeaderCharset(lost ? "UTF-8" : campaign_.Charset), std::string_view("\tfilename=\"").size());
+  return EncodeWords(name, THeaderCharset(lost ? "UTF-8" : campaign_.Charset),
+                     std::string_view("\tfilename=\"").size());
 }
 
 void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
@@ -252,7 +265,8 @@ void TMsgBuilder::Attachment(const std::string &path) {
   AttachedFile(found, type, NameInHeader(name), plain ? EncodeText(name, context_.CodePage) : NameInHeader(name));
 }
 
-void TMsgBuilder::AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view fileName) {
+void TMsgBuilder::AttachedFile(const std::string &path, std::string_view type, std::string_view name,
+                               std::string_view fileName) {
   Line("Content-Type: " + std::string(type) + ";\r\n\tname=\"" + std::string(name) + "\"");
   Line("Content-Transfer-Encoding: Base64");
   Line("Content-Disposition: attachment;\r\n\tfilename=\"" + std::string(fileName) + "\"");
@@ -263,15 +277,17 @@ void TMsgBuilder::AttachedFile(const std::string &path, std::string_view type, s
 std::string TMsgBuilder::MakeBoundary() {
   std::mt19937 random{std::random_device{}()};
   for (;;) {
-    const std::string boundary = "----=_Part_" + Digits(random, campaign_.BoundaryFirstLength) + "_" + Digits(random, campaign_.BoundarySecondLength) +
-                                 "." + std::to_string(std::time(nullptr)) + Digits(random, 3);
+    const std::string boundary = "----=_Part_" + Digits(random, campaign_.BoundaryFirstLength) + "_" +
+                                 Digits(random, campaign_.BoundarySecondLength) + "." +
+                                 std::to_string(std::time(nullptr)) + Digits(random, 3);
     if (boundaries_.insert(boundary).second) return boundary;
   }
 }
 
 void TMsgBuilder::WriteSegment(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const {
   if (segment.header >= 0) {
-    const std::string value = FoldEmailField(static_cast<HeaderKind>(segment.header), segment.texts[0].Render(recipient), headerCharset_);
+    const std::string value =
+        FoldEmailField(static_cast<HeaderKind>(segment.header), segment.texts[0].Render(recipient), headerCharset_);
     if (value.empty()) return;
     writer.Own(segment.fixed);
     writer.Own(value);
@@ -323,7 +339,8 @@ void TMsgBuilder::ChangeMessageID(TBuiltMessage &message) {
   if (!CheckPerso(campaign_, options_.Html && campaign_.HasHtml)) Substitute(nullptr, message);
 }
 
-void TMsgBuilder::ForEachSegment(const std::function<void(const TBuiltMessage &, const std::string &file)> &handle) const {
+void TMsgBuilder::ForEachSegment(
+    const std::function<void(const TBuiltMessage &, const std::string &file)> &handle) const {
   TBuiltMessage message;
   for (const auto &segment : segments_) {
     message.Clear();

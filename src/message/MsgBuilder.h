@@ -5,11 +5,11 @@
 //     related      with pictures inside the message
 //       alternative  text and HTML
 #pragma once
+#include "base/Errors.h"
 #include "message/BuiltMessage.h"
 #include "message/HeaderFolding.h"
 #include "message/HtmlForSending.h"
 #include "message/Template.h"
-#include "shared/Errors.h"
 #include <functional>
 #include <memory>
 #include <set>
@@ -73,8 +73,10 @@ private:
   void Line(std::string_view text);
   void Header();
   void HeaderLine(HeaderKind kind, std::string_view value);
-  void Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts, std::string_view unfilled = {});
-  void BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts, std::string_view unfilled);
+  void Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts,
+            std::string_view unfilled = {});
+  void BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts,
+                       std::string_view unfilled);
   void MixedMessage(const std::function<void()> &content);
   void RelatedMessage();
   void AlternativeMessage();

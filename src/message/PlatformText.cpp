@@ -15,8 +15,9 @@ struct TPlatformWriter {
 
   std::string Text(std::string_view text) {
     std::string out;
-    WalkFields(text, [&](std::string_view literal) { out += Literal(literal); },
-               [&](std::string_view field, bool inLink) { out += Field(field, inLink); });
+    WalkFields(
+        text, [&](std::string_view literal) { out += Literal(literal); },
+        [&](std::string_view field, bool inLink) { out += Field(field, inLink); });
     return out;
   }
 
@@ -67,10 +68,10 @@ struct TPlatformWriter {
         if (SameText(known, variable)) return Literal(value);
       return {};
     }
-    if (const int reference = context.References.IsRef(name); reference >= 0)
-      return Reference(reference, name);
+    if (const int reference = context.References.IsRef(name); reference >= 0) return Reference(reference, name);
     const int column = ColumnNamed(context.Campaign, name);
-    const bool namedEmail = EqualNoCase(name, "email"), isEmail = namedEmail || (column >= 0 && column == context.EmailColumn);
+    const bool namedEmail = EqualNoCase(name, "email"),
+               isEmail = namedEmail || (column >= 0 && column == context.EmailColumn);
     if (column < 0 && !isEmail && !EqualNoCase(name, "md5")) return "{" + Literal(source) + "}";
     // Whatever its caption, the addresses travel as "Email".
     const std::string written = isEmail && !namedEmail ? "Email" : name;
@@ -94,7 +95,8 @@ std::string EncodeForPlatform(std::string_view text, const TTemplateContext &con
   constexpr std::string_view Mark = "¤", MarkByte = "\xA4";
   std::string out;
   for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
-    const size_t end = std::min(text.find(MarkedLinkEnd, start), text.size() - MarkedLinkEnd.size()) + MarkedLinkEnd.size();
+    const size_t end =
+        std::min(text.find(MarkedLinkEnd, start), text.size() - MarkedLinkEnd.size()) + MarkedLinkEnd.size();
     out += EncodeText(text.substr(0, start), context.CodePage);
     std::string_view link = text.substr(start, end - start);
     for (size_t mark = link.find(Mark); mark != std::string_view::npos; mark = link.find(Mark)) {

@@ -66,7 +66,8 @@ void PutKept(std::string &out, TQpState &state, std::string_view field) {
 
 } // namespace
 
-void AppendQuotedPrintable(std::string &out, TQpState &state, std::string_view bytes, const std::vector<TKeptSpan> &kept) {
+void AppendQuotedPrintable(std::string &out, TQpState &state, std::string_view bytes,
+                           const std::vector<TKeptSpan> &kept) {
   size_t at = 0;
   for (const auto &span : kept) {
     for (; at < span.From; ++at) PutByte(out, state, bytes[at]);

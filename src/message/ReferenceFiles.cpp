@@ -1,6 +1,6 @@
 #include "message/ReferenceFiles.h"
+#include "base/Files.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -45,7 +45,8 @@ void AddRead(TReference &reference, TContenu content) {
 TReference ReadReference(const TIni &ini, const std::string &section) {
   TReference reference;
   reference.Name = ReadName(ini, section, "RefName_utf8", "RefName");
-  const int64_t contents = std::min<int64_t>(ini.ReadInteger(section, "ContentCount"), static_cast<int64_t>(ini.Values(section).size()));
+  const int64_t contents =
+      std::min<int64_t>(ini.ReadInteger(section, "ContentCount"), static_cast<int64_t>(ini.Values(section).size()));
   for (int64_t i = 1; i <= contents; ++i) {
     const std::string number = std::to_string(i);
     TContenu content;
@@ -59,7 +60,8 @@ TReference ReadReference(const TIni &ini, const std::string &section) {
 
 std::vector<TReference> ReadReferences(const TIni &ini) {
   std::vector<TReference> references;
-  const int64_t count = std::min<int64_t>(ini.ReadInteger("General", "RefCount"), static_cast<int64_t>(ini.Sections().size()));
+  const int64_t count =
+      std::min<int64_t>(ini.ReadInteger("General", "RefCount"), static_cast<int64_t>(ini.Sections().size()));
   for (int64_t i = 1; i <= count; ++i) references.push_back(ReadReference(ini, "R" + std::to_string(i)));
   std::erase_if(references, [](const TReference &reference) { return reference.Name.empty(); });
   return references;
@@ -116,7 +118,8 @@ void AddRule(TContenu *content, const std::vector<std::string> &fields, const TC
   const auto *rule = fields.data() + fields.size() - 4;
   const auto join = ReadCode(rule[0]), kind = ReadCode(rule[2]);
   if (!content || !join || !kind) return;
-  const bool known = std::any_of(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule[1]); });
+  const bool known =
+      std::any_of(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule[1]); });
   content->Rules.push_back({*join != 0, known ? rule[1] : "", static_cast<SeekKind>(*kind), rule[3]});
 }
 
@@ -142,7 +145,8 @@ std::string EncodeRules(const std::string &lines) { return "\xFF\xFE" + EncodeTe
 
 } // namespace
 
-EOtherVersion::EOtherVersion(const std::string &path) : ETovarelle(LocFormat("qsFileOfOtherVersion", path)), Path(path) {}
+EOtherVersion::EOtherVersion(const std::string &path)
+    : ETovarelle(LocFormat("qsFileOfOtherVersion", path)), Path(path) {}
 
 ReadState LoadReferenceContentFromFile(TReferences &references, const std::string &path) {
   references.Items.clear();
@@ -209,9 +213,12 @@ void LoadContentRuleFromFile(TContenu &content, const std::string &path, const T
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 4) AddRule(&content, fields, captions);
 }
 
-void SaveContentRuleInFile(const TContenu &content, const std::string &path) { WriteFile(path, EncodeRules(RuleLines(content, ""))); }
+void SaveContentRuleInFile(const TContenu &content, const std::string &path) {
+  WriteFile(path, EncodeRules(RuleLines(content, "")));
+}
 
-ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset, const TCaptions &captions) {
+ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset,
+                                    const TCaptions &captions) {
   if (reset)
     for (auto &content : reference.Contents) content.Rules.clear();
   std::vector<std::string> lines;

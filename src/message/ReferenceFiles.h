@@ -11,8 +11,8 @@
 //   ".ref", of one reference      content, join, column, comparison, value
 //   ".rul", of one content        join, column, comparison, value; no line "1000"
 #pragma once
+#include "base/Errors.h"
 #include "message/References.h"
-#include "shared/Errors.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,5 +45,6 @@ bool IsRulesFileOfOtherVersion(const std::string &path);
 void LoadContentRuleFromFile(TContenu &content, const std::string &path, const TCaptions &captions);
 void SaveContentRuleInFile(const TContenu &content, const std::string &path);
 /// ".ref": adds to the rules of the contents that bear the same names, with `reset` in place of them.
-ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset, const TCaptions &captions);
+ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset,
+                                    const TCaptions &captions);
 void SaveReferenceRuleInFile(const TReference &reference, const std::string &path);

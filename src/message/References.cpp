@@ -5,8 +5,9 @@
 namespace {
 
 template <class TItems> auto FindNamed(TItems &items, std::string_view name) {
-  return name.empty() ? items.end()
-                      : std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Name, name); });
+  return name.empty()
+             ? items.end()
+             : std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Name, name); });
 }
 
 template <class TItems> auto *PointerToNamed(TItems &items, std::string_view name) {
@@ -37,7 +38,8 @@ bool TContenu::SetRule(size_t index, TRegle rule) {
 }
 
 int TContenu::GetCountInvalidRuleOfContent() const {
-  return static_cast<int>(std::count_if(Rules.begin(), Rules.end(), [](const TRegle &rule) { return rule.Field.empty(); }));
+  return static_cast<int>(
+      std::count_if(Rules.begin(), Rules.end(), [](const TRegle &rule) { return rule.Field.empty(); }));
 }
 
 void TContenu::MoveUpRule(size_t index) {
@@ -107,7 +109,8 @@ bool TReferences::DeleteReferenceWithName(std::string_view name) {
 bool TReferences::AddContentReference(std::string_view reference, std::string_view content, std::string_view text,
                                       bool inverted) {
   auto *owner = GetReferenceWithName(reference);
-  if (!owner || !IsNewName(content) || !IsStorableReferenceText(text) || owner->GetContentWithName(content)) return false;
+  if (!owner || !IsNewName(content) || !IsStorableReferenceText(text) || owner->GetContentWithName(content))
+    return false;
   owner->Contents.push_back({std::string(content), std::string(text), inverted, {}});
   return true;
 }
@@ -134,7 +137,9 @@ void TReferences::ClearAllRules() {
 }
 
 void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption) {
-  const auto bare = [](std::string_view text) { return text.size() > 1 && text[0] == '{' ? text.substr(1, text.size() - 2) : text; };
+  const auto bare = [](std::string_view text) {
+    return text.size() > 1 && text[0] == '{' ? text.substr(1, text.size() - 2) : text;
+  };
   oldCaption = bare(oldCaption);
   newCaption = bare(newCaption);
   if (oldCaption.empty() || newCaption.empty()) return;
@@ -146,7 +151,8 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
 
 bool TReferences::ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions) {
   const auto known = [&](const std::string &field) {
-    return std::any_of(captions.begin(), captions.end(), [&](const std::string &caption) { return EqualNoCase(caption, field); });
+    return std::any_of(captions.begin(), captions.end(),
+                       [&](const std::string &caption) { return EqualNoCase(caption, field); });
   };
   bool changed = false;
   for (auto &reference : Items)

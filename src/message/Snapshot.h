@@ -26,7 +26,7 @@ struct TTrackingInfos {
   bool Active = false;
   bool Suspended = false; // the service refuses to follow this campaign
   bool OpenTracking = true;
-  std::string CampaignId; // at the service, not the campaign's own id
+  std::string CampaignId;                        // at the service, not the campaign's own id
   std::string RenderingImages, RenderingSession; // only for a rendering preview
   std::string HitUrl, UsbUrl, wwwRoot;
   UnsubscribeKind UsbKind = UnsubscribeKind::Own;
@@ -77,11 +77,11 @@ struct TMessageSnapshot {
 
   // How it is written
   SendMode Mode = SendMode::Direct;
-  bool EightBitBodies = false;       // else quoted-printable
+  bool EightBitBodies = false; // else quoted-printable
   bool NewContentIds = true;
   bool EncodeLinkValues = true;
-  bool CorrectLinkSeparator = true;  // "&amp;" between the parts of an address inside HTML
-  bool EncodeMoreThan127 = false;    // characters above 127 as references in HTML
+  bool CorrectLinkSeparator = true; // "&amp;" between the parts of an address inside HTML
+  bool EncodeMoreThan127 = false;   // characters above 127 as references in HTML
   BuildPurpose Purpose = BuildPurpose::Measure;
   int MessageIdLength = 10, BoundaryFirstLength = 5, BoundarySecondLength = 6;
 };

@@ -1,4 +1,6 @@
 #include "message/Template.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
 #include "engine/blocks/CharTables.h"
 #include "message/Entities.h"
 #include "message/MailDates.h"
@@ -8,11 +10,9 @@
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Entities.h"
-#include "shared/Errors.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
-#include "shared/Strings.h"
 #include "shared/Machine.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <ctime>
 
@@ -20,7 +20,10 @@ namespace {
 
 constexpr uint16_t EmailContent = 12, Md5Content = 4098;
 // Fields that only the program itself writes, in the final form of a tracked link.
-constexpr std::string_view LinkMd5 = "{\x02md5}", LinkEmail = "{\x02" "email}", LinkLanguage = "{\x02lng}";
+constexpr std::string_view LinkMd5 = "{\x02md5}",
+                           LinkEmail = "{\x02"
+                                       "email}",
+                           LinkLanguage = "{\x02lng}";
 // Before the name of a variable or a conditional content: its text is one value of the address.
 constexpr char ValueMark = '\x02';
 
@@ -68,7 +71,8 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
     const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
     const std::string address = GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole);
-    const std::string withValues = ReplaceNoCase(Replace(address, "{*", std::string{'{', ValueMark, '*'}), "{ref_", std::string{'{', ValueMark} + "ref_");
+    const std::string withValues = ReplaceNoCase(Replace(address, "{*", std::string{'{', ValueMark, '*'}), "{ref_",
+                                                 std::string{'{', ValueMark} + "ref_");
     out += Replace(withValues, "{md5}", LinkMd5);
     text.remove_prefix(end + MarkedLinkEnd.size());
   }
@@ -100,7 +104,9 @@ std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
 std::string TTemplateContext::InLink(std::string_view value, bool isMd5) const {
   if (isMd5) return BehindSeparator(HTTPEncode(value, true, false, false), Campaign);
   if (!Campaign.EncodeLinkValues) return std::string(value);
-  return BehindSeparator(HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true), Campaign);
+  return BehindSeparator(
+      HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true),
+      Campaign);
 }
 
 std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
@@ -119,7 +125,8 @@ std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecip
   case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
   case SystemVariable::CalcLng:
     return std::string(CalcAutoLng(Campaign.Language, Campaign.LanguageRules.get(),
-                                   recipient ? recipient->Field(LanguageColumn) : std::string_view(), InterfaceLanguage()));
+                                   recipient ? recipient->Field(LanguageColumn) : std::string_view(),
+                                   InterfaceLanguage()));
   case SystemVariable::CampaignName: return LastFolder(Campaign.CampaignFolder);
   case SystemVariable::Time: {
     if (IsDayFirstLanguage()) return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min);
@@ -127,7 +134,8 @@ std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecip
     return std::to_string(hour) + ":" + twoDigits(local.tm_min) + (local.tm_hour < 12 ? " AM" : " PM");
   }
   case SystemVariable::RoutingId: return Campaign.Mode == SendMode::Routing ? Campaign.RoutingId : std::string();
-  case SystemVariable::TimeHMS: return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min) + ":" + twoDigits(local.tm_sec);
+  case SystemVariable::TimeHMS:
+    return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min) + ":" + twoDigits(local.tm_sec);
   case SystemVariable::DateYMD:
     return std::to_string(local.tm_year + 1900) + "-" + twoDigits(local.tm_mon + 1) + "-" + twoDigits(local.tm_mday);
   case SystemVariable::RecipientCount: return std::to_string(Campaign.RecipientCount);
@@ -139,10 +147,10 @@ std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecip
 
 struct TTemplate::TPart {
   enum TKind { Literal, Column, Variable, Reference, LinkMd5, LinkEmail, LinkLanguage } Kind = Literal;
-  TLiteral Run;                     // also a field as it is written, for a message without a recipient
-  int Index = 0;                    // column, variable or reference
+  TLiteral Run;  // also a field as it is written, for a message without a recipient
+  int Index = 0; // column, variable or reference
   bool InLink = false, IsMd5 = false;
-  std::vector<TTemplate> Contents;  // of a reference, in its order
+  std::vector<TTemplate> Contents; // of a reference, in its order
 };
 
 struct TTemplate::TCompiler {
@@ -208,7 +216,8 @@ struct TTemplate::TCompiler {
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const bool isValue = source.starts_with(ValueMark);
     const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
-    if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
+    if (name.size() >= 2 && name[0] == '$')
+      return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
     if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), isValue);
     if (const int reference = context.References.IsRef(name); reference >= 0)
       return Reference(reference, name, "{" + name + "}", isValue);
@@ -229,8 +238,9 @@ struct TTemplate::TCompiler {
   }
 
   void Text(std::string_view text, bool inLink) {
-    WalkFields(text, [&](std::string_view literal) { Literal(literal); },
-               [&](std::string_view field, bool fieldInLink) { Field(field, inLink || fieldInLink); });
+    WalkFields(
+        text, [&](std::string_view literal) { Literal(literal); },
+        [&](std::string_view field, bool fieldInLink) { Field(field, inLink || fieldInLink); });
   }
 };
 
@@ -264,7 +274,8 @@ struct TTextSink : TTemplate::TSink {
 void TTemplate::RenderReference(const TPart &part, const TRecipient *recipient, TSink &sink) const {
   const bool hasRow = recipient && recipient->RowIndex >= 0;
   const TContenu *chosen =
-      hasRow ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); }) : nullptr;
+      hasRow ? context_->References.IsRefVisible(part.Index, [&](int column) { return recipient->Field(column); })
+             : nullptr;
   if (!chosen && context_->KeepHiddenReferences) return sink.Value(part.Run.Text);
   const auto &contents = context_->References.Reference(part.Index).Contents;
   for (size_t i = 0; i < contents.size(); ++i)

@@ -19,7 +19,8 @@ struct TRecipient {
   int RowIndex = -1;                        // place in the list, counted from 1; -1: a test address that isn't in it
 
   std::string_view Field(int column) const {
-    return column >= 0 && static_cast<size_t>(column) < Fields.size() ? Fields[static_cast<size_t>(column)] : std::string_view();
+    return column >= 0 && static_cast<size_t>(column) < Fields.size() ? Fields[static_cast<size_t>(column)]
+                                                                      : std::string_view();
   }
 };
 

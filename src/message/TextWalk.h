@@ -9,8 +9,9 @@
 template <class TLiteralHandler, class TFieldHandler>
 void WalkFields(std::string_view text, TLiteralHandler literal, TFieldHandler field) {
   const auto begins = [&](size_t at, std::string_view what) {
-    return text.size() - at >= what.size() && std::equal(what.begin(), what.end(), text.begin() + static_cast<std::ptrdiff_t>(at),
-                                                         [](char a, char b) { return a == std::tolower(static_cast<unsigned char>(b)); });
+    return text.size() - at >= what.size() &&
+           std::equal(what.begin(), what.end(), text.begin() + static_cast<std::ptrdiff_t>(at),
+                      [](char a, char b) { return a == std::tolower(static_cast<unsigned char>(b)); });
   };
   size_t from = 0, quoteAt = 0;
   bool skip = false, inCall = false;
@@ -49,7 +50,8 @@ void WalkFields(std::string_view text, TLiteralHandler literal, TFieldHandler fi
     default:
       if (quote == '\0')
         for (std::string_view name : {"href=", "action=", "src="})
-          if (begins(at, name) && at + name.size() < text.size() && (text[at + name.size()] == '"' || text[at + name.size()] == '\'')) {
+          if (begins(at, name) && at + name.size() < text.size() &&
+              (text[at + name.size()] == '"' || text[at + name.size()] == '\'')) {
             quoteAt = at + name.size();
             quote = text[quoteAt];
           }

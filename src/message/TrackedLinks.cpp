@@ -65,13 +65,15 @@ const TTrackedLink *TTrackedLinks::FindId(int32_t id) const {
 }
 
 const TTrackedLink *TTrackedLinks::IsLinkForUSB() const {
-  const auto found = std::find_if(items_.begin(), items_.end(), [](const auto &link) { return link.Tracked && link.Unsubscribe; });
+  const auto found =
+      std::find_if(items_.begin(), items_.end(), [](const auto &link) { return link.Tracked && link.Unsubscribe; });
   return found == items_.end() ? nullptr : &*found;
 }
 
 void TTrackedLinks::Add(TTrackedLink link) {
   if (Find(link.Url)) return;
-  const auto place = std::upper_bound(items_.begin(), items_.end(), link, [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
+  const auto place = std::upper_bound(items_.begin(), items_.end(), link,
+                                      [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
   items_.insert(place, std::move(link));
 }
 
@@ -124,7 +126,8 @@ void TTrackedLinks::SetHits(int32_t id, int32_t hits) {
 int32_t TTrackedLinks::GenTrackingLinkUID() const {
   std::vector<bool> used(items_.size() + 1);
   for (const auto &link : items_)
-    if (link.LinkId >= 0 && static_cast<size_t>(link.LinkId) < used.size()) used[static_cast<size_t>(link.LinkId)] = true;
+    if (link.LinkId >= 0 && static_cast<size_t>(link.LinkId) < used.size())
+      used[static_cast<size_t>(link.LinkId)] = true;
   return static_cast<int32_t>(std::find(used.begin(), used.end(), false) - used.begin());
 }
 
@@ -172,7 +175,8 @@ bool TTrackedLinks::TextToEntry(std::string_view text, char separator, TTrackedL
   const std::string_view id = fieldEnd(text.substr(first + 1, second - first - 1));
   std::string_view url = text.substr(second + 1), unsubscribe = "0", hits = "0";
   const size_t last = url.rfind(separator);
-  const size_t beforeLast = last == std::string_view::npos || last == 0 ? std::string_view::npos : url.rfind(separator, last - 1);
+  const size_t beforeLast =
+      last == std::string_view::npos || last == 0 ? std::string_view::npos : url.rfind(separator, last - 1);
   if (beforeLast != std::string_view::npos) {
     const std::string_view flag = fieldEnd(url.substr(beforeLast + 1, last - beforeLast - 1));
     if (flag == "0" || flag == "1") { // else an older entry without these two, whose address holds the separator

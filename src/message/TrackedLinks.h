@@ -58,7 +58,7 @@ public:
 
 private:
   size_t IndexOf(std::string_view url) const; // the number of items when there is none
-  std::vector<TTrackedLink> items_; // sorted by address without letter case
+  std::vector<TTrackedLink> items_;           // sorted by address without letter case
 };
 
 /// Only such links can be tracked.

@@ -41,7 +41,8 @@ std::string_view TakeTheme(std::string_view &marked) {
   return theme;
 }
 
-std::string RelayFinal(const TMessageSnapshot &campaign, std::string_view marked, std::string_view email, std::string_view md5) {
+std::string RelayFinal(const TMessageSnapshot &campaign, std::string_view marked, std::string_view email,
+                       std::string_view md5) {
   const auto &tracking = campaign.Tracking;
   const auto hit = [&](std::string_view kind, std::string_view link) { return Join({kind, "\t", md5, "\t", link}); };
   const bool plain = !marked.starts_with(Confirmed1) && !marked.starts_with(Confirmed2);
@@ -61,9 +62,12 @@ std::string RelayFinal(const TMessageSnapshot &campaign, std::string_view marked
 
 } // namespace
 
-std::string_view LinkSeparator(const TMessageSnapshot &campaign) { return campaign.CorrectLinkSeparator ? "&amp;" : "&"; }
+std::string_view LinkSeparator(const TMessageSnapshot &campaign) {
+  return campaign.CorrectLinkSeparator ? "&amp;" : "&";
+}
 
-std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, int32_t linkId, bool withMarkers, bool unsubscribe) {
+std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, int32_t linkId, bool withMarkers,
+                      bool unsubscribe) {
   std::string marked;
   if (campaign.Mode == SendMode::Relay) {
     marked = RelayMarked(campaign, url, linkId, unsubscribe);

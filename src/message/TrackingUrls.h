@@ -18,7 +18,8 @@ constexpr std::string_view MarkedLinkStart = "¤TRK¤", MarkedLinkEnd = "¤/TRK�
 std::string_view LinkSeparator(const TMessageSnapshot &campaign);
 
 /// The marked form of a link; the opening picture has no address and the id -1.
-std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, int32_t linkId, bool withMarkers, bool unsubscribe);
+std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, int32_t linkId, bool withMarkers,
+                      bool unsubscribe);
 
 enum class AddressPart { Address = 0, Language = 1, Recipient = 2, Whole = 3 };
 

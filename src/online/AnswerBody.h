@@ -1,7 +1,7 @@
 // The body of an answer on its way to memory or to a file. Large bodies stream into the file; only the size of
 // a web filter's page is held back, to recognise one.
 #pragma once
-#include "shared/Files.h"
+#include "base/Files.h"
 #include <memory>
 #include <string>
 #include <string_view>

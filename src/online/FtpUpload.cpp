@@ -1,9 +1,9 @@
 #include "online/FtpUpload.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <filesystem>

@@ -1,9 +1,9 @@
 #include "online/IECache.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "engine/blocks/Md5.h"
 #include "online/AnswerText.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -77,7 +77,8 @@ std::optional<TCacheEntry> TIECache::GetEntryInfo(std::string_view url) const {
   std::optional<std::string> head;
   try {
     head = ReadFileIfExists(HeadFile(url));
-  } catch (const EFileError &) {}
+  } catch (const EFileError &) {
+  }
   if (!head) return std::nullopt;
   const std::vector<std::string> lines = StringToList(*head, '\n');
   if (lines.size() < 4 || lines[0] != url) return std::nullopt;
@@ -123,13 +124,15 @@ void TIECache::StoreFile(std::string_view url, std::string_view headers, const s
   if (FileSize(file) > largestEntry) return;
   try {
     Store(url, headers, ReadFile(file));
-  } catch (const EFileError &) {}
+  } catch (const EFileError &) {
+  }
 }
 
 void TIECache::Renew(const TCacheEntry &entry) const {
   try {
     WriteHead(entry.SourceUrlName, FileNameOf(entry.LocalFileName), entry.HeaderInfo);
-  } catch (const EFileError &) {}
+  } catch (const EFileError &) {
+  }
 }
 
 void TIECache::WriteHead(std::string_view url, const std::string &dataFile, std::string_view headers) const {

@@ -1,7 +1,7 @@
 #include "online/InternetHttpRequest.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "online/Transfer.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include <array>
 

@@ -1,7 +1,7 @@
 #include "online/NetworkJobs.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 
 void ConnectToJob(THttpParams &request, TJob &job) {

@@ -1,8 +1,8 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "online/HttpExchange.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <fmt/format.h>
 #include <fstream>

@@ -19,7 +19,12 @@ struct TProxyAuthenticate {
 
 /// The proxy that the system names for web requests.
 struct TSystemProxy {
-  enum : int { Direct = 1, ThroughProxy = 2, Script = 4, FoundScript = 8 }; // FoundScript: the network tells its address
+  enum : int {
+    Direct = 1,
+    ThroughProxy = 2,
+    Script = 4,
+    FoundScript = 8
+  }; // FoundScript: the network tells its address
   int Kind = Direct;
   std::string Proxy; // host
   int Port = 0;

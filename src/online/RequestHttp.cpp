@@ -1,7 +1,7 @@
+#include "base/Files.h"
 #include "online/AnswerText.h"
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
-#include "shared/Files.h"
 #include <algorithm>
 #include <sstream>
 

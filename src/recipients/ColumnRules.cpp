@@ -14,10 +14,10 @@ namespace {
 /// The caption that the column of this kind has in every list; empty for the others.
 std::string FixedCaption(ContentKind kind) {
   switch (kind) {
-    case ContentKind::Email: return TDataContents::NameFromContent(kind);
-    case ContentKind::Sent: return std::string(SentCaption);
-    case ContentKind::Md5: return std::string(Md5Caption);
-    default: return "";
+  case ContentKind::Email: return TDataContents::NameFromContent(kind);
+  case ContentKind::Sent: return std::string(SentCaption);
+  case ContentKind::Md5: return std::string(Md5Caption);
+  default: return "";
   }
 }
 
@@ -27,7 +27,9 @@ bool IsSentCaption(std::string_view caption) {
   const std::string lower = LowerText(TrimView(caption));
   if (!lower.starts_with(whole)) return false;
   const std::string_view rest = std::string_view(lower).substr(whole.size());
-  const auto isSpoilt = [](char c) { return static_cast<unsigned char>(c) >= 0x80 || c == '?' || c == 'e' || c == '\''; };
+  const auto isSpoilt = [](char c) {
+    return static_cast<unsigned char>(c) >= 0x80 || c == '?' || c == 'e' || c == '\'';
+  };
   return !rest.empty() && CharacterCount(rest) <= 2 && std::all_of(rest.begin(), rest.end(), isSpoilt);
 }
 
@@ -110,7 +112,9 @@ void OnlyOneSentContent(TDataList &list) {
 }
 
 void OnlyOneSameCaption(TDataList &list) {
-  const auto bearsFixed = [&](int field) { return SameCaption(list.getFieldCaption(field), FixedCaption(list.GetFieldContent(field))); };
+  const auto bearsFixed = [&](int field) {
+    return SameCaption(list.getFieldCaption(field), FixedCaption(list.GetFieldContent(field)));
+  };
   for (int i = 0; i < list.GetfieldCount(); ++i) {
     if (bearsFixed(i)) continue;
     const std::string own = list.getFieldCaption(i);
@@ -188,12 +192,13 @@ TEquivNames NormaliseColumns(TDataList &list, const TTrackedLinks &links, const 
 }
 
 bool IsOwnColumn(const TFieldDef &column) {
-  return column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::FirstHitDate, ContentKind::LastHitDate});
+  return column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::FirstHitDate,
+                           ContentKind::LastHitDate});
 }
 
 bool IsReservedCaption(std::string_view caption) {
-  return IsMinusDigit(caption) || BeginsNoCase(caption, "ref_") || IsSentCaption(caption) || SameCaption(caption, Md5Caption) ||
-         BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
+  return IsMinusDigit(caption) || BeginsNoCase(caption, "ref_") || IsSentCaption(caption) ||
+         SameCaption(caption, Md5Caption) || BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
 }
 
 std::vector<int> PlaceholderColumns(const TCustomDataList &list) {

@@ -15,15 +15,16 @@ std::string GreetingOfFirstName(std::string_view firstName) {
   const auto names = LockDictionaries().GetDefault(2);
   if (firstName.empty() || !names || !names->GetBestPrenom(firstName, found)) return "";
   switch (found.Sex) {
-    case Gender::Man: return GetGreetingToWriteInQV(Greeting::Man);
-    case Gender::Woman: return GetGreetingToWriteInQV(Greeting::Woman);
-    case Gender::Either: return GetGreetingToWriteInQV(Greeting::ManOrWoman);
-    default: return "";
+  case Gender::Man: return GetGreetingToWriteInQV(Greeting::Man);
+  case Gender::Woman: return GetGreetingToWriteInQV(Greeting::Woman);
+  case Gender::Either: return GetGreetingToWriteInQV(Greeting::ManOrWoman);
+  default: return "";
   }
 }
 
 void UpdateGreetingColumnWithFirstName(TDataList &list, const TRowList &rows) {
-  const int greeting = list.GetFieldByContent(ContentKind::Greeting), firstName = list.GetFieldByContent(ContentKind::FirstName);
+  const int greeting = list.GetFieldByContent(ContentKind::Greeting),
+            firstName = list.GetFieldByContent(ContentKind::FirstName);
   if (greeting < 0 || firstName < 0) return;
   std::unordered_map<std::string, std::string> known; // large lists hold the same names again and again
   list.BeginUpdate();

@@ -1,13 +1,13 @@
 #include "recipients/ListImport.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "base/Utf8.h"
 #include "data/DataContents.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/TextImport.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 
 namespace {
@@ -19,9 +19,12 @@ constexpr int MostColumns = 1000;
 bool IsBinary(std::string_view bytes) {
   if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) return false;
   const std::string_view sample = bytes.substr(0, SampleLength);
-  const auto isControl = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\r' && c != '\n' && c != '\f' && c != 0x1A && c != 0x1B; };
+  const auto isControl = [](unsigned char c) {
+    return c < ' ' && c != '\t' && c != '\r' && c != '\n' && c != '\f' && c != 0x1A && c != 0x1B;
+  };
   const auto controls = static_cast<size_t>(std::count_if(sample.begin(), sample.end(), isControl));
-  return sample.find('\0') != std::string_view::npos || controls * 50 > sample.size() || bytes.starts_with("PK\x03\x04") || bytes.starts_with("%PDF-");
+  return sample.find('\0') != std::string_view::npos || controls * 50 > sample.size() ||
+         bytes.starts_with("PK\x03\x04") || bytes.starts_with("%PDF-");
 }
 
 bool HasEndlessLine(std::string_view text) {
@@ -88,7 +91,8 @@ void MendRows(TDataList &list) {
     if (row.TabLine().find("=\"") == std::string_view::npos) continue;
     for (int field = 0; field < row.GetfieldCount(); ++field) {
       value = row.GetField(field);
-      if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"')) row.SetField(field, value.substr(2, value.size() - 3));
+      if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"'))
+        row.SetField(field, value.substr(2, value.size() - 3));
     }
   }
   list.Rows().PackToDelete();
@@ -154,7 +158,8 @@ std::optional<std::string> DecodeWestern(std::string_view bytes) {
 TImportedList RecipientsTextImport(std::string text, const std::string &name) {
   constexpr std::string_view mark = "\xEF\xBB\xBF";
   if (text.starts_with(mark)) text.erase(0, mark.size());
-  if (BeginsNoCase(TrimView(std::string_view(text).substr(0, SampleLength)), "BEGIN:VCARD")) Refuse("qsImportContactCards", name);
+  if (BeginsNoCase(TrimView(std::string_view(text).substr(0, SampleLength)), "BEGIN:VCARD"))
+    Refuse("qsImportContactCards", name);
   if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
   MendLineEnds(text);
   std::string_view list = text;

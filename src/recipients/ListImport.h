@@ -6,7 +6,7 @@
 
 struct TImportedList {
   TDataList List;
-  int UnevenRows = 0; // with more fields than the first line
+  int UnevenRows = 0;  // with more fields than the first line
   int FirstUneven = 0; // its number, from 1
 };
 

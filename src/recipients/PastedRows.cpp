@@ -14,7 +14,8 @@ int ColumnNamed(const std::string &caption, TDataList &list) {
   const ContentKind kind = TDataContents::FromHeader(caption);
   int field = list.Fields().FindByCaption(name);
   if (field < 0 && kind != ContentKind::None) field = list.GetFieldByContent(kind);
-  return field >= 0 || name.empty() || IsReservedCaption(name) ? field : list.InsertColumn(-1, FieldType::Str, kind, name);
+  return field >= 0 || name.empty() || IsReservedCaption(name) ? field
+                                                               : list.InsertColumn(-1, FieldType::Str, kind, name);
 }
 
 bool HasAddress(const std::string &value) { return IsEmail(CorrectEmail(value)); }
@@ -22,12 +23,14 @@ bool HasAddress(const std::string &value) { return IsEmail(CorrectEmail(value));
 /// Copied in a campaign, though the clipboard doesn't say so any more.
 bool AreWholeRows(const std::vector<std::string> &values, const TDataList &list) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
-  return md5 >= 0 && static_cast<int>(values.size()) == list.GetfieldCount() && IsKeyOfAddress(values[static_cast<size_t>(md5)]);
+  return md5 >= 0 && static_cast<int>(values.size()) == list.GetfieldCount() &&
+         IsKeyOfAddress(values[static_cast<size_t>(md5)]);
 }
 
 } // namespace
 
-TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign, TDataList &list) {
+TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign,
+                           TDataList &list) {
   TPastedRows rows{std::string(lines), {}};
   for (const std::string &caption : captions) {
     const int field = ColumnNamed(caption, list);
@@ -50,7 +53,8 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
   const std::vector<std::string> values = StringToList(first, '\t');
   const auto address = std::find_if(values.begin(), values.end(), HasAddress);
   const auto isEmail = [](const std::string &value) { return TDataContents::FromHeader(value) == ContentKind::Email; };
-  if (address == values.end() && first.size() < rows.Lines.size() && std::any_of(values.begin(), values.end(), isEmail)) {
+  if (address == values.end() && first.size() < rows.Lines.size() &&
+      std::any_of(values.begin(), values.end(), isEmail)) {
     rows.Columns.clear();
     for (const std::string &caption : values) rows.Columns.push_back(ColumnNamed(caption, list));
     rows.Lines.erase(0, first.size() + 1);

@@ -13,7 +13,8 @@ struct TPastedRows {
 
 /// Rows of a campaign's list. Of `captions` those that the list lacks are added. What the program itself noted about
 /// the recipients counts in the same campaign only.
-TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign, TDataList &list);
+TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign,
+                           TDataList &list);
 
 /// What another program copied, without the quotes that a spreadsheet puts around a cell with a quote or a line break.
 std::string TextOfSpreadsheet(std::string text);

@@ -18,7 +18,9 @@ void ReplaceField(TCampaignDocument &campaign, const std::string &from, const st
 
 /// Rules name columns as they are called now: those of a column whose caption was only mended mustn't lose it.
 void ReadRulesAnew(TCampaignDocument &campaign, const TEquivNames &names) {
-  if (std::all_of(names.begin(), names.end(), [](const auto &name) { return name.Initial.empty() || name.Initial == name.Modified; })) return;
+  if (std::all_of(names.begin(), names.end(),
+                  [](const auto &name) { return name.Initial.empty() || name.Initial == name.Modified; }))
+    return;
   TCaptions captions;
   for (const auto &[initial, modified] : names) {
     captions.push_back(initial);
@@ -46,7 +48,8 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
 
 std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vector<std::string> &captions) {
   const TMessageContent &content = campaign.Content;
-  const std::string texts = content.GetSource() + content.GetText() + content.HeaderInfos.Subject + content.HeaderInfos.ToName;
+  const std::string texts =
+      content.GetSource() + content.GetText() + content.HeaderInfos.Subject + content.HeaderInfos.ToName;
   const std::vector<std::string_view> fields = FieldsOf(texts);
   std::string used;
   for (const std::string &caption : captions)

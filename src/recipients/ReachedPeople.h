@@ -3,7 +3,7 @@
 // so that the person isn't written to a second time when the address comes back, be it weeks later.
 #pragma once
 #include "data/DataList.h"
-#include "engine/scoring/hashing/HashTab.h"
+#include "engine/hashing/HashTab.h"
 
 class TReachedPeople {
 public:

@@ -17,22 +17,31 @@ enum GreetingAnswer { AskGreetings = 0, FillGreetings = 1, LeaveGreetings = 2 };
 
 TQuestion GreetingQuestion() {
   const auto text = [](Greeting greeting) { return GetGreetingToWriteInQV(greeting); };
-  return {.text = LocFormat("qsCalculGreetingMsg", text(Greeting::Man), text(Greeting::Woman), text(Greeting::ManOrWoman)),
-          .caption = Loc("qsCalculGreetingTitle"), .buttons = Buttons::YesNo, .picture = Picture::Question, .defaultButton = Modal::No};
+  return {.text =
+              LocFormat("qsCalculGreetingMsg", text(Greeting::Man), text(Greeting::Woman), text(Greeting::ManOrWoman)),
+          .caption = Loc("qsCalculGreetingTitle"),
+          .buttons = Buttons::YesNo,
+          .picture = Picture::Question,
+          .defaultButton = Modal::No};
 }
 
 } // namespace
 
 int TRecipientColumns::ColumnInsertion(const std::string &caption, ContentKind kind, int position) {
-  const int field = List().InsertColumn(position, FieldType::Str, kind, caption.empty() ? GetNewColCaption(List()) : caption);
+  const int field =
+      List().InsertColumn(position, FieldType::Str, kind, caption.empty() ? GetNewColCaption(List()) : caption);
   if (kind == ContentKind::Greeting) InitEnumsGreetingColumn(List());
   return field;
 }
 
 bool TRecipientColumns::ColumnDeletion(int field) {
   const std::string caption = List().getFieldCaption(field), used = UsedPlaceholders(campaign_, {caption});
-  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) + (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)), .caption = Loc("qsFileChangedCaption"),
-                           .buttons = Buttons::YesNo, .picture = Picture::Question, .destroys = true};
+  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) +
+                                   (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
+                           .caption = Loc("qsFileChangedCaption"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
   List().DeleteColumn(field);
   campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
@@ -42,7 +51,8 @@ bool TRecipientColumns::ColumnDeletion(int field) {
 /// The first "Champ_<n>" that is free, from 0.
 std::string TRecipientColumns::FreeFieldWord() const {
   for (int number = 0;; ++number)
-    if (std::string word = Loc("qsDTL_ChampStr") + "_" + std::to_string(number); CanMakeColWithCaption(word, List())) return word;
+    if (std::string word = Loc("qsDTL_ChampStr") + "_" + std::to_string(number); CanMakeColWithCaption(word, List()))
+      return word;
 }
 
 int TRecipientColumns::CreateDataField(ContentKind kind) {
@@ -70,7 +80,8 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
   const TColumnNaming old{List().getFieldCaption(field), List().GetFieldContent(field)};
   const auto ask = [&](const std::string &text, int buttons) {
     const int picture = buttons == Buttons::Ok ? Picture::Error : Picture::Question;
-    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = picture}).button;
+    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = picture})
+        .button;
   };
   const std::string email = TDataContents::NameFromContent(ContentKind::Email);
   TColumnNaming naming = old;
@@ -80,7 +91,8 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
     naming = {::Replace(Trim(answer->Name), " ", "_"), answer->Kind};
     const bool toEmail = naming.Kind == ContentKind::Email;
     if (toEmail) {
-      if (old.Kind == ContentKind::Email || ask(LocFormat("qsNamingColToEmail", email), Buttons::OkCancel) != Modal::Ok) return std::nullopt;
+      if (old.Kind == ContentKind::Email || ask(LocFormat("qsNamingColToEmail", email), Buttons::OkCancel) != Modal::Ok)
+        return std::nullopt;
       naming.Name = email;
       return naming;
     }
@@ -150,7 +162,8 @@ int TRecipientColumns::ChooseFirstNameColumn() {
   const std::vector<int> columns = PlaceholderColumns(List());
   for (const int column : columns) captions.push_back(List().getFieldCaption(column));
   if (!recipients_.Dialogs) return -1;
-  const auto chosen = recipients_.Dialogs->ShowSelectColmunDest(captions, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
+  const auto chosen =
+      recipients_.Dialogs->ShowSelectColmunDest(captions, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
   if (!chosen) return -1;
   const int field = columns.at(static_cast<size_t>(*chosen));
   List().Fields()[field].Content = ContentKind::FirstName;
@@ -166,8 +179,10 @@ int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
   std::string caption = ::Replace(Loc("qsDTL_fcGreeting"), " ", "_");
   if (ExistColumnWithThisName(List(), caption)) {
     caption = GetNextFreeColumnNameFrom(List(), caption);
-    const TQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption), .caption = Loc("qsNewColumnNameGreetingTitle"),
-                             .buttons = Buttons::YesNo, .picture = Picture::Question};
+    const TQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption),
+                             .caption = Loc("qsNewColumnNameGreetingTitle"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question};
     if (ask_.Ask(question).button != Modal::Yes) return -1;
   }
   created = true;

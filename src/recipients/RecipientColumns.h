@@ -5,7 +5,8 @@
 
 class TRecipientColumns {
 public:
-  TRecipientColumns(TCampaign &campaign, TRecipients &recipients, TAsk &ask) : campaign_(campaign), recipients_(recipients), ask_(ask) {}
+  TRecipientColumns(TCampaign &campaign, TRecipients &recipients, TAsk &ask)
+      : campaign_(campaign), recipients_(recipients), ask_(ask) {}
 
   /// Before the field at `position`, at the end for -1. Without a caption the next free one.
   int ColumnInsertion(const std::string &caption, ContentKind kind, int position);

@@ -1,10 +1,10 @@
 #include "recipients/RecipientRules.h"
+#include "base/Errors.h"
 #include "campaign/CampaignDocument.h"
-#include "engine/scoring/hashing/HashTab.h"
+#include "engine/hashing/HashTab.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
-#include "shared/Errors.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -52,7 +52,8 @@ void CorrectAddresses(TDataList &list, TProgress *progress) {
     const std::string address = CorrectEmail(typed);
     const bool isMended = address != typed;
     // When another program changed the address of a row that was sent to, the key stays: it tells who was reached.
-    const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) && !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
+    const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) &&
+                          !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
     if (isMended) row.SetField(email, address);
     if (!keepsKey) row.SetField(md5, KeyOfAddress(address, list));
   }
@@ -80,10 +81,13 @@ TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lis
     StepRow(progress, done++, list.GetCount());
     const std::string_view address = TrimView(row.GetField(email));
     if (rules & MarkRule::Correct)
-      if (std::string mended = CorrectEmail(address); !EqualNoCase(mended, address)) marks.Corrections.push_back({row.Id(), std::move(mended)});
+      if (std::string mended = CorrectEmail(address); !EqualNoCase(mended, address))
+        marks.Corrections.push_back({row.Id(), std::move(mended)});
     const bool isDuplicate = (rules & MarkRule::Duplicates) && seen.Add(address);
-    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address)) || isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
-        isListed(MarkRule::Bounces, lists.IsInBounceList, address) || isListed(MarkRule::Abuses, lists.IsInAbusesList, address))
+    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address)) ||
+        isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
+        isListed(MarkRule::Bounces, lists.IsInBounceList, address) ||
+        isListed(MarkRule::Abuses, lists.IsInAbusesList, address))
       marks.Rows.push_back(row.Id());
   }
   return marks;

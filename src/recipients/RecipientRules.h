@@ -20,10 +20,10 @@ void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);
 struct MarkRule {
   enum : unsigned {
     Duplicates = 1,
-    Invalid = 2,   // also empty rows
+    Invalid = 2, // also empty rows
     Blacklist = 4,
     Bounces = 8,
-    Correct = 16,  // marks nothing
+    Correct = 16, // marks nothing
     Abuses = 32,
     All = 47
   };

@@ -1,4 +1,6 @@
 #include "recipients/Recipients.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
@@ -6,8 +8,6 @@
 #include "recipients/PastedRows.h"
 #include "recipients/Placeholders.h"
 #include "shared/Emails.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -28,7 +28,8 @@ int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
   std::vector<int> counts;
   for (const int column : columns) {
     counts.push_back(0);
-    for (int row = 0; row < std::min(list.GetCount(), 100); ++row) counts.back() += IsEmail(CorrectEmail(list.Get(row).GetField(column)));
+    for (int row = 0; row < std::min(list.GetCount(), 100); ++row)
+      counts.back() += IsEmail(CorrectEmail(list.Get(row).GetField(column)));
   }
   return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
 }
@@ -38,7 +39,9 @@ void CheckStopped(TProgress *progress) {
   if (progress && !progress->Step(1, 1)) throw EAbort();
 }
 
-std::string_view TrimLineEnd(std::string_view line) { return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line; }
+std::string_view TrimLineEnd(std::string_view line) {
+  return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
+}
 
 } // namespace
 
@@ -65,7 +68,8 @@ void TRecipients::RunLong(const char *caption, int rows, const std::function<voi
 
 std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
   const std::vector<int> columns = PlaceholderColumns(list);
-  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0])))) return columns[0]; // nothing but addresses
+  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0]))))
+    return columns[0]; // nothing but addresses
   if (!Dialogs || columns.empty()) return std::nullopt;
   std::vector<std::string> captions;
   for (const int column : columns) captions.push_back(list.getFieldCaption(column));
@@ -75,14 +79,18 @@ std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
 
 bool TRecipients::MayForgetTracking() {
   if (!List().GetCount() || !campaign_.Content.TrackingActive || campaign_.Preferences.Tracking.Id.empty()) return true;
-  const TQuestion question{.text = Loc("qsConfirmRAZTracking"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
-                           .picture = Picture::Question, .defaultButton = Modal::No};
+  const TQuestion question{.text = Loc("qsConfirmRAZTracking"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
   return ask_.Ask(question).button == Modal::Yes;
 }
 
 int TRecipients::SrcSelectText(std::string path) {
   if (!MayForgetTracking()) return -1;
-  if (path.empty()) path = ask_.AskFile({.kinds = "Lists,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
+  if (path.empty())
+    path = ask_.AskFile({.kinds = "Lists,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
   if (path.empty()) return -1;
   return Import(path, RowsOfFile(path), [&] { return RecipientsFileImport(path, ask_); });
 }
@@ -92,7 +100,9 @@ int TRecipients::ImportText(const std::string &text) {
 }
 
 int TRecipients::Import(const std::string &source, int rows, const std::function<TImportedList()> &read) {
-  const auto tell = [this](const std::string &text, int picture) { ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture}); };
+  const auto tell = [this](const std::string &text, int picture) {
+    ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
+  };
   TImportedList imported;
   std::vector<std::string> lost = campaign_.Captions();
   try {
@@ -114,7 +124,8 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
-  if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty()) result += "||" + LocFormat("qsMessageUsesCol", used);
+  if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
+    result += "||" + LocFormat("qsMessageUsesCol", used);
   if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
   tell(result, Picture::Information);
   return List().GetCount();
@@ -123,7 +134,8 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
 /// False when the person gave up, and then this list stays.
 bool TRecipients::Replace(TDataList &list, bool isImport) {
   list.SetCodePage(List().GetCodePage());
-  NormaliseColumns(list, campaign_.Content.Links, isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
+  NormaliseColumns(list, campaign_.Content.Links,
+                   isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
     CorrectAddresses(list, progress);
     ShareSentFlags(list);
@@ -141,9 +153,12 @@ bool TRecipients::KeepReached(TDataList &list) {
   reached_.Remember(List());
   const int forgotten = reached_.CountForgotten(list);
   if (!forgotten) return true;
-  const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten), .caption = Loc("qsDialogCaptionAttention"),
-                                   .buttons = Buttons::YesNoCancel, .picture = Picture::Question,
-                                   .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo", .defaultButton = Modal::Yes});
+  const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .buttons = Buttons::YesNoCancel,
+                                   .picture = Picture::Question,
+                                   .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo",
+                                   .defaultButton = Modal::Yes});
   if (answer.button == Modal::Yes) reached_.Restore(list);
   else if (answer.button == Modal::No) ForgetReached();
   return answer.button == Modal::Yes || answer.button == Modal::No;
@@ -151,12 +166,16 @@ bool TRecipients::KeepReached(TDataList &list) {
 
 void TRecipients::OfferToClean() {
   const auto asks = [this](const std::string &question) {
-    return ask_.Ask({.text = question, .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question})
+    return ask_.Ask({.text = question,
+                     .caption = Loc("qsDialogCaptionAttention"),
+                     .buttons = Buttons::YesNo,
+                     .picture = Picture::Question})
                .button == Modal::Yes;
   };
   if (!asks(Loc("qsMarkDupesAndInvalidsRecipients"))) return;
   MarkDest(MarkRule::All);
-  if (const int marked = List().GetFlagCount(RowFlag::Marked); marked && asks(LocFormat("qsDeleteMarkedLines", marked))) DeleteMarked();
+  if (const int marked = List().GetFlagCount(RowFlag::Marked); marked && asks(LocFormat("qsDeleteMarkedLines", marked)))
+    DeleteMarked();
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -165,8 +184,12 @@ void TRecipients::DVDestFileChangeTimer() {
   if (std::exchange(seenFileTime_, time) != time) return;
   const QScopedValueRollback asking(isAsking_, true);
   const bool losesEdits = List().IsDirty();
-  const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"), .caption = Loc("qsDestFileModifiedTitle"),
-                           .buttons = Buttons::YesNo, .picture = Picture::Question, .defaultButton = Modal::No, .destroys = losesEdits};
+  const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"),
+                           .caption = Loc("qsDestFileModifiedTitle"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
   List().ClearChangedFromDisk(); // what is written from now on is asked about again
   reloads ? ReloadFromDisk() : TakeFlagsFromDisk();
@@ -218,7 +241,8 @@ void TRecipients::MarkDest(unsigned rules) {
   TDataList &list = List();
   TMarks marks;
   try {
-    RunLong("qsCheckingAddresses", list.GetCount(), [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
+    RunLong("qsCheckingAddresses", list.GetCount(),
+            [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
     return;
   }
@@ -238,7 +262,8 @@ void TRecipients::MarkDest(unsigned rules) {
   }
   emit RowsMarked();
   if (rules & MarkRule::Correct)
-    ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())), .caption = Loc("qsDialogCaptionAttention"),
+    ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
+              .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
 }
 
@@ -254,8 +279,11 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question
   const int sent = list.GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   if (hasSent && question) {
-    const TAnswer answer = ask_.Ask({.text = Loc(question), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
-                                     .picture = Picture::Question, .destroys = true});
+    const TAnswer answer = ask_.Ask({.text = Loc(question),
+                                     .caption = Loc("qsDialogCaptionAttention"),
+                                     .buttons = Buttons::YesNo,
+                                     .picture = Picture::Question,
+                                     .destroys = true});
     if (answer.button != Modal::Yes) return false;
   }
   list.BeginUpdate();

@@ -262,7 +262,8 @@ void TLineSocket::WritePlain(std::span<const std::string_view> pieces, const std
     }
     total += static_cast<size_t>(count);
     if (written) written(total);
-    for (; first < rest.size() && static_cast<size_t>(count) >= rest[first].iov_len; ++first) count -= static_cast<ssize_t>(rest[first].iov_len);
+    for (; first < rest.size() && static_cast<size_t>(count) >= rest[first].iov_len; ++first)
+      count -= static_cast<ssize_t>(rest[first].iov_len);
     if (count > 0) {
       rest[first].iov_base = static_cast<char *>(rest[first].iov_base) + count;
       rest[first].iov_len -= static_cast<size_t>(count);

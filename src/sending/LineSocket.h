@@ -1,7 +1,7 @@
 // A connection over which both sides talk in lines. Every wait ends with the time-out or when another thread
 // calls Interrupt, so that a send can be stopped at any moment.
 #pragma once
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include <atomic>
 #include <chrono>
 #include <functional>

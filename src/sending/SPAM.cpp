@@ -3,8 +3,8 @@
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
 #include "shared/Machine.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
 #include <fstream>
@@ -26,7 +26,8 @@ bool IsControl(char c) { return static_cast<unsigned char>(c) < ' ' || c == 127;
 
 /// An address stands between "<" and ">" in a command: nothing in it may end the one or the other.
 bool IsSafeAddress(std::string_view address) {
-  return !address.empty() && std::none_of(address.begin(), address.end(), [](char c) { return IsControl(c) || c == '<' || c == '>'; });
+  return !address.empty() &&
+         std::none_of(address.begin(), address.end(), [](char c) { return IsControl(c) || c == '<' || c == '>'; });
 }
 
 /// The message with "." doubled at the start of every line.
@@ -84,7 +85,8 @@ void TSPAM::LogTo(std::string_view line) {
 }
 
 void TSPAM::LogEvent(std::string_view kind, std::string_view text) {
-  if (!logFile_.empty()) LogTo("[" + InterfaceDateTime(TDateTime::Now()) + "] " + std::string(kind) + " : " + std::string(text));
+  if (!logFile_.empty())
+    LogTo("[" + InterfaceDateTime(TDateTime::Now()) + "] " + std::string(kind) + " : " + std::string(text));
 }
 
 void TSPAM::StartLog() {

@@ -5,10 +5,10 @@
 // try over a new session. From then on only the server knows: when its answer is lost, the addresses are marked
 // Unconfirmed, which counts as sent, and are never tried again.
 #pragma once
+#include "base/Errors.h"
 #include "message/BuiltMessage.h"
 #include "message/SmtpSetup.h"
 #include "sending/LineSocket.h"
-#include "shared/Errors.h"
 #include <cstdint>
 #include <functional>
 #include <mutex>

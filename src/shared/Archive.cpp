@@ -1,8 +1,8 @@
 #include "shared/Archive.h"
-#include "shared/Files.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -27,7 +27,8 @@ public:
     zip_ = zip_open(path.c_str(), flags, &code);
     if (zip_) return;
     const int systemError = errno;
-    if (code == ZIP_ER_NOENT || code == ZIP_ER_OPEN) throw EFileError(path_, code == ZIP_ER_NOENT ? ENOENT : systemError);
+    if (code == ZIP_ER_NOENT || code == ZIP_ER_OPEN)
+      throw EFileError(path_, code == ZIP_ER_NOENT ? ENOENT : systemError);
     zip_error_t error;
     zip_error_init_with_code(&error, code);
     const std::string why = zip_error_strerror(&error);
@@ -263,4 +264,6 @@ void WriteArchiveComment(const std::string &archive, const std::string &comment)
   target.Commit();
 }
 
-void DeleteTmpArchiveDirectory(const std::string &applicationData) { DelTree(AddEndSlash(applicationData) + "Archive/"); }
+void DeleteTmpArchiveDirectory(const std::string &applicationData) {
+  DelTree(AddEndSlash(applicationData) + "Archive/");
+}

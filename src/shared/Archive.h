@@ -4,8 +4,8 @@
 //
 // Names in an archive are relative, with "/". The person can stop both by the progress: that throws EAbort.
 #pragma once
+#include "base/Errors.h"
 #include "shared/Ask.h"
-#include "shared/Errors.h"
 #include <cstdint>
 #include <string>
 #include <string_view>

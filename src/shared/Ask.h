@@ -25,16 +25,16 @@ struct Picture {
 };
 
 struct TQuestion {
-  std::string text = {};           // "|" is a line break
-  std::string caption = {};        // the product's title when empty
+  std::string text = {};    // "|" is a line break
+  std::string caption = {}; // the product's title when empty
   int buttons = Buttons::Ok;
   int picture = Picture::None;
   std::string buttonCaptions = {}; // "YesBut=qsComplete\r\nNoBut=qsReplace": language keys by button
   int defaultButton = Modal::None; // what Enter answers; none: the first button that confirms
-  bool destroys = false;      // confirming loses something: it looks so, and Enter doesn't confirm
-  bool html = false;          // `text` is HTML; what comes from outside is escaped in it
+  bool destroys = false;           // confirming loses something: it looks so, and Enter doesn't confirm
+  bool html = false;               // `text` is HTML; what comes from outside is escaped in it
   std::string noMoreText = {};     // text of a box "don't ask again"; none without
-  bool noMore = false;        // its first state
+  bool noMore = false;             // its first state
 };
 
 struct TAnswer {

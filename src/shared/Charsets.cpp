@@ -1,5 +1,5 @@
 #include "shared/Charsets.h"
-#include "shared/Utf8.h"
+#include "base/Utf8.h"
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -15,27 +15,25 @@ namespace {
 constexpr char16_t NoCharacter = 0xFFFD;
 
 void Report(bool *lost, bool value) {
-  if (lost)
-    *lost = value;
+  if (lost) *lost = value;
 }
 
 // The library's name for a code page of Windows.
 std::string ConverterName(int codePage) {
   static constexpr std::pair<int, const char *> names[] = {
-    {708, "iso-8859-6"},       {932, "windows-31j"},     {1200, "UTF-16LE"},        {1201, "UTF-16BE"},
-    {1361, "ibm-1363"},        {10000, "macintosh"},     {10006, "x-mac-greek"},    {10007, "x-mac-cyrillic"},
-    {10029, "x-mac-centraleurroman"},                    {10081, "x-mac-turkish"},  {20127, "us-ascii"},
-    {20866, "koi8-r"},         {21866, "koi8-u"},        {50220, "iso-2022-jp"},    {50221, "iso-2022-jp"},
-    {50222, "iso-2022-jp"},    {50225, "iso-2022-kr"},   {50227, "iso-2022-cn"},    {50229, "iso-2022-cn-ext"},
-    {51932, "euc-jp"},         {51936, "gb2312"},        {51949, "euc-kr"},         {52936, "hz-gb-2312"},
-    {54936, "gb18030"},        {65000, "utf-7"},         {Utf8CodePage, "utf-8"}};
+      {708, "iso-8859-6"},        {932, "windows-31j"},      {1200, "UTF-16LE"},
+      {1201, "UTF-16BE"},         {1361, "ibm-1363"},        {10000, "macintosh"},
+      {10006, "x-mac-greek"},     {10007, "x-mac-cyrillic"}, {10029, "x-mac-centraleurroman"},
+      {10081, "x-mac-turkish"},   {20127, "us-ascii"},       {20866, "koi8-r"},
+      {21866, "koi8-u"},          {50220, "iso-2022-jp"},    {50221, "iso-2022-jp"},
+      {50222, "iso-2022-jp"},     {50225, "iso-2022-kr"},    {50227, "iso-2022-cn"},
+      {50229, "iso-2022-cn-ext"}, {51932, "euc-jp"},         {51936, "gb2312"},
+      {51949, "euc-kr"},          {52936, "hz-gb-2312"},     {54936, "gb18030"},
+      {65000, "utf-7"},           {Utf8CodePage, "utf-8"}};
   for (const auto &[number, name] : names)
-    if (number == codePage)
-      return name;
-  if (codePage > 28590 && codePage <= 28606)
-    return "iso-8859-" + std::to_string(codePage - 28590);
-  if (codePage > 20000 && codePage < 21000)
-    return "ibm-" + std::to_string(codePage - 20000);
+    if (number == codePage) return name;
+  if (codePage > 28590 && codePage <= 28606) return "iso-8859-" + std::to_string(codePage - 28590);
+  if (codePage > 20000 && codePage < 21000) return "ibm-" + std::to_string(codePage - 20000);
   if (codePage >= 57002 && codePage <= 57011) {
     static constexpr int versions[] = {0, 1, 4, 5, 1, 3, 7, 8, 6, 2}; // the scripts as Windows numbers them
     return "ISCII,version=" + std::to_string(versions[codePage - 57002]);
@@ -49,8 +47,7 @@ struct TConverterCloser {
 using TConverter = std::unique_ptr<UConverter, TConverterCloser>;
 
 TConverter OpenConverter(int codePage) {
-  if (codePage <= 0)
-    return nullptr;
+  if (codePage <= 0) return nullptr;
   UErrorCode error = U_ZERO_ERROR;
   TConverter converter(ucnv_open(ConverterName(codePage).c_str(), &error));
   if (U_FAILURE(error)) {
@@ -82,20 +79,17 @@ struct TSingleByteCharset {
       characters[byte] = character;
       // The library keeps a byte without meaning as a control character, so that it survives a way back.
       meaningless[byte] = character == NoCharacter || (!isIso && character >= 0x80 && character < 0xA0);
-      if (character != NoCharacter)
-        bytes[character] = static_cast<uint8_t>(byte);
+      if (character != NoCharacter) bytes[character] = static_cast<uint8_t>(byte);
       std::string text;
       AppendCharacter(text, character);
       utf8Length[byte] = static_cast<uint8_t>(text.size());
       std::copy(text.begin(), text.end(), utf8[byte].begin());
-      if (byte < 0x80 && character != byte)
-        asciiIsPlain = false;
+      if (byte < 0x80 && character != byte) asciiIsPlain = false;
     }
   }
 
   std::string Decode(std::string_view source, bool *lost) const {
-    if (asciiIsPlain && IsAscii(source))
-      return std::string(source);
+    if (asciiIsPlain && IsAscii(source)) return std::string(source);
     size_t length = 0;
     bool damaged = false;
     for (char c : source) {
@@ -106,17 +100,14 @@ struct TSingleByteCharset {
     char *out = text.data();
     for (char c : source) {
       const auto byte = static_cast<uint8_t>(c);
-      for (uint8_t i = 0; i < utf8Length[byte]; ++i)
-        *out++ = utf8[byte][i];
+      for (uint8_t i = 0; i < utf8Length[byte]; ++i) *out++ = utf8[byte][i];
     }
-    if (damaged)
-      Report(lost, true);
+    if (damaged) Report(lost, true);
     return text;
   }
 
   std::string Encode(std::string_view text, bool *lost) const {
-    if (asciiIsPlain && IsAscii(text))
-      return std::string(text);
+    if (asciiIsPlain && IsAscii(text)) return std::string(text);
     std::string result(text.size(), '\0');
     char *out = result.data();
     for (const char *at = text.data(), *end = at + text.size(); at < end;) {
@@ -138,8 +129,7 @@ struct TSingleByteCharset {
 const TSingleByteCharset *SingleByteCharset(int codePage) {
   thread_local int lastCodePage = 0;
   thread_local const TSingleByteCharset *last = nullptr;
-  if (codePage == lastCodePage)
-    return last;
+  if (codePage == lastCodePage) return last;
   static std::mutex mutex;
   static std::map<int, std::unique_ptr<const TSingleByteCharset>> known;
   const std::lock_guard guard(mutex);
@@ -147,7 +137,9 @@ const TSingleByteCharset *SingleByteCharset(int codePage) {
   if (found == known.end()) {
     const TConverter converter = OpenConverter(codePage);
     const bool isSingle = converter && ucnv_getMaxCharSize(converter.get()) == 1;
-    found = known.emplace(codePage, isSingle ? std::make_unique<TSingleByteCharset>(converter.get(), codePage) : nullptr).first;
+    found =
+        known.emplace(codePage, isSingle ? std::make_unique<TSingleByteCharset>(converter.get(), codePage) : nullptr)
+            .first;
   }
   lastCodePage = codePage;
   return last = found->second.get();
@@ -163,27 +155,24 @@ std::string RepairUtf8(std::string_view bytes, bool *lost) {
   text.reserve(bytes.size());
   for (const char *at = bytes.data(), *end = at + bytes.size(); at < end;) {
     const char32_t character = NextCharacter(at, end);
-    if (character >= InvalidByte)
-      Report(lost, true);
+    if (character >= InvalidByte) Report(lost, true);
     AppendCharacter(text, character >= InvalidByte ? NoCharacter : character);
   }
   return text;
 }
 
-void NoteUnreadable(const void *lost, UConverterToUnicodeArgs *args, const char *, int32_t, UConverterCallbackReason reason,
-                    UErrorCode *error) {
-  if (reason > UCNV_IRREGULAR)
-    return;
+void NoteUnreadable(const void *lost, UConverterToUnicodeArgs *args, const char *, int32_t,
+                    UConverterCallbackReason reason, UErrorCode *error) {
+  if (reason > UCNV_IRREGULAR) return;
   *static_cast<bool *>(const_cast<void *>(lost)) = true;
   *error = U_ZERO_ERROR;
   const UChar replacement[] = {NoCharacter};
   ucnv_cbToUWriteUChars(args, replacement, 1, 0, error);
 }
 
-void NoteUnwritable(const void *lost, UConverterFromUnicodeArgs *args, const UChar *, int32_t, UChar32, UConverterCallbackReason reason,
-                    UErrorCode *error) {
-  if (reason > UCNV_IRREGULAR)
-    return;
+void NoteUnwritable(const void *lost, UConverterFromUnicodeArgs *args, const UChar *, int32_t, UChar32,
+                    UConverterCallbackReason reason, UErrorCode *error) {
+  if (reason > UCNV_IRREGULAR) return;
   *static_cast<bool *>(const_cast<void *>(lost)) = true;
   *error = U_ZERO_ERROR;
   const UChar questionMark[] = {'?'};
@@ -204,14 +193,11 @@ std::string DecodeByLibrary(std::string_view bytes, UConverter *converter, bool 
     UChar *target = buffer;
     ucnv_toUnicode(converter, &target, buffer + std::size(buffer), &source, end, nullptr, true, &error);
     for (const UChar *at = buffer; at < target; ++at) {
-      if (U16_IS_LEAD(*at))
-        highHalf = *at;
-      else
-        AppendCharacter(text, U16_IS_TRAIL(*at) ? U16_GET_SUPPLEMENTARY(highHalf, *at) : *at);
+      if (U16_IS_LEAD(*at)) highHalf = *at;
+      else AppendCharacter(text, U16_IS_TRAIL(*at) ? U16_GET_SUPPLEMENTARY(highHalf, *at) : *at);
     }
   } while (error == U_BUFFER_OVERFLOW_ERROR);
-  if (damaged || U_FAILURE(error))
-    Report(lost, true);
+  if (damaged || U_FAILURE(error)) Report(lost, true);
   return text;
 }
 
@@ -242,8 +228,7 @@ std::string EncodeByLibrary(std::string_view text, UConverter *converter, bool *
     ucnv_fromUnicode(converter, &target, buffer + sizeof buffer, &source, end, nullptr, true, &error);
     bytes.append(buffer, target);
   } while (error == U_BUFFER_OVERFLOW_ERROR);
-  if (damaged || U_FAILURE(error))
-    Report(lost, true);
+  if (damaged || U_FAILURE(error)) Report(lost, true);
   return bytes;
 }
 
@@ -253,34 +238,26 @@ bool IsValidUtf8(std::string_view bytes) {
   const char *at = bytes.data(), *const end = at + bytes.size();
   while (at < end) {
     uint64_t eight;
-    while (end - at >= 8 && (std::memcpy(&eight, at, 8), (eight & 0x8080808080808080) == 0))
-      at += 8;
-    if (at < end && NextCharacter(at, end) >= InvalidByte)
-      return false;
+    while (end - at >= 8 && (std::memcpy(&eight, at, 8), (eight & 0x8080808080808080) == 0)) at += 8;
+    if (at < end && NextCharacter(at, end) >= InvalidByte) return false;
   }
   return true;
 }
 
 std::string DecodeText(std::string_view bytes, int codePage, bool *lost) {
   Report(lost, false);
-  if (codePage == Utf8CodePage)
-    return IsValidUtf8(bytes) ? std::string(bytes) : RepairUtf8(bytes, lost);
-  if (const TSingleByteCharset *charset = SingleByteCharset(codePage))
-    return charset->Decode(bytes, lost);
-  if (const TConverter converter = OpenConverter(codePage))
-    return DecodeByLibrary(bytes, converter.get(), lost);
+  if (codePage == Utf8CodePage) return IsValidUtf8(bytes) ? std::string(bytes) : RepairUtf8(bytes, lost);
+  if (const TSingleByteCharset *charset = SingleByteCharset(codePage)) return charset->Decode(bytes, lost);
+  if (const TConverter converter = OpenConverter(codePage)) return DecodeByLibrary(bytes, converter.get(), lost);
   Report(lost, !IsAscii(bytes));
   return WindowsCharset().Decode(bytes, lost);
 }
 
 std::string EncodeText(std::string_view text, int codePage, bool *lost) {
   Report(lost, false);
-  if (codePage == Utf8CodePage)
-    return IsValidUtf8(text) ? std::string(text) : RepairUtf8(text, lost);
-  if (const TSingleByteCharset *charset = SingleByteCharset(codePage))
-    return charset->Encode(text, lost);
-  if (const TConverter converter = OpenConverter(codePage))
-    return EncodeByLibrary(text, converter.get(), lost);
+  if (codePage == Utf8CodePage) return IsValidUtf8(text) ? std::string(text) : RepairUtf8(text, lost);
+  if (const TSingleByteCharset *charset = SingleByteCharset(codePage)) return charset->Encode(text, lost);
+  if (const TConverter converter = OpenConverter(codePage)) return EncodeByLibrary(text, converter.get(), lost);
   Report(lost, !IsAscii(text));
   return WindowsCharset().Encode(text, lost);
 }

@@ -14,8 +14,7 @@ constexpr size_t BlowfishBlockSize = 8;
 using TCipherBlock = std::array<CryptoPP::byte, BlowfishBlockSize>;
 
 void XorInto(TCipherBlock &block, const TCipherBlock &other) {
-  for (size_t i = 0; i < block.size(); ++i)
-    block[i] ^= other[i];
+  for (size_t i = 0; i < block.size(); ++i) block[i] ^= other[i];
 }
 
 } // namespace
@@ -25,7 +24,8 @@ class TChainedBlowfish {
 public:
   enum class Feedback { CipherBlock, CipherBlockXorFeedback };
 
-  template <class TDigest> TChainedBlowfish(TDigest digest, std::string_view keyText, CryptoPP::byte firstByte, Feedback kind) : kind_(kind) {
+  template <class TDigest>
+  TChainedBlowfish(TDigest digest, std::string_view keyText, CryptoPP::byte firstByte, Feedback kind) : kind_(kind) {
     CryptoPP::SecByteBlock key(TDigest::DIGESTSIZE);
     digest.CalculateDigest(key, reinterpret_cast<const CryptoPP::byte *>(keyText.data()), keyText.size());
     encipher_.SetKey(key, key.size());
@@ -61,8 +61,7 @@ public:
 
 private:
   void Advance(TCipherBlock &feedback, TCipherBlock cipherBlock) const {
-    if (kind_ == Feedback::CipherBlockXorFeedback)
-      XorInto(cipherBlock, feedback);
+    if (kind_ == Feedback::CipherBlockXorFeedback) XorInto(cipherBlock, feedback);
     feedback = cipherBlock;
   }
 
@@ -94,16 +93,23 @@ TChainedBlowfish PasswordCipher() {
 
 std::string EncodeBlowfish(std::string_view password) { return ToBase64(PasswordCipher().Process(password, false)); }
 
-std::string DecodeBlowfish(std::string_view stored) { return DecodeMixed(PasswordCipher().Process(FromBase64(stored), true)); }
+std::string DecodeBlowfish(std::string_view stored) {
+  return DecodeMixed(PasswordCipher().Process(FromBase64(stored), true));
+}
 
 TMailingListCipher::TMailingListCipher(std::string_view keyText)
-    : cipher_(std::make_unique<TChainedBlowfish>(CryptoPP::SHA1(), keyText, 0, TChainedBlowfish::Feedback::CipherBlock)) {}
+    : cipher_(
+          std::make_unique<TChainedBlowfish>(CryptoPP::SHA1(), keyText, 0, TChainedBlowfish::Feedback::CipherBlock)) {}
 
 TMailingListCipher::~TMailingListCipher() = default;
 
-std::string TMailingListCipher::Encipher(std::string_view text) const { return ToBase64(cipher_->Process(text, false)); }
+std::string TMailingListCipher::Encipher(std::string_view text) const {
+  return ToBase64(cipher_->Process(text, false));
+}
 
-std::string TMailingListCipher::Decipher(std::string_view text) const { return cipher_->Process(FromBase64(text), true); }
+std::string TMailingListCipher::Decipher(std::string_view text) const {
+  return cipher_->Process(FromBase64(text), true);
+}
 
 std::string BlowfishString(std::string_view text, std::string_view keyText, bool decipher) {
   const TMailingListCipher cipher(keyText);

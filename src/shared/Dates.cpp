@@ -10,9 +10,7 @@ namespace {
 
 constexpr int64_t MillisecondsPerDay = 86'400'000;
 
-bool AreDateDigits(std::string_view text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
-}
+bool AreDateDigits(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
 
 /// Up to 9 digits, checked by the caller.
 int DateNumber(std::string_view digits) {
@@ -37,17 +35,17 @@ std::string PaddedNumber(int number, size_t width) {
 /// The text of a run of one mask letter; `minutes` when "m" follows hours.
 std::string MaskPart(char letter, size_t count, bool minutes, bool halfDays, const TDateTime::TFields &date) {
   switch (letter) {
-    case 'y': return count <= 2 ? PaddedNumber(date.year % 100, 2) : PaddedNumber(date.year, 4);
-    case 'm':
-      if (minutes) return PaddedNumber(date.minute, std::min<size_t>(count, 2));
-      return count > 2 ? Loc("MonthName_" + std::to_string(date.month)) : PaddedNumber(date.month, count);
-    case 'd':
-      if (count > 2) return Loc((count == 3 ? "DayNameAbr_" : "DayName_") + std::to_string(date.dayOfWeek));
-      return PaddedNumber(date.day, count);
-    case 'h': return PaddedNumber(halfDays ? (date.hour + 11) % 12 + 1 : date.hour, std::min<size_t>(count, 2));
-    case 'n': return PaddedNumber(date.minute, std::min<size_t>(count, 2));
-    case 's': return PaddedNumber(date.second, std::min<size_t>(count, 2));
-    default: return PaddedNumber(date.millisecond, count);
+  case 'y': return count <= 2 ? PaddedNumber(date.year % 100, 2) : PaddedNumber(date.year, 4);
+  case 'm':
+    if (minutes) return PaddedNumber(date.minute, std::min<size_t>(count, 2));
+    return count > 2 ? Loc("MonthName_" + std::to_string(date.month)) : PaddedNumber(date.month, count);
+  case 'd':
+    if (count > 2) return Loc((count == 3 ? "DayNameAbr_" : "DayName_") + std::to_string(date.dayOfWeek));
+    return PaddedNumber(date.day, count);
+  case 'h': return PaddedNumber(halfDays ? (date.hour + 11) % 12 + 1 : date.hour, std::min<size_t>(count, 2));
+  case 'n': return PaddedNumber(date.minute, std::min<size_t>(count, 2));
+  case 's': return PaddedNumber(date.second, std::min<size_t>(count, 2));
+  default: return PaddedNumber(date.millisecond, count);
   }
 }
 
@@ -138,8 +136,12 @@ std::string FormatDateTime(std::string_view mask, TDateTime date) {
   return result;
 }
 
-std::string InterfaceDate(TDateTime date) { return FormatDateTime(IsDayFirstLanguage() ? "dd/MM/yyyy" : "M/dd/yyyy", date); }
-std::string InterfaceTime(TDateTime date) { return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date); }
+std::string InterfaceDate(TDateTime date) {
+  return FormatDateTime(IsDayFirstLanguage() ? "dd/MM/yyyy" : "M/dd/yyyy", date);
+}
+std::string InterfaceTime(TDateTime date) {
+  return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
+}
 std::string InterfaceDateTime(TDateTime date) { return date ? InterfaceDate(date) + " " + InterfaceTime(date) : ""; }
 std::string GetShortDateMask() { return IsDayFirstLanguage() ? "  /  /    " : " /  /    "; }
 
@@ -169,7 +171,8 @@ TDateTime DecodeDateISO8601(std::string_view text, bool withZ) {
   constexpr std::string_view blanks = " \t\r\n";
   text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
   text = text.substr(0, text.find_last_not_of(blanks) + 1);
-  if (text.size() != (withZ ? 16 : 15) || LowerLetter(text[8]) != 't' || (withZ && LowerLetter(text[15]) != 'z')) return {};
+  if (text.size() != (withZ ? 16 : 15) || LowerLetter(text[8]) != 't' || (withZ && LowerLetter(text[15]) != 'z'))
+    return {};
   if (!AreDateDigits(text.substr(9, 6))) return {};
   return ReadStamp(std::string(text.substr(0, 8)) + std::string(text.substr(9, 6)));
 }
@@ -177,14 +180,17 @@ TDateTime DecodeDateISO8601(std::string_view text, bool withZ) {
 std::string EncodeDateID(TDateTime date) {
   const TDateTime::TFields fields = date.Fields();
   char id[32];
-  std::snprintf(id, sizeof id, "%04X%04X%04X", fields.year, fields.month * 256 + fields.day, fields.hour * 256 + fields.minute);
+  std::snprintf(id, sizeof id, "%04X%04X%04X", fields.year, fields.month * 256 + fields.day,
+                fields.hour * 256 + fields.minute);
   return id;
 }
 
 std::array<std::string, 5> DecodeCampaignID(std::string_view id) {
   id = id.substr(0, 12);
   if (id.size() < 12 || id.find_first_not_of("0123456789ABCDEFabcdef") != id.npos) return {};
-  const auto part = [&](size_t at, size_t length) { return std::stoi(std::string(id.substr(at, length)), nullptr, 16); };
+  const auto part = [&](size_t at, size_t length) {
+    return std::stoi(std::string(id.substr(at, length)), nullptr, 16);
+  };
   const int hour = part(8, 2), minute = part(10, 2);
   return {std::to_string(part(0, 4)), std::to_string(part(4, 2)), std::to_string(part(6, 2)),
           std::to_string(hour == 24 ? 0 : hour), std::to_string(minute == 60 ? 59 : minute)};
@@ -196,7 +202,8 @@ bool IsExpired(std::string_view date) {
 }
 
 std::string FormatDuration(int64_t seconds) {
-  return std::to_string(seconds / 3600) + " h" + std::to_string(seconds / 60 % 60) + " '" + std::to_string(seconds % 60) + " \"";
+  return std::to_string(seconds / 3600) + " h" + std::to_string(seconds / 60 % 60) + " '" +
+         std::to_string(seconds % 60) + " \"";
 }
 
 std::string RemainingTime(TDateTime from, TDateTime to) {

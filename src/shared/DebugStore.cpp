@@ -1,10 +1,10 @@
 #include "shared/DebugStore.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Archive.h"
 #include "shared/Dates.h"
-#include "shared/Files.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
 #include <algorithm>
 #include <sys/stat.h>
 

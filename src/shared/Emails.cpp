@@ -14,10 +14,8 @@ constexpr uint32_t UserCharacters = cbLower | cbUpper | cbDigit | cbMailSpecial;
 size_t FindAt(std::string_view address) {
   bool quoted = false;
   for (size_t at = 0; at < address.size(); ++at) {
-    if (address[at] == '"')
-      quoted = !quoted;
-    if (address[at] == '@' && !quoted)
-      return at;
+    if (address[at] == '"') quoted = !quoted;
+    if (address[at] == '@' && !quoted) return at;
   }
   return npos;
 }
@@ -26,30 +24,29 @@ size_t FindAt(std::string_view address) {
 size_t FindRefused(std::string_view text, uint32_t allowed, bool mayBeQuoted) {
   bool quoted = false;
   for (size_t at = 0; at < text.size(); ++at) {
-    if (mayBeQuoted && text[at] == '"')
-      quoted = !quoted;
-    if (static_cast<uint8_t>(text[at]) < ' ' || (!quoted && !CharClassTable.Has(text[at], allowed)))
-      return at;
+    if (mayBeQuoted && text[at] == '"') quoted = !quoted;
+    if (static_cast<uint8_t>(text[at]) < ' ' || (!quoted && !CharClassTable.Has(text[at], allowed))) return at;
   }
   return npos;
 }
 
 int CharacterNumber(std::string_view text, size_t at) {
-  return 1 + static_cast<int>(std::count_if(text.begin(), text.begin() + at, [](char c) { return (static_cast<uint8_t>(c) & 0xC0) != 0x80; }));
+  return 1 + static_cast<int>(std::count_if(text.begin(), text.begin() + at,
+                                            [](char c) { return (static_cast<uint8_t>(c) & 0xC0) != 0x80; }));
 }
 
 // Valid, and nothing in it that a correction would touch.
 bool IsPlainEmail(std::string_view address) {
-  return IsEmail(address) && address.find_first_of("\"'/") == npos && address.find("..") == npos && address.find(".@") == npos &&
-         address.find("@.") == npos && address.front() != '.' && address.back() != '.' && !BeginsNoCase(address, "www.");
+  return IsEmail(address) && address.find_first_of("\"'/") == npos && address.find("..") == npos &&
+         address.find(".@") == npos && address.find("@.") == npos && address.front() != '.' && address.back() != '.' &&
+         !BeginsNoCase(address, "www.");
 }
 
 std::string WithoutWrapping(std::string_view text) {
   const std::string address = Unquote(Replace(text, "\u00A0", " "));
   const size_t open = address.rfind('<'), close = address.rfind('>');
   if (open != npos && close != npos && open < close)
-    if (const std::string inside = Trim(address.substr(open + 1, close - open - 1)); IsEmail(inside))
-      return inside;
+    if (const std::string inside = Trim(address.substr(open + 1, close - open - 1)); IsEmail(inside)) return inside;
   return IsEmail(address) ? address : Replace(address, "\"", "");
 }
 
@@ -57,8 +54,7 @@ void RestoreAt(std::string &address) {
   constexpr std::string_view typed = "à";
   const size_t at = address.rfind(typed);
   const bool isWord = at == npos || at == 0 || address[at - 1] == ' ' || address.substr(at + typed.size(), 1) == " ";
-  if (!isWord && address.find('@') == npos)
-    address.replace(at, typed.size(), "@");
+  if (!isWord && address.find('@') == npos) address.replace(at, typed.size(), "@");
 }
 
 // A blank between words of the user part stays, and with it the fault: joining "Ann ann@site.com" would
@@ -70,8 +66,7 @@ void RemoveBlanks(std::string &address) {
 
 void RestoreLastDot(std::string &address) {
   const size_t slash = address.rfind('/');
-  if (slash != npos && slash + 3 >= address.size() && slash + 1 < address.size())
-    address[slash] = '.';
+  if (slash != npos && slash + 3 >= address.size() && slash + 1 < address.size()) address[slash] = '.';
 }
 
 // One kind of slip is mended at a time; false when there was none.
@@ -83,12 +78,9 @@ bool CorrectEmailAddress(std::string &address) {
       return true;
     }
   for (const auto &[wrong, right] : {std::pair(",", "."), {";", "."}, {"..", "."}, {".@", "@"}, {"@.", "@"}})
-    if ((address = Replace(address, wrong, right)) != before)
-      return true;
-  while (address.starts_with('.'))
-    address.erase(0, 1);
-  while (address.ends_with('.'))
-    address.pop_back();
+    if ((address = Replace(address, wrong, right)) != before) return true;
+  while (address.starts_with('.')) address.erase(0, 1);
+  while (address.ends_with('.')) address.pop_back();
   return address != before;
 }
 
@@ -98,15 +90,13 @@ using TAddresses = std::map<std::string, std::string>;
 TAddresses ValidAddresses(std::string_view text) {
   TAddresses addresses;
   for (const std::string &entry : FillTestEmails(text, false))
-    if (IsEmail(entry))
-      addresses.try_emplace(LowerText(entry), entry);
+    if (IsEmail(entry)) addresses.try_emplace(LowerText(entry), entry);
   return addresses;
 }
 
 std::string Joined(const TAddresses &addresses) {
   std::string text;
-  for (const auto &[key, address] : addresses)
-    text.append(text.empty() ? "" : ";").append(address);
+  for (const auto &[key, address] : addresses) text.append(text.empty() ? "" : ";").append(address);
   return text;
 }
 
@@ -114,17 +104,13 @@ std::string Joined(const TAddresses &addresses) {
 
 EmailError FindEmailError(std::string_view address, int *position) {
   const auto fault = [&](EmailError error, size_t at) {
-    if (position)
-      *position = CharacterNumber(address, at);
+    if (position) *position = CharacterNumber(address, at);
     return error;
   };
-  if (address.empty())
-    return fault(EmailError::Empty, 0);
+  if (address.empty()) return fault(EmailError::Empty, 0);
   const size_t separator = FindAt(address);
-  if (separator == npos)
-    return fault(EmailError::NoAt, address.size());
-  if (separator == 0)
-    return fault(EmailError::NothingBeforeAt, 0);
+  if (separator == npos) return fault(EmailError::NoAt, address.size());
+  if (separator == 0) return fault(EmailError::NothingBeforeAt, 0);
   if (const size_t at = FindRefused(address.substr(0, separator), UserCharacters, true); at != npos)
     return fault(EmailError::CharacterBeforeAt, at);
   const std::string_view domain = address.substr(separator + 1);
@@ -137,8 +123,7 @@ bool IsEmail(std::string_view address) { return FindEmailError(address) == Email
 
 std::string CorrectEmail(std::string_view text) {
   text = TrimView(text);
-  if (IsPlainEmail(text))
-    return std::string(text);
+  if (IsPlainEmail(text)) return std::string(text);
   std::string address = WithoutWrapping(text);
   RestoreAt(address);
   RestoreLastDot(address);
@@ -167,16 +152,14 @@ std::string AddTestEmailsToRepository(std::string_view addresses, std::string_vi
 
 std::string DelTestEmailsInRepository(std::string_view addresses, std::string_view repository) {
   TAddresses kept = ValidAddresses(repository);
-  for (const auto &[key, address] : ValidAddresses(addresses))
-    kept.erase(key);
+  for (const auto &[key, address] : ValidAddresses(addresses)) kept.erase(key);
   return Joined(kept);
 }
 
 std::vector<std::string> FillTestEmails(std::string_view text, bool correct) {
   std::vector<std::string> entries;
   for (const std::string &token : ParseTokens(text, ";\r\n"))
-    if (const std::string entry = Trim(token); !entry.empty())
-      entries.push_back(correct ? CorrectEmail(entry) : entry);
+    if (const std::string entry = Trim(token); !entry.empty()) entries.push_back(correct ? CorrectEmail(entry) : entry);
   return entries;
 }
 

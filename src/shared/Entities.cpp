@@ -1,5 +1,5 @@
 #include "shared/Entities.h"
-#include "shared/Utf8.h"
+#include "base/Utf8.h"
 #include <algorithm>
 #include <charconv>
 #include <iterator>
@@ -12,6 +12,7 @@ struct TEntity {
   char32_t character;
 };
 
+// clang-format off
 // The named references of HTML 4, sorted by name.
 constexpr TEntity Entities[] = {
   {"AElig", 198}, {"Aacute", 193}, {"Acirc", 194}, {"Agrave", 192}, {"Alpha", 913}, {"Aring", 197}, {"Atilde", 195},
@@ -69,16 +70,17 @@ template <size_t count> const TEntity *FindEntity(const TEntity (&entities)[coun
   return entity == std::end(entities) || entity->name != name ? nullptr : entity;
 }
 
+// clang-format on
 constexpr size_t LongestReference = 16; // "&ZeroWidthSpace;"
 
 bool ReadNumber(std::string_view digits, char32_t &character) {
   const bool isHex = !digits.empty() && (digits[0] == 'x' || digits[0] == 'X');
-  if (isHex)
-    digits.remove_prefix(1);
+  if (isHex) digits.remove_prefix(1);
   uint32_t value = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, isHex ? 16 : 10);
   character = value;
-  return error == std::errc() && end == digits.data() + digits.size() && value > 0 && value < InvalidByte && (value < 0xD800 || value > 0xDFFF);
+  return error == std::errc() && end == digits.data() + digits.size() && value > 0 && value < InvalidByte &&
+         (value < 0xD800 || value > 0xDFFF);
 }
 
 } // namespace
@@ -87,14 +89,11 @@ size_t ReferenceSize(std::string_view text, char32_t *character) {
   char32_t unused;
   char32_t &found = character ? *character : unused;
   const size_t end = text.substr(0, LongestReference).find(';');
-  if (end == std::string_view::npos || end < 2 || text[0] != '&')
-    return 0;
+  if (end == std::string_view::npos || end < 2 || text[0] != '&') return 0;
   const std::string_view name = text.substr(1, end - 1);
-  if (name[0] == '#')
-    return ReadNumber(name.substr(1), found) ? end + 1 : 0;
+  if (name[0] == '#') return ReadNumber(name.substr(1), found) ? end + 1 : 0;
   const TEntity *entity = FindEntity(Entities, name);
-  if (!entity && !(entity = FindEntity(NewerEntities, name)))
-    return 0;
+  if (!entity && !(entity = FindEntity(NewerEntities, name))) return 0;
   found = entity->character;
   return end + 1;
 }
@@ -103,11 +102,10 @@ std::string Iso885Parse(std::string_view text) {
   std::string result;
   for (size_t at = 0; at < text.size();) {
     char32_t character = 0;
-    const size_t size = text[at] == '&' && text.substr(at + 1, 1) != "#" ? ReferenceSize(text.substr(at), &character) : 0;
-    if (size > 0 && character < 0x100)
-      AppendCharacter(result, character);
-    else
-      result.append(text, at, std::max<size_t>(size, 1));
+    const size_t size =
+        text[at] == '&' && text.substr(at + 1, 1) != "#" ? ReferenceSize(text.substr(at), &character) : 0;
+    if (size > 0 && character < 0x100) AppendCharacter(result, character);
+    else result.append(text, at, std::max<size_t>(size, 1));
     at += std::max<size_t>(size, 1);
   }
   return result;
@@ -116,20 +114,16 @@ std::string Iso885Parse(std::string_view text) {
 std::string StringToHtml(std::string_view text) {
   static const std::map<char32_t, std::string_view> names = [] {
     std::map<char32_t, std::string_view> map;
-    for (const TEntity &entity : Entities)
-      map[entity.character] = entity.name;
+    for (const TEntity &entity : Entities) map[entity.character] = entity.name;
     return map;
   }();
   std::string result;
   for (const char *at = text.data(), *end = at + text.size(); at < end;) {
     const char32_t character = NextCharacter(at, end);
     const auto name = names.find(character);
-    if (name != names.end())
-      result.append("&").append(name->second).append(";");
-    else if (character < 0x80 && character != '\'')
-      result += static_cast<char>(character);
-    else
-      result.append("&#").append(std::to_string(character < InvalidByte ? character : 0xFFFD)).append(";");
+    if (name != names.end()) result.append("&").append(name->second).append(";");
+    else if (character < 0x80 && character != '\'') result += static_cast<char>(character);
+    else result.append("&#").append(std::to_string(character < InvalidByte ? character : 0xFFFD)).append(";");
   }
   return result;
 }

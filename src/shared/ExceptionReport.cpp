@@ -1,8 +1,8 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Dates.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Logs.h"
-#include "shared/Paths.h"
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>

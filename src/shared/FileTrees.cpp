@@ -1,8 +1,8 @@
 #include "shared/FileTrees.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Folders.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -165,7 +165,8 @@ std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view e
     TSubFolder found{entry.name, datesFromFiles ? 0 : FileTime(root + entry.name)};
     if (datesFromFiles)
       VisitFiles(root + entry.name + "/", true, [&](const std::string &path) {
-        if (!IsFileMatch(FileNameOf(path), "*preferences.ini*")) found.changed = std::max(found.changed, FileTime(path));
+        if (!IsFileMatch(FileNameOf(path), "*preferences.ini*"))
+          found.changed = std::max(found.changed, FileTime(path));
       });
     folders.push_back(std::move(found));
   }

@@ -29,7 +29,8 @@ struct TSubFolder {
 };
 /// The folders directly in `folder`, but not the one named `excluded`. With `datesFromFiles` the date is that
 /// of the newest file in them other than "preferences.ini", which reading alone can change; 0 without any.
-std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view excluded = "", bool datesFromFiles = false);
+std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view excluded = "",
+                                   bool datesFromFiles = false);
 /// Bytes of all files below the folder.
 int64_t FolderSize(const std::string &folder);
 

@@ -1,8 +1,8 @@
 #include "shared/Folders.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
 #include <array>
 #include <cstdlib>
 #include <pwd.h>
@@ -28,7 +28,8 @@ std::string UserFolder(const std::string &variable, const std::string &usualName
   const std::string configuration = FolderFromEnvironment("XDG_CONFIG_HOME");
   std::string content;
   try {
-    content = ReadFileIfExists((configuration.empty() ? home + ".config/" : configuration) + "user-dirs.dirs").value_or("");
+    content =
+        ReadFileIfExists((configuration.empty() ? home + ".config/" : configuration) + "user-dirs.dirs").value_or("");
   } catch (const std::exception &) {
     return home + usualName; // Its owner chose to hide it: the usual names serve.
   }
@@ -50,10 +51,10 @@ struct TWorkFolder {
   std::string TFolders::*folder;
   const char *key;
 };
-constexpr std::array workFolders = {
-    TWorkFolder{&TFolders::Archives, "ArchivePath"}, TWorkFolder{&TFolders::Campaigns, "CampaignPath"},
-    TWorkFolder{&TFolders::Blacklists, "BlacklistPath"}, TWorkFolder{&TFolders::Crm, "CRMPath"},
-    TWorkFolder{&TFolders::Sub, "SUBPath"}};
+constexpr std::array workFolders = {TWorkFolder{&TFolders::Archives, "ArchivePath"},
+                                    TWorkFolder{&TFolders::Campaigns, "CampaignPath"},
+                                    TWorkFolder{&TFolders::Blacklists, "BlacklistPath"},
+                                    TWorkFolder{&TFolders::Crm, "CRMPath"}, TWorkFolder{&TFolders::Sub, "SUBPath"}};
 
 } // namespace
 
@@ -69,10 +70,10 @@ std::string AssetsFolder() { return ProgramFolder() + "assets/"; }
 
 std::string GetSysFolder(ShellFolder folder) {
   switch (folder) {
-    case ShellFolder::Documents: return UserFolder("XDG_DOCUMENTS_DIR", "Documents/");
-    case ShellFolder::Music: return UserFolder("XDG_MUSIC_DIR", "Music/");
-    case ShellFolder::Pictures: return UserFolder("XDG_PICTURES_DIR", "Pictures/");
-    case ShellFolder::Home: return HomeFolder();
+  case ShellFolder::Documents: return UserFolder("XDG_DOCUMENTS_DIR", "Documents/");
+  case ShellFolder::Music: return UserFolder("XDG_MUSIC_DIR", "Music/");
+  case ShellFolder::Pictures: return UserFolder("XDG_PICTURES_DIR", "Pictures/");
+  case ShellFolder::Home: return HomeFolder();
   }
   return "";
 }

@@ -1,6 +1,6 @@
+#include "base/Utf8.h"
 #include "engine/blocks/CharTables.h"
 #include "shared/Charsets.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -19,15 +19,13 @@ char32_t BaseLetter(char32_t c) {
   UErrorCode error = U_ZERO_ERROR;
   UChar parts[16];
   const int length = unorm2_getDecomposition(unorm2_getNFDInstance(&error), c, parts, std::size(parts), &error);
-  if (length <= 0 || U_FAILURE(error))
-    return c;
+  if (length <= 0 || U_FAILURE(error)) return c;
   int at = 0;
   UChar32 base, mark;
   U16_NEXT(parts, at, length, base);
   while (at < length) {
     U16_NEXT(parts, at, length, mark);
-    if (!IsAccent(mark))
-      return c;
+    if (!IsAccent(mark)) return c;
   }
   return base;
 }
@@ -40,14 +38,12 @@ char32_t FoldedCharacter(char32_t c) {
   if (!outside) {
     const char image = static_cast<char>(LowerNoAccentTable[byte[0]]);
     const char32_t small = u_tolower(c);
-    if (image == byte[0] && small != c)
-      return FoldedCharacter(small);
+    if (image == byte[0] && small != c) return FoldedCharacter(small);
     const std::string folded = DecodeText({&image, 1}, WindowsCodePage);
     const char *at = folded.data();
     return NextCharacter(at, at + folded.size());
   }
-  if (IsAccent(c))
-    return DroppedMark;
+  if (IsAccent(c)) return DroppedMark;
   const char32_t base = BaseLetter(c);
   return base == c ? u_foldCase(c, U_FOLD_CASE_DEFAULT) : FoldedCharacter(base);
 }
@@ -70,16 +66,14 @@ public:
     result.reserve(text.size());
     for (const char *at = text.data(), *end = at + text.size(); at < end;) {
       const char32_t image = (*this)[NextCharacter(at, end)];
-      if (image != DroppedMark)
-        AppendCharacter(result, image);
+      if (image != DroppedMark) AppendCharacter(result, image);
     }
     return result;
   }
 
 private:
   TCharacterMap() {
-    for (char32_t c = 0; c < images_.size(); ++c)
-      images_[c] = static_cast<char16_t>(Compute(c));
+    for (char32_t c = 0; c < images_.size(); ++c) images_[c] = static_cast<char16_t>(Compute(c));
   }
   std::array<char16_t, 0x2000> images_;
 };
@@ -91,11 +85,9 @@ constexpr char32_t EndOfText = 0;
 // The next folded character plus one, so that the end of the text comes before any character.
 inline char32_t NextFolded(const char *&at, const char *end) {
   while (at < end) {
-    if (static_cast<uint8_t>(*at) < 0x80)
-      return LowerNoAccentTable[*at++] + 1u;
+    if (static_cast<uint8_t>(*at) < 0x80) return LowerNoAccentTable[*at++] + 1u;
     const char32_t image = TFolding::Get()[NextCharacter(at, end)];
-    if (image != DroppedMark)
-      return image + 1;
+    if (image != DroppedMark) return image + 1;
   }
   return EndOfText;
 }
@@ -104,49 +96,38 @@ inline char32_t NextFolded(const char *&at, const char *end) {
 size_t CommonStart(std::string_view a, std::string_view b) {
   const size_t shorter = std::min(a.size(), b.size());
   size_t same = 0;
-  while (same + 8 <= shorter && std::memcmp(a.data() + same, b.data() + same, 8) == 0)
-    same += 8;
-  while (same < shorter && a[same] == b[same])
-    ++same;
-  if (same == a.size() && same == b.size())
-    return same;
-  while (same > 0 && static_cast<uint8_t>(a[same - 1]) >= 0x80)
-    --same;
+  while (same + 8 <= shorter && std::memcmp(a.data() + same, b.data() + same, 8) == 0) same += 8;
+  while (same < shorter && a[same] == b[same]) ++same;
+  if (same == a.size() && same == b.size()) return same;
+  while (same > 0 && static_cast<uint8_t>(a[same - 1]) >= 0x80) --same;
   return same;
 }
 
 } // namespace
 
 std::string FoldText(std::string_view text) {
-  if (!IsAscii(text))
-    return TFolding::Get().Map(text);
+  if (!IsAscii(text)) return TFolding::Get().Map(text);
   std::string result(text);
-  for (char &c : result)
-    c = static_cast<char>(LowerNoAccentTable[c]);
+  for (char &c : result) c = static_cast<char>(LowerNoAccentTable[c]);
   return result;
 }
 
 std::string LowerText(std::string_view text) {
-  if (!IsAscii(text))
-    return TCharacterMap<ToLower>::Get().Map(text);
+  if (!IsAscii(text)) return TCharacterMap<ToLower>::Get().Map(text);
   std::string result(text);
-  for (char &c : result)
-    c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+  for (char &c : result) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
   return result;
 }
 
 std::string UpperText(std::string_view text) {
-  if (!IsAscii(text))
-    return TCharacterMap<ToUpper>::Get().Map(text);
+  if (!IsAscii(text)) return TCharacterMap<ToUpper>::Get().Map(text);
   std::string result(text);
-  for (char &c : result)
-    c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+  for (char &c : result) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
   return result;
 }
 
 char32_t LowerCharacter(char32_t character) {
-  if (character < 0x80)
-    return character >= 'A' && character <= 'Z' ? character + 32 : character;
+  if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + 32 : character;
   return TCharacterMap<ToLower>::Get()[character];
 }
 
@@ -160,10 +141,8 @@ int CompareFolded(std::string_view a, std::string_view b) {
   const char *const endA = a.data() + a.size(), *const endB = b.data() + b.size();
   while (true) {
     const char32_t nextA = NextFolded(atA, endA), nextB = NextFolded(atB, endB);
-    if (nextA != nextB)
-      return nextA < nextB ? -1 : 1;
-    if (nextA == EndOfText)
-      return 0;
+    if (nextA != nextB) return nextA < nextB ? -1 : 1;
+    if (nextA == EndOfText) return 0;
   }
 }
 

@@ -5,10 +5,10 @@
 #include <atomic>
 
 const std::array<const char *, GreetingCount> TabGreetingLabel = {
-    "qsGreetingNone;qsGreetingNone",           "qsGreetingMr;qsGreetingMrL",
-    "qsGreetingMme;qsGreetingMmeL",            "qsGreetingUnknown;qsGreetingUnknownL",
-    "qsGreetingXMr;qsGreetingXMrL",            "qsGreetingXMme;qsGreetingXMmeL",
-    "qsGreetingMrAndMme;qsGreetingMrAndMmeL",  "qsGreetingXMrOrXMme;qsGreetingXMrOrXMmeL",
+    "qsGreetingNone;qsGreetingNone",          "qsGreetingMr;qsGreetingMrL",
+    "qsGreetingMme;qsGreetingMmeL",           "qsGreetingUnknown;qsGreetingUnknownL",
+    "qsGreetingXMr;qsGreetingXMrL",           "qsGreetingXMme;qsGreetingXMmeL",
+    "qsGreetingMrAndMme;qsGreetingMrAndMmeL", "qsGreetingXMrOrXMme;qsGreetingXMrOrXMmeL",
     "qsGreetingMiss;qsGreetingMissL",
 };
 

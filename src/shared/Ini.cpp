@@ -1,5 +1,5 @@
 #include "shared/Ini.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -55,7 +55,8 @@ void TIni::Parse(std::string_view text) {
     text.remove_prefix(std::min(text.size(), line.size() + 1));
     while (line.ends_with('\r')) line.remove_suffix(1);
     std::string_view header = TrimIni(line);
-    if (sections_.size() == 1 && sections_[0].lines.empty() && header.starts_with("\xEF\xBB\xBF")) header.remove_prefix(3);
+    if (sections_.size() == 1 && sections_[0].lines.empty() && header.starts_with("\xEF\xBB\xBF"))
+      header.remove_prefix(3);
     const size_t close = header.starts_with('[') ? header.rfind(']') : std::string_view::npos;
     if (close == std::string_view::npos) sections_.back().lines.emplace_back(line);
     else sections_.push_back({std::string(TrimIni(header.substr(1, close - 1))), std::string(line), {}});

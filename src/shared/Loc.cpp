@@ -1,11 +1,13 @@
 #include "shared/Loc.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
-#include "shared/Services.h"
 #include "shared/NameMap.h"
+#include "shared/Services.h"
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -98,6 +100,25 @@ void TellLanguageObservers() {
   }
 }
 
+/// What people read of a failed file or connection; empty leaves it to the system.
+std::string LocSystemError(int systemError) {
+  static constexpr std::array<std::pair<int, const char *>, 11> texts = {{{ENOENT, "qsSystemErrorMissing"},
+                                                                          {EACCES, "qsSystemErrorDenied"},
+                                                                          {EPERM, "qsSystemErrorDenied"},
+                                                                          {EROFS, "qsSystemErrorReadOnly"},
+                                                                          {ENOSPC, "qsSystemErrorFull"},
+                                                                          {EDQUOT, "qsSystemErrorFull"},
+                                                                          {EFBIG, "qsSystemErrorTooLarge"},
+                                                                          {EISDIR, "qsSystemErrorIsFolder"},
+                                                                          {ENOTDIR, "qsSystemErrorIsFile"},
+                                                                          {ENAMETOOLONG, "qsSystemErrorLongName"},
+                                                                          {EIO, "qsSystemErrorDevice"}}};
+  for (const auto &[error, key] : texts)
+    if (error == systemError)
+      if (const std::string text = Loc(key, false, false); text != key) return text;
+  return "";
+}
+
 bool IsServiceKeyCharacter(char c) {
   return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '@' || c == '_';
 }
@@ -175,6 +196,8 @@ bool LoadLanguage() {
     const std::lock_guard lock(locMutex);
     presentTable = std::move(table);
   }
+  static std::once_flag firstLanguage;
+  std::call_once(firstLanguage, [] { SetSystemErrorTexts(LocSystemError); });
   TellLanguageObservers();
   return true;
 }

@@ -1,8 +1,8 @@
 #include "shared/Logs.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Dates.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
 #include <algorithm>
 #include <fcntl.h>
 #include <fstream>
@@ -13,7 +13,8 @@ namespace {
 
 /// Writes the line in one call, so that those of several threads and processes don't mix.
 void AppendLine(const std::string &file, std::string line) {
-  std::replace_if(line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
+  std::replace_if(
+      line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
   line += "\r\n";
   try {
     ForcePath(FolderOf(file));
@@ -54,6 +55,7 @@ void MemMajHisto(const std::string &applicationData, const std::string &file) {
   const TDateTime changed = UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000));
   char crc[9];
   std::snprintf(crc, sizeof crc, "%08lX", Crc32OfFile(path));
-  AppendLine(AddEndSlash(applicationData) + "HistoQV.txt", name + "\t" + FormatDateTime("yyyy-mm-dd hh:nn:ss", changed) +
-                                                               "\t" + std::to_string(FileSize(path)) + "\t" + crc);
+  AppendLine(AddEndSlash(applicationData) + "HistoQV.txt", name + "\t" +
+                                                               FormatDateTime("yyyy-mm-dd hh:nn:ss", changed) + "\t" +
+                                                               std::to_string(FileSize(path)) + "\t" + crc);
 }

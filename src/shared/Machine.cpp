@@ -1,5 +1,5 @@
 #include "shared/Machine.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cctype>

@@ -1,14 +1,15 @@
 #include "shared/OptionsIni.h"
+#include "base/Paths.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 
 namespace {
 
 std::string OptionsPath(const std::string &applicationData) { return AddEndSlash(applicationData) + "Options.Ini"; }
 
-void WriteOption(const std::string &applicationData, std::string_view section, std::string_view key, std::string_view value) {
+void WriteOption(const std::string &applicationData, std::string_view section, std::string_view key,
+                 std::string_view value) {
   TIni options = TIni::FromFile(OptionsPath(applicationData));
   options.WriteString(section, key, value);
   options.SaveTo(OptionsPath(applicationData));
@@ -16,7 +17,7 @@ void WriteOption(const std::string &applicationData, std::string_view section, s
 
 const char *KeyOf(DatedJob job) {
   switch (job) {
-    case DatedJob::RoutingIds: return "AbusesID";
+  case DatedJob::RoutingIds: return "AbusesID";
   }
   return "";
 }

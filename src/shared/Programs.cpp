@@ -1,9 +1,9 @@
 #include "shared/Programs.h"
-#include "shared/Files.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/NameMap.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <cerrno>
 #include <cstdlib>
@@ -125,7 +125,8 @@ std::string NewExtToMimeType(std::string_view extension) {
     const std::string content = ReadFileIfExists(AssetsFolder() + "content-types.dico").value_or("");
     TNameMap<std::string> table;
     for (const std::string &line : ParseTokens(content, "\r\n"))
-      if (const auto columns = StringToList(line, '\t'); columns.size() >= 2) table.emplace(columns[0], Trim(columns[1]));
+      if (const auto columns = StringToList(line, '\t'); columns.size() >= 2)
+        table.emplace(columns[0], Trim(columns[1]));
     return table;
   }();
   if (extension.starts_with('.')) extension.remove_prefix(1);

@@ -1,5 +1,5 @@
 #include "shared/Secrets.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"

@@ -1,8 +1,8 @@
 #include "shared/Settings.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Folders.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -59,7 +59,8 @@ std::optional<TSettings::TValue> ParseSetting(std::string_view text) {
 class TSettingsLock {
 public:
   explicit TSettingsLock(const std::string &file) : handle_(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
-    while (handle_ >= 0 && flock(handle_, LOCK_EX) != 0 && errno == EINTR) {}
+    while (handle_ >= 0 && flock(handle_, LOCK_EX) != 0 && errno == EINTR) {
+    }
   }
   ~TSettingsLock() {
     if (handle_ >= 0) close(handle_);
@@ -75,8 +76,8 @@ private:
 
 std::string SettingsFile() {
   const char *configuration = std::getenv("XDG_CONFIG_HOME");
-  const std::string folder =
-      configuration && *configuration == '/' ? AddEndSlash(configuration) : GetSysFolder(ShellFolder::Home) + ".config/";
+  const std::string folder = configuration && *configuration == '/' ? AddEndSlash(configuration)
+                                                                    : GetSysFolder(ShellFolder::Home) + ".config/";
   return folder + "Tovarelle/Settings.ini";
 }
 
@@ -131,8 +132,8 @@ void TSettings::Apply(const TChange &change) {
     std::erase_if(keys_, isSubKey);
     return;
   }
-  auto key = std::find_if(keys_.begin(), keys_.end(),
-                          [&](const TKey &known) { return EqualNoCase(known.name, change.key); });
+  auto key =
+      std::find_if(keys_.begin(), keys_.end(), [&](const TKey &known) { return EqualNoCase(known.name, change.key); });
   if (key == keys_.end()) {
     if (!change.value) return;
     key = keys_.insert(keys_.end(), {change.key, {}});

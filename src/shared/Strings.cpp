@@ -1,9 +1,9 @@
 #include "shared/Strings.h"
+#include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Entities.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 #include <charconv>
 
@@ -29,16 +29,13 @@ struct TMatch {
 
 TMatch FindNoCase(std::string_view text, std::string_view pattern, size_t from, size_t to = npos) {
   to = std::min(to, text.size());
-  if (pattern.empty())
-    return {};
+  if (pattern.empty()) return {};
   const char *start = pattern.data();
   const char32_t first = LowerCharacter(NextCharacter(start, start + pattern.size()));
   for (size_t at = from; at < to; ++at) {
     const auto byte = static_cast<uint8_t>(text[at]);
-    if (byte < 0x80 ? LowerCharacter(byte) != first : IsInsideCharacter(text[at]))
-      continue;
-    if (const size_t length = MatchNoCase(text.substr(at, to - at), pattern); length != npos)
-      return {at, length};
+    if (byte < 0x80 ? LowerCharacter(byte) != first : IsInsideCharacter(text[at])) continue;
+    if (const size_t length = MatchNoCase(text.substr(at, to - at), pattern); length != npos) return {at, length};
   }
   return {};
 }
@@ -60,12 +57,9 @@ std::vector<std::string> SplitFields(std::string_view text, std::string_view sep
   bool quoted = false;
   size_t quotesLeft = quotes ? CharCount('"', text) : 0;
   ForEachCharacter(text, [&](std::string_view character) {
-    if (quotes && character == "\"" && (quoted || quotesLeft > 1))
-      quoted = !quoted;
-    else if (!quoted && IsOneOf(character, separators))
-      fields.emplace_back();
-    else
-      fields.back() += character;
+    if (quotes && character == "\"" && (quoted || quotesLeft > 1)) quoted = !quoted;
+    else if (!quoted && IsOneOf(character, separators)) fields.emplace_back();
+    else fields.back() += character;
     quotesLeft -= quotes && character == "\"";
   });
   return fields;
@@ -78,7 +72,8 @@ std::string_view WithoutPairs(std::string_view text, std::string_view quotes) {
 }
 
 bool IsRefusedInDatabases(std::string_view character) {
-  return static_cast<uint8_t>(character[0]) < ' ' || character == "\x7F" || character == "ÿ" || IsOneOf(character, "*./:<>?\\|\"';[]");
+  return static_cast<uint8_t>(character[0]) < ' ' || character == "\x7F" || character == "ÿ" ||
+         IsOneOf(character, "*./:<>?\\|\"';[]");
 }
 
 } // namespace
@@ -87,7 +82,9 @@ bool EqualNoCase(std::string_view a, std::string_view b) { return MatchNoCase(a,
 
 bool BeginsNoCase(std::string_view text, std::string_view beginning) { return MatchNoCase(text, beginning) != npos; }
 
-size_t PosFromNoCase(std::string_view sub, std::string_view text, size_t from, size_t to) { return FindNoCase(text, sub, from, to).at; }
+size_t PosFromNoCase(std::string_view sub, std::string_view text, size_t from, size_t to) {
+  return FindNoCase(text, sub, from, to).at;
+}
 
 std::string Replace(std::string_view text, std::string_view pattern, std::string_view replacement) {
   std::string result;
@@ -98,13 +95,13 @@ std::string Replace(std::string_view text, std::string_view pattern, std::string
   return result.append(text.substr(from));
 }
 
-std::string ReplaceNoCase(std::string_view text, std::string_view pattern, std::string_view replacement, bool skipReferences) {
+std::string ReplaceNoCase(std::string_view text, std::string_view pattern, std::string_view replacement,
+                          bool skipReferences) {
   std::string result;
   size_t from = 0, searchFrom = 0;
   for (TMatch match; (match = FindNoCase(text, pattern, searchFrom)).at != npos;) {
     searchFrom = match.at + match.length;
-    if (skipReferences && text[match.at] == '&' && ReferenceSize(text.substr(match.at)) > 0)
-      continue;
+    if (skipReferences && text[match.at] == '&' && ReferenceSize(text.substr(match.at)) > 0) continue;
     result.append(text, from, match.at - from).append(replacement);
     from = searchFrom;
   }
@@ -124,7 +121,8 @@ std::vector<std::string> StringToList(std::string_view line, char separator, boo
   while (at <= line.size() && !line.empty()) {
     std::string &field = fields.emplace_back();
     if (quoted && at < line.size() && line[at] == quote) {
-      for (++at; at < line.size() && (line[at] != quote || line.substr(at + 1, 1) == std::string_view(&quote, 1)); ++at) {
+      for (++at; at < line.size() && (line[at] != quote || line.substr(at + 1, 1) == std::string_view(&quote, 1));
+           ++at) {
         field += line[at];
         at += line[at] == quote;
       }
@@ -141,11 +139,9 @@ std::vector<std::string> StringToList(std::string_view line, char separator, boo
 }
 
 std::vector<std::string> ParseFields(std::string_view text, std::string_view separators, bool noQuotes) {
-  if (text.empty())
-    return {};
+  if (text.empty()) return {};
   std::vector<std::string> fields = SplitFields(text, separators, !noQuotes);
-  for (std::string &field : fields)
-    field = Trim(field);
+  for (std::string &field : fields) field = Trim(field);
   return fields;
 }
 
@@ -153,8 +149,7 @@ std::vector<std::string> ExtractHTTPFields(std::string_view separators, std::str
   std::vector<std::string> fields = SplitFields(text, std::string(separators) + "\r\n", true);
   std::erase(fields, "");
   if (decode)
-    for (std::string &field : fields)
-      field = HTTPDecode(field);
+    for (std::string &field : fields) field = HTTPDecode(field);
   return fields;
 }
 
@@ -162,12 +157,9 @@ std::vector<std::string> ParseTokens(std::string_view text, std::string_view sep
   std::vector<std::string> tokens = SplitFields(text, separators, false);
   std::erase(tokens, "");
   for (std::string &token : tokens) {
-    if (flags & TokenUnquote)
-      token = Unquote(token);
-    if (flags & TokenLower)
-      token = LowerText(token);
-    if (flags & TokenAscii)
-      token = ascii(token);
+    if (flags & TokenUnquote) token = Unquote(token);
+    if (flags & TokenLower) token = LowerText(token);
+    if (flags & TokenAscii) token = ascii(token);
   }
   return tokens;
 }
@@ -177,17 +169,14 @@ bool deletefrom(std::string &list, std::string_view item) {
   if (std::erase_if(items, [&](const std::string &other) { return EqualNoCase(TrimView(other), TrimView(item)); }) == 0)
     return false;
   list.clear();
-  for (const std::string &kept : items)
-    list += (&kept == items.data() ? "" : ";") + kept;
+  for (const std::string &kept : items) list += (&kept == items.data() ? "" : ";") + kept;
   return true;
 }
 
 std::string_view TrimView(std::string_view text) {
   const auto isBlank = [](char c) { return static_cast<uint8_t>(c) <= ' '; };
-  while (!text.empty() && isBlank(text.front()))
-    text.remove_prefix(1);
-  while (!text.empty() && isBlank(text.back()))
-    text.remove_suffix(1);
+  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
   return text;
 }
 
@@ -196,10 +185,8 @@ std::string Trim(std::string_view text) { return std::string(TrimView(text)); }
 std::string TrimRightChars(std::string_view text, std::string_view characters) {
   while (!text.empty()) {
     size_t last = text.size() - 1;
-    while (last > 0 && IsInsideCharacter(text[last]))
-      --last;
-    if (!IsOneOf(text.substr(last), characters))
-      break;
+    while (last > 0 && IsInsideCharacter(text[last])) --last;
+    if (!IsOneOf(text.substr(last), characters)) break;
     text = text.substr(0, last);
   }
   return std::string(text);
@@ -218,23 +205,21 @@ std::string CleanChars(std::string_view text, std::string_view characters, size_
   ForEachCharacter(text, [&](std::string_view character) {
     const bool isIndent = lineBegins && (character == " " || character == "\t");
     lineBegins = isIndent || character == "\n";
-    if (isIndent || IsOneOf(character, characters))
-      ++count;
-    else
-      result += character;
+    if (isIndent || IsOneOf(character, characters)) ++count;
+    else result += character;
   });
-  if (removed)
-    *removed = count;
+  if (removed) *removed = count;
   return result;
 }
 
-std::string Unquote(std::string_view text) { return std::string(WithoutPairs(WithoutPairs(TrimView(text), "\""), "'")); }
+std::string Unquote(std::string_view text) {
+  return std::string(WithoutPairs(WithoutPairs(TrimView(text), "\""), "'"));
+}
 
 std::string UnquoteNoTrim(std::string_view text) { return std::string(WithoutPairs(text, "\"'")); }
 
 bool UnWrap(std::string &text, char open, char close) {
-  if (text.size() < 2 || text.front() != open || text.back() != close)
-    return false;
+  if (text.size() < 2 || text.front() != open || text.back() != close) return false;
   text = text.substr(1, text.size() - 2);
   return true;
 }
@@ -256,16 +241,14 @@ bool IsIp(std::string_view text) {
 
 int64_t converttoint(std::string_view text, int64_t missing) {
   text = TrimView(text);
-  if (text.size() > 1 && text[0] == '+' && text[1] != '-')
-    text.remove_prefix(1);
+  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
   int64_t value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size() ? value : missing;
 }
 
 std::string GetStrSize(int64_t bytes) {
-  if (bytes < 1000)
-    return LocFormat("qsOctets", bytes);
+  if (bytes < 1000) return LocFormat("qsOctets", bytes);
   return bytes < 1000000 ? LocFormat("qsKo", bytes / 1024.0) : LocFormat("qsMo", bytes / 1048576.0);
 }
 
@@ -273,8 +256,7 @@ size_t CharCount(char character, std::string_view text) { return std::count(text
 
 std::string Capitale(std::string_view text) {
   const std::string lower = LowerText(text);
-  if (lower == "et")
-    return lower;
+  if (lower == "et") return lower;
   std::string result;
   bool begins = true;
   ForEachCharacter(lower, [&](std::string_view character) {
@@ -294,10 +276,8 @@ std::string ascii(std::string_view text) {
   std::string result;
   ForEachCharacter(text, [&](std::string_view character) {
     const size_t index = std::find(accented.begin(), accented.end(), character) - accented.begin();
-    if (index < accented.size())
-      result += plain[index];
-    else
-      result += character;
+    if (index < accented.size()) result += plain[index];
+    else result += character;
   });
   return result;
 }
@@ -310,6 +290,7 @@ bool CorrectDatabaseString(std::string_view text) {
 
 std::string CleanDatabaseString(std::string_view text) {
   std::string result;
-  ForEachCharacter(text, [&](std::string_view character) { result += IsRefusedInDatabases(character) ? "_" : character; });
+  ForEachCharacter(text,
+                   [&](std::string_view character) { result += IsRefusedInDatabases(character) ? "_" : character; });
   return result;
 }

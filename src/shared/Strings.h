@@ -18,7 +18,8 @@ size_t PosFromNoCase(std::string_view sub, std::string_view text, size_t from = 
 
 std::string Replace(std::string_view text, std::string_view pattern, std::string_view replacement);
 /// With `skipReferences` an "&" stays that begins a character reference of HTML.
-std::string ReplaceNoCase(std::string_view text, std::string_view pattern, std::string_view replacement, bool skipReferences = false);
+std::string ReplaceNoCase(std::string_view text, std::string_view pattern, std::string_view replacement,
+                          bool skipReferences = false);
 /// The first occurrence, found without letter case.
 std::string ReplaceTextOnce(std::string_view text, std::string_view pattern, std::string_view replacement);
 

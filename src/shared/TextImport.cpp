@@ -1,9 +1,9 @@
 #include "shared/TextImport.h"
+#include "base/Files.h"
+#include "base/Utf8.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include "shared/Utf8.h"
 #include <algorithm>
 #include <memory>
 #include <unicode/ucsdet.h>
@@ -16,15 +16,15 @@ struct TMark {
   std::string_view bytes;
   int codePage;
 };
-constexpr TMark ByteOrderMarks[] = {{"\xEF\xBB\xBF", Utf8CodePage}, {"\xFF\xFE", Utf16CodePage}, {"\xFE\xFF", Utf16BigEndianCodePage}};
+constexpr TMark ByteOrderMarks[] = {
+    {"\xEF\xBB\xBF", Utf8CodePage}, {"\xFF\xFE", Utf16CodePage}, {"\xFE\xFF", Utf16BigEndianCodePage}};
 
 // What the first META tag with a charset says, -1 without one.
 int CodePageOfPage(std::string_view html) {
   for (size_t at = 0; (at = PosFromNoCase("<meta", html, at)) != std::string_view::npos; ++at) {
     const std::string_view tag = html.substr(at, html.substr(at).find('>'));
     const size_t name = PosFromNoCase("charset=", tag);
-    if (name == std::string_view::npos)
-      continue;
+    if (name == std::string_view::npos) continue;
     std::string_view value = tag.substr(name + std::string_view("charset=").size());
     value.remove_prefix(std::min(value.find_first_not_of("\"' "), value.size()));
     return GetCodepageFromCharset(value.substr(0, value.find_first_of("\"'/; >")));
@@ -49,18 +49,15 @@ int GuessCodePage(std::string_view bytes) {
 
 std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   std::vector<std::string> charsets = DefaultCharsets();
-  for (const auto &[name, codePage] : UserCodePages())
-    charsets.push_back(name);
+  for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
   TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
   for (const std::string &charset : charsets) {
-    if (GetCodepageFromCharset(charset) == guess)
-      question.chosen = static_cast<int>(question.choices.size());
+    if (GetCodepageFromCharset(charset) == guess) question.chosen = static_cast<int>(question.choices.size());
     question.choices.push_back(LocCharset(charset));
   }
   const std::optional<int> choice = ask.AskChoice(question);
-  if (!choice || *choice < 0 || *choice >= static_cast<int>(charsets.size()))
-    return std::nullopt;
+  if (!choice || *choice < 0 || *choice >= static_cast<int>(charsets.size())) return std::nullopt;
   return GetCodepageFromCharset(charsets[*choice]);
 }
 
@@ -68,8 +65,7 @@ std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
 
 std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes, bool html, TAsk &ask) {
   for (const auto &[mark, codePage] : ByteOrderMarks)
-    if (bytes.starts_with(mark))
-      return DecodeText(bytes.substr(mark.size()), codePage);
+    if (bytes.starts_with(mark)) return DecodeText(bytes.substr(mark.size()), codePage);
 
   const int named = html ? CodePageOfPage(bytes) : -1;
   // Many pages are UTF-8 whatever they say: letters of a single-byte charset hardly ever look like it by chance.
@@ -79,15 +75,12 @@ std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes
 
   bool lost = true;
   std::string text;
-  if (named != -1)
-    text = DecodeText(bytes, named, &lost);
+  if (named != -1) text = DecodeText(bytes, named, &lost);
   while (lost) {
     const std::optional<int> codePage = AskCodePage(bytes, ask);
-    if (!codePage)
-      return std::nullopt;
+    if (!codePage) return std::nullopt;
     text = DecodeText(bytes, *codePage, &lost);
-    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters")))
-      break;
+    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters"))) break;
   }
   return text;
 }

@@ -1,7 +1,8 @@
 #include "shared/Urls.h"
+#include "base/Paths.h"
 #include "engine/blocks/BlockDecode.h"
 #include "shared/Charsets.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -17,12 +18,9 @@ std::string PercentEncode(std::string_view text, std::string_view kept, bool spa
   std::string result;
   result.reserve(text.size() + text.size() / 4);
   for (char c : text) {
-    if (unreserved.Has(c) || alsoKept.Has(c))
-      result += c;
-    else if (c == ' ' && spaceAsPlus)
-      result += '+';
-    else
-      result.append({'%', HexDigits[static_cast<uint8_t>(c) >> 4], HexDigits[static_cast<uint8_t>(c) & 15]});
+    if (unreserved.Has(c) || alsoKept.Has(c)) result += c;
+    else if (c == ' ' && spaceAsPlus) result += '+';
+    else result.append({'%', HexDigits[static_cast<uint8_t>(c) >> 4], HexDigits[static_cast<uint8_t>(c) & 15]});
   }
   return result;
 }
@@ -35,11 +33,9 @@ std::string_view WithoutQuery(std::string_view address) {
 
 bool IsInCampaign(std::string &address, const std::string &campaignFolder, std::string_view folder) {
   const auto stored = PathOfReference(address);
-  if (!stored)
-    return false;
+  if (!stored) return false;
   const std::string path = ResolveStoredPath(*stored, campaignFolder);
-  if (!BeginsNoCase(path, AddEndSlash(campaignFolder).append(folder)))
-    return false;
+  if (!BeginsNoCase(path, AddEndSlash(campaignFolder).append(folder))) return false;
   address = path;
   return true;
 }
@@ -52,10 +48,8 @@ std::string PlainFolder(std::string_view path) {
     const size_t end = path.find_first_of("/\\");
     const std::string_view segment = path.substr(0, end);
     path.remove_prefix(end + 1); // a folder ends with a separator
-    if (segment == "..")
-      result.erase(result.rfind('/', result.size() - std::min<size_t>(result.size(), 2)) + 1);
-    else if (segment != ".")
-      result.append(segment).append("/");
+    if (segment == "..") result.erase(result.rfind('/', result.size() - std::min<size_t>(result.size(), 2)) + 1);
+    else if (segment != ".") result.append(segment).append("/");
   }
   return result;
 }
@@ -64,10 +58,8 @@ std::string PlainFolder(std::string_view path) {
 
 std::string HTTPEncode(std::string_view text, bool spaceAsPlus, bool keepSlash, bool keepSpace) {
   for (std::string_view scheme : {"http://", "https://", "ftp://", "mailto:"})
-    if (text.starts_with(scheme))
-      return std::string(text);
-  if (text.starts_with("%!"))
-    return std::string(text.substr(2));
+    if (text.starts_with(scheme)) return std::string(text);
+  if (text.starts_with("%!")) return std::string(text.substr(2));
   return PercentEncode(text, keepSlash ? (keepSpace ? "/ " : "/") : (keepSpace ? " " : ""), spaceAsPlus);
 }
 
@@ -115,8 +107,7 @@ std::string UrlToExt(std::string_view address) {
 }
 
 std::string projectUrl(std::string_view address) {
-  if (KindOfReference(address) == ReferenceKind::Cid)
-    return std::string(address.substr(address.find(':') + 1));
+  if (KindOfReference(address) == ReferenceKind::Cid) return std::string(address.substr(address.find(':') + 1));
   const auto path = PathOfReference(address);
   return path ? FileNameOf(*path) : std::string(address);
 }
@@ -159,8 +150,7 @@ TUrl::TUrl(std::string_view address, const TUrl *base) {
     address.remove_prefix(2);
     const size_t slash = std::min(address.find('/'), address.size());
     SetHost(address.substr(0, slash));
-    if (Scheme.empty() && base)
-      Scheme = base->Scheme;
+    if (Scheme.empty() && base) Scheme = base->Scheme;
     SetPath(slash < address.size() ? address.substr(slash) : "/", query);
     return;
   }
@@ -170,7 +160,8 @@ TUrl::TUrl(std::string_view address, const TUrl *base) {
     Port = base->Port;
     if (address.empty()) { // another query of the same page
       Path = base->Path;
-      Document = base->Document.substr(0, base->Document.find_first_of(query.starts_with('?') ? "?#" : "#")).append(query);
+      Document =
+          base->Document.substr(0, base->Document.find_first_of(query.starts_with('?') ? "?#" : "#")).append(query);
       return;
     }
   }
@@ -180,8 +171,7 @@ TUrl::TUrl(std::string_view address, const TUrl *base) {
 void TUrl::SetHost(std::string_view text) {
   const size_t colon = text.find(':', text.rfind(']') + 1); // an address of version 6 has colons between its brackets
   Host = text.substr(0, colon);
-  if (colon != std::string_view::npos)
-    Port = static_cast<int>(converttoint(text.substr(colon + 1), 80));
+  if (colon != std::string_view::npos) Port = static_cast<int>(converttoint(text.substr(colon + 1), 80));
 }
 
 void TUrl::SetPath(std::string_view path, std::string_view query) {
@@ -191,19 +181,16 @@ void TUrl::SetPath(std::string_view path, std::string_view query) {
 }
 
 std::string TUrl::Text() const {
-  if (Scheme == "mailto:")
-    return Scheme + Host;
+  if (Scheme == "mailto:") return Scheme + Host;
   return Scheme + "//" + Host + (Port >= 0 ? ":" + std::to_string(Port) : "") + Path + Document;
 }
 
 std::string UrlAbsolute(std::string_view address, std::string_view base) {
   const ReferenceKind kind = KindOfReference(address);
   const TUrl own(address);
-  if (kind == ReferenceKind::Web && !own.Host.empty() && !own.Scheme.empty())
-    return own.Text();
+  if (kind == ReferenceKind::Web && !own.Host.empty() && !own.Scheme.empty()) return own.Text();
   const bool isRelative = kind == ReferenceKind::SitePath || address.starts_with("//");
-  if (base.empty() || !isRelative)
-    return std::string(address);
+  if (base.empty() || !isRelative) return std::string(address);
   const TUrl page(base);
   return TUrl(address, &page).Text();
 }

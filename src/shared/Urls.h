@@ -36,7 +36,7 @@ bool IsUrlFromIncluded(std::string &address, const std::string &campaignFolder);
 
 /// An address in its parts, without "." and "..".
 struct TUrl {
-  std::string Scheme;   // with ":", lower case; empty when unknown
+  std::string Scheme; // with ":", lower case; empty when unknown
   std::string Host;
   int Port = -1;        // -1: none was given
   std::string Path;     // from the first "/" to the last one

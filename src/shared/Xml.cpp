@@ -1,7 +1,7 @@
 #include "shared/Xml.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -13,11 +13,11 @@ struct TNamedColor {
   uint32_t value;
 };
 constexpr TNamedColor namedColors[] = {
-    {"clBlack", 0x000000},   {"clMaroon", 0x000080},     {"clGreen", 0x008000},    {"clOlive", 0x008080},
-    {"clNavy", 0x800000},    {"clPurple", 0x800080},     {"clTeal", 0x808000},     {"clGray", 0x808080},
-    {"clSilver", 0xC0C0C0},  {"clRed", 0x0000FF},        {"clLime", 0x00FF00},     {"clYellow", 0x00FFFF},
-    {"clBlue", 0xFF0000},    {"clFuchsia", 0xFF00FF},    {"clAqua", 0xFFFF00},     {"clWhite", 0xFFFFFF},
-    {"clMoneyGreen", 0xC0DCC0}, {"clSkyBlue", 0xF0CAA6}, {"clCream", 0xF0FBFF},    {"clMedGray", 0xA4A0A0},
+    {"clBlack", 0x000000},      {"clMaroon", 0x000080},  {"clGreen", 0x008000}, {"clOlive", 0x008080},
+    {"clNavy", 0x800000},       {"clPurple", 0x800080},  {"clTeal", 0x808000},  {"clGray", 0x808080},
+    {"clSilver", 0xC0C0C0},     {"clRed", 0x0000FF},     {"clLime", 0x00FF00},  {"clYellow", 0x00FFFF},
+    {"clBlue", 0xFF0000},       {"clFuchsia", 0xFF00FF}, {"clAqua", 0xFFFF00},  {"clWhite", 0xFFFFFF},
+    {"clMoneyGreen", 0xC0DCC0}, {"clSkyBlue", 0xF0CAA6}, {"clCream", 0xF0FBFF}, {"clMedGray", 0xA4A0A0},
 };
 
 template <class TNumber> std::optional<TNumber> ParseXmlNumber(std::string_view text, int base = 10) {
@@ -89,7 +89,8 @@ void TXmlProperties::Choice(const char *name, int &value, std::initializer_list<
   const bool known = value >= 0 && value < static_cast<int>(names.size());
   std::string text = known ? names.begin()[value] : "";
   Text(name, text);
-  const auto found = std::find_if(names.begin(), names.end(), [&](const char *each) { return TSameName()(text, each); });
+  const auto found =
+      std::find_if(names.begin(), names.end(), [&](const char *each) { return TSameName()(text, each); });
   if (found != names.end()) value = static_cast<int>(found - names.begin());
 }
 

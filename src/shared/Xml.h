@@ -61,7 +61,8 @@ public:
 
   /// The file's text, in UTF-8. `declaredEncoding` appears in its first line; without it none does.
   static std::string Write(TXmlDomObject &object, const char *rootName, const char *declaredEncoding = "");
-  static void Save(const std::string &path, TXmlDomObject &object, const char *rootName, const char *declaredEncoding = "");
+  static void Save(const std::string &path, TXmlDomObject &object, const char *rootName,
+                   const char *declaredEncoding = "");
 
   /// Reads what can be read, never throws. False when some of it couldn't: the file is then copied to
   /// "<name>.damaged", since the object is going to be saved over it. A missing file is no error.

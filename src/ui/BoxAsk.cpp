@@ -1,7 +1,7 @@
 #include "ui/BoxAsk.h"
 #include "ui/ChoiceForm.h"
-#include "ui/FileDialogs.h"
 #include "ui/CredentialsForm.h"
+#include "ui/FileDialogs.h"
 #include "ui/MsgForm.h"
 #include "ui/PromptForm.h"
 #include "ui/WaitForm.h"

@@ -38,10 +38,8 @@ struct TBoxPicture {
   Tone tone;
 };
 const TBoxPicture BoxPictures[] = {
-    {Picture::Information, "info", Tone::Accent},
-    {Picture::Stopped, "hand-palm", Tone::Danger},
-    {Picture::Error, "warning-circle", Tone::Danger},
-    {Picture::Question, "question", Tone::Accent},
+    {Picture::Information, "info", Tone::Accent},         {Picture::Stopped, "hand-palm", Tone::Danger},
+    {Picture::Error, "warning-circle", Tone::Danger},     {Picture::Question, "question", Tone::Accent},
     {Picture::Program, "paper-plane-tilt", Tone::Accent},
 };
 

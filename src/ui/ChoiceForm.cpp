@@ -31,7 +31,8 @@ QComboBox *TChoiceForm::MakeList(const std::vector<std::string> &items) {
   return items_;
 }
 
-void TChoiceForm::AddButtons(QVBoxLayout &column, const TChoiceQuestion &question, const std::vector<std::string> &items) {
+void TChoiceForm::AddButtons(QVBoxLayout &column, const TChoiceQuestion &question,
+                             const std::vector<std::string> &items) {
   for (const auto &choice : question.choices) {
     const int index = int(choices_->buttons().size());
     const auto radio = new QRadioButton(QString::fromStdString(choice));

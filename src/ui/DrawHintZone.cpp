@@ -35,9 +35,7 @@ void TDrawHintZone::SetIcon(const std::string &name) {
   DrawPicture();
 }
 
-void TDrawHintZone::DrawPicture() {
-  picture_->setPixmap(IconPixmap(icon_, 20, devicePixelRatioF(), Tone::Accent));
-}
+void TDrawHintZone::DrawPicture() { picture_->setPixmap(IconPixmap(icon_, 20, devicePixelRatioF(), Tone::Accent)); }
 
 void TDrawHintZone::changeEvent(QEvent *event) {
   QFrame::changeEvent(event);

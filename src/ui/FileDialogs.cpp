@@ -1,7 +1,7 @@
 #include "ui/FileDialogs.h"
-#include "shared/Files.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "ui/NoDialogs.h"
 #include "ui/TradForm.h"
 #include <QColorDialog>

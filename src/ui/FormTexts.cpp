@@ -70,13 +70,15 @@ std::optional<QString> ReadOrWrite(QObject *object, const std::string &property,
   if (property == "Items.Text") {
     const auto texts = write ? write->split('\n') : QStringList();
     if (const auto combo = qobject_cast<QComboBox *>(object)) {
-      FillItems(combo, texts, [=](int i, const QString &text) { combo->setItemText(i, text); },
-                [=](const QString &text) { combo->addItem(text); });
+      FillItems(
+          combo, texts, [=](int i, const QString &text) { combo->setItemText(i, text); },
+          [=](const QString &text) { combo->addItem(text); });
       return QString();
     }
     if (const auto list = qobject_cast<QListWidget *>(object)) {
-      FillItems(list, texts, [=](int i, const QString &text) { list->item(i)->setText(text); },
-                [=](const QString &text) { list->addItem(text); });
+      FillItems(
+          list, texts, [=](int i, const QString &text) { list->item(i)->setText(text); },
+          [=](const QString &text) { list->addItem(text); });
       return QString();
     }
     return {};

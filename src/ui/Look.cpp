@@ -133,8 +133,7 @@ public:
     desktopDark_ = QApplication::palette().color(QPalette::Window).lightness() < 128;
     auto bus = QDBusConnection::sessionBus();
     if (!bus.isConnected()) return;
-    bus.connect(PortalService, PortalPath, PortalSettings, "SettingChanged", this,
-                SLOT(Changed(QDBusMessage)));
+    bus.connect(PortalService, PortalPath, PortalSettings, "SettingChanged", this, SLOT(Changed(QDBusMessage)));
     auto read = QDBusMessage::createMethodCall(PortalService, PortalPath, PortalSettings, "Read");
     read << QString(Appearance) << QString("color-scheme");
     const auto answer = bus.call(read, QDBus::Block, 300);

@@ -8,20 +8,20 @@
 #include <QFont>
 
 struct TColors {
-  QColor window;       // behind everything
-  QColor panel;        // tool bars, headers, side bars
-  QColor surface;      // what is read or filled in: fields, lists, cards
-  QColor hover;        // a surface under the mouse
-  QColor border;       // between areas
-  QColor control;      // the outline of what can be used
+  QColor window;  // behind everything
+  QColor panel;   // tool bars, headers, side bars
+  QColor surface; // what is read or filled in: fields, lists, cards
+  QColor hover;   // a surface under the mouse
+  QColor border;  // between areas
+  QColor control; // the outline of what can be used
   QColor text;
-  QColor mutedText;    // explanations, units, empty states
+  QColor mutedText; // explanations, units, empty states
   QColor disabledText;
-  QColor accent;       // links, marks of the current page, focus
-  QColor fill;         // the main button, chosen rows, ticks
+  QColor accent; // links, marks of the current page, focus
+  QColor fill;   // the main button, chosen rows, ticks
   QColor fillHover;
-  QColor onFill;       // text on `fill`
-  QColor accentSoft;   // behind what is chosen or explained
+  QColor onFill;     // text on `fill`
+  QColor accentSoft; // behind what is chosen or explained
   QColor success, successSoft;
   QColor warning, warningSoft;
   QColor danger, dangerSoft, dangerFill;

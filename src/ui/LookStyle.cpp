@@ -158,7 +158,8 @@ constexpr int MenuArrowWidth = 16;
 /// A button with a text that opens a menu.
 bool HasMenuArrow(const QStyleOption *option) {
   const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
-  return button && (button->features & QStyleOptionToolButton::HasMenu) && !(button->features & QStyleOptionToolButton::MenuButtonPopup) &&
+  return button && (button->features & QStyleOptionToolButton::HasMenu) &&
+         !(button->features & QStyleOptionToolButton::MenuButtonPopup) &&
          button->toolButtonStyle != Qt::ToolButtonIconOnly;
 }
 

@@ -32,8 +32,8 @@ int HtmlNoMoreMessage(bool &dontAskAgain, const std::string &html, const std::st
                       int buttons = Buttons::YesNo, int defaultButton = Modal::None);
 
 /// 1 when confirmed, 2 when not; `value` changes only with 1.
-int ModalEdit(const std::string &prompt, std::string &value, const std::string &caption,
-              int picture = Picture::None, int flags = 0);
+int ModalEdit(const std::string &prompt, std::string &value, const std::string &caption, int picture = Picture::None,
+              int flags = 0);
 /// A character that prompts refuse as it is typed; none when empty.
 void SetRefusedCharacter(const std::string &character);
 struct EditFlags {

@@ -1,5 +1,5 @@
 #include "ui/PostOnce.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "ui/Messages.h"
 #include <QTimer>
 #include <memory>

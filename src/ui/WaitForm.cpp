@@ -62,7 +62,8 @@ void TWaitForm::Run(const std::function<void(TProgress &)> &work) {
     } catch (...) {
       failure = std::current_exception();
     }
-    QMetaObject::invokeMethod(this, [&, this] { ended = true, done(Modal::Ok); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        this, [&, this] { ended = true, done(Modal::Ok); }, Qt::QueuedConnection);
   });
   QTimer paint;
   connect(&paint, &QTimer::timeout, this, &TWaitForm::ShowProgress);

@@ -5,21 +5,21 @@
 #include <cstdint>
 
 enum class AppFlag : int {
-  Started = 0,          // the start has ended; never cleared
-  StopSend = 1,         // the person asked the send to stop
+  Started = 0,  // the start has ended; never cleared
+  StopSend = 1, // the person asked the send to stop
   SendPaused = 2,
   Sending = 3,
-  Loading = 5,          // a campaign is being opened: what editors report is no change
+  Loading = 5, // a campaign is being opened: what editors report is no change
   TestSend = 6,
   Saving = 7,
-  Blocking = 8,         // a job must end before pages change or the program closes
-  Importing = 9,        // the recipient list is being filled
+  Blocking = 8,  // a job must end before pages change or the program closes
+  Importing = 9, // the recipient list is being filled
   ScheduledSend = 11,
   PreparingWebCopy = 12,
   HeatPicture = 13,
   BrowserPreview = 14,
   CampaignFromAnother = 15,
-  LastStartStep = 16,   // set once, when the last step of the start begins
+  LastStartStep = 16, // set once, when the last step of the start begins
   PreviewSend = 17
 };
 

@@ -1,9 +1,10 @@
 #include "workspace/CampaignIds.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 
 std::string NextFreeId(TDateTime now, const std::function<bool(const std::string &)> &isTaken) {
   std::string id = EncodeDateID(now);
@@ -32,7 +33,8 @@ void TCampaignIds::GenCIDDatabase(const std::string &applicationData, const std:
 }
 
 std::string TCampaignIds::GetCampaignID(TDateTime now) const {
-  return NextFreeId(now, [this](const std::string &id) { return id == TCampaignPreferences::SampleId || ini_.Find("CID", id); });
+  return NextFreeId(
+      now, [this](const std::string &id) { return id == TCampaignPreferences::SampleId || ini_.Find("CID", id); });
 }
 
 void TCampaignIds::AddCIDIfNeeded(std::string_view id, const std::string &campaignFolder) {

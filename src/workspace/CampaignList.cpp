@@ -1,11 +1,11 @@
 #include "workspace/CampaignList.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "workspace/CampaignIds.h"
 #include <algorithm>
@@ -27,7 +27,8 @@ std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, con
     if (path != excludedFolder)
       campaigns.push_back({folder.name, DateOfId(ReadCampaignDateFromINI(path + CampaignFile::Preferences))});
   }
-  std::stable_sort(campaigns.begin(), campaigns.end(), [](const auto &a, const auto &b) { return CompareFolded(a.Name, b.Name) < 0; });
+  std::stable_sort(campaigns.begin(), campaigns.end(),
+                   [](const auto &a, const auto &b) { return CompareFolded(a.Name, b.Name) < 0; });
   return campaigns;
 }
 

@@ -1,8 +1,9 @@
 #include "workspace/CampaignNames.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
@@ -61,13 +62,15 @@ std::string ProposeCampaignName(const TNameRequest &request, const TFolders &fol
   base = Shortened(base);
   const auto proposal = [&](int number) {
     if (request.ImportFirstGeneration) return LocFormat("qsImportDefaultName", number);
-    if (!request.Numbered && EqualNoCase(request.HandOverMode, "-QM")) return LocFormat("qsQuillametDefaultName", number);
+    if (!request.Numbered && EqualNoCase(request.HandOverMode, "-QM"))
+      return LocFormat("qsQuillametDefaultName", number);
     if (!request.Numbered && EqualNoCase(request.HandOverMode, "-QN")) {
       const TFormatValue value(number);
       return Loc("qsCampaign") + " " + Shortened(request.HandedList) + FormatText(" %.4d", &value, 1);
     }
     if (!request.Numbered) return LocFormat("qsProjectDefaultName", number);
-    const bool isFree = number == first && !request.SourceName.empty() && !IsTaken(WithNumber(base, number - 1), folders);
+    const bool isFree =
+        number == first && !request.SourceName.empty() && !IsTaken(WithNumber(base, number - 1), folders);
     return isFree && !IsTaken(base, folders) ? base : WithNumber(base, number);
   };
   for (int number = first;; ++number)
@@ -76,10 +79,11 @@ std::string ProposeCampaignName(const TNameRequest &request, const TFolders &fol
 
 std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &folders, TAsk &ask) {
   if (request.ImportFirstGeneration && !request.MustName) {
-    const auto choice = ask.AskChoice({.text = Loc("qsImportTovarelle1Msg"),
-                                       .choices = {Loc("qsImportTovarelle1NewCampaign"), Loc("qsImportTovarelle1SameCampaign")},
-                                       .caption = Loc("qsImportTovarelle1Title"),
-                                       .picture = Picture::Question});
+    const auto choice =
+        ask.AskChoice({.text = Loc("qsImportTovarelle1Msg"),
+                       .choices = {Loc("qsImportTovarelle1NewCampaign"), Loc("qsImportTovarelle1SameCampaign")},
+                       .caption = Loc("qsImportTovarelle1Title"),
+                       .picture = Picture::Question});
     if (!choice) return "";
     if (*choice == 1) return request.OpenCampaign;
   }
@@ -93,9 +97,12 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
     if (!answer.confirmed && !request.MustName) return "";
     const std::string name = answer.confirmed ? Shortened(AsFolderName(answer.value)) : proposal;
     if (name.empty()) continue;
-    if (!IsTaken(name, folders)) return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
+    if (!IsTaken(name, folders))
+      return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
 
-    TQuestion taken{.text = Loc("qsFolderExistsQuillamet"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped};
+    TQuestion taken{.text = Loc("qsFolderExistsQuillamet"),
+                    .caption = Loc("qsDialogCaptionAttention"),
+                    .picture = Picture::Stopped};
     if (request.MustName || !request.HandOverMode.empty()) {
       ask.Ask(taken);
       continue;

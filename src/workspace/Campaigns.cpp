@@ -1,14 +1,14 @@
 #include "workspace/Campaigns.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "shared/Emails.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
@@ -20,7 +20,7 @@ namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
 constexpr const char *lastRulesFile = "LastRules.dat";
-constexpr int noMoreSaveAs = 4;               // bit of TProgramSettings::NoMore
+constexpr int noMoreSaveAs = 4; // bit of TProgramSettings::NoMore
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
   return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
@@ -49,8 +49,10 @@ bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
-  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()), .caption = Loc("qsFileChangedCaption"),
-                                     .buttons = Buttons::YesNoCancel, .picture = Picture::Question});
+  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
+                                     .caption = Loc("qsFileChangedCaption"),
+                                     .buttons = Buttons::YesNoCancel,
+                                     .picture = Picture::Question});
   if (answer.button == Modal::Yes) return SaveCampaign();
   return answer.button == Modal::No && !answer.closed;
 }
@@ -98,7 +100,8 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
 }
 
 bool TCampaigns::NewCampaignCommand() {
-  TNewOrExisting question{Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
+  TNewOrExisting question{
+      Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
   if (question.Campaigns.empty()) return NewCampaign();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
@@ -127,10 +130,13 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TCampaignDocument document = NewDocument();
   bool changed = false;
   try {
-    RunLong(Loc("qsOpeningCampaign"), folder, [&](TProgress *progress) {
-      changed = document.Load(folder);
-      changed |= PrepareRecipients(document, progress);
-    }, true);
+    RunLong(
+        Loc("qsOpeningCampaign"), folder,
+        [&](TProgress *progress) {
+          changed = document.Load(folder);
+          changed |= PrepareRecipients(document, progress);
+        },
+        true);
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {
@@ -138,7 +144,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     return false;
   }
   bool gotRules = false;
-  if (!FileExists(folder + CampaignFile::Rules)) NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
+  if (!FileExists(folder + CampaignFile::Rules))
+    NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
   if (preferences.CampaignId.empty()) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
@@ -175,7 +182,9 @@ bool TCampaigns::FitCharset() {
   constexpr size_t shown = 200;
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
   const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
-                                     .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question});
+                                     .caption = Loc("qsDialogCaptionAttention"),
+                                     .buttons = Buttons::YesNo,
+                                     .picture = Picture::Question});
   if (answer.button != Modal::Yes) return false;
   content.SetProjectCharset("UTF-8");
   return true;
@@ -216,9 +225,12 @@ bool TCampaigns::SaveCampaignAs() {
     DirtyWork(); // the copy has the changes in any case
     if (!(w_.Program.NoMore & noMoreSaveAs)) {
       const bool tracked = !campaign.Preferences.Tracking.Id.empty();
-      const TAnswer answer = w_.Ask.Ask({.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
-                                         .caption = Loc("qsDialogCaptionWarning"), .buttons = Buttons::OkCancel,
-                                         .picture = Picture::Stopped, .noMoreText = Loc("qsNoMoreAsk")});
+      const TAnswer answer =
+          w_.Ask.Ask({.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
+                      .caption = Loc("qsDialogCaptionWarning"),
+                      .buttons = Buttons::OkCancel,
+                      .picture = Picture::Stopped,
+                      .noMoreText = Loc("qsNoMoreAsk")});
       if (answer.button != Modal::Ok) return false;
       if (answer.noMore) w_.Program.NoMore |= noMoreSaveAs;
     }
@@ -279,8 +291,11 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  const TQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)), .caption = Loc("qsDeleteprojectCaption"),
-                           .buttons = Buttons::YesNo, .picture = Picture::Question, .destroys = true};
+  const TQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)),
+                           .caption = Loc("qsDeleteprojectCaption"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .destroys = true};
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
   try {
@@ -294,8 +309,12 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   if (!wasOpen) return true;
 
   w_.Campaign.Open(NewDocument(), false); // nobody is asked to save it
-  TNewOrExisting next{Loc("qsDeleteActiveProjectCaption"), Loc("qsActionAfterDestroyActive"), Loc("qsDeleteActiveProjectNEW"),
-                      Loc("qsDeleteActiveProjectExisting"), {}, false};
+  TNewOrExisting next{Loc("qsDeleteActiveProjectCaption"),
+                      Loc("qsActionAfterDestroyActive"),
+                      Loc("qsDeleteActiveProjectNEW"),
+                      Loc("qsDeleteActiveProjectExisting"),
+                      {},
+                      false};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) next.Campaigns.push_back(campaign.Name);
   const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
   if (chosen.empty() || !LoadCampaign(w_.Folders.Campaigns + chosen)) NewCampaign("", true);
@@ -309,9 +328,13 @@ void TCampaigns::LastCampaignNotPresent(bool asked) {
   }
   const std::string example = w_.Folders.Campaigns + Loc("qsDemoCampaign") + "/";
   const bool offersExample = !asked && w_.Program.LastCampaign.empty() && DirectoryExists(example);
-  const auto choice = w_.Ask.AskChoice({.text = Loc(offersExample ? "qsLastCMPDemo_Msg" : asked ? "qsAskedCMP_Msg" : "qsLastCMP_Msg"),
-                                        .choices = {Loc(offersExample ? "qsLastCMPDemo_Open" : "qsLastCMP_Open"), Loc("qsLastCMP_New")},
-                                        .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Question});
+  const auto choice =
+      w_.Ask.AskChoice({.text = Loc(offersExample ? "qsLastCMPDemo_Msg"
+                                    : asked       ? "qsAskedCMP_Msg"
+                                                  : "qsLastCMP_Msg"),
+                        .choices = {Loc(offersExample ? "qsLastCMPDemo_Open" : "qsLastCMP_Open"), Loc("qsLastCMP_New")},
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .picture = Picture::Question});
   if (!choice) return;
   if (*choice == 1) NewCampaign();
   else LoadCampaign(offersExample ? example : "");
@@ -356,8 +379,8 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   SaveCampaign();
 }
 
-void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void(TProgress *)> &work,
-                         bool canStop) {
+void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
+                         const std::function<void(TProgress *)> &work, bool canStop) {
   if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }

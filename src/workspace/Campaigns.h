@@ -46,8 +46,10 @@ private:
   bool GoogleAnalyticsParamsOK() const;
   bool FitCharset();
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
-  bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder, const std::function<void()> &copyFiles);
-  void RunLong(const std::string &caption, const std::string &campaignFolder, const std::function<void(TProgress *)> &work, bool canStop = false);
+  bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
+                const std::function<void()> &copyFiles);
+  void RunLong(const std::string &caption, const std::string &campaignFolder,
+               const std::function<void(TProgress *)> &work, bool canStop = false);
 
   TWorkspace &w_;
   std::string handOverMode_, handedList_;

@@ -1,6 +1,6 @@
 #include "workspace/MessageBuilds.h"
+#include "base/Files.h"
 #include "message/MsgBuilder.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "workspace/Workspace.h"
 
@@ -12,7 +12,9 @@ constexpr int RestAfterChange = 1000; // milliseconds
 } // namespace
 
 MessageWeight WeightOf(int64_t size) {
-  return size < HeavyMessage ? MessageWeight::Light : size < TooHeavyMessage ? MessageWeight::Heavy : MessageWeight::TooHeavy;
+  return size < HeavyMessage      ? MessageWeight::Light
+         : size < TooHeavyMessage ? MessageWeight::Heavy
+                                  : MessageWeight::TooHeavy;
 }
 
 std::string MessageSizeText(int64_t size) {
@@ -64,7 +66,8 @@ int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
   EndRebuildJob({builder.Size(), {}});
   if (kept == KeptAs::Nothing) return size_;
   try {
-    builder.SaveToFile(workspace_.Folders.ApplicationData() + (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));
+    builder.SaveToFile(workspace_.Folders.ApplicationData() +
+                       (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));
   } catch (const EFileError &) {
     // The size is known all the same.
   }

@@ -1,9 +1,9 @@
 #include "workspace/Options.h"
+#include "base/Files.h"
 #include "campaign/IniRecord.h"
-#include "shared/Files.h"
 #include "shared/Greetings.h"
 #include "shared/OptionsIni.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 
 namespace {
 
@@ -104,11 +104,12 @@ void TOptions::ReadWorkOptions(const std::string &applicationData) {
   if (!FileExists(path)) return;
   const TIni ini = TIni::FromFile(path);
   switch (ini.ReadInteger("General", "MaxSubstField", 0)) {
-    case -1: case 0: MaxSubstField = 256; break;
-    case 1: MaxSubstField = 512; break;
-    case 2: MaxSubstField = 1024; break;
-    case 3: MaxSubstField = 2048; break;
-    default: MaxSubstField = 1;
+  case -1:
+  case 0: MaxSubstField = 256; break;
+  case 1: MaxSubstField = 512; break;
+  case 2: MaxSubstField = 1024; break;
+  case 3: MaxSubstField = 2048; break;
+  default: MaxSubstField = 1;
   }
   AllRejectCausesInDat = ini.ReadBool("General", "AllRejectCausesInDat", true);
   CorrectHTMLLinksSep = ini.ReadBool("General", "CorrectHTMLLinksSep", true);

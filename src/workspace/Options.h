@@ -27,7 +27,7 @@ struct TOptions {
   bool substlnkEncparams = true, checkHeaderEmailOnSend = true;
   bool ShowKeys = false, NetProgress = true;
   int TimeOut_Get = 15000, TimeOut_Check = 5000, TimeOut_Com = 45000; // milliseconds
-  int CheckTrkLnkRedirMax = 4; // redirections followed; the file counts one more
+  int CheckTrkLnkRedirMax = 4;                                        // redirections followed; the file counts one more
 
   // What is fetched when the program starts
   bool UseAllCmpOnLaunch = true, UseAllCmpOnLaunchKDW = true;
@@ -36,8 +36,9 @@ struct TOptions {
 
   // The HTML source
   bool HtmlSourceWordWrap = false, HtmlSourceOptions = true;
-  bool HtmlSourceOptions_LowNames = true, HtmlSourceOptions_LowAttribute = true, HtmlSourceOptions_QuoteAtributes = true,
-       HtmlSourceOptions_LowStyle = true, HtmlSourceOptions_Indent = true, HtmlSourceOptions_AddNbsp = true;
+  bool HtmlSourceOptions_LowNames = true, HtmlSourceOptions_LowAttribute = true,
+       HtmlSourceOptions_QuoteAtributes = true, HtmlSourceOptions_LowStyle = true, HtmlSourceOptions_Indent = true,
+       HtmlSourceOptions_AddNbsp = true;
 
   // Sent by the service
   int MaxSubstField = 256; // characters

@@ -1,11 +1,11 @@
 #include "workspace/ProgramSettings.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "shared/Version.h"
 #include <algorithm>
@@ -38,14 +38,18 @@ private:
 namespace {
 
 constexpr int smallestWidth = 1024, smallestHeight = 738;
-constexpr std::array folderNames = {"Campaigns", "Images", "Sounds", "Html", "Text", "Dest", "Log",
-                                    "Files", "BlackList", "Database", "Batch", "ExportMap", "Emls"};
+constexpr std::array folderNames = {"Campaigns", "Images",    "Sounds",   "Html",  "Text",      "Dest", "Log",
+                                    "Files",     "BlackList", "Database", "Batch", "ExportMap", "Emls"};
 /// Kept in "Options.Ini" with the other work folders.
-bool IsWorkFolder(size_t kind) { return kind == size_t(DefaultFolder::Campaigns) || kind == size_t(DefaultFolder::BlackList); }
+bool IsWorkFolder(size_t kind) {
+  return kind == size_t(DefaultFolder::Campaigns) || kind == size_t(DefaultFolder::BlackList);
+}
 
-std::vector<std::string> ReadNames(const TSettings &settings, const char *key, const std::string &prefix, const char *olderPrefix) {
+std::vector<std::string> ReadNames(const TSettings &settings, const char *key, const std::string &prefix,
+                                   const char *olderPrefix) {
   std::vector<std::string> names;
-  const int64_t count = std::min<int64_t>(settings.ReadInteger(key, "Count"), static_cast<int64_t>(settings.Names(key).size()));
+  const int64_t count =
+      std::min<int64_t>(settings.ReadInteger(key, "Count"), static_cast<int64_t>(settings.Names(key).size()));
   for (int64_t i = 0; i < count; ++i) {
     auto name = settings.FindString(key, prefix + std::to_string(i));
     if (!name) name = settings.FindString(key, olderPrefix + std::to_string(i));
@@ -54,7 +58,8 @@ std::vector<std::string> ReadNames(const TSettings &settings, const char *key, c
   return names;
 }
 
-void WriteNames(TSettings &settings, const char *key, const std::string &prefix, const std::vector<std::string> &names) {
+void WriteNames(TSettings &settings, const char *key, const std::string &prefix,
+                const std::vector<std::string> &names) {
   settings.EraseKey(key);
   settings.Write(key, "Count", static_cast<int64_t>(names.size()));
   for (size_t i = 0; i < names.size(); ++i) settings.Write(key, prefix + std::to_string(i), names[i]);
@@ -126,13 +131,17 @@ void TProgramSettings::ReadRegisters(const TSettings &settings) {
   TestRepository = KeepOnlyEmails(TestRepository);
   std::string password;
   record.Field("\\Smtp", "Password", password);
-  Smtp.Password = password.empty() || !settings.ReadBool("\\Smtp", "PassEncryted") ? password : DecodeBlowfish(password);
-  if (settings.Has("\\Smtp", "KDWCanReplaceFROM")) Authenticated = settings.ReadBool("\\Smtp", "KDWCanReplaceFROM", true);
+  Smtp.Password =
+      password.empty() || !settings.ReadBool("\\Smtp", "PassEncryted") ? password : DecodeBlowfish(password);
+  if (settings.Has("\\Smtp", "KDWCanReplaceFROM"))
+    Authenticated = settings.ReadBool("\\Smtp", "KDWCanReplaceFROM", true);
   XMailers = ReadNames(settings, "\\Header\\XMailers", "Entry_utf8_", "Entry");
   Charsets = ReadNames(settings, "\\Header\\Charsets", "Entry", "Entry");
 
-  for (size_t kind = 0; kind < Folders.size(); ++kind) Folders[kind] = GetDefaultFolder(static_cast<DefaultFolder>(kind));
-  for (const DefaultFolder kind : {DefaultFolder::Images, DefaultFolder::Sounds, DefaultFolder::Log, DefaultFolder::ExportMap}) {
+  for (size_t kind = 0; kind < Folders.size(); ++kind)
+    Folders[kind] = GetDefaultFolder(static_cast<DefaultFolder>(kind));
+  for (const DefaultFolder kind :
+       {DefaultFolder::Images, DefaultFolder::Sounds, DefaultFolder::Log, DefaultFolder::ExportMap}) {
     std::string &folder = Folders[static_cast<size_t>(kind)];
     record.Field("\\Paths", folderNames[static_cast<size_t>(kind)], folder);
     try {

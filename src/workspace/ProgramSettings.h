@@ -13,8 +13,19 @@ class TSettingsRecord;
 
 /// Folders that file dialogs begin with, by what is looked for.
 enum class DefaultFolder {
-  Campaigns = 0, Images = 1, Sounds = 2, Html = 3, Text = 4, Dest = 5, Log = 6, Files = 7, BlackList = 8,
-  Database = 9, Batch = 10, ExportMap = 11, Emls = 12
+  Campaigns = 0,
+  Images = 1,
+  Sounds = 2,
+  Html = 3,
+  Text = 4,
+  Dest = 5,
+  Log = 6,
+  Files = 7,
+  BlackList = 8,
+  Database = 9,
+  Batch = 10,
+  ExportMap = 11,
+  Emls = 12
 };
 
 /// State 0 is normal, 1 minimised, 2 maximised. Only the normal state has a place: where the frame begins, and how
@@ -39,8 +50,8 @@ struct TProgramSettings {
   bool UseRouting = false, Authenticated = true, UseAnalytics = false;
   uint8_t SetupFlags = SetupFlag::Signature;
 
-  int CheckList = 31; // bits of the checks before a send
-  int SentCount = 0;  // the highest number of messages that any campaign sent
+  int CheckList = 31;                 // bits of the checks before a send
+  int SentCount = 0;                  // the highest number of messages that any campaign sent
   std::string HistoryKey = "History"; // of old single-file campaigns
   int NoMore = 0;                     // bits of questions that people asked not to see again
   bool ShowHintZones = true;

@@ -1,8 +1,9 @@
 #include "workspace/RecentCampaigns.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -12,7 +13,8 @@ constexpr const char *recentFile = "Campaigns.ini", *recentSection = "RecentCamp
 constexpr size_t mostRecent = 9;
 
 bool Contains(const std::vector<std::string> &folders, const std::string &folder) {
-  return std::any_of(folders.begin(), folders.end(), [&](const std::string &other) { return EqualNoCase(other, folder); });
+  return std::any_of(folders.begin(), folders.end(),
+                     [&](const std::string &other) { return EqualNoCase(other, folder); });
 }
 
 } // namespace

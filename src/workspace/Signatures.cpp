@@ -29,7 +29,8 @@ void TSignatures::LoadSignatures(const std::string &applicationData) {
   const TIni ini = TIni::FromFile(applicationData + signaturesFile);
   items_.clear();
   for (const std::string &id : ini.Sections())
-    items_.push_back({id, FromLine(ini.ReadString(id, "Name")), FromLine(ini.ReadString(id, "Html")), FromLine(ini.ReadString(id, "Text"))});
+    items_.push_back({id, FromLine(ini.ReadString(id, "Name")), FromLine(ini.ReadString(id, "Html")),
+                      FromLine(ini.ReadString(id, "Text"))});
 }
 
 void TSignatures::SaveSignatures(const std::string &applicationData) const {
@@ -46,12 +47,14 @@ void TSignatures::SaveSignatures(const std::string &applicationData) const {
 
 std::string TSignatures::AddSignature(std::string_view name, std::string_view html, std::string_view text) {
   if (!GetSignatureIDByName(name).empty()) return "";
-  const std::string id = NextFreeId(TDateTime::Now(), [this](const std::string &taken) { return SignatureExists(taken); });
+  const std::string id =
+      NextFreeId(TDateTime::Now(), [this](const std::string &taken) { return SignatureExists(taken); });
   items_.push_back({id, std::string(name), std::string(html), std::string(text)});
   return id;
 }
 
-bool TSignatures::ReplaceAndRenameSignature(std::string_view id, std::string_view html, std::string_view text, std::string_view name) {
+bool TSignatures::ReplaceAndRenameSignature(std::string_view id, std::string_view html, std::string_view text,
+                                            std::string_view name) {
   auto *signature = const_cast<TSignature *>(GetSignatureInfos(id));
   if (!signature) return false;
   *signature = {signature->Id, std::string(name), std::string(html), std::string(text)};
@@ -63,7 +66,8 @@ bool TSignatures::DeleteSignature(std::string_view id) {
 }
 
 const TSignature *TSignatures::GetSignatureInfos(std::string_view id) const {
-  const auto found = std::find_if(items_.begin(), items_.end(), [&](const TSignature &signature) { return signature.Id == id; });
+  const auto found =
+      std::find_if(items_.begin(), items_.end(), [&](const TSignature &signature) { return signature.Id == id; });
   return found == items_.end() ? nullptr : &*found;
 }
 

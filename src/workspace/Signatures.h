@@ -21,7 +21,8 @@ public:
   const std::vector<TSignature> &Items() const { return items_; }
   /// The new id; empty when a signature has that name already.
   std::string AddSignature(std::string_view name, std::string_view html, std::string_view text);
-  bool ReplaceAndRenameSignature(std::string_view id, std::string_view html, std::string_view text, std::string_view name);
+  bool ReplaceAndRenameSignature(std::string_view id, std::string_view html, std::string_view text,
+                                 std::string_view name);
   bool DeleteSignature(std::string_view id);
   bool SignatureExists(std::string_view id) const { return GetSignatureInfos(id) != nullptr; }
   const TSignature *GetSignatureInfos(std::string_view id) const;

@@ -1,8 +1,8 @@
 #include "workspace/WorkOptionsDownload.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Dates.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 
@@ -17,15 +17,17 @@ std::string Today() { return FormatDateTime("yyyymmdd", TDateTime::Now()); }
 void TWorkOptionsDownload::Start() {
   const std::string &data = workspace_.Folders.ApplicationData();
   const std::string url = Loc("~qvupdatedownload") + "?qv/addons/WorkOptions.ini";
-  if (TIni::FromFile(data + "Options.Ini").ReadString("DNL", "WorkOptions") == Today() || !workspace_.Internet.CanReach(url)) return;
+  if (TIni::FromFile(data + "Options.Ini").ReadString("DNL", "WorkOptions") == Today() ||
+      !workspace_.Internet.CanReach(url))
+    return;
   const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
-  job_ = TestUrl(workspace_.Jobs,
-                 {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy},
+  job_ = TestUrl(workspace_.Jobs, {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy},
                  {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
 }
 
 void TWorkOptionsDownload::Take(const TTestUrlResult &answer) {
-  if (answer.Status != 200 || answer.Answer.size() > longestWorkOptions || !TIni(answer.Answer).HasSection("General")) return;
+  if (answer.Status != 200 || answer.Answer.size() > longestWorkOptions || !TIni(answer.Answer).HasSection("General"))
+    return;
   const std::string &data = workspace_.Folders.ApplicationData();
   try {
     WriteFile(data + "WorkOptions.Ini", answer.Answer);

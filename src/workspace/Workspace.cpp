@@ -1,11 +1,11 @@
 #include "workspace/Workspace.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include <memory>
 
 namespace {
@@ -13,7 +13,8 @@ namespace {
 constexpr const char *languageRulesFile = "lngrules.dat", *referencesFile = "References.dat";
 
 std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &applicationData) {
-  return std::make_shared<TLanguageRules>(TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
+  return std::make_shared<TLanguageRules>(
+      TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
 }
 
 /// One that can't be made is found by the check that follows.
@@ -41,10 +42,12 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
-    const std::string chosen = Dialogs.SelectFolder(LocFormat("qsSelectFolderTitle", Loc(label)), Loc("qsFolderNotFoundPleaseSelect"), folder);
+    const std::string chosen =
+        Dialogs.SelectFolder(LocFormat("qsSelectFolderTitle", Loc(label)), Loc("qsFolderNotFoundPleaseSelect"), folder);
     if (chosen.empty()) {
       Dialogs.CopyToClipboard(folder);
-      Ask.Ask({.text = LocFormat("qsInfoUserCloseAppFolderMissing", Loc(label), folder), .caption = Loc("qsDialogCaptionAttention"),
+      Ask.Ask({.text = LocFormat("qsInfoUserCloseAppFolderMissing", Loc(label), folder),
+               .caption = Loc("qsDialogCaptionAttention"),
                .picture = Picture::Stopped});
       return false;
     }
@@ -68,8 +71,11 @@ bool TWorkspace::CheckWorkFolders() {
   };
   const TFolders defaults = TFolders::Defaults();
   const std::string campaigns = Folders.Campaigns;
-  for (const auto &[folder, label] : {TWorkFolder{&TFolders::Campaigns, "qsOfCampaigns"}, {&TFolders::Archives, "qsOfArchives"},
-                                      {&TFolders::Blacklists, "qsOfBlacklists"}, {&TFolders::Crm, "qsOfCRM"}, {&TFolders::Sub, "qsOfSUB"}}) {
+  for (const auto &[folder, label] : {TWorkFolder{&TFolders::Campaigns, "qsOfCampaigns"},
+                                      {&TFolders::Archives, "qsOfArchives"},
+                                      {&TFolders::Blacklists, "qsOfBlacklists"},
+                                      {&TFolders::Crm, "qsOfCRM"},
+                                      {&TFolders::Sub, "qsOfSUB"}}) {
     // Only the usual places are made: another may be on a disk that isn't there just now.
     if (Folders.*folder == defaults.*folder) MakeFolder(defaults.*folder);
     if (!CheckFolder(Folders.*folder, label)) return false;

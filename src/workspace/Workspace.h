@@ -43,7 +43,7 @@ public:
   TRecentCampaigns RecentCampaigns;
   TCampaign Campaign;
   TRecipients Recipients{Campaign, Ask}; // what people do to its list
-  TCampaigns Campaigns{*this}; // opening, saving, copying, deleting
+  TCampaigns Campaigns{*this};           // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers
   TJobs Jobs{Ask};

@@ -1,6 +1,6 @@
+#include "workspace/windows/MainPage.h"
 #include "RunningProgram.h"
 #include "ui/DrawTab.h"
-#include "workspace/windows/MainPage.h"
 
 namespace {
 
@@ -27,7 +27,9 @@ TEST_F(TProgramTest, ATabThatHoldsOnStays) {
   TRunningProgram program;
   TStubbornPage page(program.Workspace);
   page.show();
-  const auto clickTab = [&](int tab) { QTest::mouseClick(&page.Bar(), Qt::LeftButton, {}, page.Bar().tabRect(tab).center()); };
+  const auto clickTab = [&](int tab) {
+    QTest::mouseClick(&page.Bar(), Qt::LeftButton, {}, page.Bar().tabRect(tab).center());
+  };
   EXPECT_EQ(page.Bar().tabText(1), "Text");
   clickTab(1);
   EXPECT_EQ(page.ActiveTab(), "tsText");

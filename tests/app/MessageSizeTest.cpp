@@ -1,5 +1,5 @@
 #include "RunningProgram.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "workspace/windows/MessageSizeLabel.h"
 
 TEST(MessageWeight, GrowsWithTheSize) {

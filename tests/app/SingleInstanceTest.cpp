@@ -1,5 +1,5 @@
 #include "app/SingleInstance.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
 #include <future>
@@ -27,7 +27,8 @@ TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
   TSingleInstance first(folder.Path(), "Program");
   ASSERT_TRUE(first.BeginFirstInstance());
   std::vector<TParameters> handedOver;
-  QObject::connect(&first, &TSingleInstance::HandedOver, [&](const TParameters &parameters) { handedOver.push_back(parameters); });
+  QObject::connect(&first, &TSingleInstance::HandedOver,
+                   [&](const TParameters &parameters) { handedOver.push_back(parameters); });
 
   // One parameter alone only raises the window; an empty one is left out.
   const std::string large(300'000, 'x');
@@ -37,9 +38,10 @@ TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
     EXPECT_TRUE(later.get());
   }
   EXPECT_TRUE(WaitUntil([&] { return handedOver.size() == 4; }));
-  EXPECT_THAT(handedOver, testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"-QM", "/lists/Été 1.csv"}, TParameters{"-QM", large}));
+  EXPECT_THAT(handedOver, testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"-QM", "/lists/Été 1.csv"},
+                                               TParameters{"-QM", large}));
 
-  struct stat state{};
+  struct stat state {};
   ASSERT_EQ(stat((folder / "APPLICATION-PROGRAM.socket").c_str(), &state), 0);
   EXPECT_EQ(state.st_mode & 077, 0u);
 }

@@ -1,16 +1,18 @@
-#include "RunningProgram.h"
-#include "shared/Dates.h"
-#include "shared/Files.h"
-#include "support/ScriptedServer.h"
 #include "workspace/WorkOptionsDownload.h"
+#include "RunningProgram.h"
+#include "base/Files.h"
+#include "shared/Dates.h"
+#include "support/ScriptedServer.h"
 
 TEST_F(TProgramTest, WorkOptionsAreFetchedOnceADay) {
   std::string asked;
   TScriptedServer server([&](TScriptedServer::TConnection &connection, int number) {
     asked = connection.ReadLine();
-    while (connection.ReadLine().size() > 2) {}
+    while (connection.ReadLine().size() > 2) {
+    }
     const std::string body = number == 0 ? "<html>Sign in to this network</html>" : "[General]\r\nMaxSubstField=2\r\n";
-    connection.Write("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    connection.Write("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) +
+                     "\r\n\r\n" + body);
   });
   TPerson person;
   person.Then([](QWidget &question) { Press(question, Qt::Key_Return); });

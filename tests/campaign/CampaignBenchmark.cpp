@@ -1,7 +1,7 @@
 // Opens and saves a campaign of a million recipients, and writes the same bytes as one file, for comparison.
+#include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
-#include "shared/Files.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
@@ -30,9 +30,11 @@ int main() {
   document.Folder = disk / "campaign/";
   document.SaveNew();
   document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
-  for (const char *caption : {"Nom", "Ville", "Envoyé"}) document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::None, caption);
+  for (const char *caption : {"Nom", "Ville", "Envoyé"})
+    document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::None, caption);
   for (int i = 0; i < 1'000'000; ++i)
-    document.Recipients.AddLine("recipient" + std::to_string(i) + "@client.example\tDurand " + std::to_string(i % 9999) + "\tVilleneuve-Saint-Georges\t");
+    document.Recipients.AddLine("recipient" + std::to_string(i) + "@client.example\tDurand " +
+                                std::to_string(i % 9999) + "\tVilleneuve-Saint-Georges\t");
   TScriptedAsk ask;
   document.Save(document.Folder, ask);
   const std::string content = ReadFile(document.Folder + CampaignFile::Recipients);
@@ -46,6 +48,7 @@ int main() {
     rows = opened.Recipients.GetCount();
   });
   const double copy = MedianSeconds([&] { const TCampaignDocument shared = document; });
-  std::printf("%d rows, %zu MB: write %.2f s, save %.2f s (%.1f times), open %.2f s (%.1f times), copy for a worker %.3f s\n",
-              rows, content.size() >> 20, write, save, save / write, load, load / write, copy);
+  std::printf(
+      "%d rows, %zu MB: write %.2f s, save %.2f s (%.1f times), open %.2f s (%.1f times), copy for a worker %.3f s\n",
+      rows, content.size() >> 20, write, save, save / write, load, load / write, copy);
 }

@@ -1,11 +1,11 @@
 #include "campaign/CampaignDocument.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "message/MsgBuilder.h"
-#include "shared/Errors.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
@@ -45,8 +45,8 @@ TEST_F(CampaignDocument, ANewOneHasItsFoldersAndFiles) {
   for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
     (entry.is_directory() ? folders : files).push_back(entry.path().lexically_relative(folder).string());
   EXPECT_THAT(folders, UnorderedElementsAre("Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients"));
-  EXPECT_THAT(files, UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt", "Journal.Log",
-                                          "History.datas", "Header.ini", "Preferences.ini"));
+  EXPECT_THAT(files, UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt",
+                                          "Journal.Log", "History.datas", "Header.ini", "Preferences.ini"));
 }
 
 TEST_F(CampaignDocument, WhatWasSavedOpensAgain) {
@@ -168,7 +168,8 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
     CopyFile2Campaign(folder, name, name);
   for (const char *address : {"http://x.example/used.png", "http://x.example/unused.png"})
     CopyFile2Campaign(folder, address, address);
-  document.Content.SetSource("<img src='" + FileUrl(folder + "Html/Included/used.png") + "'><img src=http://x.example/used.png>"
+  document.Content.SetSource("<img src='" + FileUrl(folder + "Html/Included/used.png") +
+                             "'><img src=http://x.example/used.png>"
                              "<!--[if mso]><v:fill src='Html/Included/comment.png'><![endif]-->");
   document.Content.Attachments = {folder + "Html/Included/attached.pdf"};
   document.References.AddReference("r");
@@ -176,8 +177,9 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
   document.ClearUnusedFromHtmlCacheIncluded();
   std::vector<std::string> left;
   for (const auto &[name, content] : FilesBelow(folder + "Html")) left.push_back(name);
-  EXPECT_THAT(left, UnorderedElementsAre("Content.html", "Included/used.png", "Included/Comment.png", "Included/content.png",
-                                         "Included/attached.pdf", "Cache/http___x.example_used.png"));
+  EXPECT_THAT(left,
+              UnorderedElementsAre("Content.html", "Included/used.png", "Included/Comment.png", "Included/content.png",
+                                   "Included/attached.pdf", "Cache/http___x.example_used.png"));
 }
 
 TEST_F(CampaignDocument, WhoWasReached) {

@@ -1,6 +1,6 @@
 #include "campaign/CampaignFiles.h"
+#include "base/Files.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -16,12 +16,14 @@ TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   EXPECT_EQ(copy("2/prix.pdf"), campaign + "Attached/prix-2.pdf") << "the same name for Windows";
   EXPECT_EQ(copy("3/Prix.pdf"), campaign + "Attached/Prix.pdf") << "the same file again";
   EXPECT_EQ(ReadFile(campaign + "Attached/prix-2.pdf"), "second");
-  EXPECT_EQ(CopyFile2Campaign(campaign, CampaignPart::Attached, campaign + "Attached/prix-2.pdf"), campaign + "Attached/prix-2.pdf");
+  EXPECT_EQ(CopyFile2Campaign(campaign, CampaignPart::Attached, campaign + "Attached/prix-2.pdf"),
+            campaign + "Attached/prix-2.pdf");
 
   EXPECT_EQ(CopyFile2Campaign(campaign, "C:\\Images\\a.png", "1"), campaign + "Html/Included/a.png");
   EXPECT_EQ(CopyFile2Campaign(campaign, "a.png", "2"), campaign + "Html/Included/a-2.png");
   for (const char *content : {"old", "new"})
-    EXPECT_EQ(CopyFile2Campaign(campaign, "http://x.example/a.png?b", content), campaign + "Html/Cache/http___x.example_a.png_b");
+    EXPECT_EQ(CopyFile2Campaign(campaign, "http://x.example/a.png?b", content),
+              campaign + "Html/Cache/http___x.example_a.png_b");
   EXPECT_EQ(ReadFile(campaign + "Html/Cache/http___x.example_a.png_b"), "new");
 }
 

@@ -2,7 +2,7 @@
 // never makes a local file part of the message, neither now nor later.
 #include "campaign/PageImport.h"
 #include "message/Addresses.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>

@@ -1,6 +1,6 @@
+#include "base/Files.h"
 #include "campaign/CampaignDocument.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -14,13 +14,16 @@ TEST(MessageContent, ReferencesBecomeAbsoluteAndAreListed) {
 
   TMessageContent content;
   content.SetSourceUrl(FileUrl(folder / "page.html"));
-  content.SetSource("<body background='none.png'><IMG  alt=x src='a%20b.png'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&y=2>l</a>"
-                    "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
-                    "<style>p { background-image : url( 'a b.png' ) }</style>");
+  content.SetSource(
+      "<body background='none.png'><IMG  alt=x src='a%20b.png'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&y=2>l</a>"
+      "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
+      "<style>p { background-image : url( 'a b.png' ) }</style>");
   EXPECT_EQ(content.GetSource(),
-            "<body background='none.png'><IMG  alt=x src='" + picture + "'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&amp;y=2>l</a>"
-            "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
-            "<style>p { background-image : url( '" + picture + "' ) }</style>");
+            "<body background='none.png'><IMG  alt=x src='" + picture +
+                "'>  <a href='#top'>t</a><a href=http://a.fr/?x=1&amp;y=2>l</a>"
+                "<noscript><img src=http://b.fr/count.gif></noscript><img src='http://c.fr/{Email}.gif'>"
+                "<style>p { background-image : url( '" +
+                picture + "' ) }</style>");
   EXPECT_THAT(content.ObjList(), ElementsAre(picture, "http://c.fr/{Email}.gif", "none.png"));
   EXPECT_THAT(content.EmbedList(), ElementsAre(picture, "none.png"));
   EXPECT_THAT(content.ContentLinks(), ElementsAre("http://a.fr/?x=1&y=2"));
@@ -32,25 +35,30 @@ TEST(MessageContent, ReferencesBecomeAbsoluteAndAreListed) {
 
 TEST(MessageContent, ABaseHoldsForTheWholePageAndGoes) {
   TMessageContent content;
-  content.SetSource("<link href=s.css><base href='http://a.fr:81/dir/page.htm?q'><img src=../x.gif><a href='?p=http://b/../c'><a href=//d.fr><a href=http://e.fr>");
-  EXPECT_EQ(content.GetSource(), "<link href=\"http://a.fr:81/dir/s.css\"> <img src=\"http://a.fr:81/x.gif\">"
-                                 "<a href='http://a.fr:81/dir/page.htm?p=http://b/../c'><a href=\"http://d.fr/\"><a href=http://e.fr>");
+  content.SetSource("<link href=s.css><base href='http://a.fr:81/dir/page.htm?q'><img src=../x.gif><a "
+                    "href='?p=http://b/../c'><a href=//d.fr><a href=http://e.fr>");
+  EXPECT_EQ(content.GetSource(),
+            "<link href=\"http://a.fr:81/dir/s.css\"> <img src=\"http://a.fr:81/x.gif\">"
+            "<a href='http://a.fr:81/dir/page.htm?p=http://b/../c'><a href=\"http://d.fr/\"><a href=http://e.fr>");
 }
 
 TEST(MessageContent, ParenthesesInAddressesOfStyles) {
   TMessageContent content;
   content.SetSourceUrl("http://a.fr/x(1)/");
   content.SetSource("<style>p{background-image:url(a.png)} a{background-image:url('b(2).png')}</style>");
-  EXPECT_EQ(content.GetSource(), "<style>p{background-image:url(http://a.fr/x%281%29/a.png)} a{background-image:url('http://a.fr/x%281%29/b%282%29.png')}</style>");
+  EXPECT_EQ(content.GetSource(), "<style>p{background-image:url(http://a.fr/x%281%29/a.png)} "
+                                 "a{background-image:url('http://a.fr/x%281%29/b%282%29.png')}</style>");
 }
 
 TEST(MessageContent, FieldsAreRenamedEverywhere) {
   TMessageContent content;
-  content.SetSource("<p>{PR&eacute;nom} {{prénom}}</p><a href='http://a.fr/?n={Prénom}&amp;x=1'>x</a><img src=http://b.fr/{Prénom}.gif>{Prénoms}");
+  content.SetSource("<p>{PR&eacute;nom} {{prénom}}</p><a href='http://a.fr/?n={Prénom}&amp;x=1'>x</a><img "
+                    "src=http://b.fr/{Prénom}.gif>{Prénoms}");
   content.SetText("{Prénom},");
   content.HeaderInfos.Subject = "{prénom}!";
   content.ReplaceEverywhere("{Prénom}", "{R&D}");
-  EXPECT_EQ(content.GetSource(), "<p>{R&amp;D} {{R&amp;D}}</p><a href='http://a.fr/?n={R&amp;D}&amp;x=1'>x</a><img src=http://b.fr/{R&amp;D}.gif>{Prénoms}");
+  EXPECT_EQ(content.GetSource(), "<p>{R&amp;D} {{R&amp;D}}</p><a href='http://a.fr/?n={R&amp;D}&amp;x=1'>x</a><img "
+                                 "src=http://b.fr/{R&amp;D}.gif>{Prénoms}");
   EXPECT_EQ(content.GetText(), "{R&D},");
   EXPECT_EQ(content.HeaderInfos.Subject, "{R&D}!");
   EXPECT_THAT(content.ObjList(), ElementsAre("http://b.fr/{R&D}.gif"));
@@ -70,32 +78,44 @@ TEST(CampaignDocument, RulesFollowTheirColumn) {
 
 TEST(MessageContent, AddressesAreReplacedWhole) {
   TMessageContent content;
-  content.SetSource("<img src=http://a.fr/a.png><img src='http://a.fr/a.png?2'><p style=\"background:url(&quot;http://a.fr/a.png&quot;)\">"
-                    "http://a.fr/a.png, http://p/?u=http://a.fr/a.png<!--[if mso]><v:fill src='http://a.fr/a.png'><![endif]-->");
+  content.SetSource(
+      "<img src=http://a.fr/a.png><img src='http://a.fr/a.png?2'><p "
+      "style=\"background:url(&quot;http://a.fr/a.png&quot;)\">"
+      "http://a.fr/a.png, http://p/?u=http://a.fr/a.png<!--[if mso]><v:fill src='http://a.fr/a.png'><![endif]-->");
   content.SetEmbedded("http://a.fr/a.png", false);
   content.SetText("(http://a.fr/a.png) http://a.fr/a.png.old http://a.fr/a.png.");
   content.ReplaceEverywhere("http://a.fr/a.png", "http://b.fr/?a&b");
-  EXPECT_EQ(content.GetSource(), "<img src=\"http://b.fr/?a&amp;b\"><img src='http://a.fr/a.png?2'><p style=\"background:url(&quot;http://b.fr/?a&amp;b&quot;)\">"
-                                 "http://b.fr/?a&amp;b, http://p/?u=http://a.fr/a.png<!--[if mso]><v:fill src='http://b.fr/?a&amp;b'><![endif]-->");
+  EXPECT_EQ(content.GetSource(), "<img src=\"http://b.fr/?a&amp;b\"><img src='http://a.fr/a.png?2'><p "
+                                 "style=\"background:url(&quot;http://b.fr/?a&amp;b&quot;)\">"
+                                 "http://b.fr/?a&amp;b, http://p/?u=http://a.fr/a.png<!--[if mso]><v:fill "
+                                 "src='http://b.fr/?a&amp;b'><![endif]-->");
   EXPECT_EQ(content.GetText(), "(http://b.fr/?a&b) http://a.fr/a.png.old http://b.fr/?a&b.");
   EXPECT_THAT(content.EmbedList(), ElementsAre("http://a.fr/a.png?2"));
 }
 
 TEST(MessageContent, OnlyTheCharsetOfTheHeadChanges) {
   TMessageContent content;
-  const std::string head = "<!DOCTYPE html><meta name=GENERATOR content='x &amp; y'><META content=\"text/html; charset=";
+  const std::string head =
+      "<!DOCTYPE html><meta name=GENERATOR content='x &amp; y'><META content=\"text/html; charset=";
   content.SetSource(head + "Windows-1252; x\" http-equiv=Content-Type><meta charset=utf-8 ><p>1 €");
   EXPECT_EQ(content.GetSource(), head + "UTF-8; x\" http-equiv=Content-Type><meta charset=utf-8 ><p>1 €");
   content.SetProjectCharset("iso-8859-1");
-  EXPECT_EQ(content.GetSource(), head + "iso-8859-1; x\" http-equiv=Content-Type><meta charset=\"iso-8859-1\" ><p>1 &euro;");
+  EXPECT_EQ(content.GetSource(),
+            head + "iso-8859-1; x\" http-equiv=Content-Type><meta charset=\"iso-8859-1\" ><p>1 &euro;");
   content.SetProjectCharset("-1");
   EXPECT_EQ(content.GetProjectCharset(), "iso-8859-1"); // the last choice is the default
 }
 
 TEST(MessageContent, ToldBySourceWhetherThereIsHtml) {
   const std::pair<const char *, bool> cases[] = {
-      {"", false}, {"<html><head><title>T</title><style>p{}</style></head><body>\r\n <p><br></body>", false}, {"<script>x</script><!-- x -->", false},
-      {"<p>x", true}, {"<img>", true}, {"<a name=x></a>", false}, {"<a href=x></a>", true}, {"<body background=x>", true}};
+      {"", false},
+      {"<html><head><title>T</title><style>p{}</style></head><body>\r\n <p><br></body>", false},
+      {"<script>x</script><!-- x -->", false},
+      {"<p>x", true},
+      {"<img>", true},
+      {"<a name=x></a>", false},
+      {"<a href=x></a>", true},
+      {"<body background=x>", true}};
   for (const auto &[html, has] : cases) {
     TMessageContent content;
     content.SetSource(html);
@@ -107,10 +127,12 @@ TEST(MessageContent, LinksOfTheContentAreFollowed) {
   TMessageContent content;
   ASSERT_EQ(content.Links.Items().size(), 1u);
   EXPECT_EQ(content.Links.Items()[0], (TTrackedLink{"-1", true, false, -1, 0}));
-  content.SetSource("<a href='http://b.fr/x%20y'><form action=http://f.fr/><a href='javascript:x()'><A HREF='Http://c.fr'><a href='http://a.fr'>");
+  content.SetSource("<a href='http://b.fr/x%20y'><form action=http://f.fr/><a href='javascript:x()'><A "
+                    "HREF='Http://c.fr'><a href='http://a.fr'>");
   content.SetSource("<a href='http://b.fr/x%20y'><a href='http://d.fr/'>");
   std::string links;
-  for (const auto &link : content.Links.Items()) links += link.Url + (link.Tracked ? "+" : "-") + std::to_string(link.LinkId) + " ";
+  for (const auto &link : content.Links.Items())
+    links += link.Url + (link.Tracked ? "+" : "-") + std::to_string(link.LinkId) + " ";
   EXPECT_EQ(links, "-1+-1 http://a.fr-0 http://b.fr/x%20y+1 http://d.fr/+2 ");
   EXPECT_FALSE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Own));
   content.SetSource("<a href='HTTP://YourUnsubscribeLink'>");
@@ -126,7 +148,8 @@ TEST(MessageContent, IncludedIniComesBack) {
   TMessageContent content;
   content.CampaignFolder = folder.Path();
   content.SetProjectCharset("iso-8859-1");
-  content.SetSource("<img src='" + FileUrl(folder / "Html/Included/Été.png") + "'><img src=http://a.fr/a.png><a href='http://a.fr/é'>");
+  content.SetSource("<img src='" + FileUrl(folder / "Html/Included/Été.png") +
+                    "'><img src=http://a.fr/a.png><a href='http://a.fr/é'>");
   content.SetEmbedded("http://a.fr/a.png", false);
   content.SetEmbedded(FileUrl(folder / "Html/Included/Été.png"), false); // local files always travel with it
   content.Links.SetHits(0, 12);
@@ -137,7 +160,10 @@ TEST(MessageContent, IncludedIniComesBack) {
   EXPECT_EQ(ini.ReadString("General", "Other"), "1");
   EXPECT_EQ(ini.Find("ObjEntries", "N7"), std::nullopt);
   EXPECT_EQ(ini.ReadString("General", "TrackedLinksSep"), "164");
-  EXPECT_EQ(ini.ReadString("TrackedLinksEntries", "N1"), "1\xA4" "0\xA4http://a.fr/\xE9\xA4" "1\xA4" "12");
+  EXPECT_EQ(ini.ReadString("TrackedLinksEntries", "N1"), "1\xA4"
+                                                         "0\xA4http://a.fr/\xE9\xA4"
+                                                         "1\xA4"
+                                                         "12");
 
   TMessageContent read;
   read.CampaignFolder = folder.Path();
@@ -160,10 +186,11 @@ TEST(MessageContent, CampaignsOfOtherMachinesAreMended) {
   TMessageContent content;
   content.CampaignFolder = folder.Path();
   content.SetSource("<img src=\"C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\"><a href='http://a.fr/x%20y'>");
-  const TIni ini("[General]\r\nObjCount=2000000000\r\nEmbedCount=2\r\nTrackedLinksCount=3\r\n"
-                 "[ObjEntries]\r\nN0= c:\\users\\ann\\summer\\html\\included\\Logo.png\r\n"
-                 "[EmbedEntries]\r\nN0=C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\r\nN1=http://a.fr/{Email}.png\r\n"
-                 "[TrackedLinksEntries]\r\nN0=1\t7\thttp://a.fr/x y\r\nN1=1\txyz\thttp://b.fr\r\n");
+  const TIni ini(
+      "[General]\r\nObjCount=2000000000\r\nEmbedCount=2\r\nTrackedLinksCount=3\r\n"
+      "[ObjEntries]\r\nN0= c:\\users\\ann\\summer\\html\\included\\Logo.png\r\n"
+      "[EmbedEntries]\r\nN0=C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\r\nN1=http://a.fr/{Email}.png\r\n"
+      "[TrackedLinksEntries]\r\nN0=1\t7\thttp://a.fr/x y\r\nN1=1\txyz\thttp://b.fr\r\n");
   EXPECT_TRUE(content.LoadIncludedIni(ini, 3));
   EXPECT_EQ(content.GetSource(), "<img src=\"" + logo + "\"><a href='http://a.fr/x%20y'>");
   EXPECT_THAT(content.ObjList(), ElementsAre(logo));

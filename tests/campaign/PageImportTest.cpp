@@ -1,6 +1,6 @@
 #include "campaign/PageImport.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "base/Files.h"
+#include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -26,7 +26,10 @@ struct TWeb {
 
 TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
   TWeb web;
-  web.pages = {{"http://a.fr/", "<img src=i.png>"}, {"http://a.fr/news", "news"}, {"https://a.fr/?p=1", "page"}, {"http://a.fr/x.PHP", "php"}};
+  web.pages = {{"http://a.fr/", "<img src=i.png>"},
+               {"http://a.fr/news", "news"},
+               {"https://a.fr/?p=1", "page"},
+               {"http://a.fr/x.PHP", "php"}};
   TScriptedAsk ask;
   TMessageContent content;
   EXPECT_TRUE(GetHtmlMessage(content, "a.fr", web.Download(), ask));
@@ -37,20 +40,24 @@ TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
   EXPECT_FALSE(GetHtmlMessage(content, "http://b.fr/x.htm", web.Download(), ask));
   EXPECT_EQ(content.GetSource(), "php");
   EXPECT_EQ(content.SourceUrl(), "http://a.fr/x.PHP");
-  EXPECT_THAT(web.asked, ElementsAre("http://a.fr/", "http://a.fr/news/", "http://a.fr/news", "https://a.fr/?p=1", "http://a.fr/x.PHP", "http://b.fr/x.htm"));
+  EXPECT_THAT(web.asked, ElementsAre("http://a.fr/", "http://a.fr/news/", "http://a.fr/news", "https://a.fr/?p=1",
+                                     "http://a.fr/x.PHP", "http://b.fr/x.htm"));
 }
 
 TEST(PageImport, PagesFromDiskBringTheirFiles) {
   TTemporaryFolder folder, campaign;
   WriteFile(folder / "a b.png", "picture");
-  const std::string head = "<!DOCTYPE html><META name=GENERATOR content=x><meta http-equiv=Content-Type content='text/html; charset=";
-  WriteFile(folder / "page.html", head + "iso-8859-1'><p>\xE9<img src='a%20b.png'><img src=none.png><a href=http://a.fr>x</a>");
+  const std::string head =
+      "<!DOCTYPE html><META name=GENERATOR content=x><meta http-equiv=Content-Type content='text/html; charset=";
+  WriteFile(folder / "page.html",
+            head + "iso-8859-1'><p>\xE9<img src='a%20b.png'><img src=none.png><a href=http://a.fr>x</a>");
   TScriptedAsk ask;
   TMessageContent content;
   content.CampaignFolder = campaign.Path();
   ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "page.html"), {}, ask));
   const std::string copy = campaign / "Html/Included/a b.png";
-  EXPECT_EQ(content.GetSource(), head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
+  EXPECT_EQ(content.GetSource(),
+            head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
   EXPECT_EQ(ReadFile(copy), "picture");
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
 }
@@ -87,5 +94,6 @@ TEST(PageImport, FramesAreRefused) {
   EXPECT_FALSE(ImportPage(content, "http://a.fr/", "<html><FrameSet rows=2><frame src=a></frameset>", ask));
   EXPECT_EQ(ask.Asked.size(), 1u);
   EXPECT_EQ(content.GetSource(), "<p>old");
-  EXPECT_TRUE(ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
+  EXPECT_TRUE(
+      ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
 }

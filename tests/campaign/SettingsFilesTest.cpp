@@ -73,7 +73,8 @@ TEST(Preferences, WhatOlderFilesSay) {
   p.SetupFlags = 8;
   p.Smtp.Password = "before";
   EXPECT_TRUE(p.LoadPreferencesIni(TIni("[Others]\nVersion=0\nStartSendCmp=200801010000\n[SMTP]\nPassword=clear\n"
-                                        "[Tracking]\nActive=1\n[Routing]\nKDWCanReplaceFROM=0\n"), content))
+                                        "[Tracking]\nActive=1\n[Routing]\nKDWCanReplaceFROM=0\n"),
+                                   content))
       << "it has no test addresses and no count";
   EXPECT_EQ(p.StartSendCmp, "");
   EXPECT_EQ(p.Smtp.Password, "clear");
@@ -86,7 +87,8 @@ TEST(Preferences, WhatOlderFilesSay) {
 
   content.OpenTracking = false;
   p.LoadPreferencesIni(TIni("[Others]\nVersion=3\n[Tracking]\nOptions=0\n[Routing]\nIDs=1;2;3; ;4;5;6;7;8;9;10;11\n"
-                             "[Others]\nMessageIDLen=10\nBoundaryNLen=2000000000\nBoundaryMLen=7\n"), content);
+                            "[Others]\nMessageIDLen=10\nBoundaryNLen=2000000000\nBoundaryMLen=7\n"),
+                       content);
   EXPECT_LE(p.BoundaryFirstLength, 6) << "nobody can make the builder write endless lines";
   EXPECT_TRUE(content.OpenTracking);
   EXPECT_EQ(p.Routing.Ids, "2;3;4;5;6;7;8;9;10;11");
@@ -99,9 +101,19 @@ TEST(Preferences, CommaTextIsRead) {
 
 TEST(HeaderFile, EveryKeyComesBack) {
   THeaderFile file;
-  file.Infos = {.FromName = " \"Café\"", .FromMail = "a@x.example", .ToName = "{Prénom}", .ToMail = "{Email}",
-                .ReplyToName = "R", .ReplyToMail = "r@x.example", .Subject = "  = 20 % ; [x]", .CcName = "C",
-                .CcMail = "c@x.example", .Organization = "Ö", .ConfirmName = "N", .ConfirmMail = "n@x.example", .Mailer = "Mél"};
+  file.Infos = {.FromName = " \"Café\"",
+                .FromMail = "a@x.example",
+                .ToName = "{Prénom}",
+                .ToMail = "{Email}",
+                .ReplyToName = "R",
+                .ReplyToMail = "r@x.example",
+                .Subject = "  = 20 % ; [x]",
+                .CcName = "C",
+                .CcMail = "c@x.example",
+                .Organization = "Ö",
+                .ConfirmName = "N",
+                .ConfirmMail = "n@x.example",
+                .Mailer = "Mél"};
   file.Use = {true, true, true, true, true, true};
   file.Charset = "iso-8859-1";
   TIni ini("[Others]\r\nXMailer=old\r\nSubject=old\r\n");
@@ -124,6 +136,7 @@ TEST(SendHistory, KeepsTheTree) {
   const TSendHistory history{{{0, "Envois"}, {1, "5 mars"}, {2, "Début"}, {3, "OK"}, {1, "6 mars"}}};
   EXPECT_EQ(history.ToText(), "Envois\r\n\t5 mars\r\n\t\tDébut\r\n\t\t\tOK\r\n\t6 mars\r\n");
   EXPECT_EQ(TSendHistory::FromText(history.ToText()), history);
-  for (const std::string_view other : {std::string_view("\tno root\r\n"), std::string_view("a\r\n\t\tgap"), std::string_view("TPF0\0", 5)})
+  for (const std::string_view other :
+       {std::string_view("\tno root\r\n"), std::string_view("a\r\n\t\tgap"), std::string_view("TPF0\0", 5)})
     EXPECT_FALSE(TSendHistory::FromText(other)) << other;
 }

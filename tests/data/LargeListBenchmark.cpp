@@ -53,7 +53,9 @@ void Command(const char *name, const std::string &command) {
 
 void RunTable(const std::string &path) {
   TDataList list;
-  const auto timed = [](const char *name, const std::function<void()> &work) { std::printf("  %-28s %6.3f s\n", name, Seconds(work)); };
+  const auto timed = [](const char *name, const std::function<void()> &work) {
+    std::printf("  %-28s %6.3f s\n", name, Seconds(work));
+  };
   std::printf("  %-28s %6.3f s\n", "load", MiddleSeconds([&] { list.LoadFromFile(path, {.Force = true}); }));
   const TSortKey keys[] = {{2, CompareType::Plain, false}, {1, CompareType::Plain, false}};
   timed("sort by two columns", [&] { list.Rows().Sort(keys); });
@@ -68,14 +70,12 @@ void RunTable(const std::string &path) {
   timed("copy for a worker", [&] { TDataList copy(list); });
   timed("group by domain", [&] { list.ChangeKeyField(0, {KeyKind::Domain}); });
   timed("filter by three keys", [&] {
-    for (int key : {1, 5, 9})
-      list.AddKeyFilter(key);
+    for (int key : {1, 5, 9}) list.AddKeyFilter(key);
     list.ApplyFilters();
   });
   timed("edit every row", [&] {
     list.BeginUpdate();
-    for (const TRow row : list.Rows())
-      row.SetField(19, "edited");
+    for (const TRow row : list.Rows()) row.SetField(19, "edited");
     list.EndUpdate();
   });
   timed("save", [&] { list.Save(path + ".saved"); });
@@ -94,8 +94,11 @@ int main(int argc, char **argv) {
   Report("row table", [&] { RunTable(path); });
   Report("sqlite3", [&] {
     Command("load", "rm -f " + database + "; sqlite3 " + database + " -cmd '.mode tabs' '.import " + path + " list'");
-    Command("sort by two columns", "sqlite3 " + database + " 'drop table if exists sorted; create table sorted as select * from list order by Nom, Prénom'");
-    Command("search in one column", "sqlite3 " + database + " \"select count(*) from list where Email like '%person1234567@%'\"");
+    Command("sort by two columns",
+            "sqlite3 " + database +
+                " 'drop table if exists sorted; create table sorted as select * from list order by Nom, Prénom'");
+    Command("search in one column",
+            "sqlite3 " + database + " \"select count(*) from list where Email like '%person1234567@%'\"");
   });
   Report("GNU tools", [&] {
     Command("sort by two columns", "LC_ALL=C sort -t '\t' -k3,3 -k2,2 " + path + " -o " + path + ".sorted");

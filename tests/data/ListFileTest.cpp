@@ -3,8 +3,8 @@
 #include "data/DicoPrenoms.h"
 #include "shared/Loc.h"
 #include "support/TestFolders.h"
-#include <filesystem>
 #include <csignal>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -27,15 +27,25 @@ struct TFileForm {
 const TFileForm FileForms[] = {
     {"tab", "Email\tNom\nzoe@example.com\tZoé; Léa\nbob@example.com\tBob\n"},
     {"tab, CR LF, no last line end", "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob"},
-    {"UTF-8 mark", "\xEF\xBB\xBF" "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n\r\n"},
-    {"mark in a Windows-1252 list", "\xEF\xBB\xBF" "Email\tNom\nzoe@example.com\tZoé; Léa\nbob@example.com\tBob", WindowsCodePage},
-    {"Windows-1252", "Email\tNom\nzoe@example.com\tZo\xE9; L\xE9" "a\nbob@example.com\tBob", WindowsCodePage},
-    {"UTF-8 with a field of Windows-1252", "Email\tNom\nzoe@example.com\tZo\xE9; L\xE9" "a\nbob@example.com\tBob"},
+    {"UTF-8 mark", "\xEF\xBB\xBF"
+                   "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n\r\n"},
+    {"mark in a Windows-1252 list",
+     "\xEF\xBB\xBF"
+     "Email\tNom\nzoe@example.com\tZoé; Léa\nbob@example.com\tBob",
+     WindowsCodePage},
+    {"Windows-1252",
+     "Email\tNom\nzoe@example.com\tZo\xE9; L\xE9"
+     "a\nbob@example.com\tBob",
+     WindowsCodePage},
+    {"UTF-8 with a field of Windows-1252", "Email\tNom\nzoe@example.com\tZo\xE9; L\xE9"
+                                           "a\nbob@example.com\tBob"},
     {"quoted ;", "\"Email\";\"Nom\"\r\n\"zoe@example.com\";\"Zoé; Léa\"\r\n\"bob@example.com\";\"Bob\"\r\n"},
-    {"quoted ; with a ; at the end", "\"Email\";\"Nom\";\r\n\"zoe@example.com\";\"Zoé; Léa\";\r\n\"bob@example.com\";\"Bob\";\r\n"},
+    {"quoted ; with a ; at the end",
+     "\"Email\";\"Nom\";\r\n\"zoe@example.com\";\"Zoé; Léa\";\r\n\"bob@example.com\";\"Bob\";\r\n"},
     {"quoted only where needed", "Email;Nom\r\nzoe@example.com;\"Zoé; Léa\"\r\nbob@example.com;Bob\r\n"},
     {"line break inside quotes", "Email,Nom\r\nzoe@example.com,\"Zoé;\r\nLéa\"\r\nbob@example.com,Bob\r\n"},
-    {"UTF-16 of a spreadsheet", "\xFF\xFE" + EncodeText("Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n", 1200)},
+    {"UTF-16 of a spreadsheet",
+     "\xFF\xFE" + EncodeText("Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n", 1200)},
 };
 
 TEST(ListFile, FormsAreRecognised) {
@@ -81,8 +91,7 @@ TEST(ListFile, HeadersAndColumnsAreRecognised) {
     ASSERT_TRUE(list.LoadFromText(shape.text)) << list.LastError();
     std::string header = list.Fields().Header('|');
     const std::string word = Loc("qsDTL_ChampStr"); // the key itself when no language is loaded
-    for (size_t at; (at = header.find(word)) != std::string::npos;)
-      header.replace(at, word.size(), "Champ");
+    for (size_t at; (at = header.find(word)) != std::string::npos;) header.replace(at, word.size(), "Champ");
     EXPECT_EQ(header, shape.header);
     EXPECT_EQ(list.GetCount(), shape.rows);
   }
@@ -96,7 +105,8 @@ struct TSavedForm {
   std::string bytes, side;
 };
 
-const std::string Columns = "Nom\tStr\t3\t0\t0\t25\t135\t\r\nEnvoy\xC3\xA9\tInt\t4096\t0\t0\t25\t39\toui|non\r\n#END\r\n";
+const std::string Columns =
+    "Nom\tStr\t3\t0\t0\t25\t135\t\r\nEnvoy\xC3\xA9\tInt\t4096\t0\t0\t25\t39\toui|non\r\n#END\r\n";
 const TSavedForm SavedForms[] = {
     {"tab", '\t', ffHeader, Utf8CodePage, "Nom\tEnvoy\xC3\xA9\r\nZo\xC3\xA9;\t1\r\nBob\t\r\n", ""},
     {"Windows-1252, ;", ';', ffHeader, WindowsCodePage, "Nom;Envoy\xE9\r\nZo\xE9 ;1\r\nBob;\r\n", ""},
@@ -138,8 +148,7 @@ TEST(ListFile, CompressedBody) {
   const std::string path = TempFolder() + "list.txt";
   TDataList list;
   list.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
-  for (int i = 0; i < 200000; ++i)
-    list.AddLine("person" + std::to_string(i) + "@example.com");
+  for (int i = 0; i < 200000; ++i) list.AddLine("person" + std::to_string(i) + "@example.com");
   list.SetFormatFlags(ffHeader | ffEmbedded | ffCompressed);
   ASSERT_EQ(list.Save(path), 0) << list.LastError();
   EXPECT_LT(FileSize(path), 1000000);
@@ -163,7 +172,8 @@ TEST(ListFile, SideFileOfAnotherListIsIgnored) {
   const std::string folder = TempFolder(), path = folder + "list.txt";
   const std::string side = "#TABDEF\t1\t9\t5\r\nCode\tInt\t6\t0\t0\t9\t50\t\r\nNom\tStr\t3\t0\t0\t25\t77\t\r\n#END\r\n";
   WriteFile(folder + "list.tabdeftvl", side);
-  const std::pair<const char *, int> lists[] = {{"Code\tNom\n1\tA\n", 77}, {"Nom\tCode\nA\t1\n", 135}, {"Nom\nA\n", 135}, {"Code;Nom\n1;A\n", 135}};
+  const std::pair<const char *, int> lists[] = {
+      {"Code\tNom\n1\tA\n", 77}, {"Nom\tCode\nA\t1\n", 135}, {"Nom\nA\n", 135}, {"Code;Nom\n1;A\n", 135}};
   for (const auto &[text, width] : lists) {
     SCOPED_TRACE(text);
     WriteFile(path, text);
@@ -199,8 +209,7 @@ TEST(ListFile, FullDiskLeavesTheOldFile) {
   ASSERT_EQ(list.Save(path), 0);
   const std::string side = ReadFile(folder + "list.tabdeftvl");
   list.InsertColumn(-1, FieldType::Str, ContentKind::None, "Ville");
-  for (int i = 0; i < 100000; ++i)
-    list.AddLine("a new row");
+  for (int i = 0; i < 100000; ++i) list.AddLine("a new row");
 
   rlimit limit;
   getrlimit(RLIMIT_FSIZE, &limit);
@@ -234,9 +243,10 @@ TEST(Dictionary, FirstNamesGiveTheGender) {
   const std::string path = TempFolder() + "names.dico";
   WriteFile(path, "Prénom\tSexe\r\nJean\tM\r\nMarie\tF\r\nDominique\tMF\r\nMarie-Pierre\tF\r\nÉlodie\tF\r\n");
   const TDicoPrenoms names(path);
-  const std::pair<const char *, Gender> people[] = {{"jean", Gender::Man},          {"ELODIE", Gender::Woman},       {"Dominique", Gender::Either},
-                                                    {"Jean Marie", Gender::Man},    {"Marie-pierre", Gender::Woman}, {"Jean-Luc", Gender::Man},
-                                                    {"Xavier", Gender::Unknown},    {"", Gender::Unknown}};
+  const std::pair<const char *, Gender> people[] = {{"jean", Gender::Man},           {"ELODIE", Gender::Woman},
+                                                    {"Dominique", Gender::Either},   {"Jean Marie", Gender::Man},
+                                                    {"Marie-pierre", Gender::Woman}, {"Jean-Luc", Gender::Man},
+                                                    {"Xavier", Gender::Unknown},     {"", Gender::Unknown}};
   for (const auto &[name, gender] : people) {
     TDicoPrenoms::TPrenom found;
     EXPECT_EQ(names.GetBestPrenom(name, found), gender != Gender::Unknown) << name;

@@ -9,8 +9,7 @@ using testing::ElementsAre;
 
 std::vector<std::string> Column(const TRowList &rows, int field = 0) {
   std::vector<std::string> values;
-  for (const TRow row : rows)
-    values.emplace_back(row.GetField(field));
+  for (const TRow row : rows) values.emplace_back(row.GetField(field));
   return values;
 }
 
@@ -81,12 +80,10 @@ TEST(Rows, AnotherTableTakesThePlace) {
 TEST(Rows, ManyEditsDontPileUp) {
   TDataList table;
   table.InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
-  for (int i = 0; i < 1000; ++i)
-    table.AddLine(std::to_string(i));
+  for (int i = 0; i < 1000; ++i) table.AddLine(std::to_string(i));
   const std::string filling(1000, 'x');
   for (int round = 0; round < 60; ++round) // 60 MB written in all
-    for (int i = 0; i < 1000; ++i)
-      table.Get(i).SetField(0, std::to_string(i + round) + filling);
+    for (int i = 0; i < 1000; ++i) table.Get(i).SetField(0, std::to_string(i + round) + filling);
   EXPECT_LT(table.TextBytes(), 30u << 20);
   EXPECT_EQ(table.Get(500).GetField(0), "559" + filling);
 }
@@ -127,10 +124,12 @@ TEST(Sorting, DatesFollowTheirFormat) {
   const auto table = Table("Date\n03/02/2024\n2024-01-31\n01/12/2023\n01/03/2024 10:30\n01/03/2024 09:00\n");
   table->Fields()[0].Type = FieldType::Date;
   table->Rows().Sort(0, CompareType::ByType);
-  EXPECT_THAT(Column(table->Rows()), ElementsAre("01/12/2023", "2024-01-31", "03/02/2024", "01/03/2024 09:00", "01/03/2024 10:30"));
+  EXPECT_THAT(Column(table->Rows()),
+              ElementsAre("01/12/2023", "2024-01-31", "03/02/2024", "01/03/2024 09:00", "01/03/2024 10:30"));
   table->SetDateFormat("MM/dd/yyyy");
   table->Rows().Sort(0, CompareType::ByType);
-  EXPECT_THAT(Column(table->Rows()), ElementsAre("01/12/2023", "01/03/2024 09:00", "01/03/2024 10:30", "2024-01-31", "03/02/2024"));
+  EXPECT_THAT(Column(table->Rows()),
+              ElementsAre("01/12/2023", "01/03/2024 09:00", "01/03/2024 10:30", "2024-01-31", "03/02/2024"));
 }
 
 TEST(Finding, InASortedListBesideTheTable) {
@@ -282,8 +281,7 @@ TEST(Changes, AreToldOnceAndCounted) {
   EXPECT_EQ(listener.single, 1);
   EXPECT_FALSE(table->IsDirty()); // flags aren't saved
   table->BeginUpdate();
-  for (const TRow row : table->Rows())
-    row.SetField(0, "x");
+  for (const TRow row : table->Rows()) row.SetField(0, "x");
   table->AddLine("3");
   EXPECT_EQ(listener.rows, 0);
   table->EndUpdate();

@@ -39,7 +39,8 @@ std::string Filled(std::string_view text, const std::vector<std::string_view> &v
 }
 
 bool IsPlain(std::string_view text) {
-  return text.find_first_of("<(&$*\"'") == std::string_view::npos && PosFromNoCase("ref_", text) == std::string_view::npos;
+  return text.find_first_of("<(&$*\"'") == std::string_view::npos &&
+         PosFromNoCase("ref_", text) == std::string_view::npos;
 }
 
 /// Encoded words undone; what parts two of them doesn't count. Blanks are one.
@@ -52,7 +53,8 @@ std::string DecodeWords(std::string_view value) {
     if (end != std::string_view::npos) {
       if (afterWord) out.erase(out.find_last_not_of(' ') + 1);
       for (size_t i = text + 3; i < end; ++i) {
-        if (value[i] == '=') out += static_cast<char>(std::strtol(std::string(value.substr(i + 1, 2)).c_str(), nullptr, 16));
+        if (value[i] == '=')
+          out += static_cast<char>(std::strtol(std::string(value.substr(i + 1, 2)).c_str(), nullptr, 16));
         else out += value[i] == '_' ? '\x01' : value[i]; // a blank that counts
         if (value[i] == '=') i += 2;
       }
@@ -89,7 +91,9 @@ void CheckLines(std::string_view message, bool eightBit) {
     Expect(line.size() <= LongestMailLine + 2, "a long line", message);
     if (at < headerEnd && line[0] != '\t') {
       const std::string name(line.substr(0, line.find(':')));
-      Expect((HeaderIndex(name) >= 0 || name.starts_with("Content-")) && seen.find("\n" + name + "\n") == std::string::npos, "a foreign header", message);
+      Expect((HeaderIndex(name) >= 0 || name.starts_with("Content-")) &&
+                 seen.find("\n" + name + "\n") == std::string::npos,
+             "a foreign header", message);
       seen += "\n" + name + "\n";
     }
     if (at > headerEnd && !eightBit) Expect(line.size() <= 78 && line[0] != '.', "a bad line", message);
@@ -103,7 +107,8 @@ void CheckLines(std::string_view message, bool eightBit) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (size == 0 || std::memchr(data, 2, size)) return 0; // the builder's own mark
   const uint8_t switches = data[0];
-  std::vector<std::string> texts = StringToList(std::string_view(reinterpret_cast<const char *>(data + 1), size - 1), '\x1E');
+  std::vector<std::string> texts =
+      StringToList(std::string_view(reinterpret_cast<const char *>(data + 1), size - 1), '\x1E');
   texts.resize(8);
   for (auto &text : texts)
     if (!IsValidUtf8(text)) text = DecodeMixed(text);
@@ -119,7 +124,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   campaign.Text = body;
   campaign.Html = texts[4];
   campaign.Columns = {{std::string(Names[0]), 2}, {std::string(Names[1]), 3}, {std::string(Names[2]), 12}};
-  campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", second, false, {{true, "First", SeekKind::Contains, "a"}}}}}}});
+  campaign.References = std::make_shared<TReferences>(
+      TReferences{{{"a", {{"1", second, false, {{true, "First", SeekKind::Contains, "a"}}}}}}});
   if (switches & 64) {
     campaign.Purpose = BuildPurpose::Send;
     campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?"};
@@ -143,7 +149,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     const std::string content = Replace(parsed.GetPart(0)->DecodeContent().View(), std::string_view("\0", 1), "");
     // The parser drops the line ends of a part, and then takes a last soft line break for text.
     const auto text = [](std::string_view bytes) {
-      while (!bytes.empty() && (bytes.back() == '=' || TrimView(bytes.substr(bytes.size() - 1)).empty())) bytes.remove_suffix(1);
+      while (!bytes.empty() && (bytes.back() == '=' || TrimView(bytes.substr(bytes.size() - 1)).empty()))
+        bytes.remove_suffix(1);
       return Trim(bytes);
     };
     const std::string expected = text(WithLineEnds(bytes(body)));
@@ -151,7 +158,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   }
   if (IsPlain(subject)) {
     const size_t start = whole.substr(0, whole.find("\r\n\r\n")).find("\r\nSubject: ");
-    const std::string value = start == std::string::npos ? "" : whole.substr(start + 11, whole.find("\r\nContent-Type", start + 2) - start - 11);
+    const std::string value = start == std::string::npos
+                                  ? ""
+                                  : whole.substr(start + 11, whole.find("\r\nContent-Type", start + 2) - start - 11);
     const std::string expected = OneBlank(bytes(subject)), read = OneBlank(DecodeWords(value));
     Expect(switches & 64 || read == expected, "another subject", expected + "\n--- is read as\n" + read + "\n" + whole);
   }

@@ -4,15 +4,27 @@
 namespace {
 
 /// One header a line.
-std::string Headers(const THeaderInfos &infos, const THeaderUse &use, SendMode mode, bool useRouting = false, bool checkTo = false) {
+std::string Headers(const THeaderInfos &infos, const THeaderUse &use, SendMode mode, bool useRouting = false,
+                    bool checkTo = false) {
   std::string text;
-  for (const auto &[name, value] : HeadersToList(infos, use, mode, useRouting, checkTo)) text += name + "=" + value + "\n";
+  for (const auto &[name, value] : HeadersToList(infos, use, mode, useRouting, checkTo))
+    text += name + "=" + value + "\n";
   return text;
 }
 
-const THeaderInfos Infos = {.FromName = " Shop ", .FromMail = "shop@x.fr", .ToName = "{Nom}", .ToMail = "all@x.fr",
-                            .ReplyToMail = "re@x.fr", .Subject = " Bonjour ", .CcName = "C", .CcMail = "c@x.fr",
-                            .Organization = "X", .Priority = "1", .ConfirmName = "R", .ConfirmMail = "r@x.fr", .Mailer = "Mine"};
+const THeaderInfos Infos = {.FromName = " Shop ",
+                            .FromMail = "shop@x.fr",
+                            .ToName = "{Nom}",
+                            .ToMail = "all@x.fr",
+                            .ReplyToMail = "re@x.fr",
+                            .Subject = " Bonjour ",
+                            .CcName = "C",
+                            .CcMail = "c@x.fr",
+                            .Organization = "X",
+                            .Priority = "1",
+                            .ConfirmName = "R",
+                            .ConfirmMail = "r@x.fr",
+                            .Mailer = "Mine"};
 
 } // namespace
 
@@ -20,7 +32,8 @@ TEST(HeaderInfos, LinesStandInTheirOrder) {
   const THeaderUse all = {true, true, true, true, true, true};
   EXPECT_EQ(Headers(Infos, all, SendMode::Direct),
             "X-Mailer=Mine\nX-Priority=1\nImportance=high\nMessage-ID={$MESSAGE-ID}\nMime-Version=1.0\nDate={$DATE}\n"
-            "From=Shop <shop@x.fr>\nReply-To= <re@x.fr>\nList-Unsubscribe={$List-Unsubscribe}\nTo={Nom} <all@x.fr>\nCc=C <c@x.fr>\n"
+            "From=Shop <shop@x.fr>\nReply-To= <re@x.fr>\nList-Unsubscribe={$List-Unsubscribe}\nTo={Nom} "
+            "<all@x.fr>\nCc=C <c@x.fr>\n"
             "Subject=Bonjour\nOrganization=X\nDisposition-Notification-To=R <r@x.fr>\n");
 }
 

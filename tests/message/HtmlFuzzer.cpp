@@ -25,7 +25,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (html.find('\1') != std::string::npos) return 0; // our own mark
 
   size_t seen = 0;
-  Expect(THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) { seen += item.Source.size(); }) == html, "untouched page differs");
+  Expect(THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) { seen += item.Source.size(); }) == html,
+         "untouched page differs");
   Expect(seen <= html.size(), "text seen twice");
 
   std::vector<TReplaced> replaced;
@@ -33,7 +34,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   std::string changed = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     for (const auto &param : item.Params()) {
       if (item.Find(param.Name) != &param || param.Length == 0) continue;
-      const std::string source(item.Source.substr(param.From, param.Length)), quote = source[0] == '\'' ? "'" : "\"", value = mark();
+      const std::string source(item.Source.substr(param.From, param.Length)), quote = source[0] == '\'' ? "'" : "\"",
+                                                                              value = mark();
       item.ChangeParam(param.Name, value);
       replaced.push_back({quote + value + quote, source});
     }

@@ -1,7 +1,8 @@
-#include "engine/blocks/BlockDecode.h"
 #include "message/MsgBuilder.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "engine/blocks/BlockDecode.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
@@ -24,7 +25,8 @@ std::string TemporaryFile(const std::string &name, std::string_view content) {
 
 TMessageSnapshot Campaign() {
   TMessageSnapshot campaign;
-  campaign.HeaderLines = {{"From", "Boutique <shop@x.fr>"}, {"To", " <{Email}>"}, {"Subject", "Bonjour {Prénom}"}, {"Mime-Version", "1.0"}};
+  campaign.HeaderLines = {
+      {"From", "Boutique <shop@x.fr>"}, {"To", " <{Email}>"}, {"Subject", "Bonjour {Prénom}"}, {"Mime-Version", "1.0"}};
   campaign.Text = "Bonjour {Prénom}, {inconnu}\r\n";
   campaign.Columns = {{"Email", 12}, {"Prénom", 2}, {"MD5", 4098}, {"Nom_0", 3}};
   return campaign;
@@ -106,8 +108,11 @@ TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
   campaign.EightBitBodies = true;
   const std::string md5 = "jAKgStjmOdR88e%2BFCwYgfg"; // of zoe@x.fr
   const std::string message = Build(campaign, Zoe);
-  EXPECT_THAT(message, HasSubstr("<a href=\"http://hit/?3&amp;CID&amp;0&amp;" + md5 + "&amp;Zo%C3%A9\">x</a> <a href='http://b.fr/'>y</a>"
-                                 "<img src=\"http://hit/?3&amp;CID&amp;-1&amp;" + md5 + "\" border=\"0\" width=\"1\" height=\"1\">\r\n"
+  EXPECT_THAT(message, HasSubstr("<a href=\"http://hit/?3&amp;CID&amp;0&amp;" + md5 +
+                                 "&amp;Zo%C3%A9\">x</a> <a href='http://b.fr/'>y</a>"
+                                 "<img src=\"http://hit/?3&amp;CID&amp;-1&amp;" +
+                                 md5 +
+                                 "\" border=\"0\" width=\"1\" height=\"1\">\r\n"
                                  "<b>Shop</b>\r\n</BODY></html>"));
   EXPECT_THAT(message, HasSubstr("List-Unsubscribe: <http://hit/?3&CID&0&" + md5 + "&Zo%C3%A9>\r\n"));
   campaign.Html = "<p>no end";
@@ -164,7 +169,8 @@ TEST(MsgBuilder, AConditionalContentIsOneValueOfAFollowedLink) {
   campaign.Html = "<a href=\"http://a.fr/?o={ref_offer}&amp;n={Nom_0}\">x</a> {ref_offer}";
   campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?"};
   campaign.Links.AddTrackedLink("http://a.fr/?o={ref_offer}&n={Nom_0}", false);
-  campaign.References = std::make_shared<TReferences>(TReferences{{{"offer", {{"1", "A&B#{Nom_0}", false, {{true, "Nom_0", SeekKind::Equal, "N"}}}}}}});
+  campaign.References = std::make_shared<TReferences>(
+      TReferences{{{"offer", {{"1", "A&B#{Nom_0}", false, {{true, "Nom_0", SeekKind::Equal, "N"}}}}}}});
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("&amp;jAKgStjmOdR88e%2BFCwYgfg&amp;A%26B%23N&amp;N\">x</a> A&B#N"));
 }
 
@@ -183,7 +189,8 @@ TEST(MsgBuilder, ContentsThatMultiplyEachOtherAreRefused) {
 TEST(MsgBuilder, ContentsThatNameEachOtherEnd) {
   auto campaign = Campaign();
   const std::vector<TRegle> always = {{true, "Nom_0", SeekKind::Equal, "N"}};
-  campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", "A{ref_b}", false, always}}}, {"b", {{"1", "B{ref_a}{Nom_0}", false, always}}}}});
+  campaign.References = std::make_shared<TReferences>(
+      TReferences{{{"a", {{"1", "A{ref_b}", false, always}}}, {"b", {{"1", "B{ref_a}{Nom_0}", false, always}}}}});
   campaign.Text = "{ref_a} {REF_b}";
   EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\nABN BAN"));
 }
@@ -194,11 +201,13 @@ TEST(MsgBuilder, StyleAddressesAndPicturesInside) {
   const std::string address = FileUrl(picture);
   campaign.HasHtml = true;
   campaign.EmbeddedObjects = {address};
-  campaign.Html = "<style>p{color:red;background-image: url('" + address + "');margin:0}</style><img SRC='" + address + "' alt=x>";
+  campaign.Html =
+      "<style>p{color:red;background-image: url('" + address + "');margin:0}</style><img SRC='" + address + "' alt=x>";
   campaign.EightBitBodies = true;
   const std::string message = Build(campaign, Zoe);
-  EXPECT_THAT(message, ContainsRegex("<style>p\\{color:red;background-image: url\\('cid:[0-9A-F]{32}@[^']*'\\);margin:0}</style>"
-                                     "<img SRC='cid:[0-9A-F]{32}@[^']*' alt=x>"));
+  EXPECT_THAT(message,
+              ContainsRegex("<style>p\\{color:red;background-image: url\\('cid:[0-9A-F]{32}@[^']*'\\);margin:0}</style>"
+                            "<img SRC='cid:[0-9A-F]{32}@[^']*' alt=x>"));
   EXPECT_THAT(message, HasSubstr("UE5H")); // the picture's bytes
   EXPECT_THAT(message, HasSubstr("Content-Type: image/png;"));
 }
@@ -209,13 +218,15 @@ TEST(MsgBuilder, TwoOtherReadersFindEveryPart) {
   campaign.HasHtml = true;
   campaign.EmbeddedObjects = {FileUrl(TemporaryFile("logo.png", logo))};
   campaign.Attachments = {TemporaryFile("Prix d'été.pdf", std::string(100, 'p')), TemporaryFile(longName, "p")};
-  campaign.Html = "<body><img src=\"" + campaign.EmbeddedObjects[0] + "\">" + std::string(200, 'x') + " {Prénom} </body>\r\n.\r\n";
+  campaign.Html =
+      "<body><img src=\"" + campaign.EmbeddedObjects[0] + "\">" + std::string(200, 'x') + " {Prénom} </body>\r\n.\r\n";
   const std::string file = TemporaryFile("message.eml", Build(campaign, Zoe));
   EXPECT_EQ(std::system(("python3 '" + TestData("read_message.py") + "' '" + file + "'").c_str()), 0);
 
   const auto parts = ReadWithGMime(file);
   ASSERT_EQ(parts.size(), 5u);
-  EXPECT_EQ(parts[0], (TReadPart{"text/plain", "", "Bonjour Zoé, {inconnu}\r\n\r\n"})); // an empty line stands before each boundary
+  EXPECT_EQ(parts[0], (TReadPart{"text/plain", "",
+                                 "Bonjour Zoé, {inconnu}\r\n\r\n"})); // an empty line stands before each boundary
   EXPECT_THAT(parts[1].content, testing::EndsWith(std::string(200, 'x') + " Zoé </body>\r\n.\r\n\r\n"));
   EXPECT_EQ(parts[2], (TReadPart{"image/png", "logo.png", logo}));
   EXPECT_EQ(parts[3], (TReadPart{"application/pdf", "Prix d'été.pdf", std::string(100, 'p')}));
@@ -245,7 +256,8 @@ TEST(MsgBuilder, UnsubscribingByMailWhenLinksAreNotFollowed) {
   campaign.Tracking = {.Active = true, .Suspended = true, .UsbAdmin = "adm@x.fr"};
   campaign.Links.AddTrackedLink("http://YourUnsubscribeLink", true);
   campaign.Html = "<a href=\"http://YourUnsubscribeLink/\">x</a>";
-  EXPECT_THAT(Build(campaign, Zoe), ContainsRegex("<a href=\"mailto:adm@x.fr.subject=[^ \"]+&amp;body=[^ \"]+\">x</a></HTML>"));
+  EXPECT_THAT(Build(campaign, Zoe),
+              ContainsRegex("<a href=\"mailto:adm@x.fr.subject=[^ \"]+&amp;body=[^ \"]+\">x</a></HTML>"));
 }
 
 TEST(MsgBuilder, BoundariesDiffer) {
@@ -264,17 +276,24 @@ TEST(MsgBuilder, MergeTagsOfTheRoutingPlatform) {
   auto campaign = Campaign();
   campaign.Mode = SendMode::Routing;
   campaign.Columns[0].Caption = "Adresse";
-  campaign.References = std::make_shared<TReferences>(TReferences{{{"été", {{"Grand prix", "[{Nom_0}]", false, {}}, {"b", "{ref_été}!", false, {}}}}}});
+  campaign.References = std::make_shared<TReferences>(
+      TReferences{{{"été", {{"Grand prix", "[{Nom_0}]", false, {}}, {"b", "{ref_été}!", false, {}}}}}});
   campaign.HeaderLines = {{"To", "{Prénom} <{Adresse}>"}, {"Subject", "[Promo] {Prénom}"}, {"X-Mailer", "x"}};
-  campaign.Text = "{REF_été} {N} {$calclng} {unknown[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a href=\"http://a.fr/?{Nom_0}&{Adresse}\" title='{Nom_0}'>"
+  campaign.Text = "{REF_été} {N} {$calclng} {unknown[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a "
+                  "href=\"http://a.fr/?{Nom_0}&{Adresse}\" title='{Nom_0}'>"
                   "f( \"{md5}\") {*x} {$webcopydatanum}";
   TMsgBuilder builder(campaign);
   const std::string message = builder.Text();
-  EXPECT_THAT(message, testing::StartsWith("To: =?utf-8?Q?[Pr_C3_A9nom]?= <[Email]>\r\nSubject: =?utf-8?Q?[[Promo=5D_[Pr_C3_A9nom]?=\r\nContent-Type"));
-  EXPECT_THAT(Replace(message, "=\r\n", ""), testing::EndsWith(
-                           "\r\n\r\n[REF__C3_A9t_C3_A9_Grand_20prix][[[Nom_0]][/REF__C3_A9t_C3_A9_Grand_20prix][REF__C3_A9t_C3_A9_b]![/REF__C3_A9t_C3_A9_b]"
-                           " {N} [Lnk_calclng] {unknown[[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a href=3D\"http://a.fr/?[lnk_Nom_0]&[Email]\" title=3D'[Nom_0]'>"
-                           "f( \"[lnk_md5]\")  [webcopydatanum]"));
+  EXPECT_THAT(
+      message,
+      testing::StartsWith(
+          "To: =?utf-8?Q?[Pr_C3_A9nom]?= <[Email]>\r\nSubject: =?utf-8?Q?[[Promo=5D_[Pr_C3_A9nom]?=\r\nContent-Type"));
+  EXPECT_THAT(Replace(message, "=\r\n", ""),
+              testing::EndsWith("\r\n\r\n[REF__C3_A9t_C3_A9_Grand_20prix][[[Nom_0]][/"
+                                "REF__C3_A9t_C3_A9_Grand_20prix][REF__C3_A9t_C3_A9_b]![/REF__C3_A9t_C3_A9_b]"
+                                " {N} [Lnk_calclng] {unknown[[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a "
+                                "href=3D\"http://a.fr/?[lnk_Nom_0]&[Email]\" title=3D'[Nom_0]'>"
+                                "f( \"[lnk_md5]\")  [webcopydatanum]"));
   const auto &usage = builder.Usage();
   EXPECT_THAT(usage.UsedFields, testing::ElementsAre("$calclng", "Email", "Nom_0", "Prénom", "REF_été"));
   EXPECT_THAT(usage.LinkFields, testing::ElementsAre("md5", "Nom_0"));
@@ -296,14 +315,16 @@ TEST(MsgBuilder, WhatTheRelayGets) {
   campaign.Attachments = {TemporaryFile("relay/é.txt", "x")};
   const std::string message = TMsgBuilder(campaign).Text();
   EXPECT_THAT(message, HasSubstr("Subject: Bonjour {Nom_0}\r\n"));
-  EXPECT_THAT(message, HasSubstr("8bit\r\n\r\n<a href=\"\xA4TRK\xA4" "CID\t0\thttp://a.fr/é\xA4/TRK\xA4\">¤ {Prénom}</a>\r\n"));
+  EXPECT_THAT(message, HasSubstr("8bit\r\n\r\n<a href=\"\xA4TRK\xA4"
+                                 "CID\t0\thttp://a.fr/é\xA4/TRK\xA4\">¤ {Prénom}</a>\r\n"));
   EXPECT_THAT(message, HasSubstr("filename=\"é.txt\""));
 }
 
 TEST(MsgBuilder, ConditionalContentsWithoutARow) {
   auto campaign = Campaign();
   const std::vector<TRegle> isN = {{true, "Nom_0", SeekKind::Equal, "N"}};
-  campaign.References = std::make_shared<TReferences>(TReferences{{{"a", {{"1", "A", false, isN}, {"2", "B", false, {}}}}}});
+  campaign.References =
+      std::make_shared<TReferences>(TReferences{{{"a", {{"1", "A", false, isN}, {"2", "B", false, {}}}}}});
   campaign.Text = "{ref_a}";
   EXPECT_THAT(Build(campaign, Zoe), testing::EndsWith("\r\n\r\nA"));
   EXPECT_THAT(Build(campaign, {"a@x.fr", "", "", "M"}), testing::EndsWith("\r\n\r\n"));
@@ -334,7 +355,8 @@ TEST(MsgBuilder, FilesOfAnySizeGoThrough) {
   auto campaign = Campaign();
   campaign.Mode = SendMode::Routing;
   const std::string folder = std::string(std::getenv("TMPDIR")) + "/";
-  for (const size_t size : {size_t(0), size_t(1), size_t(56), size_t(57), size_t(58), size_t(57 * 16 * 1024), size_t(3'000'000)}) {
+  for (const size_t size :
+       {size_t(0), size_t(1), size_t(56), size_t(57), size_t(58), size_t(57 * 16 * 1024), size_t(3'000'000)}) {
     const std::string file = TemporaryFile("!QV1", std::string(size, 'r'));
     TMsgBuilder builder(campaign, {.RecipientsFile = file});
     const std::string message = builder.Text();
@@ -356,11 +378,15 @@ TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
   campaign.HasHtml = true;
   campaign.NewContentIds = false;
   TemporaryFile("older/Html/Cache/http___a.fr_a.png_1", "x");
-  campaign.EmbeddedObjects = {"http://a.fr/a.png?1", FileUrl(TemporaryFile("older/b.png", "x")), FileUrl(TemporaryFile("older/é.png", "x"))};
-  campaign.Html = "<img src='http://a.fr/a.png?1'><img src='" + campaign.EmbeddedObjects[1] + "'><img src='" + campaign.EmbeddedObjects[2] + "'>";
+  campaign.EmbeddedObjects = {"http://a.fr/a.png?1", FileUrl(TemporaryFile("older/b.png", "x")),
+                              FileUrl(TemporaryFile("older/é.png", "x"))};
+  campaign.Html = "<img src='http://a.fr/a.png?1'><img src='" + campaign.EmbeddedObjects[1] + "'><img src='" +
+                  campaign.EmbeddedObjects[2] + "'>";
   campaign.EightBitBodies = true;
   const std::string message = Build(campaign, Zoe);
-  EXPECT_THAT(message, ContainsRegex("<img src='http://a.fr/a.png.1'><img src='cid:b.png'><img src='cid:[0-9A-F]{32}@"));
-  EXPECT_THAT(message, HasSubstr("name=\"a.png\"\r\nContent-Transfer-Encoding: Base64\r\nContent-ID: <http://a.fr/a.png?1>\r\nContent-Location: http://a.fr/a.png?1\r\n"));
+  EXPECT_THAT(message,
+              ContainsRegex("<img src='http://a.fr/a.png.1'><img src='cid:b.png'><img src='cid:[0-9A-F]{32}@"));
+  EXPECT_THAT(message, HasSubstr("name=\"a.png\"\r\nContent-Transfer-Encoding: Base64\r\nContent-ID: "
+                                 "<http://a.fr/a.png?1>\r\nContent-Location: http://a.fr/a.png?1\r\n"));
   EXPECT_THAT(message, HasSubstr("Content-ID: <b.png>\r\nContent-Location: b.png\r\n"));
 }

@@ -1,6 +1,6 @@
 #include "message/ReferenceFiles.h"
+#include "base/Files.h"
 #include "shared/Charsets.h"
-#include "shared/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 
@@ -11,8 +11,12 @@ const TCaptions Columns = {"Email", "City"};
 std::string Utf16(const std::string &text) { return "\xFF\xFE" + EncodeText(text, 1200); }
 
 TReferences Offer() {
-  return {{{"Offer", {{"Paris", "Bonjour,\r\n \"Élodie\"", true, {{true, "city", SeekKind::Equal, "Paris"}, {false, "City", SeekKind::Pattern, "é|\t"}}},
-                      {"Others", "", false, {}}}},
+  return {{{"Offer",
+            {{"Paris",
+              "Bonjour,\r\n \"Élodie\"",
+              true,
+              {{true, "city", SeekKind::Equal, "Paris"}, {false, "City", SeekKind::Pattern, "é|\t"}}},
+             {"Others", "", false, {}}}},
            {"Été", {}}}};
 }
 
@@ -24,8 +28,14 @@ TEST(ReferenceFiles, ReferencesAndRulesComeBack) {
   SaveReferenceContentIntoFile(written, folder / "References.dat");
   SaveRuleIntoFile(written, folder / "Rules.dat");
   EXPECT_NE(ReadFile(folder / "References.dat").find("CT_utf8_1=Bonjour,¤ \"Élodie\"\r\n"), std::string::npos);
-  EXPECT_EQ(ReadFile(folder / "Rules.dat"), Utf16("1000\r\nOffer\x1FParis\x1F" "1\x1F" "city\x1F" "1\x1FParis\r\n"
-                                                  "Offer\x1FParis\x1F" "0\x1F" "City\x1F" "4\x1Fé|\t\r\n"));
+  EXPECT_EQ(ReadFile(folder / "Rules.dat"), Utf16("1000\r\nOffer\x1FParis\x1F"
+                                                  "1\x1F"
+                                                  "city\x1F"
+                                                  "1\x1FParis\r\n"
+                                                  "Offer\x1FParis\x1F"
+                                                  "0\x1F"
+                                                  "City\x1F"
+                                                  "4\x1Fé|\t\r\n"));
   TReferences read;
   EXPECT_EQ(LoadReferenceContentFromFile(read, folder / "References.dat"), ReadState::Read);
   EXPECT_EQ(LoadRuleFromFile(read, folder / "Rules.dat", Columns), ReadState::Read);
@@ -37,7 +47,8 @@ TEST(ReferenceFiles, ReferencesAndRulesComeBack) {
 TEST(ReferenceFiles, WhatOtherVersionsWroteIsNeverReplaced) {
   TTemporaryFolder folder;
   TReferences references = Offer();
-  const std::string newer = "[General]\r\nVersion=2000\r\nRefCount=1\r\n[R1]\r\nRefName_utf8=x\r\n", newerRules = Utf16("2000\r\nx\r\n");
+  const std::string newer = "[General]\r\nVersion=2000\r\nRefCount=1\r\n[R1]\r\nRefName_utf8=x\r\n",
+                    newerRules = Utf16("2000\r\nx\r\n");
   WriteFile(folder / "References.dat", newer);
   WriteFile(folder / "Rules.dat", newerRules);
   EXPECT_THROW(SaveReferenceContentIntoFile(references, folder / "References.dat"), EOtherVersion);
@@ -52,8 +63,16 @@ TEST(ReferenceFiles, WhatOtherVersionsWroteIsNeverReplaced) {
 TEST(ReferenceFiles, BadLinesAreSkippedAndLostColumnsKept) {
   TTemporaryFolder folder;
   TReferences references = Offer();
-  WriteFile(folder / "Rules.dat", Utf16("1000\r\nOffer\x1FParis\x1Fx\x1F" "City\x1F" "1\x1FLyon\r\nOffer\x1FParis\x1F" "1\r\n"
-                                        "Gone\x1FParis\x1F" "1\x1F" "City\x1F" "1\x1FLyon\r\nOFFER\x1Fparis\x1F" "0\x1FTown\x1F" "2\x1FLyon"));
+  WriteFile(folder / "Rules.dat", Utf16("1000\r\nOffer\x1FParis\x1Fx\x1F"
+                                        "City\x1F"
+                                        "1\x1FLyon\r\nOffer\x1FParis\x1F"
+                                        "1\r\n"
+                                        "Gone\x1FParis\x1F"
+                                        "1\x1F"
+                                        "City\x1F"
+                                        "1\x1FLyon\r\nOFFER\x1Fparis\x1F"
+                                        "0\x1FTown\x1F"
+                                        "2\x1FLyon"));
   EXPECT_EQ(LoadRuleFromFile(references, folder / "Rules.dat", Columns), ReadState::Read);
   EXPECT_EQ(references.Items[0].Contents[0].Rules, (std::vector<TRegle>{{false, "", SeekKind::BeginsWith, "Lyon"}}));
 }
@@ -71,14 +90,18 @@ TEST(ReferenceFiles, RulesForContentsOfOtherInstallationsStay) {
 TEST(ReferenceFiles, OlderFormAndRepeatedNames) {
   TTemporaryFolder folder;
   WriteFile(folder / "References.dat", "[General]\nVersion=1000\nrefCount=2000000000\n"
-                                       "[R1]\nRefName=\xC9t\xE9\nContentCount=2\nCN1=A\nCT1=un\xA4" "deux\nCI1=1\nCN2=a\nCT2=trois\n"
+                                       "[R1]\nRefName=\xC9t\xE9\nContentCount=2\nCN1=A\nCT1=un\xA4"
+                                       "deux\nCI1=1\nCN2=a\nCT2=trois\n"
                                        "[R2]\nRefName_utf8=ÉTÉ\nContentCount=1\nCN_utf8_1=B\n");
   TReferences references;
   LoadReferenceContentFromFile(references, folder / "References.dat");
-  EXPECT_EQ(references, (TReferences{{{"Été", {{"A", "un\r\ndeux", true, {}}, {"a_2", "trois", false, {}}, {"B", "", false, {}}}}}}));
+  EXPECT_EQ(
+      references,
+      (TReferences{{{"Été", {{"A", "un\r\ndeux", true, {}}, {"a_2", "trois", false, {}}, {"B", "", false, {}}}}}}));
 
   references.SaveContentText("été", "B", "mine");
-  WriteFile(folder / "References.dat", "[General]\nRefCount=1\n[R1]\nRefName=ete\nRefName_utf8=été\nContentCount=2\nCN1=b\nCT1=demo\nCN2=C\n");
+  WriteFile(folder / "References.dat",
+            "[General]\nRefCount=1\n[R1]\nRefName=ete\nRefName_utf8=été\nContentCount=2\nCN1=b\nCT1=demo\nCN2=C\n");
   AddDemoReferences(references, folder.Path());
   AddDemoReferences(references, folder.Path());
   ASSERT_EQ(references.Items.size(), 1u);

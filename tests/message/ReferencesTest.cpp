@@ -1,6 +1,6 @@
+#include "base/Files.h"
 #include "message/CompiledReferences.h"
 #include "message/LanguageRules.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
 #include <gtest/gtest.h>
 
@@ -11,7 +11,8 @@ const std::vector<std::string> Captions = {"Email", "City", "city"};
 /// The name of the content that a recipient of that city gets.
 std::string Chosen(const TReferences &references, std::string_view city) {
   const TCompiledReferences compiled(references, Captions);
-  const auto *content = compiled.IsRefVisible(compiled.IsRef("REF_offer"), [&](int column) { return column == 1 ? city : std::string_view("other"); });
+  const auto *content = compiled.IsRefVisible(
+      compiled.IsRef("REF_offer"), [&](int column) { return column == 1 ? city : std::string_view("other"); });
   return content ? content->Name : "";
 }
 
@@ -19,7 +20,9 @@ TReferences OneContent(std::vector<TRegle> rules, bool inverted = false) {
   return {{{"Offer", {{"C", "text", inverted, std::move(rules)}}}}};
 }
 
-TRegle Rule(bool holds, bool conjunct) { return {conjunct, "City", holds ? SeekKind::Equal : SeekKind::NotEqual, "Paris"}; }
+TRegle Rule(bool holds, bool conjunct) {
+  return {conjunct, "City", holds ? SeekKind::Equal : SeekKind::NotEqual, "Paris"};
+}
 
 } // namespace
 
@@ -46,7 +49,8 @@ TEST(References, EachComparison) {
       {SeekKind::Pattern, "", "x", false},
   };
   for (const auto &[kind, value, city, holds] : cases)
-    EXPECT_EQ(Chosen(OneContent({{true, "CITY", kind, value}}), city) == "C", holds) << static_cast<int>(kind) << " " << value << " " << city;
+    EXPECT_EQ(Chosen(OneContent({{true, "CITY", kind, value}}), city) == "C", holds)
+        << static_cast<int>(kind) << " " << value << " " << city;
 }
 
 TEST(References, RulesJoinFromLeftToRight) {
@@ -77,7 +81,8 @@ TEST(References, NamesStayUnique) {
   EXPECT_FALSE(references.AddReference("a¤b"));
   EXPECT_FALSE(references.AddContentReference("Offer", "A", "line\x1F", false));
   EXPECT_TRUE(references.AddContentReference("Offer", "A", "text", false));
-  references.Items[0].Contents[0].Rules = {{true, "Ville", SeekKind::Equal, "x"}, {false, "Pays", SeekKind::Equal, "y"}};
+  references.Items[0].Contents[0].Rules = {{true, "Ville", SeekKind::Equal, "x"},
+                                           {false, "Pays", SeekKind::Equal, "y"}};
   references.RenameDatabaseFieldInAllRules("{VILLE}", "{Town}");
   references.Items[0].Contents[0].MoveUpRule(1);
   const auto &rules = references.Items[0].Contents[0].Rules;
@@ -89,9 +94,12 @@ TEST(References, NamesStayUnique) {
 }
 
 TEST(LanguageRules, WordListsAndDetection) {
-  const auto rules = TLanguageRules::FromText("lost\r\n[fr]\r\nFrance\r\n\r\n[UK]\nUnited Kingdom\n[de]\r\xD6sterreich\r");
+  const auto rules =
+      TLanguageRules::FromText("lost\r\n[fr]\r\nFrance\r\n\r\n[UK]\nUnited Kingdom\n[de]\r\xD6sterreich\r");
   EXPECT_EQ(rules.Text(), "[fr]\r\nFrance\r\n\r\n[us]\r\nUnited Kingdom\r\n\r\n[de]\r\nÖsterreich\r\n\r\n[es]\r\n");
-  const auto language = [&](int mode, std::string_view value) { return CalcAutoLng({mode, "Country", 3}, &rules, value, "xx"); };
+  const auto language = [&](int mode, std::string_view value) {
+    return CalcAutoLng({mode, "Country", 3}, &rules, value, "xx");
+  };
   EXPECT_EQ(language(DetectLanguage, " FRANCE "), "fr");
   EXPECT_EQ(language(DetectLanguage, "österreich"), "de");
   EXPECT_EQ(language(DetectLanguage, "Italia"), "es");
@@ -105,7 +113,9 @@ TEST(LanguageRules, DeliveredWords) {
   const auto rules = TLanguageRules::FromText(file);
   EXPECT_EQ(rules.FindConflict().Word, "");
   EXPECT_EQ(rules.Text(), file);
-  const std::pair<const char *, int> cases[] = {{"Deutschland", 2}, {"AUT", 2}, {"Schweiz", 2}, {"Suisse", 0}, {"belgique", 0}, {"ESPAÑA", 3},
-                                                {"español", 3}, {"México", 3}, {"uk", 1}, {"Vereinigte Staaten", 1}, {"Italia", -1}};
+  const std::pair<const char *, int> cases[] = {
+      {"Deutschland", 2}, {"AUT", 2},     {"Schweiz", 2}, {"Suisse", 0}, {"belgique", 0},
+      {"ESPAÑA", 3},      {"español", 3}, {"México", 3},  {"uk", 1},     {"Vereinigte Staaten", 1},
+      {"Italia", -1}};
   for (const auto &[word, language] : cases) EXPECT_EQ(rules.DetectLng(word), language) << word;
 }

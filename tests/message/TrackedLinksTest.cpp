@@ -28,15 +28,27 @@ TEST(TrackedLinks, OnlySchemeAndHostCompareWithoutCase) {
 }
 
 TEST(TrackedLinks, StoredForm) {
-  EXPECT_EQ(TTrackedLinks::EntryToText({"http://a.fr/", true, true, 255, 12}), "1\xA4" "FF\xA4http://a.fr/\xA4" "1\xA4" "12");
-  EXPECT_EQ(TTrackedLinks::EntryToText({"-1", false, false, -1, 0}), "0\xA4" "FFFFFFFF\xA4-1\xA4" "0\xA4" "0");
+  EXPECT_EQ(TTrackedLinks::EntryToText({"http://a.fr/", true, true, 255, 12}), "1\xA4"
+                                                                               "FF\xA4http://a.fr/\xA4"
+                                                                               "1\xA4"
+                                                                               "12");
+  EXPECT_EQ(TTrackedLinks::EntryToText({"-1", false, false, -1, 0}), "0\xA4"
+                                                                     "FFFFFFFF\xA4-1\xA4"
+                                                                     "0\xA4"
+                                                                     "0");
   struct {
     std::string text;
     char separator;
     bool valid;
     TTrackedLink link;
   } const cases[] = {
-      {"1\xA4" "ff\xA4http://a.fr/\xA4" "1\xA4" "12", '\xA4', true, {"http://a.fr/", true, true, 255, 12}},
+      {"1\xA4"
+       "ff\xA4http://a.fr/\xA4"
+       "1\xA4"
+       "12",
+       '\xA4',
+       true,
+       {"http://a.fr/", true, true, 255, 12}},
       {"1¤a¤http://a.fr/ä¤0¤3", '\xA4', true, {"http://a.fr/ä", true, false, 10, 3}}, // "ä" holds the byte A4
       {"0\t1\thttp://a.fr/", '\t', true, {"http://a.fr/", false, false, 1, 0}},
       {"1¤2¤http://a.fr/ä/ö¤x", '\xA4', true, {"http://a.fr/ä/ö¤x", true, false, 2, 0}},
@@ -50,6 +62,7 @@ TEST(TrackedLinks, StoredForm) {
     if (!valid) continue;
     EXPECT_EQ(link.Url, expected.Url);
     EXPECT_EQ(std::tie(link.Tracked, link.Unsubscribe, link.LinkId, link.Hits),
-              std::tie(expected.Tracked, expected.Unsubscribe, expected.LinkId, expected.Hits)) << text;
+              std::tie(expected.Tracked, expected.Unsubscribe, expected.LinkId, expected.Hits))
+        << text;
   }
 }

@@ -30,20 +30,26 @@ TEST(TrackingUrls, MarkedAndFinalForms) {
     bool unsubscribe;
     const char *url, *marked, *address, *rest, *recipient;
   } const cases[] = {
-      {SendMode::Direct, Kind::Own, false, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
+      {SendMode::Direct, Kind::Own, false, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "",
+       "&amp;m%2Fd"},
       {SendMode::Direct, Kind::Own, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
-      {SendMode::Direct, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd"},
-      {SendMode::Direct, Kind::Own, false, "http://a.fr/?n={Nom}&v={Ville}&d={$date}", "CID&amp;7¤PARAMS¤&amp;{Nom}&amp;{Ville}",
-       "http://hit/?3&amp;CID&amp;7", "", "&amp;m%2Fd&amp;{Nom}&amp;{Ville}"},
+      {SendMode::Direct, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7", "",
+       "&amp;m%2Fd"},
+      {SendMode::Direct, Kind::Own, false, "http://a.fr/?n={Nom}&v={Ville}&d={$date}",
+       "CID&amp;7¤PARAMS¤&amp;{Nom}&amp;{Ville}", "http://hit/?3&amp;CID&amp;7", "",
+       "&amp;m%2Fd&amp;{Nom}&amp;{Ville}"},
       {SendMode::Direct, Kind::Service, true, "http://a.fr/?n={Nom}", "¤USB1-¤CID&amp;7", "http://hit/?3&amp;CID&amp;7",
        "&amp;adm@x.fr&amp;de", "&amp;m%2Fd&amp;b@x.fr"},
       {SendMode::Direct, Kind::ServiceConfirmed, true, "http://a.fr/", "¤USB2-¤CID&amp;7",
        "http://usb/?2&amp;CID&amp;7&amp;4&amp;adm@x.fr&amp;de", "", "&amp;m%2Fd&amp;b@x.fr"},
-      {SendMode::Routing, Kind::Own, false, "http://a.fr/?n={Nom}", "CID&amp;7¤PARAMS¤&amp;{Nom}", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;{Nom}", "", ""},
-      {SendMode::Routing, Kind::Own, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
-      {SendMode::Routing, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "", ""},
-      {SendMode::Routing, Kind::Service, true, "http://a.fr/", "¤USB1-¤CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;b@x.fr",
-       "&amp;adm@x.fr&amp;{$calclng}", ""},
+      {SendMode::Routing, Kind::Own, false, "http://a.fr/?n={Nom}", "CID&amp;7¤PARAMS¤&amp;{Nom}",
+       "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;{Nom}", "", ""},
+      {SendMode::Routing, Kind::Own, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "",
+       ""},
+      {SendMode::Routing, Kind::None, true, "http://a.fr/", "CID&amp;7", "http://hit/?3&amp;CID&amp;7&amp;m%2Fd", "",
+       ""},
+      {SendMode::Routing, Kind::Service, true, "http://a.fr/", "¤USB1-¤CID&amp;7",
+       "http://hit/?3&amp;CID&amp;7&amp;m%2Fd&amp;b@x.fr", "&amp;adm@x.fr&amp;{$calclng}", ""},
       {SendMode::Routing, Kind::ServiceConfirmed, true, "http://a.fr/", "¤USB2-¤CID&amp;7",
        "http://usb/?2&amp;CID&amp;7&amp;4&amp;adm@x.fr&amp;{$calclng}&amp;m%2Fd&amp;b@x.fr", "", ""},
   };
@@ -71,7 +77,9 @@ TEST(TrackingUrls, TheRelayGetsTheAddressItself) {
       {Kind::Service, "¤USB1-4¤CID\t7\t¤LNK¤",
        "http://hit/?MwltL2QJQ0lECTcJaHR0cDovL3d3dy80L3VzYi5odG0%2FbD1mciZwPWNmJm1lbD1iQHguZnImYWRtPWFkbUB4LmZy"},
       {Kind::ServiceConfirmed, "¤USB2-4¤CID\t7\t¤LNK¤",
-       "http://usb/?MglodHRwOi8vd3d3LzQvdXNiLmh0bT9sPWZyJnA9dmwmbWVsPWJAeC5mciZhZG09YWRtQHguZnImbG5rPWh0dHA6Ly9oaXQvP6RLpDMJbS9kCUNJR"
+       "http://usb/"
+       "?MglodHRwOi8vd3d3LzQvdXNiLmh0bT9sPWZyJnA9dmwmbWVsPWJAeC5mciZhZG09YWRtQHguZnImbG5rPWh0dHA6Ly9oaXQvP6RLpDMJbS9kCU"
+       "NJR"
        "Ak3CWh0dHA6Ly93d3cvNC91c2IuaHRtP2w9ZnImcD12Y2YmbWVsPWJAeC5mcg%3D%3D"},
       {Kind::None, "CID\t7\thttp://a.fr/", plain},
   };

@@ -1,7 +1,7 @@
 #include "online/HttpClient.h"
+#include "base/Files.h"
 #include "online/AnswerText.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
 #include <gmock/gmock.h>

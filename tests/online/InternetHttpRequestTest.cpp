@@ -1,6 +1,6 @@
 #include "online/InternetHttpRequest.h"
+#include "base/Files.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"

@@ -1,5 +1,5 @@
 #include "online/Jobs.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/WaitUntil.h"

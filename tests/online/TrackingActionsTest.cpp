@@ -1,7 +1,7 @@
 #include "online/TrackingActions.h"
+#include "base/Files.h"
 #include "online/ProxyAuthenticate.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"

@@ -1,5 +1,5 @@
 #include "peers/ChildProcess.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include <arpa/inet.h>
 #include <chrono>
 #include <csignal>

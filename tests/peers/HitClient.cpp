@@ -4,13 +4,13 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
-#include <memory>
 #include <utility>
 #include <vector>
 
@@ -59,7 +59,8 @@ public:
     if (answer_.size() < headEnd + 4 + body) return false;
     if (answer_.compare(9, 1, "4") < 0) ++run_.answered;
     const int64_t time = std::chrono::duration_cast<std::chrono::microseconds>(THitClock::now() - started_).count();
-    for (int64_t slowest = run_.slowest; time > slowest && !run_.slowest.compare_exchange_weak(slowest, time);) {}
+    for (int64_t slowest = run_.slowest; time > slowest && !run_.slowest.compare_exchange_weak(slowest, time);) {
+    }
     answer_.clear();
     return true;
   }

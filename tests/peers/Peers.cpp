@@ -1,5 +1,5 @@
 #include "peers/Peers.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
 #include <fmt/format.h>

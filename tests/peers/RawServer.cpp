@@ -36,7 +36,8 @@ void TRawServer::TConnection::Send(std::string_view bytes) {
 
 void TRawServer::TConnection::WaitForEnd() {
   char byte;
-  while (recv(socket_, &byte, 1, 0) > 0) {}
+  while (recv(socket_, &byte, 1, 0) > 0) {
+  }
 }
 
 TRawServer::TRawServer(const std::string &answer)

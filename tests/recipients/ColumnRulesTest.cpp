@@ -89,7 +89,8 @@ TEST(ColumnRules, SentFlagsAreFoundInAnyCharset) {
 
 TEST(ColumnRules, FieldsBeyondTheLastColumnNeverBecomeSentFlags) {
   TDataList list;
-  list.LoadFromText("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\t1\t\r\n", {.Separator = '\t', .Header = HeaderLine::Present});
+  list.LoadFromText("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\t1\t\r\n",
+                    {.Separator = '\t', .Header = HeaderLine::Present});
   while (list.GetfieldCount() > 2) list.DeleteColumn(2);
   list.Get(1).SetLine("b@x.example\tB\t1");
   NormaliseColumns(list, {});
@@ -132,7 +133,8 @@ TEST_F(OpenCampaign, AnOpenedListHasMendedAddressesAndTheirKeys) {
   Open("Email\tEnvoy\xE9\r\n a@x,example\t1\r\nnobody\t\r\n\t\r\nb@x.example\t\r\n");
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "nobody", "", "b@x.example"));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "", ""));
-  EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("A@x.example", List()), KeyOfAddress("nobody", List()), "", KeyOfAddress("b@x.example", List())));
+  EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("A@x.example", List()), KeyOfAddress("nobody", List()), "",
+                                         KeyOfAddress("b@x.example", List())));
   EXPECT_FALSE(campaign.IsDirty());
 }
 

@@ -1,9 +1,9 @@
 // A campaign on the disk that is open, with a list from a text, and a person who answers from a script.
 #pragma once
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -11,14 +11,17 @@
 
 class TScriptedRecipientDialogs : public TRecipientDialogs {
 public:
-  std::optional<int> column;              // chosen in either list
-  std::deque<TColumnNaming> namings;      // none left: the dialog is cancelled
+  std::optional<int> column;         // chosen in either list
+  std::deque<TColumnNaming> namings; // none left: the dialog is cancelled
   std::vector<std::string> offered;
   int likely = -1;
-  std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &, const std::string &) override {
+  std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &,
+                                          const std::string &) override {
     return offered = captions, column;
   }
-  std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override { return offered = captions, this->likely = likely, column; }
+  std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override {
+    return offered = captions, this->likely = likely, column;
+  }
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &) override {
     if (namings.empty()) return std::nullopt;
     const TColumnNaming naming = namings.front();

@@ -37,7 +37,11 @@ TEST_F(RecipientColumns, ReservedAndTakenNamesAreRefused) {
   Open("Email\tVille\tNom\r\n");
   const struct {
     const char *name, *answer;
-  } cases[] = {{"12", "\"12\" can't be"}, {"-3", "\"-3\" can't be"}, {"Ref_x", "\"Ref_x\" can't be"}, {"Envoyé", "can't be"}, {"email", "belongs to"}};
+  } cases[] = {{"12", "\"12\" can't be"},
+               {"-3", "\"-3\" can't be"},
+               {"Ref_x", "\"Ref_x\" can't be"},
+               {"Envoyé", "can't be"},
+               {"email", "belongs to"}};
   for (const auto &[name, answer] : cases) {
     EXPECT_FALSE(Name("Ville", {{name, ContentKind::None}})) << name;
     EXPECT_THAT(ask.Asked.back(), HasSubstr(answer));
@@ -80,7 +84,8 @@ TEST_F(RecipientColumns, TheSentColumnIsNeverDeleted) {
 }
 
 TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {
-  Open("Email\tPrenoms\r\na@x.example\tJean-Pierre\r\nb@x.example\tMaria\r\nc@x.example\tXqz\r\nd@x.example\t\r\ne@x.example\tDominique\r\n");
+  Open("Email\tPrenoms\r\na@x.example\tJean-Pierre\r\nb@x.example\tMaria\r\nc@x.example\tXqz\r\nd@x.example\t\r\ne@x."
+       "example\tDominique\r\n");
   EXPECT_EQ(columns.UpdateGreetingColumn(true, List().Rows()), -1); // nobody says where the first names are
   dialogs.column = 1;
   const int greeting = columns.UpdateGreetingColumn(true, List().Rows());

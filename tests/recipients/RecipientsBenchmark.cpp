@@ -1,8 +1,8 @@
 // What a list of a million people costs from the file to the marks, beside GNU sort finding the same duplicates.
 // Run by hand: build/benchmarks/recipients_benchmark [rows]
+#include "base/Files.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientRules.h"
-#include "shared/Files.h"
 #include "support/LargeList.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
@@ -14,7 +14,8 @@
 namespace {
 
 /// The middle one of three runs; `prepare` isn't counted.
-double Seconds(const char *name, const std::function<void()> &work, const std::function<void()> &prepare = [] {}) {
+double Seconds(
+    const char *name, const std::function<void()> &work, const std::function<void()> &prepare = [] {}) {
   double runs[3];
   for (double &run : runs) {
     prepare();
@@ -41,21 +42,28 @@ int main(int argc, char **argv) {
   TDataList loaded, list;
   std::printf("%d rows, %ld MB\n", rows, static_cast<long>(FileSize(path) >> 20));
   double total = Seconds("read the file", [&] { loaded.LoadFromFile(path, {.Force = true}); });
-  total += Seconds("columns, addresses mended, keys", [&] {
-    NormaliseColumns(list, links);
-    CorrectAddresses(list);
-  }, [&] { list = loaded; });
+  total += Seconds(
+      "columns, addresses mended, keys",
+      [&] {
+        NormaliseColumns(list, links);
+        CorrectAddresses(list);
+      },
+      [&] { list = loaded; });
   Seconds("the same for a list that was saved", [&] {
     NormaliseColumns(list, links);
     CorrectAddresses(list);
   });
   size_t found = 0;
-  const double duplicates = Seconds("duplicates", [&] { found = FindMarks(list, MarkRule::Duplicates, {}).Rows.size(); });
+  const double duplicates =
+      Seconds("duplicates", [&] { found = FindMarks(list, MarkRule::Duplicates, {}).Rows.size(); });
   Seconds("invalid addresses", [&] { FindMarks(list, MarkRule::Invalid, {}); });
-  Seconds("sort by name", [&] { list.Rows().Sort(2, CompareType::Plain); }, [&] { list = loaded; });
-  const std::string command = "cut -f1 " + path + " | LC_ALL=C sort | LC_ALL=C uniq -d > " + folder.Path() + "duplicates";
+  Seconds(
+      "sort by name", [&] { list.Rows().Sort(2, CompareType::Plain); }, [&] { list = loaded; });
+  const std::string command =
+      "cut -f1 " + path + " | LC_ALL=C sort | LC_ALL=C uniq -d > " + folder.Path() + "duplicates";
   const double sort = Seconds("GNU sort finds the duplicates", [&] {
     if (std::system(command.c_str())) std::puts("failed");
   });
-  std::printf("%zu duplicates, found in %.2f of the time of GNU sort; the list was ready after %.2f s\n", found, duplicates / sort, total);
+  std::printf("%zu duplicates, found in %.2f of the time of GNU sort; the list was ready after %.2f s\n", found,
+              duplicates / sort, total);
 }

@@ -1,7 +1,7 @@
-#include "recipients/OpenCampaign.h"
+#include "base/Errors.h"
 #include "recipients/ListImport.h"
+#include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
-#include "shared/Errors.h"
 #include <filesystem>
 
 using testing::ElementsAre;
@@ -25,7 +25,9 @@ protected:
       if (List().Get(i).GetFlag(RowFlag::Marked)) marked.push_back(i);
     return marked;
   }
-  void Type(int row, const std::string &caption, const std::string &text) { recipients.SetCell(List().Get(row), Field(caption), text); }
+  void Type(int row, const std::string &caption, const std::string &text) {
+    recipients.SetCell(List().Get(row), Field(caption), text);
+  }
 };
 
 // Marks
@@ -96,7 +98,8 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   ask.Answer(Modal::Yes);
   recipients.DeleteRows({List().Get(0)}, "qsDeleteSentFromSelection");
   recipients.InsertLines(0, RowsOfCampaign(cut, campaign.Captions(), true, List()));
-  const TRow last = recipients.InsertLines(1, RowsOfSpreadsheet("c@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")}, List()));
+  const TRow last = recipients.InsertLines(
+      1, RowsOfSpreadsheet("c@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")}, List()));
   EXPECT_EQ(List().IndexOf(last), 2);
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example", "a@x.example", "b@x.example"));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
@@ -257,7 +260,8 @@ TEST_F(Recipients, ListsOfOtherProgramsAreReadWithoutAQuestion) {
       {"a spreadsheet's Windows-1252", "Pr\xE9nom;Adresse e-mail\nZo\xE9;a@x.example\n", "Prénom", "Zoé"},
       {"UTF-8 with a line of Windows-1252", "Prénom;Email\nZo\xE9;a@x.example\n", "Prénom", "Zoé"},
       {"a line for the separator", "sep=;\r\nVille;Mail\r\nLyon;a@x.example\r\n", "Ville", "Lyon"},
-      {"a title, and rows without values", "Clients 2024;;\n;;\nNom;Email;Ville\n;;\nA;a@x.example;Lyon\n", "Ville", "Lyon"},
+      {"a title, and rows without values", "Clients 2024;;\n;;\nNom;Email;Ville\n;;\nA;a@x.example;Lyon\n", "Ville",
+       "Lyon"},
       {"bars between the fields", "Nom|E-Mail-Adresse|Ort\nA|a@x.example|Bonn\n", "Ort", "Bonn"},
       {"zeros kept by a formula", "Tel;Email\n=\"0472\";a@x.example\n", "Tel", "0472"},
       {"a phone book", "Name,E-mail 1 - Type,E-mail 1 - Value\nAnn,Home,a@x.example\n", "Name", "Ann"},
@@ -308,7 +312,8 @@ TEST_F(Recipients, RowsMayDifferInTheirColumns) {
 TEST_F(Recipients, CancelKeepsTheOldList) {
   Open("Email\r\nold@x.example\r\n");
   std::string large = "Email\n";
-  for (int i = 0; i < 60000; ++i) large += "person" + std::to_string(i) + "@a-longer-domain.example, and a remark that takes some more room here\n";
+  for (int i = 0; i < 60000; ++i)
+    large += "person" + std::to_string(i) + "@a-longer-domain.example, and a remark that takes some more room here\n";
   ask.StopAtStep(3);
   EXPECT_EQ(recipients.SrcSelectText(File("l.txt", large)), -1);
   EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));

@@ -43,11 +43,16 @@ long PeakMegabytes() {
 
 TMessageSnapshot Newsletter() {
   TMessageSnapshot campaign;
-  campaign.HeaderLines = {{"From", "Shop <shop@example.org>"}, {"To", " <{Email}>"}, {"Subject", "{Name}, our offers"}, {"Date", "{$DATE}"}, {"Message-ID", "{$MESSAGE-ID}"}};
+  campaign.HeaderLines = {{"From", "Shop <shop@example.org>"},
+                          {"To", " <{Email}>"},
+                          {"Subject", "{Name}, our offers"},
+                          {"Date", "{$DATE}"},
+                          {"Message-ID", "{$MESSAGE-ID}"}};
   campaign.Columns = {{"Email", 12}, {"Name", 2}};
   campaign.HasHtml = true;
   campaign.Html = "<html><body>Hello {Name}\r\n";
-  while (campaign.Html.size() < 96'000) campaign.Html += "<p>An offer for {Name}</p>\r\n" + std::string(900, 'x') + "\r\n";
+  while (campaign.Html.size() < 96'000)
+    campaign.Html += "<p>An offer for {Name}</p>\r\n" + std::string(900, 'x') + "\r\n";
   campaign.Html += "</body></html>";
   return campaign;
 }
@@ -77,8 +82,9 @@ int main() {
     const double ours = Seconds(sendAll);
     if (round == 0) early = PeakMegabytes();
     const double theirs = Seconds([&] {
-      waitpid(Start({"/usr/sbin/smtp-source", "-d", "-l", std::to_string(message.Size()), "-m", std::to_string(Messages), "-f", "shop@example.org", "-t",
-                     "person@example.org", server}), nullptr, 0);
+      waitpid(Start({"/usr/sbin/smtp-source", "-d", "-l", std::to_string(message.Size()), "-m",
+                     std::to_string(Messages), "-f", "shop@example.org", "-t", "person@example.org", server}),
+              nullptr, 0);
     });
     rounds.emplace_back(theirs / ours, Messages / ours);
   }
@@ -86,7 +92,8 @@ int main() {
   waitpid(sink, nullptr, 0);
   std::sort(rounds.begin(), rounds.end());
   const auto &[ratio, speed] = rounds[Rounds / 2];
-  std::printf("%zu bytes a message: %.0f built and sent a second, %.2f times as many as smtp-source sends (%.2f to %.2f in %d rounds)\n",
+  std::printf("%zu bytes a message: %.0f built and sent a second, %.2f times as many as smtp-source sends (%.2f to "
+              "%.2f in %d rounds)\n",
               message.Size(), speed, ratio, rounds.front().first, rounds.back().first, Rounds);
   std::printf("memory: %ld MB after the first round, %ld MB at the end\n", early, PeakMegabytes());
 }

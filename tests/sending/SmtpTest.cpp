@@ -1,6 +1,6 @@
+#include "base/Files.h"
 #include "message/MsgBuilder.h"
 #include "sending/SPAM.h"
-#include "shared/Files.h"
 #include "support/ScriptedServer.h"
 #include <deque>
 #include <gmock/gmock.h>
@@ -44,7 +44,8 @@ struct TMailServer {
       own.pop_front();
     }
     if (!inBytes) connection.Write(reply);
-    else for (char c : reply) connection.Write(std::string(1, c));
+    else
+      for (char c : reply) connection.Write(std::string(1, c));
     return !reply.empty();
   }
 
@@ -72,20 +73,27 @@ struct TMailServer {
   }
 
   TSmtpSetup Setup(const std::string &password = {}) const {
-    return {.Server = "localhost", .Sender = "shop@x.fr", .Authentification = !password.empty(), .UserName = "me", .Password = password, .Timeout = 2, .Port = server.Port()};
+    return {.Server = "localhost",
+            .Sender = "shop@x.fr",
+            .Authentification = !password.empty(),
+            .UserName = "me",
+            .Password = password,
+            .Timeout = 2,
+            .Port = server.Port()};
   }
 };
 
 struct TMessage {
   TMsgBuilder builder;
   TBuiltMessage built;
-  explicit TMessage(bool eightBit = false) : builder([&] {
-    TMessageSnapshot campaign;
-    campaign.HeaderLines = {{"Subject", "Hello"}};
-    campaign.Text = "Hello\r\n.\r\n..\r\n.x";
-    campaign.EightBitBodies = eightBit;
-    return campaign;
-  }()) {
+  explicit TMessage(bool eightBit = false)
+      : builder([&] {
+          TMessageSnapshot campaign;
+          campaign.HeaderLines = {{"Subject", "Hello"}};
+          campaign.Text = "Hello\r\n.\r\n..\r\n.x";
+          campaign.EightBitBodies = eightBit;
+          return campaign;
+        }()) {
     builder.Substitute(nullptr, built);
   }
 };
@@ -156,9 +164,16 @@ TEST(Smtp, OnlyAClearRefusalOfAMessageIsFollowedByAnotherTry) {
     const char *reply;
     int state;
     size_t messages;
-  } const cases[] = {{"", 3, 1},           {"what?\r\n", 3, 1},        {"25\r\n", 3, 1},           {"354 go\r\n", 3, 1},
-                     {"\r\n", 3, 1},       {"250", 3, 1},             {"250-a\r\n250 b\r\n", 1, 1}, {"250\r\n", 1, 1},
-                     {"421 bye\r\n", 1, 2}, {"554-no\r\n554 no\r\n", 1, 2}};
+  } const cases[] = {{"", 3, 1},
+                     {"what?\r\n", 3, 1},
+                     {"25\r\n", 3, 1},
+                     {"354 go\r\n", 3, 1},
+                     {"\r\n", 3, 1},
+                     {"250", 3, 1},
+                     {"250-a\r\n250 b\r\n", 1, 1},
+                     {"250\r\n", 1, 1},
+                     {"421 bye\r\n", 1, 2},
+                     {"554-no\r\n554 no\r\n", 1, 2}};
   for (const auto &[reply, state, messages] : cases) {
     TMailServer server;
     server.replies["."] = {reply};
@@ -206,7 +221,8 @@ TEST(Smtp, ServersThatTalkInTheirOwnWay) {
     for (std::string line = connection.ReadLine(); line != ".\r\n"; line = connection.ReadLine()) {
       if (line.empty()) return;
       if (line.starts_with("DATA")) connection.Write("354 go\r\n");
-      else if (line.starts_with("HELO") || line.starts_with("MAIL") || line.starts_with("RCPT")) connection.Write("250 ok\r\n");
+      else if (line.starts_with("HELO") || line.starts_with("MAIL") || line.starts_with("RCPT"))
+        connection.Write("250 ok\r\n");
     }
     ++messages;
     connection.Write("250 ok\r\n421 one a connection\r\n");
@@ -235,7 +251,8 @@ TEST(Smtp, AFaultInTheProgressBarMailsNobodyTwice) {
 TEST(Smtp, ARefusalInTheMiddleOfAMessageIsTold) {
   TScriptedServer server([&](TConnection &connection, int) {
     connection.Write("220 x\r\n");
-    for (std::string line = connection.ReadLine(); !line.starts_with("DATA"); line = connection.ReadLine()) connection.Write("250 ok\r\n");
+    for (std::string line = connection.ReadLine(); !line.starts_with("DATA"); line = connection.ReadLine())
+      connection.Write("250 ok\r\n");
     connection.Write("354 go\r\n");
     for (int i = 0; i < 1000; ++i) connection.ReadLine();
     connection.Write("552 too big\r\n");
@@ -270,9 +287,11 @@ TEST(Smtp, EndlessAnswersEnd) {
     };
   };
   TMessage message;
-  for (const auto &play : {endless("", "220-x\r\n", 0), endless("", "x", 300'000), endless("220 x\r\n", "250 ok\r\n334 aG0=\r\n", 0)}) {
+  for (const auto &play :
+       {endless("", "220-x\r\n", 0), endless("", "x", 300'000), endless("220 x\r\n", "250 ok\r\n334 aG0=\r\n", 0)}) {
     TScriptedServer server(play);
-    TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Authentification = true, .Timeout = 1, .Port = server.Port()});
+    TSPAM client(
+        {.Server = "127.0.0.1", .Sender = "a@x.fr", .Authentification = true, .Timeout = 1, .Port = server.Port()});
     client.MaxTry = 1;
     std::vector<TDelivery> deliveries = {{"a@x.fr"}};
     EXPECT_THROW(client.send(deliveries, message.built), ESpamError);

@@ -14,11 +14,13 @@ struct TCertificates {
   std::string folder = std::string(std::getenv("TMPDIR")) + "/certificates/";
   TCertificates() {
     const std::string commands =
-        "set -e; mkdir -p '" + folder + "'; cd '" + folder + "'; exec 2>/dev/null\n"
+        "set -e; mkdir -p '" + folder + "'; cd '" + folder +
+        "'; exec 2>/dev/null\n"
         "openssl req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -days 2 -subj '/CN=Test authority'\n"
         "openssl req -newkey rsa:2048 -nodes -keyout server.key -out server.csr -subj '/CN=localhost'\n"
         "printf 'subjectAltName=DNS:localhost' > names\n"
-        "openssl x509 -req -in server.csr -CA ca.pem -CAkey ca.key -CAcreateserial -out server.pem -days 2 -extfile names\n";
+        "openssl x509 -req -in server.csr -CA ca.pem -CAkey ca.key -CAcreateserial -out server.pem -days 2 -extfile "
+        "names\n";
     if (std::system(commands.c_str()) != 0) throw std::runtime_error("no certificates could be made");
   }
 };
@@ -102,7 +104,13 @@ private:
 };
 
 TSmtpSetup SetupFor(const TTlsMailServer &server) {
-  return {.Server = "localhost", .Sender = "a@x.fr", .Authentification = true, .UserName = "me", .Password = "secret", .Timeout = 10, .Port = server.server.Port()};
+  return {.Server = "localhost",
+          .Sender = "a@x.fr",
+          .Authentification = true,
+          .UserName = "me",
+          .Password = "secret",
+          .Timeout = 10,
+          .Port = server.server.Port()};
 }
 
 } // namespace
@@ -125,7 +133,8 @@ TEST(SmtpTls, ABrokenSessionMailsNobodyTwice) {
   TBuiltMessage message;
   builder.Substitute(nullptr, message);
   TTlsMailServer server;
-  server.breaks = {TTlsMailServer::InMessage, TTlsMailServer::BeforeAnswer, TTlsMailServer::AfterAnswer, TTlsMailServer::AfterAnswer};
+  server.breaks = {TTlsMailServer::InMessage, TTlsMailServer::BeforeAnswer, TTlsMailServer::AfterAnswer,
+                   TTlsMailServer::AfterAnswer};
   TSPAM client(SetupFor(server));
   client.MaxTry = 2; // no try is lost on a session that the server has closed
   std::vector<DeliveryState> states;

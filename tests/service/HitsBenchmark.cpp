@@ -1,9 +1,9 @@
 // Clicks a second that the service records, beside the requests a second in which nginx serves a file of the size
 // of its answer. Both are asked by the same client over the same number of connections.
+#include "base/Files.h"
 #include "peers/HitClient.h"
 #include "peers/Peers.h"
 #include "peers/ServiceClient.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
 #include <algorithm>
 #include <cstdio>

@@ -271,7 +271,8 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
 TEST(Service, WebSitesReachNothingOfTheProgram) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);
-  for (const char *header : {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site", "Host: evil.example.org"}) {
+  for (const char *header :
+       {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site", "Host: evil.example.org"}) {
     TRequestHttpParams params;
     params.SetAddress(ParseURL(service.ProgramsUrl() + "/qv/ev"));
     params.IsGet = false;

@@ -1,8 +1,8 @@
 #include "shared/Archive.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
-#include "shared/Paths.h"
 #include "support/TemporaryFolder.h"
 #include <cstdlib>
 #include <filesystem>
@@ -27,7 +27,8 @@ private:
 
 /// Runs lines of Python with `new(name)` for a writer, since ours makes no such archives.
 void MakeForeignArchives(const TTemporaryFolder &folder, const std::string &lines) {
-  WriteFile(folder / "make.py", "import zipfile, stat\ndef new(name): return zipfile.ZipFile('" + folder.Path() + "' + name, 'w')\n" + lines);
+  WriteFile(folder / "make.py", "import zipfile, stat\ndef new(name): return zipfile.ZipFile('" + folder.Path() +
+                                    "' + name, 'w')\n" + lines);
   EXPECT_EQ(std::system(("python3 " + (folder / "make.py")).c_str()), 0);
 }
 
@@ -35,14 +36,16 @@ void MakeForeignArchives(const TTemporaryFolder &folder, const std::string &line
 
 TEST(Archive, AFolderComesBackAsItWas) {
   const TTemporaryFolder folder;
-  const TFiles files = {{"Preferences.ini", "a"}, {"Html/Content.html", std::string(300'000, 'x')}, {"Html/Included/Été.png", "c"}};
+  const TFiles files = {
+      {"Preferences.ini", "a"}, {"Html/Content.html", std::string(300'000, 'x')}, {"Html/Included/Été.png", "c"}};
   for (const auto &[name, content] : files) {
     ForcePath((folder / "in/") + FolderOf(name));
     WriteFile((folder / "in/") + name, content);
   }
   TStoppingProgress progress(1000);
   for (const auto method : {CompressionMethod::Stored, CompressionMethod::Deflate, CompressionMethod::Best}) {
-    CompressStreams(folder / "a.tvz", ArchiveEntriesOf(folder / "in"), {method, "[QV_Infos]\r\nCampaignID="}, &progress);
+    CompressStreams(folder / "a.tvz", ArchiveEntriesOf(folder / "in"), {method, "[QV_Infos]\r\nCampaignID="},
+                    &progress);
     EXPECT_EQ(FileSize(folder / "a.tvz") > 300'000, method == CompressionMethod::Stored);
   }
   EXPECT_EQ(progress.last, 1);
@@ -67,7 +70,8 @@ TEST(Archive, MasksChooseFiles) {
                {"*.png", true, {"Html/a.png", "Html/Cache/b.png"}},
                {"none", true, {}}};
   for (const auto &[mask, keepPaths, names] : cases)
-    EXPECT_EQ(ExtractArchive(folder / "a.zip", folder / "out", {.masks = {mask}, .keepPaths = keepPaths}), names) << mask;
+    EXPECT_EQ(ExtractArchive(folder / "a.zip", folder / "out", {.masks = {mask}, .keepPaths = keepPaths}), names)
+        << mask;
 }
 
 TEST(Archive, WhatCantBeTrustedIsRefusedWhole) {

@@ -7,12 +7,11 @@ namespace {
 // Computed by an independent program whose Blowfish and RIPEMD-256 were checked with the published vectors. A
 // change here means that nobody's stored passwords can be read any more.
 TEST(CiphersTest, StoredPasswords) {
-  const std::pair<const char *, const char *> cases[] = {
-    {"", ""},
-    {"a", "Cg=="},
-    {"12345678", "DeggZqwdEmE="},
-    {"correct horse battery", "3HaiHsV+cW/1R6dWFKf6GbufLBKs"},
-    {"Mot de passé €", "LWxx373WkDUjH4DqEbuQ4jw="}};
+  const std::pair<const char *, const char *> cases[] = {{"", ""},
+                                                         {"a", "Cg=="},
+                                                         {"12345678", "DeggZqwdEmE="},
+                                                         {"correct horse battery", "3HaiHsV+cW/1R6dWFKf6GbufLBKs"},
+                                                         {"Mot de passé €", "LWxx373WkDUjH4DqEbuQ4jw="}};
   for (const auto &[password, stored] : cases) {
     EXPECT_EQ(EncodeBlowfish(password), stored);
     EXPECT_EQ(DecodeBlowfish(stored), password);
@@ -24,7 +23,10 @@ TEST(CiphersTest, StoredPasswords) {
 
 TEST(CiphersTest, MailingListLines) {
   const std::pair<const char *, const char *> cases[] = {
-    {"", ""}, {"1\t2", "XWQ7"}, {"12345678", "EMw2mj8MVP0="}, {"jean@site.com\tDupont\t0", "hGryyjgR6C2/+SMrPQEqI2ralLUjJw=="}};
+      {"", ""},
+      {"1\t2", "XWQ7"},
+      {"12345678", "EMw2mj8MVP0="},
+      {"jean@site.com\tDupont\t0", "hGryyjgR6C2/+SMrPQEqI2ralLUjJw=="}};
   const TMailingListCipher list("list password");
   for (const auto &[text, enciphered] : cases) {
     EXPECT_EQ(list.Encipher(text), enciphered) << "each line begins afresh";

@@ -70,14 +70,22 @@ TEST(Dates, AreReadFromTheirStoredForms) {
   const struct {
     TDateTime read, expected;
   } cases[] = {
-      {ReadStamp("202402291805"), minute},          {ReadStamp("20240229180509045"), second},
-      {ReadStamp("202402301805"), none},            {ReadStamp("20240229"), none},
-      {ReadStamp("2024-02-2918"), none},            {ReadDate("29/02/2024", true), day},
-      {ReadDate("2/29/2024", false), day},          {ReadDate("2/29/2024", true), none},
-      {ReadDate("29/02", true), none},              {ReadDate("29/02/2024/1", true), none},
-      {ReadDate("", true), none},                   {DecodeDateISO8601(" 20240229t180509 "), second},
-      {DecodeDateISO8601("20240229T180509Z", true), second}, {DecodeDateISO8601("20240229T180509Z"), none},
-      {DecodeDateISO8601("20240229T180509", true), none},    {DecodeDateISO8601("20240229 180509"), none},
+      {ReadStamp("202402291805"), minute},
+      {ReadStamp("20240229180509045"), second},
+      {ReadStamp("202402301805"), none},
+      {ReadStamp("20240229"), none},
+      {ReadStamp("2024-02-2918"), none},
+      {ReadDate("29/02/2024", true), day},
+      {ReadDate("2/29/2024", false), day},
+      {ReadDate("2/29/2024", true), none},
+      {ReadDate("29/02", true), none},
+      {ReadDate("29/02/2024/1", true), none},
+      {ReadDate("", true), none},
+      {DecodeDateISO8601(" 20240229t180509 "), second},
+      {DecodeDateISO8601("20240229T180509Z", true), second},
+      {DecodeDateISO8601("20240229T180509Z"), none},
+      {DecodeDateISO8601("20240229T180509", true), none},
+      {DecodeDateISO8601("20240229 180509"), none},
       {DecodeDateISO8601("20240229T18x509"), none},
   };
   for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].read, cases[i].expected) << i;

@@ -13,21 +13,21 @@ TEST(EmailsTest, WhatIsWrongAndWhere) {
     int position;
   };
   const TCase cases[] = {
-    {"a@b.c", EmailError::None, 0},
-    {"first.last+tag_1@sub-1.site.com", EmailError::None, 0},
-    {"o'brien@site.ie", EmailError::None, 0},
-    {"\"john doe\"@site.com", EmailError::None, 0},
-    {"", EmailError::Empty, 1},
-    {"Zoé", EmailError::NoAt, 4},
-    {"@site.com", EmailError::NothingBeforeAt, 1},
-    {"zoé dupont@site.com", EmailError::CharacterBeforeAt, 3},
-    {"a b@site.com", EmailError::CharacterBeforeAt, 2},
-    {"é\"@\r\"@site.com", EmailError::CharacterBeforeAt, 1},
-    {"\"a\r\nBcc: b\"@site.com", EmailError::CharacterBeforeAt, 3},
-    {"a@site_x.com", EmailError::CharacterInDomain, 7},
-    {"a@b.com;c@d.com", EmailError::CharacterInDomain, 8},
-    {"a@b.com\n", EmailError::CharacterInDomain, 8},
-    {"a@site", EmailError::DomainWithoutDot, 3},
+      {"a@b.c", EmailError::None, 0},
+      {"first.last+tag_1@sub-1.site.com", EmailError::None, 0},
+      {"o'brien@site.ie", EmailError::None, 0},
+      {"\"john doe\"@site.com", EmailError::None, 0},
+      {"", EmailError::Empty, 1},
+      {"Zoé", EmailError::NoAt, 4},
+      {"@site.com", EmailError::NothingBeforeAt, 1},
+      {"zoé dupont@site.com", EmailError::CharacterBeforeAt, 3},
+      {"a b@site.com", EmailError::CharacterBeforeAt, 2},
+      {"é\"@\r\"@site.com", EmailError::CharacterBeforeAt, 1},
+      {"\"a\r\nBcc: b\"@site.com", EmailError::CharacterBeforeAt, 3},
+      {"a@site_x.com", EmailError::CharacterInDomain, 7},
+      {"a@b.com;c@d.com", EmailError::CharacterInDomain, 8},
+      {"a@b.com\n", EmailError::CharacterInDomain, 8},
+      {"a@site", EmailError::DomainWithoutDot, 3},
   };
   for (const auto &[address, error, position] : cases) {
     int at = 0;
@@ -38,28 +38,27 @@ TEST(EmailsTest, WhatIsWrongAndWhere) {
 }
 
 TEST(EmailsTest, SlipsOfTypingAreMended) {
-  const std::pair<const char *, const char *> cases[] = {
-    {" ann@site.com\t", "ann@site.com"},
-    {"ann@site.com\u00A0", "ann@site.com"},
-    {"\"'ann@site.com'\"", "ann@site.com"},
-    {"\"Ann, B.\" <ann@site.com>", "ann@site.com"},
-    {"annàsite.fr", "ann@site.fr"},
-    {"ann@site/fr", "ann@site.fr"},
-    {"rené@société.fr", "rene@societe.fr"},
-    {"ann,b@site;com", "ann.b@site.com"},
-    {"ann..b.@.site..com.", "ann.b@site.com"},
-    {"ann @ site .com", "ann@site.com"},
-    {"mailto:ann@site.com", "ann@site.com"},
-    {"www.ann@site.com", "ann@site.com"},
-    {"", ""}};
-  for (const auto &[typed, corrected] : cases)
-    EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
+  const std::pair<const char *, const char *> cases[] = {{" ann@site.com\t", "ann@site.com"},
+                                                         {"ann@site.com\u00A0", "ann@site.com"},
+                                                         {"\"'ann@site.com'\"", "ann@site.com"},
+                                                         {"\"Ann, B.\" <ann@site.com>", "ann@site.com"},
+                                                         {"annàsite.fr", "ann@site.fr"},
+                                                         {"ann@site/fr", "ann@site.fr"},
+                                                         {"rené@société.fr", "rene@societe.fr"},
+                                                         {"ann,b@site;com", "ann.b@site.com"},
+                                                         {"ann..b.@.site..com.", "ann.b@site.com"},
+                                                         {"ann @ site .com", "ann@site.com"},
+                                                         {"mailto:ann@site.com", "ann@site.com"},
+                                                         {"www.ann@site.com", "ann@site.com"},
+                                                         {"", ""}};
+  for (const auto &[typed, corrected] : cases) EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
 }
 
 // The corrected text is written over what the person typed: it must be right or untouched.
 TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
-  for (const char *text : {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com", "a@site.com;b@site.com", "a@b.com c@d.com",
-                           "o'brien@site.ie", "\"john doe\"@site.com", "Jean Dupont", "ann@site"})
+  for (const char *text : {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com",
+                           "a@site.com;b@site.com", "a@b.com c@d.com", "o'brien@site.ie", "\"john doe\"@site.com",
+                           "Jean Dupont", "ann@site"})
     EXPECT_EQ(CorrectEmail(text), text);
 }
 

@@ -1,6 +1,6 @@
 #include "shared/FileTrees.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Folders.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
@@ -12,9 +12,10 @@ TEST(FileTrees, Masks) {
   const struct {
     const char *name, *mask;
     bool fits;
-  } cases[] = {{"a", "*.*", true},       {"Été.PNG", "é?é.png", true}, {"a.png", "*.htm", false},
-               {"aXbXc", "*x*c", true},  {"aXbX", "*x*c", false},      {"[a]", "[a]", true},
-               {"ab", "a", false},       {"a", "a*", true},            {"", "?", false}};
+  } cases[] = {
+      {"a", "*.*", true},      {"Été.PNG", "é?é.png", true}, {"a.png", "*.htm", false}, {"aXbXc", "*x*c", true},
+      {"aXbX", "*x*c", false}, {"[a]", "[a]", true},         {"ab", "a", false},        {"a", "a*", true},
+      {"", "?", false}};
   for (const auto &[name, mask, fits] : cases) EXPECT_EQ(IsFileMatch(name, mask), fits) << name << " " << mask;
 }
 
@@ -47,7 +48,8 @@ TEST(FileTrees, CopyMoveAndDelete) {
   EXPECT_FALSE(DirectoryExists(folder / "a"));
   EXPECT_TRUE(DirectoryExists(folder / "b")) << "the link led here";
   DelTree(folder / "a");
-  for (const std::string &precious : {std::string(), std::string("/"), std::string("//./"), GetSysFolder(ShellFolder::Home)})
+  for (const std::string &precious :
+       {std::string(), std::string("/"), std::string("//./"), GetSysFolder(ShellFolder::Home)})
     EXPECT_THROW(DelTree(precious), EFileError);
 }
 
@@ -55,7 +57,8 @@ TEST(FileTrees, Lists) {
   const TTemporaryFolder folder;
   for (const char *name : {"b/old.txt", "b/Preferences.ini", "a/x.HTML", "c/.new-1-1"}) {
     ForcePath((folder / name).substr(0, (folder / name).rfind('/')));
-    fs::last_write_time((WriteFile(folder / name, ""), folder / name), fs::file_time_type() + std::chrono::hours(name[0]));
+    fs::last_write_time((WriteFile(folder / name, ""), folder / name),
+                        fs::file_time_type() + std::chrono::hours(name[0]));
   }
   EXPECT_EQ(GetFiles(folder.Path(), "*.html", true), (std::vector{folder / "a/x.HTML"}));
   EXPECT_EQ(GetFiles(folder.Path(), "*.*", false).size(), 0u);

@@ -1,5 +1,5 @@
-#include "shared/Files.h"
-#include "shared/Errors.h"
+#include "base/Files.h"
+#include "base/Errors.h"
 #include "support/TemporaryFolder.h"
 #include <csignal>
 #include <filesystem>

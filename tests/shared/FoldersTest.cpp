@@ -1,6 +1,6 @@
 #include "shared/Folders.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "support/TemporaryFolder.h"
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -10,7 +10,8 @@ TEST(Folders, UserFoldersOfTheDesktop) {
   const std::string file = AddEndSlash(std::getenv("XDG_CONFIG_HOME")) + "user-dirs.dirs";
   EXPECT_EQ(GetMyDocsFolder(), home + "Documents/");
   ForcePath(FolderOf(file));
-  WriteFile(file, "# XDG_MUSIC_DIR=\"/no\"\nXDG_DOCUMENTS_DIR=\"$HOME/Mes documents\"\nXDG_PICTURES_DIR=\"/pictures\"\n");
+  WriteFile(file,
+            "# XDG_MUSIC_DIR=\"/no\"\nXDG_DOCUMENTS_DIR=\"$HOME/Mes documents\"\nXDG_PICTURES_DIR=\"/pictures\"\n");
   EXPECT_EQ(GetMyDocsFolder(), home + "Mes documents/");
   EXPECT_EQ(GetSysFolder(ShellFolder::Pictures), "/pictures/");
   EXPECT_EQ(GetSysFolder(ShellFolder::Music), home + "Music/");

@@ -2,7 +2,8 @@
 #include <gtest/gtest.h>
 
 TEST(Ini, WhatNobodyTouchedStaysAsItWas) {
-  const std::string text = "\xEF\xBB\xBF; a note\r\n[Options]\r\n Lang = fr \r\nOther=\"kept\"\r\n\r\n[ odd ]  \r\nline without key";
+  const std::string text =
+      "\xEF\xBB\xBF; a note\r\n[Options]\r\n Lang = fr \r\nOther=\"kept\"\r\n\r\n[ odd ]  \r\nline without key";
   TIni ini(text);
   EXPECT_EQ(ini.Text(), text);
   ini.WriteString("options", "LANG", "de");
@@ -14,7 +15,8 @@ TEST(Ini, WhatNobodyTouchedStaysAsItWas) {
 }
 
 TEST(Ini, Reading) {
-  const TIni ini("[A]\r\nempty=\r\nnumber= 12 \r\nword=1x\r\n;note=1\r\nmail=\"Ann\" <a=b>\r\n[B]\r\n1=x\r\n\r\nplain\r\n[A]\r\nlate=1\r\n");
+  const TIni ini("[A]\r\nempty=\r\nnumber= 12 \r\nword=1x\r\n;note=1\r\nmail=\"Ann\" "
+                 "<a=b>\r\n[B]\r\n1=x\r\n\r\nplain\r\n[A]\r\nlate=1\r\n");
   EXPECT_EQ(ini.Find("a", "EMPTY"), "");
   EXPECT_EQ(ini.Find("a", "none"), std::nullopt);
   EXPECT_EQ(ini.Find("a", ";note"), std::nullopt);

@@ -1,6 +1,6 @@
 #include "shared/Loc.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Settings.h"
 #include "support/TemporaryFolder.h"
 #include <atomic>
@@ -69,7 +69,7 @@ TEST(Loc, KeepsItsTextsWhenATableIsDamaged) {
   SetLanguage("xx", locFolder.Path() + "missing.dat");
   EXPECT_FALSE(LoadLanguage());
   for (const std::string &damaged : {std::string(), std::string("qsOk without a text\n"), std::string("\tno key\n"),
-                                    std::string("qsOk\tcut \0 here\n", 16)}) {
+                                     std::string("qsOk\tcut \0 here\n", 16)}) {
     WriteFile(locFolder.Path() + "damaged.dat", damaged);
     SetLanguage("xx", locFolder.Path() + "damaged.dat");
     EXPECT_FALSE(LoadLanguage()) << damaged;
@@ -128,7 +128,11 @@ TEST(Loc, KnowsTheShippedLanguages) {
   const struct {
     const char *code, *language, *yes;
     bool dayFirst;
-  } cases[] = {{"FR", "fr", "Oui", true}, {"us", "us", "Yes", false}, {"De", "de", "Ja", true}, {"es", "es", "Sí", true}, {"", "fr", "Oui", true}};
+  } cases[] = {{"FR", "fr", "Oui", true},
+               {"us", "us", "Yes", false},
+               {"De", "de", "Ja", true},
+               {"es", "es", "Sí", true},
+               {"", "fr", "Oui", true}};
   for (const auto &[code, language, yes, dayFirst] : cases) {
     LoadShippedTable(code);
     EXPECT_EQ(InterfaceLanguage(), language);

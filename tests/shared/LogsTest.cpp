@@ -1,8 +1,8 @@
 #include "shared/Logs.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Archive.h"
 #include "shared/DebugStore.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/FileTrees.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -55,8 +55,9 @@ TEST(Logs, HistoryOfVersions) {
   WriteFile(folder / "update.bin", "123456789");
   MemMajHisto(folder.Path(), folder / "update.bin");
   MemMajHisto(folder.Path());
-  EXPECT_THAT(ReadFile(folder / "HistoQV.txt"),
-              MatchesRegex("update.bin\t....-..-.. ..:..:..\t9\tCBF43926\r\nshared_test\t[^\t]+\t[0-9]+\t[0-9A-F]+\r\n"));
+  EXPECT_THAT(
+      ReadFile(folder / "HistoQV.txt"),
+      MatchesRegex("update.bin\t....-..-.. ..:..:..\t9\tCBF43926\r\nshared_test\t[^\t]+\t[0-9]+\t[0-9A-F]+\r\n"));
 }
 
 TEST(DebugStore, KeepsTheLatestSessions) {

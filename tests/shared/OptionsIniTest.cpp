@@ -1,6 +1,6 @@
 #include "shared/OptionsIni.h"
+#include "base/Files.h"
 #include "shared/Dates.h"
-#include "shared/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
-#include "shared/Paths.h"
-#include "shared/Files.h"
+#include "base/Paths.h"
+#include "base/Files.h"
+#include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 

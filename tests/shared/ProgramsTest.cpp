@@ -1,7 +1,7 @@
 #include "shared/Programs.h"
-#include "shared/Files.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Machine.h"
-#include "shared/Paths.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
 #include <cstdlib>
@@ -31,13 +31,15 @@ private:
 
 TEST(Programs, AnAddressStaysOneArgument) {
   const TTemporaryFolder folder;
-  WriteFile(folder / "xdg-open", "#!/bin/sh\nprintf '%s|' \"$#\" \"$1\" > " + (folder / "part") + "\nmv " + (folder / "part") + " " + (folder / "got") + "\n");
+  WriteFile(folder / "xdg-open", "#!/bin/sh\nprintf '%s|' \"$#\" \"$1\" > " + (folder / "part") + "\nmv " +
+                                     (folder / "part") + " " + (folder / "got") + "\n");
   std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
   const std::string address = "http://example.com/?a=1&b=$(id);c 'd' \"e\"";
   {
     const TVariable path("PATH", folder.Path() + ":" + std::getenv("PATH"));
     EXPECT_TRUE(BrowseUrl(address));
-    for (int i = 0; i < 500 && !FileExists(folder / "got"); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (int i = 0; i < 500 && !FileExists(folder / "got"); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_EQ(ReadFile(folder / "got"), "1|" + address + "|");
     EXPECT_FALSE(BrowseUrl("--help"));
   }
@@ -61,7 +63,8 @@ TEST(Programs, TheDesktopsChoices) {
   ForcePath(folder / "config");
   WriteFile(folder / "share/applications/a.desktop", "[Desktop Entry]\nName=Mail A\nIcon=a\nExec=a %u\n");
   WriteFile(folder / "share/applications/b.desktop", "[Desktop Entry]\nName=Mail B\nIcon=b\nExec=b %u\n");
-  WriteFile(folder / "share/applications/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=gone.desktop;a.desktop;b.desktop;\n");
+  WriteFile(folder / "share/applications/mimeinfo.cache",
+            "[MIME Cache]\nx-scheme-handler/mailto=gone.desktop;a.desktop;b.desktop;\n");
   ASSERT_TRUE(RetrieveCurrentMailerDetails());
   EXPECT_EQ(RetrieveCurrentMailerDetails()->name, "Mail A");
   WriteFile(folder / "config/mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=b.desktop\n");
@@ -78,9 +81,11 @@ TEST(Programs, OdbcDrivers) {
   const TTemporaryFolder folder;
   const TVariable system("ODBCSYSINI", folder.Path());
   EXPECT_TRUE(GetDriverODBCList().empty());
-  WriteFile(folder / "odbcinst.ini", "[ODBC]\nTrace=0\n[MariaDB Unicode]\nDriver=libmaodbc.so\n[FreeTDS]\nDriver=libtdsodbc.so\n");
+  WriteFile(folder / "odbcinst.ini",
+            "[ODBC]\nTrace=0\n[MariaDB Unicode]\nDriver=libmaodbc.so\n[FreeTDS]\nDriver=libtdsodbc.so\n");
   EXPECT_EQ(GetDriverODBCList(), (std::vector<std::string>{"MariaDB Unicode", "FreeTDS"}));
-  EXPECT_TRUE(IsMySQLDriver("MariaDB Unicode") && IsSQLDriver("FreeTDS") && IsSQLDriver("ODBC Driver 18 for SQL Server"));
+  EXPECT_TRUE(IsMySQLDriver("MariaDB Unicode") && IsSQLDriver("FreeTDS") &&
+              IsSQLDriver("ODBC Driver 18 for SQL Server"));
   EXPECT_TRUE(IsOracleDriver("Oracle 21 ODBC driver") && !IsOracleDriver("Microsoft ODBC for Oracle"));
 }
 

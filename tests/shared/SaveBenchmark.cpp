@@ -1,5 +1,5 @@
 // Saving a campaign of 15 files: one after the other, and together as TFileSet does it. Prints the medians.
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
 #include <chrono>

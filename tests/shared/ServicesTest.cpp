@@ -1,5 +1,5 @@
 #include "shared/Services.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "shared/Settings.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 #include <sys/stat.h>

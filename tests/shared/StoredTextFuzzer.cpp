@@ -1,6 +1,7 @@
 // INI files, stored paths and references of other people's campaigns.
+#include "base/Paths.h"
 #include "shared/Ini.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include <cstdlib>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
@@ -16,6 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (PathOfReference(text).has_value() != (KindOfReference(text) == ReferenceKind::LocalFile)) std::abort();
   if (PathOfReference(FileUrl("/" + std::string(text))).value_or("").find('\\') != std::string::npos) std::abort();
   ResolveStoredPath(text, "/nowhere/Campaign/");
-  if (IsInside(MakeFilename(text, "/a/b/"), "/a/b/") && MakeFilename(text, "/a/b/").find("/../") != std::string::npos) std::abort();
+  if (IsInside(MakeFilename(text, "/a/b/"), "/a/b/") && MakeFilename(text, "/a/b/").find("/../") != std::string::npos)
+    std::abort();
   return 0;
 }

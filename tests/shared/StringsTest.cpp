@@ -18,7 +18,8 @@ TEST(StringsTest, Replacing) {
   EXPECT_EQ(ReplaceNoCase("AbaB", "a", "AA"), "AAbAAB");
   EXPECT_EQ(ReplaceNoCase("ÉTÉ été", "É", "e"), "eTe ete");
   EXPECT_EQ(ReplaceNoCase("\u0130x", "\u0130X", "-"), "-") << "a letter whose other case has another length";
-  EXPECT_EQ(ReplaceNoCase("a&b &amp; &#12; &#xE9; &nothing; &", "&", "&amp;", true), "a&amp;b &amp; &#12; &#xE9; &amp;nothing; &amp;");
+  EXPECT_EQ(ReplaceNoCase("a&b &amp; &#12; &#xE9; &nothing; &", "&", "&amp;", true),
+            "a&amp;b &amp; &#12; &#xE9; &amp;nothing; &amp;");
   EXPECT_EQ(ReplaceTextOnce("one ONE one", "ONE", "1"), "1 ONE one");
 }
 
@@ -41,7 +42,8 @@ TEST(StringsTest, SearchingWithoutCase) {
 
 TEST(StringsTest, DelimitedLines) {
   EXPECT_THAT(StringToList("a;b;;", ';'), ElementsAre("a", "b", "", ""));
-  EXPECT_THAT(StringToList("\"a;b\";\"say \"\"hi\"\"\";c \"d\"", ';', true), ElementsAre("a;b", "say \"hi\"", "c \"d\""));
+  EXPECT_THAT(StringToList("\"a;b\";\"say \"\"hi\"\"\";c \"d\"", ';', true),
+              ElementsAre("a;b", "say \"hi\"", "c \"d\""));
   EXPECT_THAT(StringToList("\"a;b\";c", ';'), ElementsAre("\"a", "b\"", "c"));
   EXPECT_THAT(StringToList("'it''s',\"x\"", ',', true, '\''), ElementsAre("it's", "\"x\""));
   EXPECT_THAT(StringToList("\"open;b", ';', true), ElementsAre("open;b"));
@@ -96,9 +98,9 @@ TEST(StringsTest, TestsAndNumbers) {
   EXPECT_TRUE(IsNumeric("") && IsNumeric("-1.5") && !IsNumeric("1,5"));
   EXPECT_TRUE(IsMinusDigit("12-3") && !IsMinusDigit("") && !IsMinusDigit("1.2"));
   EXPECT_TRUE(IsIp(" 10.0.0.1 ") && !IsIp("10.0.1") && !IsIp("a.b.c.d"));
-  const std::pair<const char *, int64_t> numbers[] = {{" 12 ", 12}, {"-3", -3}, {"+4", 4}, {"", -9}, {"1x", -9}, {"+-1", -9}, {"99999999999999999999", -9}};
-  for (const auto &[text, value] : numbers)
-    EXPECT_EQ(converttoint(text, -9), value) << text;
+  const std::pair<const char *, int64_t> numbers[] = {
+      {" 12 ", 12}, {"-3", -3}, {"+4", 4}, {"", -9}, {"1x", -9}, {"+-1", -9}, {"99999999999999999999", -9}};
+  for (const auto &[text, value] : numbers) EXPECT_EQ(converttoint(text, -9), value) << text;
   EXPECT_EQ(CharCount('a', "banana"), 3u);
 }
 

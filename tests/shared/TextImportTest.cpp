@@ -1,6 +1,6 @@
-#include "shared/Charsets.h"
-#include "shared/Files.h"
 #include "shared/TextImport.h"
+#include "base/Files.h"
+#include "shared/Charsets.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
@@ -28,25 +28,30 @@ TEST(TextImportTest, TheTextTellsItsCharset) {
     const char *text;
   };
   const TCase cases[] = {
-    {"\xEF\xBB\xBFété", false, "été"},
-    {std::string("\xFF\xFE\xE9\0t\0", 6), false, "ét"},
-    {std::string("\xFE\xFF\0\xE9\0t", 6), true, "ét"},
-    {"été", false, "été"},
-    {"", false, ""},
-    {"<META http-equiv=x content=\"text/html; charset=windows-1251\">\xDF", true, "<META http-equiv=x content=\"text/html; charset=windows-1251\">Я"},
-    {"<meta name=a><meta charset='Shift_JIS'>\x8A\xBF", true, "<meta name=a><meta charset='Shift_JIS'>漢"},
-    {"<meta charset=iso-8859-1>été", true, "<meta charset=iso-8859-1>été"}};
+      {"\xEF\xBB\xBFété", false, "été"},
+      {std::string("\xFF\xFE\xE9\0t\0", 6), false, "ét"},
+      {std::string("\xFE\xFF\0\xE9\0t", 6), true, "ét"},
+      {"été", false, "été"},
+      {"", false, ""},
+      {"<META http-equiv=x content=\"text/html; charset=windows-1251\">\xDF", true,
+       "<META http-equiv=x content=\"text/html; charset=windows-1251\">Я"},
+      {"<meta name=a><meta charset='Shift_JIS'>\x8A\xBF", true, "<meta name=a><meta charset='Shift_JIS'>漢"},
+      {"<meta charset=iso-8859-1>été", true, "<meta charset=iso-8859-1>été"}};
   TScriptedAsk nobody;
-  for (const auto &[bytes, html, text] : cases)
-    EXPECT_EQ(StreamConvertCodePageToUnicode(bytes, html, nobody), text);
+  for (const auto &[bytes, html, text] : cases) EXPECT_EQ(StreamConvertCodePageToUnicode(bytes, html, nobody), text);
   EXPECT_TRUE(nobody.Asked.empty());
 }
 
 TEST(TextImportTest, OtherwiseThePersonChooses) {
   TAgreeingAsk agreeing;
-  EXPECT_EQ(StreamConvertCodePageToUnicode("L'\xE9t\xE9 \xE0 la plage, c'est \xE7" "a", false, agreeing), "L'été à la plage, c'est ça");
+  EXPECT_EQ(StreamConvertCodePageToUnicode("L'\xE9t\xE9 \xE0 la plage, c'est \xE7"
+                                           "a",
+                                           false, agreeing),
+            "L'été à la plage, c'est ça");
   EXPECT_EQ(StreamConvertCodePageToUnicode("\x1B$B4A;z\x1B(B", false, agreeing), "漢字");
-  EXPECT_EQ(StreamConvertCodePageToUnicode("<meta charset=utf-8>caf\xE9 cr\xE8me", true, agreeing), "<meta charset=utf-8>café crème") << "a page that is wrong about itself";
+  EXPECT_EQ(StreamConvertCodePageToUnicode("<meta charset=utf-8>caf\xE9 cr\xE8me", true, agreeing),
+            "<meta charset=utf-8>café crème")
+      << "a page that is wrong about itself";
 
   TScriptedAsk person;
   person.AnswerChoice(IndexOfCharset("UTF-8"));

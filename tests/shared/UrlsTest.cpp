@@ -1,7 +1,7 @@
-#include "shared/Entities.h"
-#include "shared/Files.h"
-#include "shared/Html.h"
 #include "shared/Urls.h"
+#include "base/Files.h"
+#include "shared/Entities.h"
+#include "shared/Html.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -25,10 +25,10 @@ TEST(UrlsTest, PercentEncoding) {
 
 TEST(UrlsTest, PartsOfAddresses) {
   const std::tuple<const char *, const char *, const char *> cases[] = {
-    {"http://x.com/dir/Picture.JPG?f=a/b.php#c", "Picture.JPG", "jpg"},
-    {"C:\\My files\\a.b.Png", "a.b.Png", "png"},
-    {"http://x.com/", "", ""},
-    {"file:///home/x/no%20dot", "no%20dot", ""}};
+      {"http://x.com/dir/Picture.JPG?f=a/b.php#c", "Picture.JPG", "jpg"},
+      {"C:\\My files\\a.b.Png", "a.b.Png", "png"},
+      {"http://x.com/", "", ""},
+      {"file:///home/x/no%20dot", "no%20dot", ""}};
   for (const auto &[address, name, extension] : cases) {
     EXPECT_EQ(UrlToFilename(address), name);
     EXPECT_EQ(UrlToExt(address), extension);
@@ -47,23 +47,22 @@ TEST(UrlsTest, PartsOfAddresses) {
 TEST(UrlsTest, AddressesAreResolvedAgainstTheirPage) {
   const std::string page = "https://host:8080/dir/sub/page.htm?x=1";
   const std::pair<std::string, std::string> cases[] = {
-    {"../img/a.gif", "https://host:8080/dir/img/a.gif"},
-    {"/x.gif", "https://host:8080/x.gif"},
-    {"./a/./b.htm?u=../c", "https://host:8080/dir/sub/a/b.htm?u=../c"},
-    {"../../../../a.gif", "https://host:8080/a.gif"},
-    {"//cdn.net/a/../b.js", "https://cdn.net/b.js"},
-    {"http://other/go/http://target/x", "http://other/go/http://target/x"},
-    {"http://other", "http://other/"},
-    {"http://other:abc/x", "http://other:80/x"},
-    {"?y=../2", "https://host:8080/dir/sub/page.htm?y=../2"},
-    {"mailto:A@b.c", "mailto:A@b.c"},
-    {"data:image/png;base64,AA//../BB", "data:image/png;base64,AA//../BB"},
-    {"#top", "#top"},
-    {"{Link}", "{Link}"},
-    {"ftps://h/a", "ftps://h/a"},
-    {"", ""}};
-  for (const auto &[address, absolute] : cases)
-    EXPECT_EQ(UrlAbsolute(address, page), absolute) << address;
+      {"../img/a.gif", "https://host:8080/dir/img/a.gif"},
+      {"/x.gif", "https://host:8080/x.gif"},
+      {"./a/./b.htm?u=../c", "https://host:8080/dir/sub/a/b.htm?u=../c"},
+      {"../../../../a.gif", "https://host:8080/a.gif"},
+      {"//cdn.net/a/../b.js", "https://cdn.net/b.js"},
+      {"http://other/go/http://target/x", "http://other/go/http://target/x"},
+      {"http://other", "http://other/"},
+      {"http://other:abc/x", "http://other:80/x"},
+      {"?y=../2", "https://host:8080/dir/sub/page.htm?y=../2"},
+      {"mailto:A@b.c", "mailto:A@b.c"},
+      {"data:image/png;base64,AA//../BB", "data:image/png;base64,AA//../BB"},
+      {"#top", "#top"},
+      {"{Link}", "{Link}"},
+      {"ftps://h/a", "ftps://h/a"},
+      {"", ""}};
+  for (const auto &[address, absolute] : cases) EXPECT_EQ(UrlAbsolute(address, page), absolute) << address;
   EXPECT_EQ(UrlAbsolute("img/a.gif", ""), "img/a.gif");
   EXPECT_EQ(UrlAbsolutePath(page), "https://host:8080/dir/sub/");
   EXPECT_EQ(UrlAbsolutePath("http://host"), "http://host/");
@@ -76,7 +75,8 @@ TEST(UrlsTest, FilesOfTheCampaignInAnyForm) {
   const std::string campaign = folder / "My campaign/";
   std::filesystem::create_directories(campaign + "Html/Cache");
   WriteFile(campaign + "Html/Cache/a b.png", "x");
-  for (std::string address : {"file://" + campaign + "Html/Cache/a%20b.png", std::string("C:\\Users\\Ann\\My campaign\\HTML\\cache\\A b.png")}) {
+  for (std::string address : {"file://" + campaign + "Html/Cache/a%20b.png",
+                              std::string("C:\\Users\\Ann\\My campaign\\HTML\\cache\\A b.png")}) {
     EXPECT_FALSE(IsUrlFromIncluded(address, campaign));
     EXPECT_TRUE(IsUrlFromCache(address, campaign)) << address;
     EXPECT_EQ(address, campaign + "Html/Cache/a b.png");
@@ -89,7 +89,8 @@ TEST(UrlsTest, FilesOfTheCampaignInAnyForm) {
 
 TEST(HtmlTest, References) {
   EXPECT_EQ(Iso885Parse("&eacute;&Eacute &#233; &amp;lt; &euro; &nbsp;&"), "é&Eacute &#233; &lt; &euro; \u00A0&");
-  EXPECT_EQ(StringToHtml("<a b=\"l'été €\">&漢\n"), "&lt;a b=&quot;l&#39;&eacute;t&eacute; &euro;&quot;&gt;&amp;&#28450;\n");
+  EXPECT_EQ(StringToHtml("<a b=\"l'été €\">&漢\n"),
+            "&lt;a b=&quot;l&#39;&eacute;t&eacute; &euro;&quot;&gt;&amp;&#28450;\n");
   EXPECT_EQ(ReferenceSize("&#x1F600; "), 9u);
   for (const char *none : {"", "&", "&;", "&#;", "&#x;", "&#0;", "&#xD800;", "&#1114112;", "&foo;", "&amp", "amp;"})
     EXPECT_EQ(ReferenceSize(none), 0u) << none;
@@ -104,7 +105,8 @@ TEST(HtmlTest, TextsAndTags) {
 
   std::string html = "<html><head><meta name=x>charset=</Head><body>";
   AddMetaCharset(html, "utf-8");
-  const std::string named = "<html><head><meta name=x>charset=<META content=\"text/html; charset=utf-8\" http-equiv=Content-Type>\r\n</Head><body>";
+  const std::string named = "<html><head><meta name=x>charset=<META content=\"text/html; charset=utf-8\" "
+                            "http-equiv=Content-Type>\r\n</Head><body>";
   EXPECT_EQ(html, named);
   AddMetaCharset(html, "koi8-r");
   EXPECT_EQ(html, named) << "it has one already";

@@ -1,5 +1,5 @@
 #include "shared/Xml.h"
-#include "shared/Files.h"
+#include "base/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 
@@ -119,8 +119,12 @@ TEST(Xml, ReadsOtherMachinesFiles) {
     const char *what, *content, *name;
   } cases[] = {
       {"letter case", "<WEBCOPIES><webcopyitem><NAME>a</NAME></webcopyitem></WEBCOPIES>", "a"},
-      {"no encoding, no UTF-8", "<?xml version=\"1.0\"?><WebCopies><WebCopyItem><Name>\xE9t\xE9</Name></WebCopyItem></WebCopies>", "été"},
-      {"declared encoding", "<?xml version='1.0' encoding='windows-1250'?><WebCopies><WebCopyItem><Name>\xE8</Name></WebCopyItem></WebCopies>", "č"},
+      {"no encoding, no UTF-8",
+       "<?xml version=\"1.0\"?><WebCopies><WebCopyItem><Name>\xE9t\xE9</Name></WebCopyItem></WebCopies>", "été"},
+      {"declared encoding",
+       "<?xml version='1.0' "
+       "encoding='windows-1250'?><WebCopies><WebCopyItem><Name>\xE8</Name></WebCopyItem></WebCopies>",
+       "č"},
       {"missing property", "<WebCopies><WebCopyItem><Other/></WebCopyItem></WebCopies>", "unnamed"},
   };
   for (const auto &[what, content, name] : cases) {
@@ -131,9 +135,10 @@ TEST(Xml, ReadsOtherMachinesFiles) {
 }
 
 TEST(Xml, SenselessValuesChangeNothing) {
-  const TCopies copies = LoadCopies("<WebCopies><WebCopyItem><PageType>wcptJSP</PageType><UseAdvanced>perhaps</UseAdvanced><Link>"
-                                    "<FontSize>12pt</FontSize><FontColor>$red</FontColor><FontStyle>fsBold</FontStyle></Link>"
-                                    "</WebCopyItem></WebCopies>");
+  const TCopies copies =
+      LoadCopies("<WebCopies><WebCopyItem><PageType>wcptJSP</PageType><UseAdvanced>perhaps</UseAdvanced><Link>"
+                 "<FontSize>12pt</FontSize><FontColor>$red</FontColor><FontStyle>fsBold</FontStyle></Link>"
+                 "</WebCopyItem></WebCopies>");
   const TCopy &copy = copies.Items.at(0);
   EXPECT_EQ(copy.PageType, TPageType::Php);
   EXPECT_FALSE(copy.UseAdvanced);
@@ -158,7 +163,8 @@ TEST(Xml, FindsItemsByPathAndLabel) {
     <c:EmailAddress><c:Address>first@a.fr</c:Address></c:EmailAddress>
     <c:EmailAddress><c:Address>best@a.fr</c:Address>
       <c:LabelCollection><c:Label>Preferred</c:Label><c:Label>Business</c:Label></c:LabelCollection></c:EmailAddress>
-    </c:EmailAddressCollection></c:contact>)", document));
+    </c:EmailAddressCollection></c:contact>)",
+                       document));
   const struct {
     const char *path, *label, *value;
   } cases[] = {

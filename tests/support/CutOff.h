@@ -15,7 +15,9 @@ inline std::string CutOff(const QWidget &window) {
     faults += widget->objectName().toStdString() + " (" + widget->metaObject()->className() + ") " + what + "\n";
   };
   for (const auto widget : window.findChildren<QWidget *>()) {
-    if (!widget->isVisibleTo(&window) || widget->objectName().startsWith("qt_") || widget->inherits("QLineEditIconButton")) continue;
+    if (!widget->isVisibleTo(&window) || widget->objectName().startsWith("qt_") ||
+        widget->inherits("QLineEditIconButton"))
+      continue;
     const auto label = qobject_cast<const QLabel *>(widget);
     const bool hasText = label || qobject_cast<const QAbstractButton *>(widget);
     const int height =

@@ -34,7 +34,9 @@ public:
       }
     }
     /// False when the other side has hung up.
-    bool Write(const std::string &text) { return send(handle_, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()); }
+    bool Write(const std::string &text) {
+      return send(handle_, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
+    }
 
   private:
     int handle_;

@@ -5,8 +5,8 @@
 #include "ui/Icons.h"
 #include "ui/ImagePrintJob.h"
 #include "ui/NetProgress.h"
-#include "ui/Windows.h"
 #include "ui/WindowKitTest.h"
+#include "ui/Windows.h"
 #include <QAction>
 #include <QCheckBox>
 #include <QDir>

@@ -1,6 +1,6 @@
-#include "ui/ChoiceForm.h"
 #include "support/CutOff.h"
 #include "support/Person.h"
+#include "ui/ChoiceForm.h"
 #include "ui/CredentialsForm.h"
 #include "ui/DateTimeForm.h"
 #include "ui/FileDialogs.h"

@@ -42,10 +42,14 @@ public:
 class TFormTextsTest : public TWindowKitTest {
 protected:
   static void Rows(const std::string &mark) {
-    for (const auto &[key, text] : std::initializer_list<std::pair<std::string, std::string>>{
-             {"SampleForm.Caption", "Title"}, {"sampleform.save.caption", "&Save"}, {"SampleForm.Tool.Hint", "Tool"},
-             {"SampleForm.Rich.Caption", "<link>a</link>|b"}, {"SampleForm.Field.Placeholder", "Name"},
-             {"SampleForm.List.Items.Text", "one|two"}, {"SampleForm.Tree.Columns", "A|B"}})
+    for (const auto &[key, text] :
+         std::initializer_list<std::pair<std::string, std::string>>{{"SampleForm.Caption", "Title"},
+                                                                    {"sampleform.save.caption", "&Save"},
+                                                                    {"SampleForm.Tool.Hint", "Tool"},
+                                                                    {"SampleForm.Rich.Caption", "<link>a</link>|b"},
+                                                                    {"SampleForm.Field.Placeholder", "Name"},
+                                                                    {"SampleForm.List.Items.Text", "one|two"},
+                                                                    {"SampleForm.Tree.Columns", "A|B"}})
       SetLocText(key, text + mark);
   }
 };

@@ -1,7 +1,7 @@
-#include "shared/Errors.h"
+#include "ui/Messages.h"
+#include "base/Errors.h"
 #include "support/Person.h"
 #include "ui/BoxAsk.h"
-#include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/WindowKitTest.h"
 #include <QCheckBox>
@@ -90,12 +90,18 @@ TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
 
 TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
   std::string text = "old";
-  person_.Then([](QWidget &box) { TypeInto(box, "Edit", "new"); Press(box, Qt::Key_Escape); });
+  person_.Then([](QWidget &box) {
+    TypeInto(box, "Edit", "new");
+    Press(box, Qt::Key_Escape);
+  });
   EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Cancel);
   EXPECT_EQ(text, "old");
 
   SetRefusedCharacter("¤");
-  person_.Then([](QWidget &box) { TypeInto(box, "Edit", "n¤ew"); Press(box, Qt::Key_Return); });
+  person_.Then([](QWidget &box) {
+    TypeInto(box, "Edit", "n¤ew");
+    Press(box, Qt::Key_Return);
+  });
   EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Ok);
   EXPECT_EQ(text, "new");
   SetRefusedCharacter("");
@@ -112,7 +118,10 @@ TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
 
 TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
   const std::vector<std::string> choices{"first", "second"}, items{"a", "b", "c"};
-  person_.Then([](QWidget &box) { Press(box, Qt::Key_Down); Press(box, Qt::Key_Return); });
+  person_.Then([](QWidget &box) {
+    Press(box, Qt::Key_Down);
+    Press(box, Qt::Key_Return);
+  });
   EXPECT_EQ(ModalRadio("", "?", choices), 1);
   person_.Then([](QWidget &box) { Press(box, Qt::Key_Escape); });
   EXPECT_EQ(ModalRadio("", "?", choices), -1);
@@ -121,17 +130,27 @@ TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
     Click(box, "OkBut");
   });
   EXPECT_EQ(ModalRadioCombo("", "?", choices, items), -1002);
-  person_.Then([](QWidget &box) { Click(box, "Choice1"); Click(box, "OkBut"); });
+  person_.Then([](QWidget &box) {
+    Click(box, "Choice1");
+    Click(box, "OkBut");
+  });
   EXPECT_EQ(ModalRadioCombo("", "?", choices, items), 1);
 }
 
 TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {
   QDateTime when;
-  person_.Then([](QWidget &box) { Press(box, Qt::Key_Right); Click(box, "CancelBut"); });
+  person_.Then([](QWidget &box) {
+    Press(box, Qt::Key_Right);
+    Click(box, "CancelBut");
+  });
   EXPECT_FALSE(AskUserForDateTime(when, true, 30, "When?"));
   EXPECT_EQ(when.date(), QDate::currentDate().addDays(1));
   // One day is all there is: neither arrow leads out of it.
-  person_.Then([](QWidget &box) { Press(box, Qt::Key_Left); Press(box, Qt::Key_Right); Click(box, "OkBut"); });
+  person_.Then([](QWidget &box) {
+    Press(box, Qt::Key_Left);
+    Press(box, Qt::Key_Right);
+    Click(box, "OkBut");
+  });
   EXPECT_TRUE(AskUserForDateTime(when, true, 1, "When?"));
   EXPECT_EQ(when.date(), QDate::currentDate());
 
@@ -189,10 +208,12 @@ TEST_F(TMessagesTest, WorkRunsBehindItsWindowUntilItEndsOrIsStopped) {
   seen = false;
   person_.Then([&](QWidget &) { seen = true; });
   person_.Then([](QWidget &box) { Click(box, "YesBut"); });
-  EXPECT_THROW(ask.RunWithProgress("Counting", false, [&](TProgress &progress) {
-    awaitPerson(progress);
-    if (ask.Confirm("Fail?")) throw EAbort();
-  }), EAbort);
+  EXPECT_THROW(ask.RunWithProgress("Counting", false,
+                                   [&](TProgress &progress) {
+                                     awaitPerson(progress);
+                                     if (ask.Confirm("Fail?")) throw EAbort();
+                                   }),
+               EAbort);
 }
 
 } // namespace

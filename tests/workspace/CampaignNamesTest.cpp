@@ -1,9 +1,9 @@
+#include "workspace/CampaignNames.h"
+#include "base/Files.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
-#include "workspace/CampaignNames.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -17,7 +17,8 @@ protected:
     folders.Archives = disk / "archives/";
     for (const char *name : {"Spring (4)", "Sale 100% (1)", "Plain", "old"}) ForcePath(folders.Campaigns + name);
     ForcePath(folders.Archives);
-    for (const char *name : {"Spring (5).tvz", "Gone.tvz", "campaign 0001.tvz"}) CreateEmptyFile(folders.Archives + name);
+    for (const char *name : {"Spring (5).tvz", "Gone.tvz", "campaign 0001.tvz"})
+      CreateEmptyFile(folders.Archives + name);
   }
   TTemporaryFolder disk;
   TSettings settings;

@@ -1,8 +1,8 @@
-#include "shared/Files.h"
+#include "workspace/Options.h"
+#include "base/Files.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/AppFlags.h"
-#include "workspace/Options.h"
 #include "workspace/ProgramSettings.h"
 #include <gmock/gmock.h>
 
@@ -58,7 +58,8 @@ TEST(Options, StayAsTheyAreWhenWrittenBack) {
 TEST(Options, LongestFieldThatTheServiceAllows) {
   const TTemporaryFolder data;
   for (const auto &[stored, characters] : {std::pair{-1, 256}, {0, 256}, {1, 512}, {2, 1024}, {3, 2048}, {4, 1}}) {
-    WriteFile(data / "WorkOptions.ini", "[General]\nMaxSubstField=" + std::to_string(stored) + "\nCorrectHTMLLinksSep=0\n");
+    WriteFile(data / "WorkOptions.ini",
+              "[General]\nMaxSubstField=" + std::to_string(stored) + "\nCorrectHTMLLinksSep=0\n");
     TOptions options;
     options.ReadWorkOptions(data.Path());
     EXPECT_EQ(options.MaxSubstField, characters) << stored;

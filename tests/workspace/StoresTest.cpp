@@ -1,5 +1,5 @@
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/CampaignIds.h"
@@ -36,7 +36,8 @@ TEST(CampaignIds, EachCampaignHasItsOwn) {
   WriteFile(disk / "campaigns/Old/Preferences.ini", "[Others]\nCampaignID=07D8021D0B29\n");
   TCampaignIds ids;
   ids.GenCIDDatabase(disk.Path(), disk / "campaigns/");
-  EXPECT_EQ(ids.GetCampaignID(TDateTime(2008, 2, 29, 11, 40)), "07D8021D0B2A") << "neither the example's nor a known one";
+  EXPECT_EQ(ids.GetCampaignID(TDateTime(2008, 2, 29, 11, 40)), "07D8021D0B2A")
+      << "neither the example's nor a known one";
   ids.AddCIDIfNeeded("07D8021D173B", disk / "campaigns/New/");
   EXPECT_EQ(ids.GetCampaignID(TDateTime(2008, 2, 29, 23, 59)), "07D803010000");
 
@@ -66,10 +67,12 @@ TEST(RecentCampaigns, NineAreKept) {
   EXPECT_THAT(read.Folders(), ElementsAre(folder(3), folder(7), folder(6), folder(5), folder(4), folder(2), folder(1)));
   ForcePath(disk / "moved/c7");
   read.MruUpdateFolders(disk.Path(), disk / "moved/");
-  EXPECT_THAT(std::vector(read.Folders().begin(), read.Folders().begin() + 2), ElementsAre(folder(3), disk / "moved/c7/"))
+  EXPECT_THAT(std::vector(read.Folders().begin(), read.Folders().begin() + 2),
+              ElementsAre(folder(3), disk / "moved/c7/"))
       << "one that stayed behind is still found";
 
-  WriteFile(disk / "Campaigns.ini", "[RecentCampaigns]\n0=" + folder(1) + "\n1=" + folder(2) + "\n3=" + folder(4) + "\n");
+  WriteFile(disk / "Campaigns.ini",
+            "[RecentCampaigns]\n0=" + folder(1) + "\n1=" + folder(2) + "\n3=" + folder(4) + "\n");
   read.MruCampaignsLoad(disk.Path());
   EXPECT_THAT(read.Folders(), ElementsAre(folder(1), folder(2))) << "reading stops at the gap";
 }
@@ -77,7 +80,8 @@ TEST(RecentCampaigns, NineAreKept) {
 TEST(CampaignList, NamesDatesAndSummaries) {
   const TTemporaryFolder disk;
   for (const char *name : {"été", "Automne", "zéro", "open"}) ForcePath(disk / name);
-  WriteFile(disk / "été/PREFERENCES.INI", "[Others]\nCampaignID=07D8021D0B28\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
+  WriteFile(disk / "été/PREFERENCES.INI",
+            "[Others]\nCampaignID=07D8021D0B28\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
   const auto campaigns = GetCampaigns(disk.Path(), disk / "open/");
   std::vector<std::string> names;
   for (const auto &campaign : campaigns) names.push_back(campaign.Name);

@@ -1,12 +1,12 @@
+#include "workspace/Workspace.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
+#include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/ScriptedDialogs.h"
-#include "workspace/Workspace.h"
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -63,7 +63,8 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
   EXPECT_FALSE(Campaign().IsDirty());
   Campaign().Content.SetText("Hello");
   EXPECT_TRUE(Campaign().IsDirty());
-  QObject::connect(&Campaign(), &TCampaign::FlushEdits, [&] { Campaign().Content.HeaderInfos.Subject = "from an editor"; });
+  QObject::connect(&Campaign(), &TCampaign::FlushEdits,
+                   [&] { Campaign().Content.HeaderInfos.Subject = "from an editor"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_FALSE(Campaign().IsDirty());
   workspace->WriteRegisters();

@@ -1,8 +1,8 @@
 #include "app/Application.h"
 #include "app/MainForm.h"
 #include "app/SingleInstance.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
@@ -33,7 +33,8 @@ void TellAndStop(const QString &text) { QMessageBox::critical(nullptr, QCoreAppl
 std::vector<std::string> Parameters() {
   std::vector<std::string> parameters;
   for (const auto &parameter : QCoreApplication::arguments().mid(1))
-    parameters.push_back((QFileInfo::exists(parameter) ? QFileInfo(parameter).absoluteFilePath() : parameter).toStdString());
+    parameters.push_back(
+        (QFileInfo::exists(parameter) ? QFileInfo(parameter).absoluteFilePath() : parameter).toStdString());
   return parameters;
 }
 
@@ -42,12 +43,15 @@ int Run(TApplication &application) {
   QApplication::setWindowIcon(Icon("paper-plane-tilt", Tone::Accent));
   TSettings settings(SettingsFile());
   if (!InitLanguage(settings)) {
-    TellAndStop("Fatal Error, program stopped: The product localization database has errors. Please contact technical support.\n\n"
-                "Erreur fatale, programme arrêté : la base de localisation du produit contient des erreurs. Veuillez contacter "
-                "le support technique.");
+    TellAndStop(
+        "Fatal Error, program stopped: The product localization database has errors. Please contact technical "
+        "support.\n\n"
+        "Erreur fatale, programme arrêté : la base de localisation du produit contient des erreurs. Veuillez contacter "
+        "le support technique.");
     return 1;
   }
-  TSingleInstance instance(TSingleInstance::RuntimeFolder(), FileNameOf(QCoreApplication::applicationFilePath().toStdString()));
+  TSingleInstance instance(TSingleInstance::RuntimeFolder(),
+                           FileNameOf(QCoreApplication::applicationFilePath().toStdString()));
   if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
 
   THintZones::Instance().Remember(settings);

@@ -9,18 +9,18 @@ namespace {
 
 bool SameFoldedBytes(const char *a, const char *b, int32_t count) {
   for (int32_t i = 0; i < count; ++i)
-    if (a[i] != b[i] && !SameFolded(a[i], b[i]))
-      return false;
+    if (a[i] != b[i] && !SameFolded(a[i], b[i])) return false;
   return true;
 }
 
-bool FitsBuffer(TBlock buffer, int32_t count, int32_t limit) { return limit >= 0 && int64_t(buffer.Len) + count <= limit; }
+bool FitsBuffer(TBlock buffer, int32_t count, int32_t limit) {
+  return limit >= 0 && int64_t(buffer.Len) + count <= limit;
+}
 
 bool IsBlankByte(char c) { return c > 0 && c <= ' '; }
 
 template <class TDrop> void LeftTrimWhile(TBlock &block, TDrop drop) {
-  if (!block.Ptr)
-    return;
+  if (!block.Ptr) return;
   while (block.Len > 0 && drop(*block.Ptr)) {
     ++block.Ptr;
     --block.Len;
@@ -28,10 +28,8 @@ template <class TDrop> void LeftTrimWhile(TBlock &block, TDrop drop) {
 }
 
 template <class TDrop> void RightTrimWhile(TBlock &block, TDrop drop) {
-  if (!block.Ptr)
-    return;
-  while (block.Len > 0 && drop(block.Ptr[block.Len - 1]))
-    --block.Len;
+  if (!block.Ptr) return;
+  while (block.Len > 0 && drop(block.Ptr[block.Len - 1])) --block.Len;
 }
 
 template <class TTest> bool EveryByte(TBlock block, TTest test) {
@@ -43,8 +41,7 @@ template <class TTest> bool EveryByte(TBlock block, TTest test) {
 template <class TKeep> int32_t KeepBytes(TBlock block, TKeep keep) {
   int32_t kept = 0;
   for (int32_t i = 0; i < block.Len; ++i)
-    if (keep(block.Ptr[i]))
-      block.Writable()[kept++] = block.Ptr[i];
+    if (keep(block.Ptr[i])) block.Writable()[kept++] = block.Ptr[i];
   return kept;
 }
 
@@ -68,19 +65,16 @@ int32_t StreamToBlock(const std::string &stream, TBlock &block) {
 void BlockToStr(TBlock block, std::string &text) { text.assign(block.View()); }
 
 void BlockToBuf(TBlock block, char *buffer) {
-  if (IsNotEmptyBlock(block))
-    std::memcpy(buffer, block.Ptr, static_cast<size_t>(block.Len));
+  if (IsNotEmptyBlock(block)) std::memcpy(buffer, block.Ptr, static_cast<size_t>(block.Len));
 }
 
 void OffsetBlock(TBlock &block, int32_t count) {
-  if (block.Ptr)
-    block.Ptr += count;
+  if (block.Ptr) block.Ptr += count;
   block.Len = count >= 0 && count < block.Len ? block.Len - count : 0;
 }
 
 bool addBlockToBlock(TBlock &buffer, TBlock source, int32_t limit) {
-  if (limit != -1 && !FitsBuffer(buffer, source.Len, limit))
-    return false;
+  if (limit != -1 && !FitsBuffer(buffer, source.Len, limit)) return false;
   if (IsNotEmptyBlock(source)) {
     std::memmove(buffer.Writable() + buffer.Len, source.Ptr, static_cast<size_t>(source.Len));
     buffer.Len += source.Len;
@@ -88,11 +82,12 @@ bool addBlockToBlock(TBlock &buffer, TBlock source, int32_t limit) {
   return true;
 }
 
-bool addStrToBlock(TBlock &buffer, std::string_view text, int32_t limit) { return addBlockToBlock(buffer, text, limit); }
+bool addStrToBlock(TBlock &buffer, std::string_view text, int32_t limit) {
+  return addBlockToBlock(buffer, text, limit);
+}
 
 bool addBlockBeforeBlock(TBlock &buffer, TBlock source, int32_t limit) {
-  if (!FitsBuffer(buffer, source.Len, limit))
-    return false;
+  if (!FitsBuffer(buffer, source.Len, limit)) return false;
   if (IsNotEmptyBlock(source)) {
     buffer.Ptr -= source.Len;
     buffer.Len += source.Len;
@@ -103,7 +98,8 @@ bool addBlockBeforeBlock(TBlock &buffer, TBlock source, int32_t limit) {
 
 void BlockConvert(TBlock block, const TByteTable &table) {
   if (IsNotEmptyBlock(block))
-    std::transform(block.Ptr, block.Ptr + block.Len, block.Writable(), [&](char c) { return static_cast<char>(table[c]); });
+    std::transform(block.Ptr, block.Ptr + block.Len, block.Writable(),
+                   [&](char c) { return static_cast<char>(table[c]); });
 }
 
 void BlockAsciiConvert(TBlock block) { BlockConvert(block, AsciiCleanTable); }
@@ -111,17 +107,19 @@ void BlockAsciiConvert(TBlock block) { BlockConvert(block, AsciiCleanTable); }
 void BlockToLowerNoAccent(TBlock block) { BlockConvert(block, LowerNoAccentTable); }
 
 void BlockSwapChar(TBlock block, char from, char to) {
-  if (from != to && IsNotEmptyBlock(block))
-    std::replace(block.Writable(), block.Writable() + block.Len, from, to);
+  if (from != to && IsNotEmptyBlock(block)) std::replace(block.Writable(), block.Writable() + block.Len, from, to);
 }
 
-void BlockRemoveBitSet(TBlock &block, uint32_t mask, const TClassTable &table) { BlockRemoveBitChars(block, mask, true, table); }
+void BlockRemoveBitSet(TBlock &block, uint32_t mask, const TClassTable &table) {
+  BlockRemoveBitChars(block, mask, true, table);
+}
 
-void BlockRemoveBitClear(TBlock &block, uint32_t mask, const TClassTable &table) { BlockRemoveBitChars(block, mask, false, table); }
+void BlockRemoveBitClear(TBlock &block, uint32_t mask, const TClassTable &table) {
+  BlockRemoveBitChars(block, mask, false, table);
+}
 
 void BlockRemoveBitChars(TBlock &block, uint32_t mask, bool keepClear, const TClassTable &table) {
-  if (IsEmptyBlock(block))
-    return;
+  if (IsEmptyBlock(block)) return;
   const int32_t kept = KeepBytes(block, [&](char c) { return table.Has(c, mask) != keepClear; });
   std::fill(block.Writable() + kept, block.Writable() + block.Len, ' ');
   block.Len = kept;
@@ -129,13 +127,11 @@ void BlockRemoveBitChars(TBlock &block, uint32_t mask, bool keepClear, const TCl
 
 void BlockRemoveChars(TBlock &block, std::string_view chars) {
   const TByteSet removed(chars);
-  if (IsNotEmptyBlock(block))
-    block.Len = KeepBytes(block, [&](char c) { return !removed.Has(c); });
+  if (IsNotEmptyBlock(block)) block.Len = KeepBytes(block, [&](char c) { return !removed.Has(c); });
 }
 
 void BlockDelete(TBlock &block, int32_t offset, int32_t count) {
-  if (!block.Ptr || offset < 0 || count <= 0 || int64_t(offset) + count > block.Len)
-    return;
+  if (!block.Ptr || offset < 0 || count <= 0 || int64_t(offset) + count > block.Len) return;
   char *hole = block.Writable() + offset;
   std::memmove(hole, hole + count, static_cast<size_t>(block.Len - offset - count));
   block.Len -= count;
@@ -149,8 +145,7 @@ void StrToLower(std::string_view text, std::string &result) {
 
 void StrReplace(std::string &text, std::string_view old, std::string_view replacement) {
   size_t found = old.empty() ? std::string::npos : text.find(old);
-  if (found == std::string::npos)
-    return;
+  if (found == std::string::npos) return;
   std::string result;
   size_t start = 0;
   for (; found != std::string::npos; found = text.find(old, start)) {
@@ -174,7 +169,9 @@ bool BlockBegin(TBlock block, TBlock prefix) {
   return block.Ptr && prefix.Ptr && block.Len >= prefix.Len && SameFoldedBytes(block.Ptr, prefix.Ptr, prefix.Len);
 }
 
-bool BlockBeginByBuf(TBlock block, const char *buffer, int32_t count) { return count > 0 && BlockBegin(block, TBlock(buffer, count)); }
+bool BlockBeginByBuf(TBlock block, const char *buffer, int32_t count) {
+  return count > 0 && BlockBegin(block, TBlock(buffer, count));
+}
 
 bool BlockBeginByStr(TBlock block, std::string_view prefix) { return BlockBeginByBlock(block, prefix); }
 
@@ -188,7 +185,8 @@ bool BlockCaseBegin(TBlock block, std::string_view prefix) {
 bool BlockEndBy(TBlock block, TBlock suffix) { return BlockEndByBuf(block, suffix.Ptr, suffix.Len); }
 
 bool BlockEndByBuf(TBlock block, const char *buffer, int32_t count) {
-  return buffer && block.Ptr && (count == 0 || (block.Len >= count && SameFoldedBytes(block.Ptr + block.Len - count, buffer, count)));
+  return buffer && block.Ptr &&
+         (count == 0 || (block.Len >= count && SameFoldedBytes(block.Ptr + block.Len - count, buffer, count)));
 }
 
 bool BlockEndByStr(TBlock block, std::string_view suffix) { return !suffix.empty() && BlockEndBy(block, suffix); }
@@ -217,22 +215,19 @@ TBlock BlockTrim(TBlock &block) {
 }
 
 void BlockTrimQuotes(TBlock &block) {
-  if (HasEnclosingQuotes(BlockTrim(block)))
-    block = WithoutEnds(block);
+  if (HasEnclosingQuotes(BlockTrim(block))) block = WithoutEnds(block);
 }
 
 bool BlockUnquote(TBlock &block) {
   bool unquoted = false;
-  for (; HasEnclosingQuotes(BlockTrim(block)); unquoted = true)
-    block = WithoutEnds(block);
+  for (; HasEnclosingQuotes(BlockTrim(block)); unquoted = true) block = WithoutEnds(block);
   return unquoted;
 }
 
 bool BlockUnWrap(TBlock &block, char open, char close) {
   TBlock inner = block;
   BlockTrim(inner);
-  if (IsEmptyBlock(inner) || inner.Len < 2 || *inner.Ptr != open || inner.Ptr[inner.Len - 1] != close)
-    return false;
+  if (IsEmptyBlock(inner) || inner.Len < 2 || *inner.Ptr != open || inner.Ptr[inner.Len - 1] != close) return false;
   inner = WithoutEnds(inner);
   block = BlockTrim(inner);
   return true;

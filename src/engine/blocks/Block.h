@@ -21,7 +21,8 @@ struct TBlock {
 
   constexpr TBlock() = default;
   constexpr TBlock(const char *ptr, int32_t len) : Len(len), Ptr(ptr) {}
-  constexpr TBlock(std::string_view text) : Len(text.size() < INT32_MAX ? static_cast<int32_t>(text.size()) : INT32_MAX), Ptr(text.data()) {}
+  constexpr TBlock(std::string_view text)
+      : Len(text.size() < INT32_MAX ? static_cast<int32_t>(text.size()) : INT32_MAX), Ptr(text.data()) {}
   TBlock(const std::string &text) : TBlock(std::string_view(text)) {}
   constexpr TBlock(const char *text) : TBlock(std::string_view(text)) {}
 
@@ -53,7 +54,9 @@ void BlockToBuf(TBlock block, char *buffer);
 /// Moves the start by `count` bytes, even past the end: the block is then empty.
 void OffsetBlock(TBlock &block, int32_t count);
 /// Unchecked: the caller keeps offset + len within the source.
-inline void SubBlock(TBlock source, int32_t len, int32_t offset, TBlock &result) { result = TBlock(source.Ptr + offset, len); }
+inline void SubBlock(TBlock source, int32_t len, int32_t offset, TBlock &result) {
+  result = TBlock(source.Ptr + offset, len);
+}
 
 /// `buffer` is the filled part of a caller's memory of `limit` bytes (-1: no limit). False when the text doesn't fit.
 bool addBlockToBlock(TBlock &buffer, TBlock source, int32_t limit);
@@ -97,10 +100,8 @@ bool BlockBeginByStr(TBlock block, std::string_view prefix);
 bool BlockBeginByBlock(TBlock block, TBlock prefix);
 /// BlockBegin for a block, BlockBeginByStr for any kind of string.
 template <class TText> bool BlockBeginBy(TBlock block, const TText &prefix) {
-  if constexpr (std::is_same_v<TText, TBlock>)
-    return BlockBegin(block, prefix);
-  else
-    return BlockBeginByStr(block, prefix);
+  if constexpr (std::is_same_v<TText, TBlock>) return BlockBegin(block, prefix);
+  else return BlockBeginByStr(block, prefix);
 }
 bool BlockCaseBegin(TBlock block, std::string_view prefix);
 
@@ -142,7 +143,9 @@ void BlockTrimBitClear(TBlock &block, uint32_t mask, const TClassTable &table = 
 
 /// Every byte has (lacks) the mask: true for a text of no bytes, false for a block without a pointer.
 bool BlockTestAllBitSet(TBlock block, uint32_t mask, const TClassTable &table = CharClassTable);
-inline bool BlockTestBit(TBlock block, uint32_t mask, const TClassTable &table = CharClassTable) { return BlockTestAllBitSet(block, mask, table); }
+inline bool BlockTestBit(TBlock block, uint32_t mask, const TClassTable &table = CharClassTable) {
+  return BlockTestAllBitSet(block, mask, table);
+}
 bool BlockTestAllBitClear(TBlock block, uint32_t mask, const TClassTable &table = CharClassTable);
 /// The same as BlockTestAllBitSet, but "*" always passes.
 bool BlockTestAllBitSetWild(TBlock block, uint32_t mask, const TClassTable &table = CharClassTable);

@@ -9,8 +9,7 @@ namespace {
 struct TFoldedHash {
   size_t operator()(TBlock block) const {
     uint64_t hash = 14695981039346656037u;
-    for (char c : block.View())
-      hash = (hash ^ LowerNoAccentTable[c]) * 1099511628211u;
+    for (char c : block.View()) hash = (hash ^ LowerNoAccentTable[c]) * 1099511628211u;
     return hash;
   }
 };
@@ -21,10 +20,8 @@ struct TFoldedEqual {
 } // namespace
 
 bool TBlockList::Accepts(TBlock &block, bool allowEmpty, bool trim) const {
-  if (MaxCount > 0 && Count() >= MaxCount)
-    return false;
-  if (trim)
-    BlockTrim(block);
+  if (MaxCount > 0 && Count() >= MaxCount) return false;
+  if (trim) BlockTrim(block);
   return allowEmpty || !IsEmptyBlock(block);
 }
 
@@ -39,34 +36,33 @@ TBlock *TBlockList::AddStr(std::string_view text, bool allowEmpty, bool trim) {
 }
 
 bool TBlockList::AddUniqueBlock(TBlock block, bool allowEmpty, bool trim) {
-  if (!Accepts(block, allowEmpty, trim) || Exists(block))
-    return false;
+  if (!Accepts(block, allowEmpty, trim) || Exists(block)) return false;
   blocks_.push_back(block);
   return true;
 }
 
 TBlock *TBlockList::InsertBlock(int32_t index, TBlock block, bool trim, bool allowEmpty) {
-  return Accepts(block, allowEmpty, trim) ? &*blocks_.insert(blocks_.begin() + std::min(index, Count()), block) : nullptr;
+  return Accepts(block, allowEmpty, trim) ? &*blocks_.insert(blocks_.begin() + std::min(index, Count()), block)
+                                          : nullptr;
 }
 
 void TBlockList::AddBlockList(const TBlockList &other, bool allowEmpty, bool trim) {
   const int32_t count = other.Count(); // the list may be added to itself
-  for (int32_t i = 0; i < count; ++i)
-    AddBlock(other[i], allowEmpty, trim);
+  for (int32_t i = 0; i < count; ++i) AddBlock(other[i], allowEmpty, trim);
 }
 
 void TBlockList::LoadFromStrings(const std::vector<std::string> &strings) {
   Clear();
   blocks_.reserve(strings.size());
-  for (const std::string &text : strings)
-    AddStr(text, false, true);
+  for (const std::string &text : strings) AddStr(text, false, true);
 }
 
-void TBlockList::getBlock(int32_t index, TBlock &block) const { block = index >= 0 && index < Count() ? (*this)[index] : TBlock(); }
+void TBlockList::getBlock(int32_t index, TBlock &block) const {
+  block = index >= 0 && index < Count() ? (*this)[index] : TBlock();
+}
 
 void TBlockList::SetBlock(int32_t index, TBlock block) {
-  if (index >= 0 && index < Count())
-    blocks_[static_cast<size_t>(index)] = block;
+  if (index >= 0 && index < Count()) blocks_[static_cast<size_t>(index)] = block;
 }
 
 int32_t TBlockList::Find(TBlock block) const {
@@ -109,7 +105,6 @@ void BlockToStringlist(TBlock block, std::vector<std::string> &strings) {
     BlockBeforeSetofChars(block, line, lineEnds, false);
     strings.push_back(line.Str());
     for (char skipped : {'\r', '\n'})
-      if (IsNotEmptyBlock(block) && *block.Ptr == skipped)
-        OffsetBlock(block, 1);
+      if (IsNotEmptyBlock(block) && *block.Ptr == skipped) OffsetBlock(block, 1);
   }
 }

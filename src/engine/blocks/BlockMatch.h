@@ -18,10 +18,10 @@ int32_t BlockMatchWord2(TBlock block, std::string_view list, uint32_t mask, TBlo
 // digits, "\" is skipped, a trailing "&" allows a final "'s".
 
 enum TKeywordOption : uint32_t {
-  koLookAlike = 0x10,      // "1" may stand for "i"
-  koSwap = 0x20,           // two letters may have changed places
-  koExtraByte = 0x40,      // one byte too many
-  koMissingByte = 0x80,    // one byte too few
+  koLookAlike = 0x10,   // "1" may stand for "i"
+  koSwap = 0x20,        // two letters may have changed places
+  koExtraByte = 0x40,   // one byte too many
+  koMissingByte = 0x80, // one byte too few
   koDoubledLetter = 0x200,
   koFinalLetter = 0x400,   // one more letter at the end, other than s
   koFinalS = 0x800,        // "s", "'s" or "$" at the end

@@ -40,7 +40,8 @@ void BlockCommonRight(TBlock a, TBlock b, TBlock &common);
 void BlockBeforeChar(TBlock &source, char c, bool trim, TBlock &before, bool keepChar = false);
 bool BlockBeforeChar(TBlock &source, TBlock &before, char c, bool keepChar = false, bool trimBefore = false);
 void BlockBeforeStr(TBlock &source, std::string_view text, bool trim, TBlock &before, bool keepText = false);
-bool BlockBeforeStr(TBlock &source, TBlock &before, std::string_view text, bool keepText = false, bool trimBefore = false);
+bool BlockBeforeStr(TBlock &source, TBlock &before, std::string_view text, bool keepText = false,
+                    bool trimBefore = false);
 void BlockBeforeBlock(TBlock &source, TBlock delimiter, bool trim, TBlock &before, bool keepDelimiter = false);
 /// What follows the first occurrence; nothing when there is none.
 void BlockAfterChar(TBlock source, char c, bool trim, TBlock &after);
@@ -64,15 +65,19 @@ void BlockSplitFileNameExt(TBlock &name, TBlock &ext);
 // Cutting by class. The byte that ends a piece stays in the source.
 
 /// Up to the first byte that has the mask; `trim` first drops such bytes from the start.
-void BlockBeforeBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &before, const TClassTable &table = CharClassTable);
+void BlockBeforeBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &before,
+                       const TClassTable &table = CharClassTable);
 /// The same, with delimiters inside double quotes taken as text.
-void BlockBeforeUnquotedBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &before, const TClassTable &table = CharClassTable);
+void BlockBeforeUnquotedBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &before,
+                               const TClassTable &table = CharClassTable);
 /// The leading bytes that have the mask.
 void BlockBeforeBitClear(TBlock &source, uint32_t mask, TBlock &before, const TClassTable &table = CharClassTable);
 bool BlockFirstBitWord(TBlock &source, TBlock &word, uint32_t mask, const TClassTable &table = CharClassTable);
 /// The trailing bytes that lack (Set) or have (Clear) the mask; `trim` first drops the others from the end.
-void BlockAfterLastBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &after, const TClassTable &table = CharClassTable);
-void BlockAfterLastBitClear(TBlock &source, uint32_t mask, bool trim, TBlock &after, const TClassTable &table = CharClassTable);
+void BlockAfterLastBitSet(TBlock &source, uint32_t mask, bool trim, TBlock &after,
+                          const TClassTable &table = CharClassTable);
+void BlockAfterLastBitClear(TBlock &source, uint32_t mask, bool trim, TBlock &after,
+                            const TClassTable &table = CharClassTable);
 
 // Lines
 

@@ -70,7 +70,8 @@ TMD5Digest MD5String(std::string_view text) { return MD5Buffer(text.data(), text
 
 TMD5Digest MD5StringLower(std::string_view text) {
   std::string lower(text);
-  std::transform(lower.begin(), lower.end(), lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+  std::transform(lower.begin(), lower.end(), lower.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
   return MD5String(lower);
 }
 
@@ -93,14 +94,14 @@ TMD5Digest BlockToMD5Digest(TBlock block) { return MD5String(block.View()); }
 std::string MD5DigestToStr(const TMD5Digest &digest) {
   std::string text;
   text.reserve(2 * digest.size());
-  for (uint8_t byte : digest)
-    text.append({HexDigits[byte >> 4], HexDigits[byte & 15]});
+  for (uint8_t byte : digest) text.append({HexDigits[byte >> 4], HexDigits[byte & 15]});
   return text;
 }
 
 std::string MD5Base64(const TMD5Digest &digest) {
   std::string text;
-  StrBase64(TBlock(reinterpret_cast<const char *>(digest.data()), static_cast<int32_t>(digest.size())), false, Base64Chars, '=', text);
+  StrBase64(TBlock(reinterpret_cast<const char *>(digest.data()), static_cast<int32_t>(digest.size())), false,
+            Base64Chars, '=', text);
   text.resize(22);
   return text;
 }

@@ -8,7 +8,7 @@ namespace {
 
 std::string_view UpToZero(std::string_view text) { return text.substr(0, text.find('\0')); }
 
-}  // namespace
+} // namespace
 
 TRegExpr::TProgram TRegExpr::Compile(std::string_view expression) {
   if (expression.empty()) return nullptr;

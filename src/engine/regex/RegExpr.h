@@ -28,7 +28,7 @@ public:
 class TRegExpr {
 public:
   using TProgram = std::shared_ptr<const RegexProgram>;
-  static constexpr int SlotCount = 15;  // the whole match and 14 groups
+  static constexpr int SlotCount = 15; // the whole match and 14 groups
 
   static constexpr int NoExpression = 1003;
   static constexpr int NoInput = 1005;

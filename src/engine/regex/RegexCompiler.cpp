@@ -25,9 +25,7 @@ uint8_t HexDigitValue(int c) {
   return 0;
 }
 
-uint32_t AddCounts(uint64_t a, uint64_t b) {
-  return static_cast<uint32_t>(std::min<uint64_t>(a + b, RegexUnlimited));
-}
+uint32_t AddCounts(uint64_t a, uint64_t b) { return static_cast<uint32_t>(std::min<uint64_t>(a + b, RegexUnlimited)); }
 
 /// One scan from left to right that makes the nodes at once. Equal neighbours become one counted node.
 /// A mistake in the pattern leaves it by throwing a RegexError.
@@ -183,10 +181,8 @@ private:
     if (!Skip(')')) throw RegexError::MissingParenthesis;
     ++program_.CaseSwitchCount;
     mask_ = fold ? RegexFoldMask : RegexExactMask;
-    if (nodes_.size() == 1)
-      program_.CaseMask = mask_;
-    else
-      Emit(Node(fold ? opCaseFold : opCaseExact));
+    if (nodes_.size() == 1) program_.CaseMask = mask_;
+    else Emit(Node(fold ? opCaseFold : opCaseExact));
   }
 
   void ParseGroupEnd() {
@@ -381,7 +377,9 @@ private:
     const auto hasRange = [&](char low, char high) {
       return has([&](const RegexClassItem &item) { return IsRange(item, low, high); });
     };
-    const auto underscore = [&](const RegexClassItem &item) { return item.Kind == opChar && literals_[item.Lo] == '_'; };
+    const auto underscore = [&](const RegexClassItem &item) {
+      return item.Kind == opChar && literals_[item.Lo] == '_';
+    };
     const size_t count = items_.size() - first;
     return (count == 3 || (count == 4 && has(underscore))) && hasRange('a', 'z') && hasRange('A', 'Z') &&
            hasRange('0', '9');
@@ -397,7 +395,7 @@ private:
   TRegexBuilder out_;
 };
 
-}  // namespace
+} // namespace
 
 RegexError RegexCompile(RegexProgram &program, std::string_view pattern, bool ignoreCase) {
   program = {};

@@ -21,7 +21,7 @@ enum class RegexError : uint32_t {
   MissingParenthesis = 7,
   MissingBracket = 8,
   BadInterval = 9,
-  NoMemory = 10,  // the pattern's program would be unreasonably large
+  NoMemory = 10, // the pattern's program would be unreasonably large
   Unspecific = 11,
   BadClosingParenthesis = 12,
   ForbiddenCharacter = 13,

@@ -145,7 +145,7 @@ private:
   std::string text_;
 };
 
-}  // namespace
+} // namespace
 
 std::string RegexErrorText(RegexError code, const RegexProgram &program, size_t maxLength) {
   std::string text = RegexMessage(code);

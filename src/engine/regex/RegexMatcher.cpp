@@ -18,13 +18,13 @@ struct TGroupSlot {
 /// What to do when the way taken so far fails.
 struct TBacktrack {
   enum Kind : uint32_t {
-    GiveBack,         // an item shortens its run: A its least end, B its present end, C the width of a repetition
-    TakeOne,          // a lazy item takes one more at A, having B
-    Continue,         // go on with Node at A
-    NextAlternative,  // enter the alternative of the opAlt Node at A
-    Iterate,          // a lazy group is entered once more at A
-    ChooseOne,        // a lazy choice of literals takes one more at A, having B
-    RestoreSlot,      // group Node gets Start, End and Iterations back; then look further
+    GiveBack,        // an item shortens its run: A its least end, B its present end, C the width of a repetition
+    TakeOne,         // a lazy item takes one more at A, having B
+    Continue,        // go on with Node at A
+    NextAlternative, // enter the alternative of the opAlt Node at A
+    Iterate,         // a lazy group is entered once more at A
+    ChooseOne,       // a lazy choice of literals takes one more at A, having B
+    RestoreSlot,     // group Node gets Start, End and Iterations back; then look further
   };
   Kind What;
   uint32_t Node;
@@ -69,8 +69,8 @@ public:
   TMatcher(const RegexProgram &program, const RegexSubject &subject, bool flat, bool wantsGroups)
       : program_(program), nodes_(flat ? program.FlatNodes.data() : program.Nodes.data()),
         alts_(flat ? program.FlatAlts.data() : program.Alts.data()), flat_(flat),
-        groupCount_(flat ? program.FlatNextGroupNumber : program.NextGroupNumber),
-        lastNode_(nodes_[0].B), text_(reinterpret_cast<const uint8_t *>(subject.Text.data())),
+        groupCount_(flat ? program.FlatNextGroupNumber : program.NextGroupNumber), lastNode_(nodes_[0].B),
+        text_(reinterpret_cast<const uint8_t *>(subject.Text.data())),
         length_(static_cast<uint32_t>(subject.Text.size())), isStart_(subject.IsStart),
         keepsGroups_(wantsGroups || program.HasBackRefs), steps_(subject.StepBudget) {
     if (groupCount_ > std::size(fixedSlots_)) {
@@ -243,7 +243,8 @@ private:
       if (group.End == NoPosition || group.End < group.Start) return 0;
       const uint32_t size = group.End - group.Start;
       if (size == 0) return most;
-      for (; count < most && length_ - pos >= size && SameText(group.Start, pos, size, node.CaseMask); ++count) pos += size;
+      for (; count < most && length_ - pos >= size && SameText(group.Start, pos, size, node.CaseMask); ++count)
+        pos += size;
       steps_ -= (count + int64_t{1}) * size / 16;
     } else if (node.Op == opString) {
       const uint32_t size = node.B - node.A + 1;
@@ -373,7 +374,7 @@ private:
       bool fits = true;
       switch (node.Op) {
       case opEnd: matchEnd_ = pos; return true;
-      case opAlt: i = node.MinCount; break;  // the alternative before it has matched
+      case opAlt: i = node.MinCount; break; // the alternative before it has matched
       case opOpen: i = ArriveAtGroup(i, pos); break;
       case opClose: i = LeaveGroup(i, pos); break;
       case opOpenChoice: fits = RunChoice(i, pos); break;
@@ -457,7 +458,7 @@ private:
   TBacktrackStack stack_;
 };
 
-}  // namespace
+} // namespace
 
 RegexResult RegexExec(const RegexProgram &program, const RegexSubject &subject, std::span<RegexSpan> spans) {
   std::fill(spans.begin(), spans.end(), RegexSpan());

@@ -23,7 +23,7 @@ struct RegexSpan {
 enum class RegexResult {
   Match,
   NoMatch,
-  GaveUp,  // the step budget was spent: counts as no match, worth a line in the caller's log
+  GaveUp, // the step budget was spent: counts as no match, worth a line in the caller's log
 };
 
 struct RegexSubject {

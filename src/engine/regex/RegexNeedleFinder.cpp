@@ -81,9 +81,7 @@ private:
       // From the start of a repeated group more iterations may follow.
       if (node.MaxCount > 1) EndRow(0, RegexUnlimited, BytesWithin(node.A, i));
       return i + 1;
-    case opOpenChoice:
-      IsOnce(node) ? TakeChoice(i) : SkipGroup(i);
-      return node.B + 1;
+    case opOpenChoice: IsOnce(node) ? TakeChoice(i) : SkipGroup(i); return node.B + 1;
     case opBackRef: EndRow(0, RegexUnlimited, RegexBytes().set()); return i + 1;
     case opChar:
     case opString: TakeLiteral(node); return i + 1;
@@ -209,7 +207,7 @@ double ChooseProbes(RegexNeedle &needle, const std::vector<RegexBytes> &row) {
   return best[0] * std::min(best[1], 1.0);
 }
 
-}  // namespace
+} // namespace
 
 RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
   // Costs in nanoseconds a byte: of sixteen places at once, of looking closer at one, of an attempt there.
@@ -217,7 +215,7 @@ RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
   const std::vector<TRow> rows = TRowGatherer(program).Gather(first);
   RegexNeedle best;
   const TRow *bestRow = nullptr;
-  double bestCost = 1.5;  // of trying the places with the right first byte
+  double bestCost = 1.5; // of trying the places with the right first byte
   for (const TRow &row : rows) {
     RegexNeedle needle;
     const double passes = ChooseProbes(needle, row.Bytes);

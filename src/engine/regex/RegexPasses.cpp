@@ -13,7 +13,9 @@ namespace {
 bool OpensGroup(const RegexNode &node) { return node.Op == opOpen || node.Op == opOpenChoice; }
 bool ClosesGroup(const RegexNode &node) { return node.Op == opClose || node.Op == opCloseChoice; }
 
-uint32_t SaturatedSum(uint64_t a, uint64_t b) { return static_cast<uint32_t>(std::min<uint64_t>(a + b, RegexUnlimited)); }
+uint32_t SaturatedSum(uint64_t a, uint64_t b) {
+  return static_cast<uint32_t>(std::min<uint64_t>(a + b, RegexUnlimited));
+}
 
 /// Writes a program anew, node by node, with all its links.
 class TProgramCopier {
@@ -275,7 +277,7 @@ std::vector<uint32_t> FindCapturingGroups(const RegexProgram &program) {
   return groups;
 }
 
-}  // namespace
+} // namespace
 
 void FinishRegexProgram(RegexProgram &program) {
   program.CapturingGroups = FindCapturingGroups(program);

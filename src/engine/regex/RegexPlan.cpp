@@ -91,7 +91,8 @@ RegexBytes FirstBytesAfter(const RegexProgram &program, uint32_t opener) {
   if (first->MinCount > 0 && first->Op <= opNotDigit) return bytesOf(*first);
   if (first->MinCount == 0 || first->Op != opOpenChoice) return RegexBytes().set();
   RegexBytes bytes;
-  for (const RegexNode *literal = first + 1; literal < &program.Nodes[first->B]; literal += 2) bytes |= bytesOf(*literal);
+  for (const RegexNode *literal = first + 1; literal < &program.Nodes[first->B]; literal += 2)
+    bytes |= bytesOf(*literal);
   return bytes;
 }
 
@@ -110,7 +111,7 @@ RegexStart PlanStart(RegexProgram &program, uint32_t record) {
   return start;
 }
 
-}  // namespace
+} // namespace
 
 void FillFirstBytes(RegexProgram &program) {
   const TFirstBytes firstBytes(program);

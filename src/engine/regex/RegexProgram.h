@@ -17,41 +17,41 @@
 
 enum class RegexOp : uint32_t {
   // One subject character each, opString a run of them. All may carry repetition counts.
-  opChar,         // Literals[A]
-  opString,       // the run Literals[A..B]
-  opAny,          // 0x0D and above: neither TAB nor LF, but CR
-  opNotChar,      // any but Literals[A]
-  opSet,          // what one of ClassItems[A..B-1] accepts
-  opNotSet,       // what none of them accepts
-  opCharList,     // one of Literals[A..B]
-  opNotCharList,  // none of them
-  opRange,        // from Literals[A] to Literals[B]
+  opChar,        // Literals[A]
+  opString,      // the run Literals[A..B]
+  opAny,         // 0x0D and above: neither TAB nor LF, but CR
+  opNotChar,     // any but Literals[A]
+  opSet,         // what one of ClassItems[A..B-1] accepts
+  opNotSet,      // what none of them accepts
+  opCharList,    // one of Literals[A..B]
+  opNotCharList, // none of them
+  opRange,       // from Literals[A] to Literals[B]
   opNotRange,
   opTab,
   opNewLine,
   opReturn,
   opBackspace,
-  opAlnum,  // an ASCII letter or digit
+  opAlnum, // an ASCII letter or digit
   opNotAlnum,
-  opWord,  // an ASCII letter, digit or "_"
+  opWord, // an ASCII letter, digit or "_"
   opNotWord,
-  opSpace,  // 0x09-0x0D, 0x20
+  opSpace, // 0x09-0x0D, 0x20
   opNotSpace,
   opDigit,
   opNotDigit,
   // Structure.
-  opOpen,         // A: record of the group's first alternative, B: its close node
-  opClose,        // A: the open node, B: record of the group's first alternative
-  opOpenChoice,   // the same two for a group whose alternatives are plain literals, longest first: the first
-  opCloseChoice,  // that fits is taken and never exchanged for a shorter one
-  opStart,        // B: the opEnd node
+  opOpen,        // A: record of the group's first alternative, B: its close node
+  opClose,       // A: the open node, B: record of the group's first alternative
+  opOpenChoice,  // the same two for a group whose alternatives are plain literals, longest first: the first
+  opCloseChoice, // that fits is taken and never exchanged for a shorter one
+  opStart,       // B: the opEnd node
   opEnd,
-  opEol,        // "$". A: how many nodes before it can be checked backwards from the subject's end, B: case mask
-  opBol,        // "^"
-  opAlt,        // A: record it opens, B: record before it, MinCount: the node that closes the group
-  opCaseExact,  // "(?-i)"
-  opCaseFold,   // "(?i)"
-  opBackRef,    // A: group number
+  opEol,       // "$". A: how many nodes before it can be checked backwards from the subject's end, B: case mask
+  opBol,       // "^"
+  opAlt,       // A: record it opens, B: record before it, MinCount: the node that closes the group
+  opCaseExact, // "(?-i)"
+  opCaseFold,  // "(?i)"
+  opBackRef,   // A: group number
 };
 
 constexpr uint32_t RegexUnlimited = 0xFFFFFFFF;
@@ -72,18 +72,18 @@ struct RegexNode {
 };
 
 struct RegexAlt {
-  uint32_t Start = 0;  // the node that opens the alternative
-  uint32_t End = 0;    // the node that ends it: the next opAlt, the close node or opEnd
+  uint32_t Start = 0; // the node that opens the alternative
+  uint32_t End = 0;   // the node that ends it: the next opAlt, the close node or opEnd
   int32_t Parent = -1;
-  uint32_t NonCapturing = 0;  // set in the group's first record only
-  uint32_t GroupNumber = 0;   // counts every "(", also "(?:"
+  uint32_t NonCapturing = 0; // set in the group's first record only
+  uint32_t GroupNumber = 0;  // counts every "(", also "(?:"
   int32_t ParentGroupNumber = -1;
-  uint32_t FirstMandatory = 0;  // see RegexStart
+  uint32_t FirstMandatory = 0; // see RegexStart
   uint32_t MinLength = 0;
 };
 
 struct RegexClassItem {
-  RegexOp Kind = RegexOp::opChar;  // opChar, opString (any character of the run), opRange or a named class
+  RegexOp Kind = RegexOp::opChar; // opChar, opString (any character of the run), opRange or a named class
   uint32_t Lo = 0;
   uint32_t Hi = 0;
 };
@@ -106,16 +106,16 @@ struct RegexProgram {
   std::vector<RegexClassItem> ClassItems;
   bool HasBackRefs = false;
   uint32_t CaseSwitchCount = 0;
-  uint32_t MinLength = 0;  // no match is shorter
+  uint32_t MinLength = 0; // no match is shorter
   RegexStartKind StartKind = RegexStartKind::Any;
-  uint32_t CaseMask = RegexExactMask;  // at the pattern's start
+  uint32_t CaseMask = RegexExactMask; // at the pattern's start
 
   // What the matcher derives from the nodes.
   RegexByteSets ByteSets;
-  std::vector<uint32_t> CapturingGroups;  // numbers of the groups that give a position, in order
+  std::vector<uint32_t> CapturingGroups; // numbers of the groups that give a position, in order
   std::vector<RegexStart> Starts;
-  uint32_t FirstBytes = 0;  // without starts: the set of bytes that a match can begin with
-  bool MatchesEmptyRest = false;  // whether an empty subject matches where "^" doesn't hold
+  uint32_t FirstBytes = 0;       // without starts: the set of bytes that a match can begin with
+  bool MatchesEmptyRest = false; // whether an empty subject matches where "^" doesn't hold
 };
 
 /// 0 for the lower-case letters of Windows-1252 that "(?i)" folds, 0x20 for every other byte.

@@ -27,7 +27,7 @@ TTwoWords ProbeSixteen(const uint8_t *text, const RegexNeedle::TProbe &a, const 
   return std::bit_cast<TTwoWords>(((atA & a.Mask) == a.Value) & ((atB & b.Mask) == b.Value));
 }
 
-}  // namespace
+} // namespace
 
 bool RegexNeedle::IsAt(const RegexByteSets &sets, const uint8_t *text) const {
   for (size_t i = 0; i < Sets.size(); ++i)

@@ -32,8 +32,8 @@ struct RegexNeedle {
     uint8_t Value = 0;
   };
 
-  std::vector<uint32_t> Sets;  // none: there is no needle
-  TProbe Probes[2];            // for the two rarest of them
+  std::vector<uint32_t> Sets; // none: there is no needle
+  TProbe Probes[2];           // for the two rarest of them
   // Where the needle stands: how many bytes a match has before it, and which ones these can be.
   uint32_t MinBefore = 0;
   uint32_t MaxBefore = 0;

@@ -7,7 +7,8 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-TFSelectColumnDest::TFSelectColumnDest(const std::vector<std::string> &captions, const std::string &message, const std::string &caption)
+TFSelectColumnDest::TFSelectColumnDest(const std::vector<std::string> &captions, const std::string &message,
+                                       const std::string &caption)
     : TTradForm("FSelectColumnDest"), columns_(new QListWidget) {
   setWindowTitle(QString::fromStdString(caption));
   const auto text = new QLabel(QString::fromStdString(message));

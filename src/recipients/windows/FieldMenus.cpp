@@ -23,7 +23,8 @@ void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertFi
   for (const int column : PlaceholderColumns(list)) {
     const std::string field = "{" + list.getFieldCaption(column) + "}";
     QString caption = QString::fromStdString(field);
-    if (const TRow row = recipients.GetCurrent()) caption += " = " + QString::fromStdString(std::string(row.GetField(column))).left(LongestValue);
+    if (const TRow row = recipients.GetCurrent())
+      caption += " = " + QString::fromStdString(std::string(row.GetField(column))).left(LongestValue);
     AddField(menu, caption, field, insert);
   }
 }
@@ -37,12 +38,15 @@ void UpdateReferenceMenu(QMenu &menu, const TReferences &references, const TInse
 }
 
 void AddSystemVariables(QMenu &menu, const TInsertField &insert) {
-  for (const char *variable : {"{$campaignname}", "{$date}", "{$dateYMD}", "{$recipientcount}", "{$routingid}", "{$time}", "{$timeHMS}"})
+  for (const char *variable :
+       {"{$campaignname}", "{$date}", "{$dateYMD}", "{$recipientcount}", "{$routingid}", "{$time}", "{$timeHMS}"})
     AddField(menu, variable, variable, insert);
 }
 
 void DefaultPopupItem(QMenu &menu, const std::function<void(EditItem item)> &edit) {
-  const auto add = [&](const char *key, EditItem item) { menu.addAction(QString::fromStdString(Loc(key)), [edit, item] { edit(item); }); };
+  const auto add = [&](const char *key, EditItem item) {
+    menu.addAction(QString::fromStdString(Loc(key)), [edit, item] { edit(item); });
+  };
   if (!menu.isEmpty()) menu.addSeparator();
   add("qsUndo", EditItem::Undo);
   menu.addSeparator();

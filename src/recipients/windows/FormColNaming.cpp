@@ -17,20 +17,30 @@ struct TKindEntry {
   ContentKind kind;
 };
 constexpr TKindEntry KindEntries[] = {
-    {"qsNamingColUndefined", ContentKind::None},         {"qsNamingColEmail", ContentKind::Email},
-    {"qsNamingColCompany", ContentKind::Company},        {"qsNamingColGreeting", ContentKind::Greeting},
-    {"qsNamingColFirstName", ContentKind::FirstName},    {"qsNamingColName", ContentKind::LastName},
-    {"qsNamingColBirthDate", ContentKind::BirthDate},    {"qsNamingColAddress", ContentKind::Address},
-    {"qsNamingColExtraAddress", ContentKind::ExtraAddress}, {"qsNamingColExtraAddress2", ContentKind::ExtraAddress2},
-    {"qsNamingColZip", ContentKind::Zip},                {"qsNamingColCity", ContentKind::City},
-    {"qsNamingColCountry", ContentKind::Country},        {"qsNamingColPhone", ContentKind::Phone},
-    {"qsNamingColMobile", ContentKind::Mobile},          {"qsNamingColFax", ContentKind::Fax},
-    {"qsNamingColGroup", ContentKind::CrmGroup},         {"qsNamingColMemo", ContentKind::Comments},
+    {"qsNamingColUndefined", ContentKind::None},
+    {"qsNamingColEmail", ContentKind::Email},
+    {"qsNamingColCompany", ContentKind::Company},
+    {"qsNamingColGreeting", ContentKind::Greeting},
+    {"qsNamingColFirstName", ContentKind::FirstName},
+    {"qsNamingColName", ContentKind::LastName},
+    {"qsNamingColBirthDate", ContentKind::BirthDate},
+    {"qsNamingColAddress", ContentKind::Address},
+    {"qsNamingColExtraAddress", ContentKind::ExtraAddress},
+    {"qsNamingColExtraAddress2", ContentKind::ExtraAddress2},
+    {"qsNamingColZip", ContentKind::Zip},
+    {"qsNamingColCity", ContentKind::City},
+    {"qsNamingColCountry", ContentKind::Country},
+    {"qsNamingColPhone", ContentKind::Phone},
+    {"qsNamingColMobile", ContentKind::Mobile},
+    {"qsNamingColFax", ContentKind::Fax},
+    {"qsNamingColGroup", ContentKind::CrmGroup},
+    {"qsNamingColMemo", ContentKind::Comments},
 };
 
 } // namespace
 
-TFormColNaming::TFormColNaming() : TTradForm("FormColNaming"), name_(new QLineEdit), contains_(new QLabel), kind_(new QComboBox) {
+TFormColNaming::TFormColNaming()
+    : TTradForm("FormColNaming"), name_(new QLineEdit), contains_(new QLabel), kind_(new QComboBox) {
   const auto label = new QLabel;
   label->setObjectName("Label1");
   label->setBuddy(name_);
@@ -54,7 +64,8 @@ TFormColNaming::TFormColNaming() : TTradForm("FormColNaming"), name_(new QLineEd
   connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(kind_, &QComboBox::currentIndexChanged, this, &TFormColNaming::KindChanged);
-  connect(name_, &QLineEdit::textChanged, this, [this](const QString &text) { ok_->setEnabled(!text.trimmed().isEmpty()); });
+  connect(name_, &QLineEdit::textChanged, this,
+          [this](const QString &text) { ok_->setEnabled(!text.trimmed().isEmpty()); });
   TradControls();
   name_->setFocus();
   setMinimumWidth(340);

@@ -1,6 +1,6 @@
 #include "recipients/windows/ImportFileName.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include <QApplication>
@@ -12,12 +12,16 @@ namespace {
 
 std::string SourceName(const std::string &tag) {
   constexpr std::string_view mailingLists = "MailingLists";
-  constexpr std::pair<const char *, const char *> known[] = {{"QM", "qsQuillametItem"}, {"WAB", "qsWindowsAddressBook"}, {"OTL", "qsOutlookAddressBook"},
-                                                             {"WinMail", "qsWindowsMailAddressBook"}, {"SQL", "qsSQLImported"}};
+  constexpr std::pair<const char *, const char *> known[] = {{"QM", "qsQuillametItem"},
+                                                             {"WAB", "qsWindowsAddressBook"},
+                                                             {"OTL", "qsOutlookAddressBook"},
+                                                             {"WinMail", "qsWindowsMailAddressBook"},
+                                                             {"SQL", "qsSQLImported"}};
   for (const auto &[name, key] : known)
     if (tag == name) return Loc(key);
   if (EqualNoCase(ExtensionOf(tag), ".tvz")) return LocFormat("qsArchiveItem", ExtractFilenameNoExt(tag));
-  if (tag.find(mailingLists) != std::string::npos) return LocFormat("qsMailingLists", tag.substr(std::min(mailingLists.size(), tag.size())));
+  if (tag.find(mailingLists) != std::string::npos)
+    return LocFormat("qsMailingLists", tag.substr(std::min(mailingLists.size(), tag.size())));
   return tag;
 }
 

@@ -13,7 +13,8 @@ void TMemDataviewPrefs::GetDatas(const TDataView &grid) {
   TDataList &keyed = grid.Table();
   if (keyField_ >= 0 && keyed.Filters().GetCount())
     for (int key = 0; key < keyed.Keys().GetCount(); ++key)
-      if (const auto value = keyed.Keys().getKeyValue(key); keyed.Filters().Has(keyField_, keySpec_, value)) keyValues_.emplace_back(value);
+      if (const auto value = keyed.Keys().getKeyValue(key); keyed.Filters().Has(keyField_, keySpec_, value))
+        keyValues_.emplace_back(value);
 }
 
 void TMemDataviewPrefs::SetDatas(TDataView &grid, TKeyView &keys) const {

@@ -69,16 +69,27 @@ QMenu *TRecipientCommands::Menu(const char *name, const char *icon, const std::v
 
 void TRecipientCommands::AddRowCommands() {
   Add("Insrerundestinataire1", "user-plus", [this] { InsertRecipient(); });
-  Add("TBXInsert", "plus", [this] { grid_.GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient(); })->setShortcut(Qt::Key_Insert);
+  Add("TBXInsert", "plus", [this] {
+    grid_.GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient();
+  })->setShortcut(Qt::Key_Insert);
   Add("Dupliquerledestinataire1", "copy-simple", [this] { DuplicateRecipient(); })->setShortcut(Qt::CTRL | Qt::Key_D);
   Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
   Add("TBXDelete", "backspace", [this] { DVDoDelete(); })->setShortcut(Qt::Key_Delete);
-  Add("TBXCut", "scissors", [this] { DVDoCut(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
-  Add("TBXCopy", "copy", [this] { DVDoCopy(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
-  Add("TBXPaste", "clipboard", [this] { DVDoPaste(); })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add("TBXCut", "scissors", [this] {
+    DVDoCut();
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
+  Add("TBXCopy", "copy", [this] {
+    DVDoCopy();
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
+  Add("TBXPaste", "clipboard", [this] {
+    DVDoPaste();
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
-  Add("TBXShowSeek1", "magnifying-glass", [this] { view_.ShowSeek(!view_.SeekBar().isVisible()); })->setShortcut(Qt::CTRL | Qt::Key_F);
-  for (const char *name : {"TBXPaste", "TBXShowSeek1"}) Action(name)->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
+  Add("TBXShowSeek1", "magnifying-glass", [this] {
+    view_.ShowSeek(!view_.SeekBar().isVisible());
+  })->setShortcut(Qt::CTRL | Qt::Key_F);
+  for (const char *name : {"TBXPaste", "TBXShowSeek1"})
+    Action(name)->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
 }
 
 std::vector<TRow> TRecipientCommands::SelectedRows() const {
@@ -126,18 +137,24 @@ void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
   emit Edited();
 }
 
-void TRecipientCommands::DeleteSelection() { grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows()); }
+void TRecipientCommands::DeleteSelection() {
+  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows());
+}
 
 void TRecipientCommands::DVDoDelete() {
   switch (grid_.GetSelectMode()) {
-    case SelectMode::Cell: return EmptyCell();
-    case SelectMode::Column: return DeleteColumn();
-    case SelectMode::Rows: break;
-    default: return;
+  case SelectMode::Cell: return EmptyCell();
+  case SelectMode::Column: return DeleteColumn();
+  case SelectMode::Rows: break;
+  default: return;
   }
   if (IsTracked()) {
-    const TQuestion question{.text = Loc("qsConfirmDeleteDest"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo,
-                             .picture = Picture::Question, .defaultButton = Modal::No, .destroys = true};
+    const TQuestion question{.text = Loc("qsConfirmDeleteDest"),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .defaultButton = Modal::No,
+                             .destroys = true};
     if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
   }
   DeleteRows(SelectedRows());
@@ -183,7 +200,8 @@ void TRecipientCommands::DVDoPaste() {
   } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRows) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
   } else if (grid_.GetSelectMode() != SelectMode::Column) {
-    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, PastedRows(text, data->data(RowsFormat).toStdString()));
+    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1,
+                                              PastedRows(text, data->data(RowsFormat).toStdString()));
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();
@@ -254,7 +272,9 @@ void TRecipientCommands::AddColumnCommands() {
 void TRecipientCommands::InsertColumn() {
   if (!workspace_.Campaign.IsOpen()) return;
   const SelectMode mode = grid_.GetSelectMode();
-  const TCol *next = mode == SelectMode::Rows ? nullptr : mode == SelectMode::Column ? grid_.GetSelectedCol() : grid_.GetCol(0);
+  const TCol *next = mode == SelectMode::Rows     ? nullptr
+                     : mode == SelectMode::Column ? grid_.GetSelectedCol()
+                                                  : grid_.GetCol(0);
   const int field = columns_.ColumnInsertion("", ContentKind::None, next ? next->Field : -1);
   if (const TCol *added = grid_.getColByField(field)) grid_.SelectCol(added->Position());
 }
@@ -299,8 +319,8 @@ void TRecipientCommands::AddSortCommands() {
   };
   const auto kind = [this](const char *name, SortKind sort) { return Add(name, "", [this, sort] { SortBy(sort); }); };
   group({kind("PasDeTri", SortKind::None), kind("TriValeur", SortKind::Value), kind("TriLongueur", SortKind::Length),
-         kind("TriDroiteGauche", SortKind::RightToLeft), kind("TriAleatoire", SortKind::Random), kind("TriFrequence", SortKind::Frequency),
-         kind("TriMarques", SortKind::Marks)});
+         kind("TriDroiteGauche", SortKind::RightToLeft), kind("TriAleatoire", SortKind::Random),
+         kind("TriFrequence", SortKind::Frequency), kind("TriMarques", SortKind::Marks)});
   const auto direction = [this](const char *name, const char *icon, bool descending) {
     return Add(name, icon, [this, descending] {
       if (TCol *col = grid_.GetSelectedCol()) DoColSorting(*col, descending, col->Sort);
@@ -324,23 +344,25 @@ void TRecipientCommands::SortBy(SortKind kind) {
 void TRecipientCommands::DoColSorting(TCol &col, bool descending, SortKind kind) {
   col.Descending = descending;
   switch (kind) {
-    case SortKind::None: grid_.SetSortCol(nullptr); break;
-    case SortKind::Value: grid_.DoColSort(col); break;
-    case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
-    case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
-    case SortKind::Random:
-      grid_.SetSortCol(nullptr);
-      recipients_.List().RandomSort();
-      break;
-    case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
-    case SortKind::Marks:
-      grid_.GetSystemCol(2).Descending = descending;
-      grid_.DoColSort(grid_.GetSystemCol(2));
-      break;
+  case SortKind::None: grid_.SetSortCol(nullptr); break;
+  case SortKind::Value: grid_.DoColSort(col); break;
+  case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
+  case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
+  case SortKind::Random:
+    grid_.SetSortCol(nullptr);
+    recipients_.List().RandomSort();
+    break;
+  case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
+  case SortKind::Marks:
+    grid_.GetSystemCol(2).Descending = descending;
+    grid_.DoColSort(grid_.GetSystemCol(2));
+    break;
   }
   const bool hasOrder = kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency;
   col.Sort = kind;
-  col.Arrow = !hasOrder || kind == SortKind::Marks ? SortImage::None : descending ? SortImage::Descending : SortImage::Ascending;
+  col.Arrow = !hasOrder || kind == SortKind::Marks ? SortImage::None
+              : descending                         ? SortImage::Descending
+                                                   : SortImage::Ascending;
   grid_.UpdateCols();
   Update();
 }
@@ -349,8 +371,10 @@ void TRecipientCommands::DoColSorting(TCol &col, bool descending, SortKind kind)
 
 void TRecipientCommands::AddIndexCommands() {
   const auto group = new QActionGroup(this);
-  for (const auto &[name, icon, by] : {std::tuple("TBXNoneIdx", "", Indexation::None), {"TBXDomainIdx", "globe", Indexation::Domains},
-                                       {"TBXIndexOnMark", "check-square", Indexation::Marks}, {"TBXPolitenessIdx", "handshake", Indexation::Greeting}}) {
+  for (const auto &[name, icon, by] : {std::tuple("TBXNoneIdx", "", Indexation::None),
+                                       {"TBXDomainIdx", "globe", Indexation::Domains},
+                                       {"TBXIndexOnMark", "check-square", Indexation::Marks},
+                                       {"TBXPolitenessIdx", "handshake", Indexation::Greeting}}) {
     QAction *action = Add(name, icon, [this, by = by] { view_.IndexationBtnClick(by); });
     action->setCheckable(true);
     action->setProperty("indexation", int(by));
@@ -373,8 +397,10 @@ void TRecipientCommands::Update() {
   };
   enable(isOpen, {"Insrerundestinataire1", "Insrerunecolonne1"});
   enable(isOpen && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
-  enable(hasRows, {"Supprimerlaslection1", "TBXDelete", "Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "AcGreetingAll", "TBXShowSeek1"});
-  enable(hasRows && mode != SelectMode::Column, {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
+  enable(hasRows, {"Supprimerlaslection1", "TBXDelete", "Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone",
+                   "AcGreetingAll", "TBXShowSeek1"});
+  enable(hasRows && mode != SelectMode::Column,
+         {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
   enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});
   enable(hasRows && list.GetFlagCount(RowFlag::Marked) > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
   enable(hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
@@ -387,11 +413,13 @@ void TRecipientCommands::Update() {
 
   const SortKind kind = col ? col->Sort : SortKind::None;
   const bool isCheck = col && col->Kind == CellKind::Check;
-  const char *const kinds[] = {"PasDeTri", "TriValeur", "TriLongueur", "TriDroiteGauche", "TriAleatoire", "TriFrequence", "TriMarques"};
+  const char *const kinds[] = {"PasDeTri",     "TriValeur",    "TriLongueur", "TriDroiteGauche",
+                               "TriAleatoire", "TriFrequence", "TriMarques"};
   for (const char *name : kinds) Action(name)->setEnabled(hasColumn && hasRows);
   Action(kinds[static_cast<int>(kind)])->setChecked(true);
   if (isCheck || IsOwnColumn(column)) enable(false, {"TriLongueur", "TriDroiteGauche", "TriFrequence"});
-  enable(hasColumn && kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency, {"TriCroissant", "TriDecroissant"});
+  enable(hasColumn && kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency,
+         {"TriCroissant", "TriDecroissant"});
   Action(col && col->Descending ? "TriDecroissant" : "TriCroissant")->setChecked(true);
 
   for (const char *name : {"TBXNoneIdx", "TBXDomainIdx", "TBXIndexOnMark", "TBXPolitenessIdx"}) {

@@ -6,16 +6,17 @@
 #include <QLineEdit>
 #include <algorithm>
 
-std::optional<int> TRecipientWindows::ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
-                                                           const std::string &caption) {
+std::optional<int> TRecipientWindows::ShowSelectColmunDest(const std::vector<std::string> &captions,
+                                                           const std::string &message, const std::string &caption) {
   return TFSelectColumnDest(captions, message, caption).Execute();
 }
 
 std::optional<int> TRecipientWindows::AskEmailColumn(const std::vector<std::string> &captions, int likely) {
   std::vector<std::string> items = captions; // the box begins with the first one
   std::rotate(items.begin(), items.begin() + likely, items.end());
-  const int answer = ModalRadioCombo(Loc("qsDialogCaptionAttention"), Loc("qsImportEmailColNotFound"),
-                                     {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
+  const int answer =
+      ModalRadioCombo(Loc("qsDialogCaptionAttention"), Loc("qsImportEmailColNotFound"),
+                      {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
   if (answer > -1000) return std::nullopt;
   return (-1000 - answer + likely) % static_cast<int>(captions.size());
 }

@@ -27,17 +27,20 @@ bool IsHit(std::string_view value) { return value == "1" || EqualNoCase(value, "
 
 } // namespace
 
-TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults) : workspace_(workspace), forResults_(forResults) {
+TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
+    : workspace_(workspace), forResults_(forResults) {
   setObjectName("DataViewDest");
   setFrameShape(QFrame::NoFrame);
   SetOptions(GetOptions() | goTag | goIndex | (forResults ? 0u : unsigned(goCellEdit)));
-  OnSetStringCell = [this](const TCol &col, int row, const std::string &text) { workspace_.Recipients.SetCell(GetRow(row), col.Field, text); };
-  OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) {
-    PaintHeader(painter, text, drawText, offset, col, area);
+  OnSetStringCell = [this](const TCol &col, int row, const std::string &text) {
+    workspace_.Recipients.SetCell(GetRow(row), col.Field, text);
   };
+  OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
+                         const QRect &area) { PaintHeader(painter, text, drawText, offset, col, area); };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
     const bool isChosen = selectionModel()->isSelected(indexAt(area.center()));
-    return col.Field >= 0 && PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area, isChosen);
+    return col.Field >= 0 &&
+           PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area, isChosen);
   };
   Bind(workspace.Campaign.Recipients);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
@@ -53,7 +56,8 @@ void TRecipientsGrid::FitToFirstRows() {
   for (int i = 0; i < GetColCount(); ++i) {
     TCol &col = *GetCol(i);
     if (!col.GetVisible() || !col.Sizable || col.GetWidth() != unsized) continue;
-    int width = horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption)) + Size::LargeIcon;
+    int width =
+        horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption)) + Size::LargeIcon;
     for (int row = 0; row < std::min(rows, GetRowCount()); ++row)
       width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row))));
     col.SetWidth(std::min(width + Space::Page, widest));
@@ -73,9 +77,12 @@ bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
   if (field.Content == ContentKind::Sent) return true;
   const TMessageContent &content = workspace_.Campaign.Content;
   const std::string caption = field.GetCaption();
-  const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption) : LinkIdOfDateCaption(caption));
+  const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption)
+                                                                 : LinkIdOfDateCaption(caption));
   const TTrackedLink *link = content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
-  if (!link || !link->Tracked || !content.TrackingActive || (link->LinkId == TTrackedLinks::OpeningId && !content.OpenTracking)) return false;
+  if (!link || !link->Tracked || !content.TrackingActive ||
+      (link->LinkId == TTrackedLinks::OpeningId && !content.OpenTracking))
+    return false;
   const TrackingView view = field.Content == ContentKind::TrackedLink    ? TrackingView::Hits
                             : field.Content == ContentKind::FirstHitDate ? TrackingView::FirstDate
                                                                          : TrackingView::LastDate;
@@ -111,7 +118,8 @@ void TRecipientsGrid::RefreshCols() {
 void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
   tracking_ = view;
   for (const TCol *col : GetSortList())
-    if (col->Field >= 0 && Table().Fields()[col->Field].InContent({ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate})) {
+    if (col->Field >= 0 && Table().Fields()[col->Field].InContent(
+                               {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate})) {
       SetSortCol(nullptr);
       break;
     }
@@ -121,7 +129,8 @@ void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
 std::vector<int> TRecipientsGrid::ShownFields() const {
   std::vector<int> fields;
   for (int i = 0; i < GetColCount(); ++i)
-    if (const TCol &col = *GetCol(i); col.GetVisible() && !IsOwnColumn(Table().Fields()[col.Field])) fields.push_back(col.Field);
+    if (const TCol &col = *GetCol(i); col.GetVisible() && !IsOwnColumn(Table().Fields()[col.Field]))
+      fields.push_back(col.Field);
   return fields;
 }
 
@@ -137,7 +146,8 @@ std::string TRecipientsGrid::GetDVDestHeaderLine(char separator) const {
   return line;
 }
 
-void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) const {
+void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
+                                  const QRect &area) const {
   if (col.Field < 0 || col.Field >= Table().GetfieldCount()) return;
   const char *picture = nullptr;
   const ContentKind kind = Table().GetFieldContent(col.Field);
@@ -149,17 +159,21 @@ void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawTe
   } else if (IsOwnColumn(Table().Fields()[col.Field])) {
     const TTrackedLink *link = LinkOf(col.Field);
     if (!link) return;
-    picture = link->LinkId == TTrackedLinks::OpeningId ? "envelope-open" : link->Unsubscribe ? "user-minus" : "cursor-click";
+    picture = link->LinkId == TTrackedLinks::OpeningId ? "envelope-open"
+              : link->Unsubscribe                      ? "user-minus"
+                                                       : "cursor-click";
     drawText = link->LinkId != TTrackedLinks::OpeningId && !link->Unsubscribe;
     text = QString::number(workspace_.Campaign.Content.Links.GetTrackingActiveLinkOrder(link->LinkId));
   }
   if (!picture) return;
-  Icon(picture, Tone::Muted).paint(&painter, QRect(offset, area.center().y() - PictureSize / 2 + 1, PictureSize, PictureSize));
+  Icon(picture, Tone::Muted)
+      .paint(&painter, QRect(offset, area.center().y() - PictureSize / 2 + 1, PictureSize, PictureSize));
   offset += PictureSize + Space::Tight;
 }
 
 QIcon TRecipientsGrid::PictureOf(int field, std::string_view value) const {
-  const ContentKind kind = field < 0 || field >= Table().GetfieldCount() ? ContentKind::None : Table().GetFieldContent(field);
+  const ContentKind kind =
+      field < 0 || field >= Table().GetfieldCount() ? ContentKind::None : Table().GetFieldContent(field);
   if (kind == ContentKind::Sent) {
     if (value == "2") return Icon("arrow-u-down-left", Tone::Warning);
     if (value == "3") return Icon("flag", Tone::Danger);
@@ -171,7 +185,8 @@ QIcon TRecipientsGrid::PictureOf(int field, std::string_view value) const {
   return link && link->Unsubscribe ? Icon("user-minus", Tone::Danger) : Icon("check-circle", Tone::Success);
 }
 
-bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area, bool isChosen) const {
+bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area,
+                                bool isChosen) const {
   const TFieldDef &column = Table().Fields()[field];
   if (column.InContent({ContentKind::Sent, ContentKind::TrackedLink})) {
     const QRect place(0, 0, PictureSize, PictureSize);

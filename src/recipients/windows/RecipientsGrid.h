@@ -34,7 +34,8 @@ private:
   bool IsShown(const TFieldDef &field) const;
   std::string CaptionOf(int field) const;
   bool PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area, bool isChosen) const;
-  void PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) const;
+  void PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
+                   const QRect &area) const;
 
   TWorkspace &workspace_;
   const bool forResults_;

@@ -36,8 +36,9 @@ std::string FileOf(const QMimeData &data) {
 } // namespace
 
 TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
-    : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)), commands_(new TRecipientCommands(*this, workspace, *view_)),
-      empty_(new TEmptyList), stack_(new QStackedWidget), source_(new TImportFileName) {
+    : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)),
+      commands_(new TRecipientCommands(*this, workspace, *view_)), empty_(new TEmptyList), stack_(new QStackedWidget),
+      source_(new TImportFileName) {
   workspace.Recipients.Dialogs = &dialogs_;
   MakeMenus();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
@@ -57,12 +58,15 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   TradControls();
   setAcceptDrops(true);
 
-  connect(empty_, &TEmptyList::ImportWanted, this, [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
-  connect(empty_, &TEmptyList::PasteWanted, this, [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
+  connect(empty_, &TEmptyList::ImportWanted, this,
+          [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
+  connect(empty_, &TEmptyList::PasteWanted, this,
+          [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
   connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
   connect(view_, &TRecipientsView::MarksChanged, this, &TRecipientsPage::ShowCounts);
-  connect(&view_->Grid(), &TCustomGrille::Selected, this, [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
+  connect(&view_->Grid(), &TCustomGrille::Selected, this,
+          [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   const auto watch = new QTimer(this);
   connect(watch, &QTimer::timeout, this, &TRecipientsPage::Watch);
@@ -76,14 +80,17 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
   const auto menu = new QMenu(this);
   menu->setObjectName("TBXSource");
   menu->setIcon(Icon("download-simple"));
-  for (const auto &[name, icon, source] :
-       {std::tuple("TBXSrcText", "file-csv", RecipientSource::Text), {"TBXSrcDb", "database", RecipientSource::Database},
-        {"TBXSrcSQL", "file-sql", RecipientSource::Sql}, {"TBXSrcArchive", "archive", RecipientSource::Archive},
-        {"TBXSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists}, {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
+  for (const auto &[name, icon, source] : {std::tuple("TBXSrcText", "file-csv", RecipientSource::Text),
+                                           {"TBXSrcDb", "database", RecipientSource::Database},
+                                           {"TBXSrcSQL", "file-sql", RecipientSource::Sql},
+                                           {"TBXSrcArchive", "archive", RecipientSource::Archive},
+                                           {"TBXSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists},
+                                           {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
     const auto action = menu->addAction(Icon(icon), "");
     action->setObjectName(name);
     action->setEnabled(source == RecipientSource::Text); // the readers of the others aren't there yet
-    connect(action, &QAction::triggered, this, [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
+    connect(action, &QAction::triggered, this,
+            [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
   }
   return menu;
 }
@@ -92,20 +99,25 @@ void TRecipientsPage::MakeMenus() {
   TRecipientCommands &commands = *commands_;
   sourceMenu_ = MakeSourceMenu();
   markMenu_ = commands.Menu("TBXMarquer", "check-square",
-                            {"DedupBtn", "TBXMarkInvalids", "TBXMarkFiltered", "TBXMarkBounces", "TBXMarkAbuses", "TBXMarkAllRules", nullptr, "TBXMarkAll",
-                             "TBXMarkNone", "Marquerlaslection1", "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", nullptr, "aCorrectEmails"});
+                            {"DedupBtn", "TBXMarkInvalids", "TBXMarkFiltered", "TBXMarkBounces", "TBXMarkAbuses",
+                             "TBXMarkAllRules", nullptr, "TBXMarkAll", "TBXMarkNone", "Marquerlaslection1",
+                             "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", nullptr, "aCorrectEmails"});
   QMenu *sortMenu = commands.Menu("SousMenuDeTri", "arrows-down-up",
-                            {"TriCroissant", "TriDecroissant", nullptr, "PasDeTri", "TriValeur", "TriLongueur", "TriDroiteGauche", "TriFrequence",
-                             "TriAleatoire", "TriMarques"});
-  QMenu *greetingMenu = commands.Menu("AcGreetingMenu", "handshake", {"AcGreetingAll", "AcGreetingMarked", "AcGreetingSelected"});
-  columnMenu_ = commands.Menu("TBXBtnColonne", "columns", {"Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1", nullptr});
+                                  {"TriCroissant", "TriDecroissant", nullptr, "PasDeTri", "TriValeur", "TriLongueur",
+                                   "TriDroiteGauche", "TriFrequence", "TriAleatoire", "TriMarques"});
+  QMenu *greetingMenu =
+      commands.Menu("AcGreetingMenu", "handshake", {"AcGreetingAll", "AcGreetingMarked", "AcGreetingSelected"});
+  columnMenu_ =
+      commands.Menu("TBXBtnColonne", "columns", {"Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1", nullptr});
   columnMenu_->addMenu(sortMenu);
   columnMenu_->addMenu(greetingMenu);
-  indexMenu_ = commands.Menu("TBXIndexation", "tree-view", {"TBXNoneIdx", nullptr, "TBXDomainIdx", "TBXPolitenessIdx", "TBXIndexOnMark"});
+  indexMenu_ = commands.Menu("TBXIndexation", "tree-view",
+                             {"TBXNoneIdx", nullptr, "TBXDomainIdx", "TBXPolitenessIdx", "TBXIndexOnMark"});
 
   mainMenu_ = commands.Menu("TBXDestinataires", "", {});
   mainMenu_->addMenu(sourceMenu_);
-  for (const char *name : {"Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1"}) mainMenu_->addAction(commands.Action(name));
+  for (const char *name : {"Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1"})
+    mainMenu_->addAction(commands.Action(name));
   mainMenu_->addSeparator();
   for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_}) mainMenu_->addMenu(menu);
   mainMenu_->addSeparator();
@@ -113,9 +125,10 @@ void TRecipientsPage::MakeMenus() {
   mainMenu_->addAction(commands.Action("DestFileEditBut"));
 
   QMenu *popup = commands.Menu("TBXDVDestPopup", "",
-                               {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1", nullptr,
-                                "Marquerlaslection1", "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr, "Insrerunecolonne1", "TBXColPropBtn",
-                                "Supprimerlacolonne1"});
+                               {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1",
+                                "Dupliquerledestinataire1", "Supprimerlaslection1", nullptr, "Marquerlaslection1",
+                                "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr, "Insrerunecolonne1",
+                                "TBXColPropBtn", "Supprimerlacolonne1"});
   popup->addMenu(sortMenu);
   TRecipientsGrid &grid = view_->Grid();
   grid.setContextMenuPolicy(Qt::CustomContextMenu);
@@ -168,7 +181,8 @@ QWidget *TRecipientsPage::MakeToolBar() {
 std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 
 std::vector<QAction *> TRecipientsPage::EditActions() {
-  return {commands_->Action("TBXCut"), commands_->Action("TBXCopy"), commands_->Action("TBXPaste"), nullptr, commands_->Action("TBXShowSeek1")};
+  return {commands_->Action("TBXCut"), commands_->Action("TBXCopy"), commands_->Action("TBXPaste"), nullptr,
+          commands_->Action("TBXShowSeek1")};
 }
 
 // What is shown
@@ -193,7 +207,8 @@ void TRecipientsPage::ShowCounts() {
   const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
   std::string status;
   if (list.GetCount())
-    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " + LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
+    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
+             LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
   emit StatusChanged(QString::fromStdString(status));
 }
 
@@ -203,8 +218,11 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   TWorkspace &workspace = Workspace();
   if (source != RecipientSource::Text || !workspace.Campaign.IsOpen()) return;
   if (workspace.Recipients.List().GetCount()) {
-    const TQuestion question{.text = Loc("qsReplaceDests"), .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::OkCancel,
-                             .picture = Picture::Question, .buttonCaptions = "OkBut=qsReplace"};
+    const TQuestion question{.text = Loc("qsReplaceDests"),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::OkCancel,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "OkBut=qsReplace"};
     if (workspace.Ask.Ask(question).button != Modal::Ok) return;
   }
   const TFlagged importing(workspace.Flags, AppFlag::Importing);
@@ -224,7 +242,8 @@ void TRecipientsPage::dragLeaveEvent(QDragLeaveEvent *) { empty_->SetDropping(fa
 void TRecipientsPage::dropEvent(QDropEvent *event) {
   empty_->SetDropping(false);
   event->acceptProposedAction();
-  PostOnce(this, "import", [this, path = FileOf(*event->mimeData())] { DestImportAddOrReplace(RecipientSource::Text, path); });
+  PostOnce(this, "import",
+           [this, path = FileOf(*event->mimeData())] { DestImportAddOrReplace(RecipientSource::Text, path); });
 }
 
 void TRecipientsPage::Watch() {

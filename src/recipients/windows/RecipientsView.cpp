@@ -43,18 +43,21 @@ QWidget *MakeKeyPanel(TKeyView *keys, QToolButton *close) {
 } // namespace
 
 TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
-    : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)), keys_(new TKeyView),
-      marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
+    : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)),
+      keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
   const auto close = new QToolButton;
   keyPanel_ = MakeKeyPanel(keys_, close);
   keys_->setObjectName("KeyViewDest");
   keys_->setFrameShape(QFrame::NoFrame);
   keys_->Bind(*grid_);
-  keys_->OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area) {
+  keys_->OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
+                                const QRect &area) {
     if (&col == &keys_->KeyCol()) PaintKey(painter, text, drawText, offset, area);
   };
   keys_->OnPaintCell = [this](QPainter &painter, QString &text, const TCol &col, int row, const QRect &area) {
-    const QIcon picture = &col == &keys_->KeyCol() && row > 0 ? grid_->PictureOf(grid_->Table().GetKeyField(), text.toStdString()) : QIcon();
+    const QIcon picture = &col == &keys_->KeyCol() && row > 0
+                              ? grid_->PictureOf(grid_->Table().GetKeyField(), text.toStdString())
+                              : QIcon();
     if (text.isEmpty() && &col == &keys_->KeyCol()) text = QString::fromStdString(Loc("qsNoValue"));
     picture.paint(&painter, area.adjusted(Space::Near, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter);
     return !picture.isNull();
@@ -107,12 +110,12 @@ void TRecipientsView::RowsEdited() {
 int TRecipientsView::KeyFieldOf(Indexation by, int linkId) {
   TRecipientColumns columns(workspace_.Campaign, workspace_.Recipients, workspace_.Ask);
   switch (by) {
-    case Indexation::Domains: return columns.CreateDataField(ContentKind::Email);
-    case Indexation::Sent: return grid_->Table().GetFieldByContent(ContentKind::Sent);
-    case Indexation::Marks: return 0;
-    case Indexation::Greeting: return columns.UpdateGreetingColumn(false, grid_->ShownRows());
-    case Indexation::Link: return grid_->Table().Fields().FindByCaption(std::to_string(linkId));
-    default: return -1;
+  case Indexation::Domains: return columns.CreateDataField(ContentKind::Email);
+  case Indexation::Sent: return grid_->Table().GetFieldByContent(ContentKind::Sent);
+  case Indexation::Marks: return 0;
+  case Indexation::Greeting: return columns.UpdateGreetingColumn(false, grid_->ShownRows());
+  case Indexation::Link: return grid_->Table().Fields().FindByCaption(std::to_string(linkId));
+  default: return -1;
   }
 }
 
@@ -120,9 +123,12 @@ bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
   const int field = KeyFieldOf(by, linkId);
   indexation_ = field < 0 ? Indexation::None : by;
   linkId_ = linkId;
-  const KeyKind kind = by == Indexation::Domains ? KeyKind::Domain : by == Indexation::Marks ? KeyKind::Mark : KeyKind::Plain;
+  const KeyKind kind = by == Indexation::Domains ? KeyKind::Domain
+                       : by == Indexation::Marks ? KeyKind::Mark
+                                                 : KeyKind::Plain;
   keys_->ChangeKeyField(field, {kind});
-  if (indexation_ == Indexation::Marks && grid_->Table().GetFlagCount(RowFlag::Marked)) keys_->SelectKeyValue(Loc("qsDTL_Marked"));
+  if (indexation_ == Indexation::Marks && grid_->Table().GetFlagCount(RowFlag::Marked))
+    keys_->SelectKeyValue(Loc("qsDTL_Marked"));
   keyPanel_->setVisible(indexation_ != Indexation::None);
   emit IndexationChanged();
   return indexation_ == by;
@@ -131,7 +137,8 @@ bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
 void TRecipientsView::DestFileChanged() {
   prefs_.Clear();
   if (!grid_->Table().GetCount()) return HideKeyView();
-  const bool canStay = indexation_ == Indexation::Domains || indexation_ == Indexation::Sent || indexation_ == Indexation::Marks;
+  const bool canStay =
+      indexation_ == Indexation::Domains || indexation_ == Indexation::Sent || indexation_ == Indexation::Marks;
   if (indexation_ != Indexation::None) IndexationBtnClick(canStay ? indexation_ : Indexation::None);
 }
 
@@ -149,7 +156,8 @@ void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText,
   }
   if (!picture) return;
   if (indexation_ == Indexation::Sent) drawText = false;
-  Icon(picture, Tone::Muted).paint(&painter, QRect(offset, area.center().y() - Size::Icon / 2 + 1, Size::Icon, Size::Icon));
+  Icon(picture, Tone::Muted)
+      .paint(&painter, QRect(offset, area.center().y() - Size::Icon / 2 + 1, Size::Icon, Size::Icon));
   offset += int(Size::Icon) + Space::Tight;
 }
 

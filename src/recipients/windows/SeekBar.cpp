@@ -20,11 +20,13 @@ namespace {
 constexpr int AllColumns = -1;
 constexpr int LongList = 100'000, TypingPause = 250; // looking through a long list waits for a pause in typing
 
-constexpr SearchMatch MatchOfKind[] = {SearchMatch::Contains, SearchMatch::Equal, SearchMatch::Begins, SearchMatch::Ends, SearchMatch::Pattern};
+constexpr SearchMatch MatchOfKind[] = {SearchMatch::Contains, SearchMatch::Equal, SearchMatch::Begins,
+                                       SearchMatch::Ends, SearchMatch::Pattern};
 
 } // namespace
 
-TSeekBar::TSeekBar(TDataView &grid) : grid_(grid), text_(new QLineEdit), go_(new QToolButton), next_(new QToolButton), typing_(new QTimer(this)) {
+TSeekBar::TSeekBar(TDataView &grid)
+    : grid_(grid), text_(new QLineEdit), go_(new QToolButton), next_(new QToolButton), typing_(new QTimer(this)) {
   setObjectName("SeekBar");
   text_->setObjectName("NewEditSeekText");
   text_->setClearButtonEnabled(true);
@@ -168,7 +170,8 @@ void TSeekBar::keyPressEvent(QKeyEvent *event) {
 }
 
 TSeekBar::TState TSeekBar::GetState() const {
-  return {text_->text(), space_->currentIndex(), kind_->currentIndex(), action_->currentIndex(), isVisibleTo(parentWidget())};
+  return {text_->text(), space_->currentIndex(), kind_->currentIndex(), action_->currentIndex(),
+          isVisibleTo(parentWidget())};
 }
 
 void TSeekBar::SetState(const TState &state) {

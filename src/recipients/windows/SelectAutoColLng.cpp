@@ -1,7 +1,7 @@
 #include "recipients/windows/SelectAutoColLng.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "recipients/ColumnRules.h"
-#include "shared/Errors.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
@@ -30,8 +30,8 @@ QLabel *NamedLabel(const char *name) {
 
 } // namespace
 
-TSelectAutoColLng::TSelectAutoColLng(const std::vector<std::string> &captions, const TAutoLanguage &language, const std::string &rulesFile,
-                                     const std::string &defaultFile)
+TSelectAutoColLng::TSelectAutoColLng(const std::vector<std::string> &captions, const TAutoLanguage &language,
+                                     const std::string &rulesFile, const std::string &defaultFile)
     : TTradForm("SelectAutoColLng"), language_(language), rulesFile_(rulesFile), defaultFile_(defaultFile),
       words_(TLanguageRules::FromText(ReadFileIfExists(rulesFile).value_or("")).Words()), columns_(new QListWidget),
       languages_(new QListWidget), text_(new QPlainTextEdit), notFound_(new QComboBox) {
@@ -116,7 +116,8 @@ bool TSelectAutoColLng::SaveRules() {
   KeepWords();
   const TLanguageRules rules(words_);
   if (const auto conflict = rules.FindConflict(); !conflict.Word.empty()) {
-    ModalMessage(LocFormat("qsSelectColLngWordError", conflict.Word, LanguageName(conflict.First), LanguageName(conflict.Second)),
+    ModalMessage(LocFormat("qsSelectColLngWordError", conflict.Word, LanguageName(conflict.First),
+                           LanguageName(conflict.Second)),
                  Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Error);
     return false;
   }
@@ -139,10 +140,12 @@ int SelectColLng(TWorkspace &workspace, TAutoLanguage &language) {
   for (const int column : PlaceholderColumns(list))
     if (list.GetFieldContent(column) != ContentKind::Email) captions.push_back(list.getFieldCaption(column));
   if (captions.empty()) {
-    ModalMessage(Loc("qsSelectColLngNoColumn"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Error);
+    ModalMessage(Loc("qsSelectColLngNoColumn"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false,
+                 Picture::Error);
     return Modal::None;
   }
-  TSelectAutoColLng form(captions, language, workspace.Folders.ApplicationData() + "lngrules.dat", AssetsFolder() + "Loc/lngrules.dat");
+  TSelectAutoColLng form(captions, language, workspace.Folders.ApplicationData() + "lngrules.dat",
+                         AssetsFolder() + "Loc/lngrules.dat");
   const int result = form.ShowModal();
   if (result == Modal::Ok) language = form.Language();
   return result;

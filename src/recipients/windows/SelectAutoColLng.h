@@ -14,8 +14,8 @@ class TSelectAutoColLng : public TTradForm {
   Q_OBJECT
 public:
   /// `rulesFile` is the person's own, `defaultFile` the delivered one.
-  TSelectAutoColLng(const std::vector<std::string> &captions, const TAutoLanguage &language, const std::string &rulesFile,
-                    const std::string &defaultFile);
+  TSelectAutoColLng(const std::vector<std::string> &captions, const TAutoLanguage &language,
+                    const std::string &rulesFile, const std::string &defaultFile);
   /// What was chosen.
   TAutoLanguage Language() const;
 

@@ -23,7 +23,9 @@ void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, 
   const QStyle &style = *grid_.style();
   style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, &grid_);
   const bool isCurrent = (option.state & QStyle::State_HasFocus) && grid_.GetSelectMode() == SelectMode::Cell;
-  QString text = grid_.IsCheckCol(*col) ? QString() : QString::fromStdString(grid_.GetCellText(*col, index.row())).left(LongestDrawnText);
+  QString text = grid_.IsCheckCol(*col)
+                     ? QString()
+                     : QString::fromStdString(grid_.GetCellText(*col, index.row())).left(LongestDrawnText);
   painter->save();
   painter->setFont(grid_.font());
   const bool isPainted = grid_.OnPaintCell && grid_.OnPaintCell(*painter, text, *col, index.row(), option.rect);
@@ -32,10 +34,13 @@ void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, 
   } else if (!isPainted && !text.isEmpty()) {
     const QRect area = option.rect.adjusted(Space::Near, 0, -Space::Tight, 0);
     const bool isChosen = option.state & QStyle::State_Selected;
-    painter->setPen(!grid_.isEnabled() ? Colors().disabledText : grid_.palette().color(isChosen ? QPalette::HighlightedText : QPalette::Text));
-    painter->drawText(area, Qt::AlignVCenter | Qt::TextSingleLine, grid_.fontMetrics().elidedText(text, Qt::ElideRight, area.width()));
+    painter->setPen(!grid_.isEnabled() ? Colors().disabledText
+                                       : grid_.palette().color(isChosen ? QPalette::HighlightedText : QPalette::Text));
+    painter->drawText(area, Qt::AlignVCenter | Qt::TextSingleLine,
+                      grid_.fontMetrics().elidedText(text, Qt::ElideRight, area.width()));
   }
-  if (grid_.GetOptions() & goLines) painter->fillRect(option.rect.x(), option.rect.bottom(), option.rect.width(), 1, Colors().border);
+  if (grid_.GetOptions() & goLines)
+    painter->fillRect(option.rect.x(), option.rect.bottom(), option.rect.width(), 1, Colors().border);
   if (isCurrent) {
     painter->setPen(Colors().accent);
     painter->setBrush(Qt::NoBrush);
@@ -44,7 +49,8 @@ void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, 
   painter->restore();
 }
 
-void TCellDelegate::PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const TCol &col, bool checked) const {
+void TCellDelegate::PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const TCol &col,
+                               bool checked) const {
   const QIcon &image = checked ? col.TrueImage : col.FalseImage;
   if (!col.TrueImage.isNull() || !col.FalseImage.isNull()) {
     const QRect area(0, 0, Size::Icon, Size::Icon);
@@ -69,8 +75,7 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     return line;
   }
   auto *box = new QComboBox(parent);
-  for (const std::string &value : values)
-    box->addItem(QString::fromStdString(value));
+  for (const std::string &value : values) box->addItem(QString::fromStdString(value));
   connect(box, &QComboBox::activated, this, [this, box] {
     auto *self = const_cast<TCellDelegate *>(this);
     emit self->commitData(box);
@@ -99,9 +104,11 @@ void TCellDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, con
   if (text != index.data(Qt::EditRole).toString()) model->setData(index, text, Qt::EditRole);
 }
 
-bool TCellDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option, const QModelIndex &index) {
+bool TCellDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                                const QModelIndex &index) {
   if (!(index.flags() & Qt::ItemIsUserCheckable)) return QStyledItemDelegate::editorEvent(event, model, option, index);
-  const bool isClick = event->type() == QEvent::MouseButtonRelease && static_cast<QMouseEvent *>(event)->button() == Qt::LeftButton &&
+  const bool isClick = event->type() == QEvent::MouseButtonRelease &&
+                       static_cast<QMouseEvent *>(event)->button() == Qt::LeftButton &&
                        option.rect.contains(static_cast<QMouseEvent *>(event)->pos());
   const bool isKey = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space;
   if (!isClick && !isKey) return event->type() == QEvent::MouseButtonDblClick;

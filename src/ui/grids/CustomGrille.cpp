@@ -11,12 +11,14 @@
 #include <utility>
 
 namespace {
-constexpr unsigned DefaultOptions = goMultiSelect | goCellSelect | goColMove | goColSize | goSort | goMultiSort | goLines;
+constexpr unsigned DefaultOptions =
+    goMultiSelect | goCellSelect | goColMove | goColSize | goSort | goMultiSort | goLines;
 constexpr int MarkWidth = 30;
 } // namespace
 
 TCustomGrille::TCustomGrille(QWidget *parent)
-    : QTableView(parent), model_(new TGridModel(*this)), markCol_(*this, TCol::MarkField), indexCol_(*this, TCol::IndexField) {
+    : QTableView(parent), model_(new TGridModel(*this)), markCol_(*this, TCol::MarkField),
+      indexCol_(*this, TCol::IndexField) {
   markCol_.Kind = CellKind::Check;
   markCol_.Movable = markCol_.Sizable = false;
   markCol_.width_ = MarkWidth;
@@ -27,7 +29,8 @@ TCustomGrille::TCustomGrille(QWidget *parent)
   // Qt would choose whole columns while a header is clicked or dragged.
   disconnect(header, &QHeaderView::sectionPressed, this, nullptr);
   disconnect(header, &QHeaderView::sectionEntered, this, nullptr);
-  connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int width) { HeaderResized(section, width); });
+  connect(header, &QHeaderView::sectionResized, this,
+          [this](int section, int, int width) { HeaderResized(section, width); });
   connect(header, &QHeaderView::sectionMoved, this, &TCustomGrille::HeaderMoved);
   connect(header, &QHeaderView::sectionClicked, this, &TCustomGrille::HeaderPressed);
   connect(header, &QHeaderView::sectionDoubleClicked, this, &TCustomGrille::HeaderDoubleClicked);
@@ -81,7 +84,9 @@ TCol &TCustomGrille::InsertCol(int position, int field) {
 }
 
 TCol *TCustomGrille::GetCol(int position) const {
-  return position < 0 || position >= GetColCount() ? nullptr : ColOfSection(horizontalHeader()->logicalIndex(position + FirstColSection));
+  return position < 0 || position >= GetColCount()
+             ? nullptr
+             : ColOfSection(horizontalHeader()->logicalIndex(position + FirstColSection));
 }
 
 int TCustomGrille::GetVisibleCount() const {
@@ -96,8 +101,7 @@ int TCustomGrille::FirstVisible() const {
 
 int TCustomGrille::LastVisible() const {
   int position = GetColCount() - 1;
-  while (position >= 0 && !GetCol(position)->visible_)
-    --position;
+  while (position >= 0 && !GetCol(position)->visible_) --position;
   return position;
 }
 
@@ -120,14 +124,12 @@ void TCustomGrille::DeleteCol(TCol &col) {
 }
 
 void TCustomGrille::ClearCols() {
-  while (GetColCount())
-    DeleteCol(*cols_.back());
+  while (GetColCount()) DeleteCol(*cols_.back());
 }
 
 void TCustomGrille::UpdateCols() {
   ShowCol(markCol_);
-  for (const auto &col : cols_)
-    ShowCol(*col);
+  for (const auto &col : cols_) ShowCol(*col);
   horizontalHeader()->viewport()->update();
   Invalidate();
 }
@@ -138,7 +140,8 @@ void TCustomGrille::ShowCol(TCol &col) {
   if (section < 0) return;
   QHeaderView &header = *horizontalHeader();
   const int width = col.width_; // showing a hidden section gives it a width from before
-  header.setSectionResizeMode(section, col.Sizable && (options_ & goColSize) ? QHeaderView::Interactive : QHeaderView::Fixed);
+  header.setSectionResizeMode(section,
+                              col.Sizable && (options_ & goColSize) ? QHeaderView::Interactive : QHeaderView::Fixed);
   header.setSectionHidden(section, !col.visible_);
   col.width_ = width;
   if (col.visible_) header.resizeSection(section, width);
@@ -213,7 +216,8 @@ void TCustomGrille::HeaderPressed(int section) {
   const bool isMenu = QGuiApplication::mouseButtons() & Qt::RightButton;
   const bool isAllowed = !isMenu && (options_ & goSort) && col->IsSortable() && (!sortKey_ || col != &markCol_);
   const bool sorts = isAllowed && (!sortKey_ || (keys & sortKey_));
-  const bool adds = isAllowed && (options_ & goMultiSort) && (keys & (sortKey_ ? Qt::ControlModifier : Qt::ShiftModifier));
+  const bool adds =
+      isAllowed && (options_ & goMultiSort) && (keys & (sortKey_ ? Qt::ControlModifier : Qt::ShiftModifier));
   EndEdit(true);
   if (sorts || adds) SortByHeader(*col, adds);
   else if (col != &markCol_ && (options_ & goCellSelect)) SelectCol(PositionOf(*col));
@@ -228,7 +232,8 @@ void TCustomGrille::HeaderDoubleClicked(int section) {
 }
 
 void TCustomGrille::RowHeaderPressed(int row) {
-  const bool extends = (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier) && (options_ & goMultiSelect) && anchorRow_ >= 0;
+  const bool extends =
+      (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier) && (options_ & goMultiSelect) && anchorRow_ >= 0;
   if (!extends) anchorRow_ = row;
   const int anchor = anchorRow_;
   if (!extends) selectionModel()->setCurrentIndex(CellIndex(row, GetSelectedCol()), QItemSelectionModel::NoUpdate);
@@ -242,7 +247,8 @@ void TCustomGrille::SetRowCount(int count) {
   model_->SetRows(count);
   if (lastRow_ >= count) SetSelectedRow(std::min(std::max(GetSelectedRow(), firstRow_), count - 1));
   const int digits = QLocale().toString(count).size() + 1;
-  verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) + Space::Group);
+  verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) +
+                                  Space::Group);
 }
 
 int TCustomGrille::GetRowCount() const {
@@ -316,7 +322,8 @@ void TCustomGrille::SelectCol(int position) {
   if (const int rows = GetRowCount()) {
     const int section = SectionOf(*col), row = std::max({0, GetSelectedRow(), rowAt(0)});
     selectionModel()->setCurrentIndex(model_->index(row, section), QItemSelectionModel::NoUpdate);
-    selectionModel()->select({model_->index(0, section), model_->index(rows - 1, section)}, QItemSelectionModel::ClearAndSelect);
+    selectionModel()->select({model_->index(0, section), model_->index(rows - 1, section)},
+                             QItemSelectionModel::ClearAndSelect);
   }
   choosing_ = false;
   horizontalHeader()->viewport()->update();
@@ -332,7 +339,8 @@ void TCustomGrille::SelectRows(int first, int last) {
   mode_ = SelectMode::Rows;
   firstRow_ = first;
   lastRow_ = last;
-  if (!IsSelected(GetSelectedRow())) selectionModel()->setCurrentIndex(CellIndex(first, GetSelectedCol()), QItemSelectionModel::NoUpdate);
+  if (!IsSelected(GetSelectedRow()))
+    selectionModel()->setCurrentIndex(CellIndex(first, GetSelectedCol()), QItemSelectionModel::NoUpdate);
   const QItemSelection rows(model_->index(first, 0), model_->index(last, model_->columnCount() - 1));
   selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
   choosing_ = false;
@@ -373,10 +381,13 @@ void TCustomGrille::currentChanged(const QModelIndex &current, const QModelIndex
 
 void TCustomGrille::TellSelected() {
   if (std::exchange(told_, true)) return;
-  QMetaObject::invokeMethod(this, [this] {
-    told_ = false;
-    emit Selected();
-  }, Qt::QueuedConnection);
+  QMetaObject::invokeMethod(
+      this,
+      [this] {
+        told_ = false;
+        emit Selected();
+      },
+      Qt::QueuedConnection);
 }
 
 // Editing
@@ -395,7 +406,8 @@ void TCustomGrille::EndEdit(bool accept) {
 bool TCustomGrille::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) {
   // With rows or a column chosen, nobody sees which cell a letter would go to.
   if (trigger == AnyKeyPressed && mode_ != SelectMode::Cell) return false;
-  const bool begins = (trigger == AllEditTriggers || (trigger & editTriggers())) && (index.flags() & Qt::ItemIsEditable);
+  const bool begins =
+      (trigger == AllEditTriggers || (trigger & editTriggers())) && (index.flags() & Qt::ItemIsEditable);
   if (begins && state() != EditingState && OnBeginEdit && !OnBeginEdit(*ColOfSection(index.column()))) return false;
   return QTableView::edit(index, trigger, event);
 }
@@ -408,7 +420,9 @@ void TCustomGrille::EndUpdate() {
   if (updating_ && !--updating_) setUpdatesEnabled(true);
 }
 
-std::string TCustomGrille::GetCellText(const TCol &col, int row) const { return OnGetStringCell ? OnGetStringCell(col, row) : ""; }
+std::string TCustomGrille::GetCellText(const TCol &col, int row) const {
+  return OnGetStringCell ? OnGetStringCell(col, row) : "";
+}
 
 void TCustomGrille::SetCellText(const TCol &col, int row, const std::string &text) {
   if (OnSetStringCell) OnSetStringCell(col, row, text);
@@ -453,11 +467,13 @@ void TCustomGrille::mouseMoveEvent(QMouseEvent *event) {
 void TCustomGrille::mouseReleaseEvent(QMouseEvent *event) {
   QTableView::mouseReleaseEvent(event);
   const QModelIndex index = indexAt(event->pos());
-  if (event->button() == Qt::LeftButton && index.isValid()) emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), false);
+  if (event->button() == Qt::LeftButton && index.isValid())
+    emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), false);
 }
 
 void TCustomGrille::mouseDoubleClickEvent(QMouseEvent *event) {
   QTableView::mouseDoubleClickEvent(event);
   const QModelIndex index = indexAt(event->pos());
-  if (event->button() == Qt::LeftButton && index.isValid()) emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), true);
+  if (event->button() == Qt::LeftButton && index.isValid())
+    emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), true);
 }

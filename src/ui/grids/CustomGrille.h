@@ -17,15 +17,15 @@ class TGridModel;
 class TGridHeader;
 
 enum GridOption : unsigned {
-  goTag = 1,          // the mark column
-  goMultiSelect = 2,  // several rows may be chosen
-  goCellSelect = 4,   // cells are chosen one by one; without it always whole rows
+  goTag = 1,         // the mark column
+  goMultiSelect = 2, // several rows may be chosen
+  goCellSelect = 4,  // cells are chosen one by one; without it always whole rows
   goCellEdit = 8,
   goColMove = 16,
   goColSize = 32,
-  goIndex = 64,       // the row numbers
-  goSort = 128,       // header clicks sort
-  goMultiSort = 256,  // by several columns
+  goIndex = 64,      // the row numbers
+  goSort = 128,      // header clicks sort
+  goMultiSort = 256, // by several columns
   goLines = 512,
 };
 
@@ -104,7 +104,8 @@ public:
   /// True when the cell is painted; else the grid draws the text, which may have been changed.
   std::function<bool(QPainter &painter, QString &text, const TCol &col, int row, const QRect &area)> OnPaintCell;
   /// Pictures are drawn at `offset`, which moves on; then the text follows unless `drawText` is cleared.
-  std::function<void(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area)> OnPaintHeader;
+  std::function<void(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col, const QRect &area)>
+      OnPaintHeader;
   std::function<std::string(const TCol &col, int row)> OnGetStringCell;
   std::function<void(const TCol &col, int row, const std::string &text)> OnSetStringCell;
   std::function<bool(const TCol &col)> OnBeginEdit;

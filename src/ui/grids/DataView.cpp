@@ -27,7 +27,8 @@ TDataView::TDataView(QWidget *parent) : TCustomGrille(parent), own_(std::make_un
   connect(this, &TCustomGrille::ColsChanged, this, [this] {
     const bool wasDirty = table_->IsDirty();
     for (int i = 0; i < GetColCount(); ++i)
-      if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < table_->GetfieldCount()) table_->Fields()[col.Field].Width = col.GetWidth();
+      if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < table_->GetfieldCount())
+        table_->Fields()[col.Field].Width = col.GetWidth();
     if (!wasDirty) table_->SetDirtyQev(false); // a width alone is no reason to ask for saving
   });
 }
@@ -67,16 +68,16 @@ void TDataView::Clear() {
 void TDataView::RecreateCols() {
   const QScopedValueRollback changing(changing_, true);
   sortList_.clear();
-  while (GetColCount())
-    TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
-  for (int field = 0; field < table_->GetfieldCount(); ++field)
-    ShowField(TCustomGrille::InsertCol(-1, field));
+  while (GetColCount()) TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
+  for (int field = 0; field < table_->GetfieldCount(); ++field) ShowField(TCustomGrille::InsertCol(-1, field));
 }
 
 void TDataView::ShowField(TCol &col) {
   const TFieldDef &field = table_->Fields()[col.Field];
   col.Caption = field.GetCaption();
-  col.Kind = field.Type == FieldType::Bool ? CellKind::Check : field.Type == FieldType::Date ? CellKind::Date : CellKind::Text;
+  col.Kind = field.Type == FieldType::Bool   ? CellKind::Check
+             : field.Type == FieldType::Date ? CellKind::Date
+                                             : CellKind::Text;
   col.SetWidth(field.Width);
 }
 
@@ -147,7 +148,8 @@ TCol *TDataView::EmailCol() const {
 /// Rows may come one by one, a million times: they are taken over once, when somebody asks or the loop is back.
 void TDataView::RowsChanged() {
   if (std::exchange(stale_, true)) return;
-  QMetaObject::invokeMethod(this, [this] { Sync(); }, Qt::QueuedConnection);
+  QMetaObject::invokeMethod(
+      this, [this] { Sync(); }, Qt::QueuedConnection);
 }
 
 void TDataView::Sync() const {
@@ -207,8 +209,7 @@ void TDataView::DoColSort(TCol &col, CompareType type) {
 
 void TDataView::DoMultiColSort(const std::vector<TCol *> &cols) {
   std::vector<TSortKey> keys;
-  for (const TCol *col : cols)
-    keys.push_back({col->Field, CompareType::ByType, col->Descending});
+  for (const TCol *col : cols) keys.push_back({col->Field, CompareType::ByType, col->Descending});
   if (!keys.empty()) Sort(keys);
 }
 
@@ -229,7 +230,9 @@ void TDataView::AddColToSortList(TCol &col) {
   col.Arrow = col.Descending ? SortImage::Descending : SortImage::Ascending;
 }
 
-bool TDataView::IsColSorted(const TCol &col) const { return std::find(sortList_.begin(), sortList_.end(), &col) != sortList_.end(); }
+bool TDataView::IsColSorted(const TCol &col) const {
+  return std::find(sortList_.begin(), sortList_.end(), &col) != sortList_.end();
+}
 
 void TDataView::SortByHeader(TCol &col, bool add) {
   col.Descending = IsColSorted(col) && !col.Descending;
@@ -279,14 +282,14 @@ void TDataView::SetChecked(const TCol &col, int row, bool checked) {
 }
 
 std::vector<std::string> TDataView::ValuesOf(const TCol &col) const {
-  return col.Field >= 0 && col.Field < table_->GetfieldCount() ? table_->Fields()[col.Field].ValueList : std::vector<std::string>();
+  return col.Field >= 0 && col.Field < table_->GetfieldCount() ? table_->Fields()[col.Field].ValueList
+                                                               : std::vector<std::string>();
 }
 
 void TDataView::ToggleMarks() {
   const bool mark = !GetRow(GetFirstRow()).GetFlag(RowFlag::Marked);
   table_->BeginUpdate();
-  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row)
-    GetRow(row).SetFlag(RowFlag::Marked, mark);
+  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row) GetRow(row).SetFlag(RowFlag::Marked, mark);
   table_->EndUpdate();
   emit RowStateChanged();
 }

@@ -5,27 +5,27 @@ namespace {
 
 const char *IconOfContent(ContentKind kind) {
   switch (kind) {
-    case ContentKind::Greeting: return "handshake";
-    case ContentKind::FirstName:
-    case ContentKind::LastName: return "user";
-    case ContentKind::Address:
-    case ContentKind::ExtraAddress:
-    case ContentKind::ExtraAddress2: return "house";
-    case ContentKind::Zip: return "mailbox";
-    case ContentKind::City: return "map-pin";
-    case ContentKind::Country: return "globe-simple";
-    case ContentKind::Phone: return "phone";
-    case ContentKind::Mobile: return "device-mobile";
-    case ContentKind::Fax: return "printer";
-    case ContentKind::Email: return "at";
-    case ContentKind::Url:
-    case ContentKind::Domain: return "globe";
-    case ContentKind::Company: return "buildings";
-    case ContentKind::Job: return "briefcase";
-    case ContentKind::BirthDate: return "calendar";
-    case ContentKind::Comments: return "note";
-    case ContentKind::CrmGroup: return "users-three";
-    default: return "tag";
+  case ContentKind::Greeting: return "handshake";
+  case ContentKind::FirstName:
+  case ContentKind::LastName: return "user";
+  case ContentKind::Address:
+  case ContentKind::ExtraAddress:
+  case ContentKind::ExtraAddress2: return "house";
+  case ContentKind::Zip: return "mailbox";
+  case ContentKind::City: return "map-pin";
+  case ContentKind::Country: return "globe-simple";
+  case ContentKind::Phone: return "phone";
+  case ContentKind::Mobile: return "device-mobile";
+  case ContentKind::Fax: return "printer";
+  case ContentKind::Email: return "at";
+  case ContentKind::Url:
+  case ContentKind::Domain: return "globe";
+  case ContentKind::Company: return "buildings";
+  case ContentKind::Job: return "briefcase";
+  case ContentKind::BirthDate: return "calendar";
+  case ContentKind::Comments: return "note";
+  case ContentKind::CrmGroup: return "users-three";
+  default: return "tag";
   }
 }
 

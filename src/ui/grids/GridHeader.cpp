@@ -40,7 +40,8 @@ void TGridHeader::paintSection(QPainter *painter, const QRect &area, int section
   QRect text = area.adjusted(0, 0, -Space::Tight, 0);
   if (col->Arrow != SortImage::None) {
     QStyleOptionHeader arrow = option;
-    arrow.sortIndicator = col->Arrow == SortImage::Ascending ? QStyleOptionHeader::SortDown : QStyleOptionHeader::SortUp;
+    arrow.sortIndicator =
+        col->Arrow == SortImage::Ascending ? QStyleOptionHeader::SortDown : QStyleOptionHeader::SortUp;
     arrow.rect = QRect(text.right() - 14, area.y(), 12, area.height());
     style()->drawPrimitive(QStyle::PE_IndicatorHeaderArrow, &arrow, painter, this);
     text.setRight(arrow.rect.left() - 2);
@@ -53,7 +54,8 @@ void TGridHeader::paintSection(QPainter *painter, const QRect &area, int section
   if (drawText && text.width() > 0) {
     painter->setPen(isEnabled() ? Colors().text : Colors().disabledText);
     painter->setFont(font());
-    painter->drawText(text, Qt::AlignVCenter | Qt::TextSingleLine, fontMetrics().elidedText(caption, Qt::ElideRight, text.width()));
+    painter->drawText(text, Qt::AlignVCenter | Qt::TextSingleLine,
+                      fontMetrics().elidedText(caption, Qt::ElideRight, text.width()));
   }
   painter->restore();
 }

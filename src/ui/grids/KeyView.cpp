@@ -33,8 +33,7 @@ void TKeyView::RefreshKeys() {
     for (int key = 0; key < table.Keys().GetCount(); ++key)
       if (GetInFilters(key + 1)) kept.push_back(key);
     table.ClearKeyFilters();
-    for (int key : kept)
-      table.AddKeyFilter(key);
+    for (int key : kept) table.AddKeyFilter(key);
   }
   ShowKeys();
   ApplyFilters();
@@ -75,13 +74,15 @@ bool TKeyView::GetInFilters(int line) const {
   if (!grid_) return false;
   const TDataList &table = grid_->Table();
   if (line <= 0) return !HasTickedKey();
-  return grid_->Table().Filters().Has(table.GetKeyField(), table.GetKeySpec(), grid_->Table().Keys().getKeyValue(line - 1));
+  return grid_->Table().Filters().Has(table.GetKeyField(), table.GetKeySpec(),
+                                      grid_->Table().Keys().getKeyValue(line - 1));
 }
 
 std::string TKeyView::GetCellText(const TCol &col, int row) const {
   if (!grid_) return "";
   const TKeyList &keys = grid_->Table().Keys();
-  if (&col == countCol_) return QLocale().toString(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount()).toStdString();
+  if (&col == countCol_)
+    return QLocale().toString(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount()).toStdString();
   return row ? std::string(keys.getKeyValue(row - 1)) : Loc("qsDTL_AllKeys");
 }
 
@@ -104,9 +105,12 @@ void TKeyView::SetChecked(const TCol &, int row, bool checked) {
 void TKeyView::currentChanged(const QModelIndex &current, const QModelIndex &previous) {
   TCustomGrille::currentChanged(current, previous);
   if (ticking_ || !grid_ || !current.isValid() || current.row() == previous.row()) return;
-  QMetaObject::invokeMethod(this, [this, row = current.row()] {
-    if (row == GetSelectedRow()) SelectKey(row);
-  }, Qt::QueuedConnection);
+  QMetaObject::invokeMethod(
+      this,
+      [this, row = current.row()] {
+        if (row == GetSelectedRow()) SelectKey(row);
+      },
+      Qt::QueuedConnection);
 }
 
 void TKeyView::mousePressEvent(QMouseEvent *event) {

@@ -12,5 +12,6 @@ void TRowHeader::paintSection(QPainter *painter, const QRect &area, int row) con
   painter->fillRect(area, Colors().panel);
   painter->fillRect(area.right(), area.y(), 1, area.height(), Colors().border);
   painter->setPen(isEnabled() ? Colors().mutedText : Colors().disabledText);
-  painter->drawText(area.adjusted(0, 0, -Space::Near, 0), Qt::AlignRight | Qt::AlignVCenter, QLocale().toString(row + 1));
+  painter->drawText(area.adjusted(0, 0, -Space::Near, 0), Qt::AlignRight | Qt::AlignVCenter,
+                    QLocale().toString(row + 1));
 }

@@ -1,5 +1,5 @@
 #include "ui/web/BrowserPage.h"
-#include "shared/Paths.h"
+#include "base/Paths.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/NoDialogs.h"
@@ -110,8 +110,7 @@ bool TBrowserPage::acceptNavigationRequest(const QUrl &url, NavigationType type,
   const bool leaves = kind_ == PageKind::Content && type == NavigationTypeLinkClicked &&
                       !url.matches(this->url(), QUrl::RemoveFragment);
   if (StaysHere(url) && !leaves) return true;
-  if (type == NavigationTypeLinkClicked)
-    QTimer::singleShot(0, this, [this, url] { emit LinkClicked(url); });
+  if (type == NavigationTypeLinkClicked) QTimer::singleShot(0, this, [this, url] { emit LinkClicked(url); });
   return false;
 }
 

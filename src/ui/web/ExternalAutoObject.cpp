@@ -1,5 +1,5 @@
 #include "ui/web/ExternalAutoObject.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "ui/Messages.h"
 #include "ui/NoDialogs.h"
 #include <QCoreApplication>

@@ -37,9 +37,11 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
   });
   connect(page_, &QWebEnginePage::loadStarted, this, &TIE4WebBrowser::Begin);
   connect(page_, &QWebEnginePage::loadFinished, this, &TIE4WebBrowser::End, Qt::QueuedConnection);
-  connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] { End(false); }, Qt::QueuedConnection);
-  connect(page_, &QWebEnginePage::urlChanged, this,
-          [this](const QUrl &url) { emit OnNavigateComplete2(url.toString()); }, Qt::QueuedConnection);
+  connect(
+      page_, &QWebEnginePage::renderProcessTerminated, this, [this] { End(false); }, Qt::QueuedConnection);
+  connect(
+      page_, &QWebEnginePage::urlChanged, this, [this](const QUrl &url) { emit OnNavigateComplete2(url.toString()); },
+      Qt::QueuedConnection);
   connect(page_, &TBrowserPage::LinkClicked, this, [this](const QUrl &url) { emit LinkClicked(url.toString()); });
   connect(&THintZones::Instance(), &THintZones::Changed, this, &TIE4WebBrowser::ShowHintZones);
   connect(page_, &QWebEnginePage::proxyAuthenticationRequired, this,

@@ -1,7 +1,7 @@
 #include "ui/web/PageServer.h"
-#include "shared/Files.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Folders.h"
-#include "shared/Paths.h"
 #include "ui/Look.h"
 #include "ui/NoDialogs.h"
 #include "ui/web/PageTemplate.h"
@@ -63,8 +63,7 @@ QWebEngineProfile *NewProfile() {
 
 } // namespace
 
-TPageServer::TPageServer(QObject *parent)
-    : QWebEngineUrlSchemeHandler(parent), folders_{AssetsFolder() + "pages/"} {}
+TPageServer::TPageServer(QObject *parent) : QWebEngineUrlSchemeHandler(parent), folders_{AssetsFolder() + "pages/"} {}
 
 QString TPageServer::AddCaller(QObject *page, TAskingCall run) {
   const auto number = QUuid::createUuid().toString(QUuid::Id128);

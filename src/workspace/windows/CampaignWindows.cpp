@@ -15,7 +15,8 @@ std::optional<std::string> TCampaignWindows::ActionNewOrExisting(const TNewOrExi
 }
 
 // The dialog for folders has no room for a text, so it is said first.
-std::string TCampaignWindows::SelectFolder(const std::string &title, const std::string &text, const std::string &start) {
+std::string TCampaignWindows::SelectFolder(const std::string &title, const std::string &text,
+                                           const std::string &start) {
   ModalMessage(text + "||" + start, title, Buttons::Ok, "", false, Picture::Information);
   return ::SelectFolder(nullptr, title, start).value_or("");
 }

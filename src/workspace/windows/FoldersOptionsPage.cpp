@@ -1,7 +1,7 @@
 #include "workspace/windows/FoldersOptionsPage.h"
+#include "base/Paths.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "ui/FileDialogs.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
@@ -16,10 +16,10 @@
 namespace {
 
 constexpr std::pair<const char *, std::string TFolders::*> WorkFolderFields[] = {{"Campaigns", &TFolders::Campaigns},
-                                                                                {"Archives", &TFolders::Archives},
-                                                                                {"Blacklists", &TFolders::Blacklists},
-                                                                                {"Crm", &TFolders::Crm},
-                                                                                {"Sub", &TFolders::Sub}};
+                                                                                 {"Archives", &TFolders::Archives},
+                                                                                 {"Blacklists", &TFolders::Blacklists},
+                                                                                 {"Crm", &TFolders::Crm},
+                                                                                 {"Sub", &TFolders::Sub}};
 
 std::string FolderIn(const QLineEdit &edit) { return AddEndSlash(edit.text().trimmed().toStdString()); }
 
@@ -42,7 +42,8 @@ TFoldersOptionsPage::TFoldersOptionsPage(TWorkspace &workspace) : workspace_(wor
     browse->setIcon(Icon("folder-open"));
     connect(browse, &QToolButton::clicked, this, [this, label, edit] {
       const auto title = label->text().remove('&').toStdString();
-      if (const auto chosen = SelectFolder(this, title, FolderIn(*edit))) edit->setText(QString::fromStdString(*chosen));
+      if (const auto chosen = SelectFolder(this, title, FolderIn(*edit)))
+        edit->setText(QString::fromStdString(*chosen));
     });
     grid->addWidget(label, row++, 0, 1, 2);
     grid->addWidget(edit, row, 0);

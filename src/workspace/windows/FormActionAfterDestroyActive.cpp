@@ -28,7 +28,8 @@ TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExistin
 
   const auto column = new QVBoxLayout;
   column->setSpacing(Space::Near);
-  for (QWidget *widget : {static_cast<QWidget *>(fresh), static_cast<QWidget *>(existing_), static_cast<QWidget *>(campaigns_)})
+  for (QWidget *widget :
+       {static_cast<QWidget *>(fresh), static_cast<QWidget *>(existing_), static_cast<QWidget *>(campaigns_)})
     column->addWidget(widget);
   Content()->addLayout(column);
   SetButtons(canCancel_ ? Buttons::OkCancel : Buttons::Ok);

@@ -1,7 +1,7 @@
 #include "workspace/windows/GeneralOptionsPage.h"
+#include "shared/Charsets.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
-#include "shared/Charsets.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>

@@ -35,5 +35,6 @@ void TMessageSizeLabel::paintEvent(QPaintEvent *) {
   QPainter painter(this);
   painter.setPen(TextColor());
   const QRect area = contentsRect();
-  painter.drawText(area, Qt::AlignLeft | Qt::AlignVCenter, fontMetrics().elidedText(text(), Qt::ElideRight, area.width()));
+  painter.drawText(area, Qt::AlignLeft | Qt::AlignVCenter,
+                   fontMetrics().elidedText(text(), Qt::ElideRight, area.width()));
 }

@@ -14,15 +14,18 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
     : TTradForm("OpenCampaignForm"), workspace_(workspace), purpose_(purpose),
       frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
   const bool destroys = purpose == Purpose::Destroy;
-  setWindowTitle(QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveTitle" : "qsOpenCampaignOrArchiveTitle")));
-  const auto message = new QLabel(QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveMsg" : "qsOpenCampaignOrArchiveMsg")));
+  setWindowTitle(
+      QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveTitle" : "qsOpenCampaignOrArchiveTitle")));
+  const auto message = new QLabel(
+      QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveMsg" : "qsOpenCampaignOrArchiveMsg")));
   message->setWordWrap(true);
 
   const auto buttons = new QDialogButtonBox;
   ok_ = buttons->addButton(QString::fromStdString(Loc(destroys ? "qsdestroy" : "qsOk")), QDialogButtonBox::AcceptRole);
   ok_->setObjectName("OkBut");
   ok_->setProperty("danger", destroys);
-  const auto cancel = buttons->addButton(QString::fromStdString(Loc(destroys ? "qsClose" : "qsCancel")), QDialogButtonBox::RejectRole);
+  const auto cancel =
+      buttons->addButton(QString::fromStdString(Loc(destroys ? "qsClose" : "qsCancel")), QDialogButtonBox::RejectRole);
   cancel->setObjectName("CancelBut");
   (destroys ? cancel : ok_)->setDefault(true);
   cancel->setProperty("plain", destroys);
@@ -36,7 +39,8 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
   connect(buttons, &QDialogButtonBox::accepted, this, &TOpenCampaignForm::OkButClick);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(frame_, &TSelCmpFrame::Confirmed, this, &TOpenCampaignForm::OkButClick);
-  if (destroys) connect(new QShortcut(QKeySequence::Delete, this), &QShortcut::activated, this, &TOpenCampaignForm::OkButClick);
+  if (destroys)
+    connect(new QShortcut(QKeySequence::Delete, this), &QShortcut::activated, this, &TOpenCampaignForm::OkButClick);
   TradControls();
   FillList();
   frame_->setFocus();

@@ -1,8 +1,8 @@
 #include "workspace/windows/SelCmpFrame.h"
-#include "shared/Errors.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
-#include "shared/Paths.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
@@ -52,7 +52,8 @@ QString NumberOrNone(std::optional<int> number) {
 } // namespace
 
 TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
-    : applicationData_(applicationData), list_(new QTreeWidget), status_(new QWidget), texts_(new TFormTexts(this, "SelCmpFrame")) {
+    : applicationData_(applicationData), list_(new QTreeWidget), status_(new QWidget),
+      texts_(new TFormTexts(this, "SelCmpFrame")) {
   list_->setObjectName("CampaignList");
   list_->setRootIsDecorated(false);
   list_->setUniformRowHeights(true);
@@ -81,8 +82,9 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
 
   const TIni options = TIni::FromFile(applicationData_ + "Options.Ini");
   const auto sort = options.ReadInteger("Options", "OpenSort"); // 1 by name, 2 by date; 0: as listed, which is by name
-  list_->sortByColumn(sort == 2 ? DateColumn : NameColumn,
-                      options.ReadBool("Options", "OpenAscendingSort", true) ? Qt::AscendingOrder : Qt::DescendingOrder);
+  list_->sortByColumn(sort == 2 ? DateColumn : NameColumn, options.ReadBool("Options", "OpenAscendingSort", true)
+                                                               ? Qt::AscendingOrder
+                                                               : Qt::DescendingOrder);
 
   selected_.setSingleShot(true);
   selected_.setInterval(SummaryDelay);
@@ -112,7 +114,8 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
   infos_ = infos;
   const int place = list_->indexOfTopLevelItem(list_->currentItem());
   list_->clear();
-  for (const TCampaignEntry &campaign : GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign)) {
+  for (const TCampaignEntry &campaign :
+       GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign)) {
     if (infos.OnlyTracked && !SummaryOf(infos.CampaignsFolder + campaign.Name + "/").Tracked) continue;
     const auto item = new TCampaignItem(list_);
     item->setIcon(NameColumn, Icon("envelope-simple"));
@@ -120,11 +123,15 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
     item->setText(DateColumn, QString::fromStdString(InterfaceDateTime(campaign.Date)));
     item->setData(DateColumn, DateRole, qlonglong(campaign.Date.Milliseconds()));
     if (infos.Ticks) item->setCheckState(NameColumn, Qt::Unchecked);
-    if (place < 0 && EqualNoCase(infos.CampaignsFolder + campaign.Name + "/", infos.OpenCampaign)) list_->setCurrentItem(item);
+    if (place < 0 && EqualNoCase(infos.CampaignsFolder + campaign.Name + "/", infos.OpenCampaign))
+      list_->setCurrentItem(item);
   }
   const QAbstractItemView &view = *list_;
-  list_->header()->resizeSection(DateColumn, std::max(view.sizeHintForColumn(DateColumn), list_->header()->sectionSizeHint(DateColumn)) + Space::Near);
-  if (!list_->currentItem() && !IsEmpty()) list_->setCurrentItem(list_->topLevelItem(std::clamp(place, 0, list_->topLevelItemCount() - 1)));
+  list_->header()->resizeSection(
+      DateColumn,
+      std::max(view.sizeHintForColumn(DateColumn), list_->header()->sectionSizeHint(DateColumn)) + Space::Near);
+  if (!list_->currentItem() && !IsEmpty())
+    list_->setCurrentItem(list_->topLevelItem(std::clamp(place, 0, list_->topLevelItemCount() - 1)));
   status_->setVisible(infos.StatusLine && !IsEmpty());
   ShowSummary();
 }
@@ -160,7 +167,8 @@ void TSelCmpFrame::ShowSummary() {
   }
   destCount_->setText(NumberOrNone(summary.DestCount));
   sendCount_->setText(NumberOrNone(summary.SendCount));
-  firstSend_->setText(QString::fromStdString(summary.FirstSend ? InterfaceDate(summary.FirstSend) : Loc("qsnoneAvailable")));
+  firstSend_->setText(
+      QString::fromStdString(summary.FirstSend ? InterfaceDate(summary.FirstSend) : Loc("qsnoneAvailable")));
   size_->setText(QString::fromStdString(GetStrSize(summary.Size)));
   tracking_->setText(QString::fromStdString(Loc(summary.Tracked ? "qsactive" : "qsinactive")));
 }

@@ -14,7 +14,8 @@ int main(int argc, char **argv) {
   if (argc < 2) return 1;
   qputenv("QT_QPA_PLATFORM", "offscreen");
   const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) qputenv(variable, home.Path().c_str());
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+    qputenv(variable, home.Path().c_str());
   QApplication application(argc, argv);
   StartLook();
   for (const auto language : {"fr", "us", "de", "es"}) {

@@ -21,9 +21,13 @@ void Write(TCampaignDocument &document, const std::string &state) {
 }
 
 std::set<std::string> StatesOf(const TCampaignDocument &document) {
-  return {document.Content.GetText(), document.Content.GetSource().substr(3), document.Content.HeaderInfos.Subject,
-          document.Preferences.StatId, document.Recipients.getFieldCaption(1),
-          std::string(document.Recipients.Get(0).GetField(1)), document.History.Nodes.at(0).Text};
+  return {document.Content.GetText(),
+          document.Content.GetSource().substr(3),
+          document.Content.HeaderInfos.Subject,
+          document.Preferences.StatId,
+          document.Recipients.getFieldCaption(1),
+          std::string(document.Recipients.Get(0).GetField(1)),
+          document.History.Nodes.at(0).Text};
 }
 
 } // namespace

@@ -37,31 +37,58 @@ template <class TOurs, class TOther> void Compare(const char *what, TOurs ours, 
 
 int main() {
   std::string bytes(3000000, '\0'), encoded, text;
-  for (size_t i = 0; i < bytes.size(); ++i)
-    bytes[i] = static_cast<char>(i * 2654435761u >> 13);
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 2654435761u >> 13);
   StrBase64(bytes, true, Base64Chars, '=', encoded);
   while (text.size() < 4000000)
     text += "Bonjour, voici notre lettre du mois avec toutes ses offres.=\r\nCordialement, =C3=A9quipe\r\n";
 
-  Compare("Base64, 4 MB", [&] { std::string out; StrUnBase64(encoded, out); return out.size(); },
-          "Crypto++", [&] { std::string out; CryptoPP::StringSource(encoded, true, new CryptoPP::Base64Decoder(new CryptoPP::StringSink(out))); return out.size(); });
+  Compare(
+      "Base64, 4 MB",
+      [&] {
+        std::string out;
+        StrUnBase64(encoded, out);
+        return out.size();
+      },
+      "Crypto++",
+      [&] {
+        std::string out;
+        CryptoPP::StringSource(encoded, true, new CryptoPP::Base64Decoder(new CryptoPP::StringSink(out)));
+        return out.size();
+      });
   std::string output = text;
-  Compare("Quoted-printable, 4 MB", [&] { TBlock out = output; BlockDecodeQuotedprintable(text, out); return size_t(out.Len); },
-          "memcpy", [&] { std::memcpy(output.data(), text.data(), text.size()); return output.size(); });
-  Compare("Search, any case, 4 MB", [&] { return size_t(BlockStrPos(text, "unsubscribe") + 2); },
-          "strcasestr", [&] { return size_t(strcasestr(text.c_str(), "unsubscribe") == nullptr); });
-  Compare("MD5 of 100,000 addresses", [&] {
-      size_t sum = 0;
-      for (int i = 0; i < 100000; ++i) sum += MD5String("firstname.surname" + std::to_string(i) + "@example.org")[0];
-      return sum; },
-    "Crypto++", [&] {
-      size_t sum = 0;
-      for (int i = 0; i < 100000; ++i) {
-        const std::string address = "firstname.surname" + std::to_string(i) + "@example.org";
-        TMD5Digest digest;
-        CryptoPP::Weak::MD5().CalculateDigest(digest.data(), reinterpret_cast<const CryptoPP::byte *>(address.data()), address.size());
-        sum += digest[0];
-      }
-      return sum; });
+  Compare(
+      "Quoted-printable, 4 MB",
+      [&] {
+        TBlock out = output;
+        BlockDecodeQuotedprintable(text, out);
+        return size_t(out.Len);
+      },
+      "memcpy",
+      [&] {
+        std::memcpy(output.data(), text.data(), text.size());
+        return output.size();
+      });
+  Compare(
+      "Search, any case, 4 MB", [&] { return size_t(BlockStrPos(text, "unsubscribe") + 2); }, "strcasestr",
+      [&] { return size_t(strcasestr(text.c_str(), "unsubscribe") == nullptr); });
+  Compare(
+      "MD5 of 100,000 addresses",
+      [&] {
+        size_t sum = 0;
+        for (int i = 0; i < 100000; ++i) sum += MD5String("firstname.surname" + std::to_string(i) + "@example.org")[0];
+        return sum;
+      },
+      "Crypto++",
+      [&] {
+        size_t sum = 0;
+        for (int i = 0; i < 100000; ++i) {
+          const std::string address = "firstname.surname" + std::to_string(i) + "@example.org";
+          TMD5Digest digest;
+          CryptoPP::Weak::MD5().CalculateDigest(digest.data(), reinterpret_cast<const CryptoPP::byte *>(address.data()),
+                                                address.size());
+          sum += digest[0];
+        }
+        return sum;
+      });
   return seen > 0 ? 0 : 1;
 }

@@ -18,14 +18,14 @@ TEST(BlockDecode, Base64) {
     bool raw, limited;
     const char *decoded;
   } tests[] = {
-    {"SGVsbG8=", true, true, "Hello"},
-    {"SGVsbG8=", false, true, "Hello"},
-    {"SGVs\r\nbG8=\r\n", false, true, "Hello"},
-    {"S!G V-sbG8", true, true, "Hello"},
-    {"\xD3GVsbG8=", true, true, "Hello"}, // by the low seven bits
-    {withHead, false, true, "Content-Type: x\r\nHello\r\n--end; of it--\r\n"},
-    {withHead, false, false, "Hello"},
-    {"no; base--64!\r\n", false, true, "no; base--64!\r\n"},
+      {"SGVsbG8=", true, true, "Hello"},
+      {"SGVsbG8=", false, true, "Hello"},
+      {"SGVs\r\nbG8=\r\n", false, true, "Hello"},
+      {"S!G V-sbG8", true, true, "Hello"},
+      {"\xD3GVsbG8=", true, true, "Hello"}, // by the low seven bits
+      {withHead, false, true, "Content-Type: x\r\nHello\r\n--end; of it--\r\n"},
+      {withHead, false, false, "Hello"},
+      {"no; base--64!\r\n", false, true, "no; base--64!\r\n"},
   };
   for (const auto &test : tests)
     EXPECT_EQ(UnBase64InPlace(test.text, test.raw, test.limited), test.decoded) << test.text;
@@ -49,11 +49,11 @@ TEST(BlockDecode, Base64Body) {
     bool allowJunk, found;
     const char *body;
   } tests[] = {
-    {"a; b: c!\r\nQUJD\r\n\r\nREVG\r\n-- \r\nx.y.z\r\n", true, true, "QUJD\r\n\r\nREVG"},
-    {"a; b: c!\r\nQUJD", false, false, "a; b: c!\r\nQUJD"},
-    {"QUJD\r\n", false, true, "QUJD\r\n"},
-    {"Q.JD", false, true, "Q.JD"},
-    {"a; b\r\nc, d", true, false, ""},
+      {"a; b: c!\r\nQUJD\r\n\r\nREVG\r\n-- \r\nx.y.z\r\n", true, true, "QUJD\r\n\r\nREVG"},
+      {"a; b: c!\r\nQUJD", false, false, "a; b: c!\r\nQUJD"},
+      {"QUJD\r\n", false, true, "QUJD\r\n"},
+      {"Q.JD", false, true, "Q.JD"},
+      {"a; b\r\nc, d", true, false, ""},
   };
   for (const auto &test : tests) {
     TBlock block = test.text;
@@ -83,7 +83,13 @@ TEST(BlockDecode, QuotedPrintable) {
   const struct {
     std::string text;
     const char *decoded;
-  } tests[] = {{"=41=4a", "AJ"}, {"a=\r\nb", "ab"}, {"a=\nbc", "abc"}, {"=4", "=4"}, {"=zz", "=zz"}, {"a==41", "a=A"}, {std::string("a\0b", 3), "ab"}};
+  } tests[] = {{"=41=4a", "AJ"},
+               {"a=\r\nb", "ab"},
+               {"a=\nbc", "abc"},
+               {"=4", "=4"},
+               {"=zz", "=zz"},
+               {"a==41", "a=A"},
+               {std::string("a\0b", 3), "ab"}};
   for (auto test : tests) {
     TBlock result = test.text;
     BlockDecodeQuotedprintable(result, result);
@@ -159,7 +165,10 @@ TEST(BlockDecode, HeaderLine) {
     const char *line;
     bool found;
     const char *rest;
-  } tests[] = {{"subject: \"Hi\"", true, "Hi"}, {"Subject:", true, ""}, {"Subject", false, "Subject"}, {"Subjects: x", false, "Subjects: x"}};
+  } tests[] = {{"subject: \"Hi\"", true, "Hi"},
+               {"Subject:", true, ""},
+               {"Subject", false, "Subject"},
+               {"Subjects: x", false, "Subjects: x"}};
   for (const auto &test : tests) {
     TBlock line = test.line;
     EXPECT_EQ(BlockHeader("Subject", line), test.found) << test.line;
@@ -180,11 +189,11 @@ TEST(BlockDecode, SplitsAHeaderInPlace) {
     std::vector<std::string> lines;
     int32_t length, broken;
   } tests[] = {
-    {"A: 1\r\n 2\r\n\r\nbody", true, {"A: 1 2"}, 12, 0},
-    {"A: 1\r\n 2\r\n\r\nbody", false, {"A: 1", "2"}, 12, 0},
-    {" 0\r\nA: 1  \r\n\t2\t3\r\n  4\r\nB: 5", true, {"A: 1 2 3 4", "B: 5"}, 27, 0},
-    {"A: 1\r\nThis is a multipart message\r\n", true, {"A: 1"}, 6, 1},
-    {"\r\nbody", true, {}, 2, 0},
+      {"A: 1\r\n 2\r\n\r\nbody", true, {"A: 1 2"}, 12, 0},
+      {"A: 1\r\n 2\r\n\r\nbody", false, {"A: 1", "2"}, 12, 0},
+      {" 0\r\nA: 1  \r\n\t2\t3\r\n  4\r\nB: 5", true, {"A: 1 2 3 4", "B: 5"}, 27, 0},
+      {"A: 1\r\nThis is a multipart message\r\n", true, {"A: 1"}, 6, 1},
+      {"\r\nbody", true, {}, 2, 0},
   };
   for (auto test : tests) {
     TBlockList list;
@@ -193,8 +202,7 @@ TEST(BlockDecode, SplitsAHeaderInPlace) {
     EXPECT_EQ(BlockParseHeader(test.text, list, test.unfold, broken), test.length) << before;
     EXPECT_EQ(broken, test.broken);
     std::vector<std::string> lines;
-    for (TBlock line : list)
-      lines.push_back(line.Str());
+    for (TBlock line : list) lines.push_back(line.Str());
     EXPECT_EQ(lines, test.lines);
   }
   std::string text = "A: 1\r\n\t2\r\n 3\r\nB: 4\r\n";
@@ -215,8 +223,7 @@ TEST(BlockDecode, FindsAFieldAndTheEndOfTheHeader) {
     std::string_view text;
     int32_t size;
   } tests[] = {{"\r\nx", 2}, {"a\r\n\r\nx", 5}, {"a\n\nx", 3}, {"a\r\rx", 3}, {{"a\0b", 3}, 2}, {"a\r\nb", 4}, {"", 0}};
-  for (const auto &test : tests)
-    EXPECT_EQ(BlockHeaderSize(test.text), test.size) << test.text;
+  for (const auto &test : tests) EXPECT_EQ(BlockHeaderSize(test.text), test.size) << test.text;
 }
 
 TEST(BlockDecode, Token) {

@@ -10,13 +10,13 @@
 namespace {
 
 void Check(bool holds) {
-  if (!holds)
-    std::abort();
+  if (!holds) std::abort();
 }
 
 /// A copy with nothing behind it.
 struct TExactCopy {
-  explicit TExactCopy(std::string_view text) : bytes(new char[text.size()]), block(bytes.get(), static_cast<int32_t>(text.size())) {
+  explicit TExactCopy(std::string_view text)
+      : bytes(new char[text.size()]), block(bytes.get(), static_cast<int32_t>(text.size())) {
     std::memcpy(bytes.get(), text.data(), text.size());
   }
   std::unique_ptr<char[]> bytes;
@@ -26,12 +26,12 @@ struct TExactCopy {
 void DecodeBase64(std::string_view text, int32_t capacity) {
   for (bool raw : {false, true}) {
     const TExactCopy source(text), inPlace(text);
-    TExactCopy output(std::string(capacity > 0 ? static_cast<size_t>(capacity) : static_cast<size_t>(BlockUnBase64Len(source.block.Len)), 'x'));
+    TExactCopy output(std::string(
+        capacity > 0 ? static_cast<size_t>(capacity) : static_cast<size_t>(BlockUnBase64Len(source.block.Len)), 'x'));
     TBlock apart(output.block.Ptr, capacity);
     BlockUnBase64(source.block, apart, raw);
     Check(capacity <= 0 || apart.Len <= capacity);
-    if (capacity > source.block.Len)
-      continue;
+    if (capacity > source.block.Len) continue;
     TBlock same(inPlace.block.Ptr, capacity);
     BlockUnBase64(inPlace.block, same, raw);
     Check(same.View() == apart.View());
@@ -101,8 +101,7 @@ void Match(std::string_view text, uint32_t options) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  if (size < 4)
-    return 0;
+  if (size < 4) return 0;
   const std::string_view text(reinterpret_cast<const char *>(data) + 3, size - 3);
   switch (data[0] % 5) {
   case 0: DecodeBase64(text, data[1] | data[2] << 8); break;

@@ -7,15 +7,13 @@ namespace {
 
 std::vector<std::string> Texts(const TBlockList &list) {
   std::vector<std::string> texts;
-  for (TBlock block : list)
-    texts.push_back(block.Str());
+  for (TBlock block : list) texts.push_back(block.Str());
   return texts;
 }
 
 TBlockList ListOf(std::initializer_list<const char *> texts) {
   TBlockList list;
-  for (const char *text : texts)
-    list.AddBlock(text, true, false);
+  for (const char *text : texts) list.AddBlock(text, true, false);
   return list;
 }
 
@@ -66,7 +64,10 @@ TEST(BlockList, SplitsLinesIntoStrings) {
   const struct {
     TBlock text;
     std::vector<std::string> lines;
-  } tests[] = {{"one\r\ntwo\r\n", {"one", "two"}}, {"one\n\rtwo", {"one", "", "two"}}, {TBlock("a\0b", 3), {"a"}}, {TBlock(), {}}};
+  } tests[] = {{"one\r\ntwo\r\n", {"one", "two"}},
+               {"one\n\rtwo", {"one", "", "two"}},
+               {TBlock("a\0b", 3), {"a"}},
+               {TBlock(), {}}};
   for (const auto &test : tests) {
     std::vector<std::string> lines;
     BlockToStringlist(test.text, lines);

@@ -9,8 +9,9 @@ TEST(BlockSearch, Positions) {
   const struct {
     const char *text, *needle;
     int32_t folded, exact, wild;
-  } tests[] = {{"un CAF\xC9", "cafe", 3, -1, 3}, {"aab", "ab", 1, 1, 1}, {"abc", "", -1, 0, -1}, {"ab", "abc", -1, -1, -1},
-               {"a9c a-c", "a~c", -1, -1, 0},    {"x|y", "I", -1, -1, 1}, {"|", "|", 0, 0, 0}};
+  } tests[] = {
+      {"un CAF\xC9", "cafe", 3, -1, 3}, {"aab", "ab", 1, 1, 1},  {"abc", "", -1, 0, -1}, {"ab", "abc", -1, -1, -1},
+      {"a9c a-c", "a~c", -1, -1, 0},    {"x|y", "I", -1, -1, 1}, {"|", "|", 0, 0, 0}};
   for (const auto &test : tests) {
     EXPECT_EQ(BlockStrPos(test.text, test.needle), test.folded) << test.needle;
     EXPECT_EQ(BlockCaseStrPos(test.text, test.needle), test.exact) << test.needle;
@@ -44,7 +45,10 @@ TEST(BlockSearch, CutsBeforeACharacterOrText) {
     const char *source;
     bool keep;
     const char *before, *rest;
-  } tests[] = {{"key = value", false, "key", "value"}, {"key=value", true, "key", "=value"}, {" novalue ", false, "novalue", ""}, {"=", false, "", ""}};
+  } tests[] = {{"key = value", false, "key", "value"},
+               {"key=value", true, "key", "=value"},
+               {" novalue ", false, "novalue", ""},
+               {"=", false, "", ""}};
   for (const auto &test : tests) {
     TBlock source = test.source, before;
     BlockBeforeChar(source, '=', true, before, test.keep);
@@ -136,10 +140,16 @@ TEST(BlockSearch, Lines) {
     void (*cut)(TBlock &, TBlock &);
     const char *source, *line, *rest;
   } tests[] = {
-    {BlockFirstLine, "a\rb\nc", "a\rb", "c"},     {BlockFirstLine, "a\n\rb", "a", "b"},  {BlockFirstLine, "a\r\n\r\nb", "a", "\r\nb"},
-    {BlockFirstLine, "a", "a", ""},               {BlockFirstLine, "\r\n", "", ""},      {BlockNextLine, "x\r\r\n\ry", "x", "y"},
-    {BlockNextLine, "x\r", "x\r", ""},            {exBlockLastLine, "l1\r\nl2", "l2", "l1"}, {exBlockLastLine, "l1\r\n", "", "l1"},
-    {exBlockLastLine, "\rl1", "\rl1", ""},
+      {BlockFirstLine, "a\rb\nc", "a\rb", "c"},
+      {BlockFirstLine, "a\n\rb", "a", "b"},
+      {BlockFirstLine, "a\r\n\r\nb", "a", "\r\nb"},
+      {BlockFirstLine, "a", "a", ""},
+      {BlockFirstLine, "\r\n", "", ""},
+      {BlockNextLine, "x\r\r\n\ry", "x", "y"},
+      {BlockNextLine, "x\r", "x\r", ""},
+      {exBlockLastLine, "l1\r\nl2", "l2", "l1"},
+      {exBlockLastLine, "l1\r\n", "", "l1"},
+      {exBlockLastLine, "\rl1", "\rl1", ""},
   };
   for (const auto &test : tests) {
     TBlock source = test.source, line;

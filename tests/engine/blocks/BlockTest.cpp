@@ -32,19 +32,25 @@ TEST(CharTables, HaveTheValuesThatStoredRulesCountOn) {
                  {'\xFE', cbUpperAccent},
                  {'\xF7', 0},
                  {'\x80', cbCurrency}};
-  for (const auto &test : classes)
-    EXPECT_EQ(CharClassTable[test.c], test.mask) << int(test.c);
+  for (const auto &test : classes) EXPECT_EQ(CharClassTable[test.c], test.mask) << int(test.c);
 
   const struct {
     const TByteTable &table;
     char from, to;
-  } images[] = {{LowerNoAccentTable, '|', 'I'},       {LowerNoAccentTable, '\xC1', '\xC1'}, {LowerNoAccentTable, '\xD8', '0'},
-                {LowerTable, '|', 'y'},               {LowerTable, '\xD0', '\xD0'},         {LowerTable, '\xC9', '\xE9'},
-                {UpperNoAccentTable, '\xE6', '\xC6'}, {AsciiTable, '\xC9', 'E'},            {AsciiTable, '\xDF', '?'},
-                {AsciiLowerTable, '\xC9', 'e'},       {AsciiLowerTable, '\xA1', 'i'},       {AsciiCleanTable, '\x0B', ' '},
+  } images[] = {{LowerNoAccentTable, '|', 'I'},
+                {LowerNoAccentTable, '\xC1', '\xC1'},
+                {LowerNoAccentTable, '\xD8', '0'},
+                {LowerTable, '|', 'y'},
+                {LowerTable, '\xD0', '\xD0'},
+                {LowerTable, '\xC9', '\xE9'},
+                {UpperNoAccentTable, '\xE6', '\xC6'},
+                {AsciiTable, '\xC9', 'E'},
+                {AsciiTable, '\xDF', '?'},
+                {AsciiLowerTable, '\xC9', 'e'},
+                {AsciiLowerTable, '\xA1', 'i'},
+                {AsciiCleanTable, '\x0B', ' '},
                 {AsciiCleanTable, '\t', '\t'}};
-  for (const auto &test : images)
-    EXPECT_EQ(static_cast<char>(test.table[test.from]), test.to) << int(test.from);
+  for (const auto &test : images) EXPECT_EQ(static_cast<char>(test.table[test.from]), test.to) << int(test.from);
 }
 
 TEST(Block, EmptyAndMovedBlocks) {
@@ -78,11 +84,12 @@ TEST(Block, ComparesFolded) {
   const struct {
     const char *a, *b;
     bool equal;
-  } tests[] = {{"CAF\xC9", "cafe", true}, {"CAF\xC9", "caf\xE9", true}, {"H3LLO", "hello", false}, {"\xD8", "0", true},
-               {"\xD7", "x", true},       {"|", "|", true},             {"|", "I", false},         {"|", "i", false},
+  } tests[] = {{"CAF\xC9", "cafe", true}, {"CAF\xC9", "caf\xE9", true},
+               {"H3LLO", "hello", false}, {"\xD8", "0", true},
+               {"\xD7", "x", true},       {"|", "|", true},
+               {"|", "I", false},         {"|", "i", false},
                {"ab", "abc", false}};
-  for (const auto &test : tests)
-    EXPECT_EQ(BlockCompare(test.a, test.b), test.equal) << test.a << " " << test.b;
+  for (const auto &test : tests) EXPECT_EQ(BlockCompare(test.a, test.b), test.equal) << test.a << " " << test.b;
 }
 
 TEST(Block, ComparisonsWithNothing) {
@@ -115,8 +122,9 @@ TEST(Block, LetterCaseOfATextAndItsCapital) {
   const struct {
     const char *text;
     bool upper, lower, capital;
-  } tests[] = {{"Paris", false, false, true}, {"P", true, false, false}, {"PARIS", true, false, false},
-               {"PARIS 2", true, false, false}, {"\xE9t\xE9", false, false, false}, {"\xC9te", false, false, true}, {"", false, false, false}};
+  } tests[] = {{"Paris", false, false, true},   {"P", true, false, false},          {"PARIS", true, false, false},
+               {"PARIS 2", true, false, false}, {"\xE9t\xE9", false, false, false}, {"\xC9te", false, false, true},
+               {"", false, false, false}};
   for (const auto &test : tests) {
     EXPECT_EQ(BlockIsUpper(test.text), test.upper) << test.text;
     EXPECT_EQ(BlockIsLower(test.text), test.lower) << test.text;
@@ -136,8 +144,11 @@ TEST(Block, Trimming) {
   const struct {
     const char *text, *once, *unquoted;
     bool hadQuotes;
-  } quotes[] = {{" \"'abc'\" ", "'abc'", "abc", true}, {" abc ", "abc", "abc", false}, {"\" a \"", " a ", "a", true},
-                {"\"", "\"", "\"", false},             {"\"a'", "\"a'", "\"a'", false}};
+  } quotes[] = {{" \"'abc'\" ", "'abc'", "abc", true},
+                {" abc ", "abc", "abc", false},
+                {"\" a \"", " a ", "a", true},
+                {"\"", "\"", "\"", false},
+                {"\"a'", "\"a'", "\"a'", false}};
   for (const auto &test : quotes) {
     TBlock block(test.text);
     BlockTrimQuotes(block);
@@ -184,7 +195,11 @@ TEST(Block, ChangesInPlace) {
 TEST(Block, StringsWithReplacedText) {
   const struct {
     const char *text, *old, *replacement, *result;
-  } tests[] = {{"a.a.a", "a", "aa", "aa.aa.aa"}, {"aaa", "aa", "b", "ba"}, {"Abc", "a", "x", "Abc"}, {"abc", "", "x", "abc"}, {"abc", "abc", "", ""}};
+  } tests[] = {{"a.a.a", "a", "aa", "aa.aa.aa"},
+               {"aaa", "aa", "b", "ba"},
+               {"Abc", "a", "x", "Abc"},
+               {"abc", "", "x", "abc"},
+               {"abc", "abc", "", ""}};
   for (const auto &test : tests) {
     std::string text = test.text;
     StrReplace(text, test.old, test.replacement);

@@ -61,12 +61,8 @@ TEST(RegExpr, Replaces) {
   const struct {
     const char *Expression, *Input, *Replacement, *Result;
   } table[] = {
-      {"o", "foo boo", "0", "f00 b00"},
-      {"(a)b", "abcab", "$1", "$1c$1"},
-      {"x*", "ab", "-", "-a-b-"},
-      {"^a", "aaa", "b", "baa"},
-      {"^", "ab", "-", "-ab"},
-      {"^a*", "ba", "-", "-ba"},
+      {"o", "foo boo", "0", "f00 b00"}, {"(a)b", "abcab", "$1", "$1c$1"}, {"x*", "ab", "-", "-a-b-"},
+      {"^a", "aaa", "b", "baa"},        {"^", "ab", "-", "-ab"},          {"^a*", "ba", "-", "-ba"},
       {"z", "ab", "-", "ab"},
   };
   for (const auto &row : table)
@@ -108,4 +104,4 @@ TEST(RegExpr, SharesOneProgramBetweenThreads) {
   EXPECT_EQ(wrong[0] + wrong[1], 0);
 }
 
-}  // namespace
+} // namespace

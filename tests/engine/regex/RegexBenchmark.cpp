@@ -35,7 +35,8 @@ public:
     pcre2_code_free(code_);
   }
   bool Matches(std::string_view text) const {
-    return code_ && pcre2_match(code_, reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), 0, 0, data_, nullptr) > 0;
+    return code_ &&
+           pcre2_match(code_, reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), 0, 0, data_, nullptr) > 0;
   }
 
 private:
@@ -54,7 +55,8 @@ std::vector<std::string> ReadMessages(const char *folder) {
   return messages;
 }
 
-template <class Search> double Seconds(const std::vector<std::string> &messages, std::vector<bool> &found, Search search) {
+template <class Search>
+double Seconds(const std::vector<std::string> &messages, std::vector<bool> &found, Search search) {
   found.clear();
   const auto start = std::chrono::steady_clock::now();
   for (const std::string &message : messages) found.push_back(search(message));
@@ -107,11 +109,11 @@ void Compare(const char *what, const std::vector<std::string> &texts, bool verbo
   }
   std::printf("%zu %s, %zu patterns, %d of them with the answers of PCRE2. These take\n", texts.size(), what,
               std::size(KeywordPatterns), same);
-  std::printf("  %6.0f ms, with positions %.0f ms; PCRE2 %.0f ms: %.2f times as long (%.2f with positions)\n", own * 1e3,
-              ownWithPositions * 1e3, pcre * 1e3, pcre / own, pcre / ownWithPositions);
+  std::printf("  %6.0f ms, with positions %.0f ms; PCRE2 %.0f ms: %.2f times as long (%.2f with positions)\n",
+              own * 1e3, ownWithPositions * 1e3, pcre * 1e3, pcre / own, pcre / ownWithPositions);
 }
 
-}  // namespace
+} // namespace
 
 int main(int argc, char **argv) {
   if (argc < 2) return std::fprintf(stderr, "usage: regex_benchmark FOLDER [-v]\n"), 2;

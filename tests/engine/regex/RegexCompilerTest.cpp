@@ -7,10 +7,10 @@
 namespace {
 
 const char *const regexOpNames[] = {
-    "Char", "String", "Any", "NotChar", "Set", "NotSet", "CharList", "NotCharList", "Range", "NotRange", "Tab",
-    "NewLine", "Return", "Backspace", "Alnum", "NotAlnum", "Word", "NotWord", "Space", "NotSpace", "Digit",
-    "NotDigit", "Open", "Close", "OpenChoice", "CloseChoice", "Start", "End", "Eol", "Bol", "Alt", "CaseExact",
-    "CaseFold", "BackRef"};
+    "Char",     "String",   "Any",     "NotChar",  "Set",       "NotSet",   "CharList",   "NotCharList", "Range",
+    "NotRange", "Tab",      "NewLine", "Return",   "Backspace", "Alnum",    "NotAlnum",   "Word",        "NotWord",
+    "Space",    "NotSpace", "Digit",   "NotDigit", "Open",      "Close",    "OpenChoice", "CloseChoice", "Start",
+    "End",      "Eol",      "Bol",     "Alt",      "CaseExact", "CaseFold", "BackRef"};
 
 bool HasLiterals(RegexOp op) {
   return op <= RegexOp::opNotRange && op != RegexOp::opAny && op != RegexOp::opSet && op != RegexOp::opNotSet;
@@ -40,7 +40,8 @@ TEST(RegexCompiler, MakesTheseNodes) {
     const char *Pattern, *Nodes;
   } table[] = {
       {"", "Start 0,1; End"},
-      {"a(b+|cd)*$", "Start 0,8; Char a; Open 1,6 {0,}; Char b {1,}; Alt 2,1 ->6; String cd; Close 2,1 {0,}; Eol 0,255; End"},
+      {"a(b+|cd)*$",
+       "Start 0,8; Char a; Open 1,6 {0,}; Char b {1,}; Alt 2,1 ->6; String cd; Close 2,1 {0,}; Eol 0,255; End"},
       {"a(b|cd)*$", "Start 0,8; Char a; OpenChoice 1,6 {0,}; String cd; Alt 2,1 ->6; Char b; CloseChoice 2,1 {0,}; "
                     "Eol 0,255; End"},
       // Equal neighbours are counted; a run gives its last character to a quantifier.
@@ -104,7 +105,8 @@ TEST(RegexCompiler, LeavesOutIdleGroupsInTheFlatProgram) {
       {"x(a)*b", "Start 0,4; Char x; Char a {0,}; Char b; End", 1},
       {"x(a+)b", "Start 0,4; Char x; Char a {1,}; Char b; End", 1},
       {"x(a+)*b", "Start 0,6; Char x; Open 1,4 {0,}; Char a {1,}; Close 2,1 {0,}; Char b; End", 2},
-      {"x(a)(b|c)*", "Start 0,8; Char x; Char a; OpenChoice 1,7 {0,}; Char b; Alt 2,1 ->7; Char c; CloseChoice 3,1 {0,}; End", 2},
+      {"x(a)(b|c)*",
+       "Start 0,8; Char x; Char a; OpenChoice 1,7 {0,}; Char b; Alt 2,1 ->7; Char c; CloseChoice 3,1 {0,}; End", 2},
   };
   for (const auto &row : table) {
     RegexProgram program;
@@ -131,7 +133,7 @@ TEST(RegexCompiler, MeasuresThePattern) {
     const char *Pattern;
     uint32_t MinLength, StartKind;
   } table[] = {
-      {"", 0, 0},       {"abc", 3, 1},     {"^abc", 3, 2}, {"abc$", 3, 0}, {"a|b", 1, 0},   {"a?bc", 2, 0},
+      {"", 0, 0},        {"abc", 3, 1},    {"^abc", 3, 2},  {"abc$", 3, 0},   {"a|b", 1, 0},      {"a?bc", 2, 0},
       {"(ab|c)d", 2, 0}, {"(ab)?c", 1, 0}, {"a{3}b", 4, 1}, {"(a)\\1", 1, 0}, {"(ab+){3}", 6, 0}, {"x(a|b){0,9}", 1, 1},
   };
   for (const auto &row : table) {
@@ -230,4 +232,4 @@ TEST(RegexCompiler, RefusesProgramsOutOfProportion) {
   EXPECT_EQ(RegexCompile(program, pattern), RegexError::NoMemory);
 }
 
-}  // namespace
+} // namespace

@@ -24,7 +24,7 @@ void RequireEqual(const TAnswer &a, const TAnswer &b, size_t spans) {
   if (a.Result != b.Result || !std::equal(a.Spans, a.Spans + spans, b.Spans)) std::abort();
 }
 
-}  // namespace
+} // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   const std::string_view input(reinterpret_cast<const char *>(data), size);

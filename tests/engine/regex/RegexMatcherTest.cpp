@@ -43,7 +43,7 @@ TEST(RegexMatcher, SearchesEachAlternativeThroughTheWholeSubject) {
       {"a?b", "bab", {{1, 3}}},
       {"x*", "abxx", {{2, 4}}},
       {"x*", "ab", {{0, 0}}},
-      {"a|(?i)b", "-Ba", {{1, 2}}},  // a switch at an alternative's start: the leftmost match
+      {"a|(?i)b", "-Ba", {{1, 2}}}, // a switch at an alternative's start: the leftmost match
   });
 }
 
@@ -92,7 +92,7 @@ TEST(RegexMatcher, NumbersTheCapturingGroupsAlone) {
       {"(?:a)(b)", "ab", {{0, 2}, {1, 2}}},
       {"x(?:a){0,1}?(b)", "xb", {{0, 2}, {1, 2}}},
       {"x(a)?(b)", "xb", {{0, 2}, Unset, {1, 2}}},
-      {"(?:a)(b)\\2", "abb", {{0, 3}, {1, 2}}},  // a back reference counts every group
+      {"(?:a)(b)\\2", "abb", {{0, 3}, {1, 2}}}, // a back reference counts every group
   });
   TSpans spans(3, {7, 7});
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("(?:a)(b)"), {"ab"}, spans), RegexResult::Match);
@@ -148,7 +148,7 @@ TEST(RegexMatcher, KnowsItsCharacters) {
       {"(?i)[^a-c]", "dD@", "aAcC"},
       {"(?i)[x\\d]", "xX5", "y"},
       {"[^\\d\\n]", "a\r", "5\n"},
-      {"[c-a]", "", "abc"},  // the ends of a first range may stand the wrong way round
+      {"[c-a]", "", "abc"}, // the ends of a first range may stand the wrong way round
       {"[\\x41-C]", "ABC", "D@"},
   };
   for (const auto &row : table) {
@@ -162,7 +162,7 @@ TEST(RegexMatcher, HoldsACaseSwitchToThePatternsEnd) {
       {"a(?i)b", "aB", {{0, 2}}},
       {"a(?i)b", "AB", {}},
       {"(?i)a(?-i)b", "AB", {}},
-      {"x(a(?i)b|c)d", "xCD", {{0, 3}, {1, 2}}},  // also where the way doesn't lead over the switch
+      {"x(a(?i)b|c)d", "xCD", {{0, 3}, {1, 2}}}, // also where the way doesn't lead over the switch
       {"x(a(?i)b|c)d", "xcd", {{0, 3}, {1, 2}}},
       {"y?a(?i)b", "Ab", {}},
   });
@@ -185,4 +185,4 @@ TEST(RegexMatcher, MatchesWithManyGroupsAndLongRepetitions) {
   EXPECT_EQ(Find("x(a+?)*$", "x" + subject), (TSpans{{0, 200001}, {200000, 200001}}));
 }
 
-}  // namespace
+} // namespace

@@ -1,10 +1,10 @@
-#include <gio/gio.h> // before Qt, whose keywords it uses as names
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "online/HttpClient.h"
 #include "online/ProxyAuthenticate.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
-#include "shared/Paths.h"
 #include <cstdlib>
+#include <gio/gio.h> // before Qt, whose keywords it uses as names
 #include <gmock/gmock.h>
 
 using namespace testing;

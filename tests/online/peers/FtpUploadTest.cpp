@@ -1,7 +1,7 @@
 #include "online/FtpUpload.h"
+#include "base/Files.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "support/ScriptedAsk.h"
 #include "support/WaitUntil.h"
 #include <chrono>

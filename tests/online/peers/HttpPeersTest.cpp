@@ -1,9 +1,9 @@
 // The HTTP client with a real web server, a real proxy and our own service.
+#include "base/Files.h"
 #include "online/HttpClient.h"
 #include "online/TrackingActions.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "shared/Ini.h"
 #include "support/ScriptedAsk.h"
 #include "support/WaitUntil.h"

@@ -1,7 +1,7 @@
 #include "online/LinkCheck.h"
+#include "base/Files.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/WaitUntil.h"

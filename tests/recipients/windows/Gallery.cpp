@@ -1,3 +1,4 @@
+#include "base/Files.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -6,7 +7,6 @@
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/windows/SeekBar.h"
 #include "recipients/windows/SelectAutoColLng.h"
-#include "shared/Files.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
@@ -29,8 +29,10 @@ std::string SomePeople() {
   const char *const towns[] = {"Lyon", "Paris", "Nice", "Saint-Germain-en-Laye"};
   std::string text = "Email;Prénom;Nom;Société;Ville;Téléphone\n";
   for (int i = 0; i < 60; ++i)
-    text += std::string(i == 7 ? "pas d'adresse" : "contact" + std::to_string(i % 41) + "@exemple" + std::to_string(i % 5) + ".com") + ";" + first[i % 7] + ";" +
-            last[i % 5] + ";" + (i % 3 ? "" : "Boulangerie du Port") + ";" + towns[i % 4] + ";04 72 00 00 " + std::to_string(10 + i) + "\n";
+    text += std::string(i == 7 ? "pas d'adresse"
+                               : "contact" + std::to_string(i % 41) + "@exemple" + std::to_string(i % 5) + ".com") +
+            ";" + first[i % 7] + ";" + last[i % 5] + ";" + (i % 3 ? "" : "Boulangerie du Port") + ";" + towns[i % 4] +
+            ";04 72 00 00 " + std::to_string(10 + i) + "\n";
   return text;
 }
 
@@ -45,7 +47,8 @@ int main(int argc, char **argv) {
   if (argc < 2) return 1;
   qputenv("QT_QPA_PLATFORM", "offscreen");
   const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) qputenv(variable, home.Path().c_str());
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+    qputenv(variable, home.Path().c_str());
   QApplication application(argc, argv);
   StartLook();
   WriteFile(home / "contacts.csv", SomePeople());
@@ -90,10 +93,13 @@ int main(int argc, char **argv) {
       naming.SelectItem(ContentKind::City);
       naming.show();
       Save(naming, folder + "5-naming.png");
-      TFSelectColumnDest column({"Email", "Prénom", "Nom"}, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
+      TFSelectColumnDest column({"Email", "Prénom", "Nom"}, Loc("qsSelectColumnDestMsg"),
+                                Loc("qsSelectColumnDestTitle"));
       column.show();
       Save(column, folder + "6-column.png");
-      TSelectAutoColLng rules({"Ville", "Pays"}, {.Column = "Pays"}, workspace.Folders.ApplicationData() + "lngrules.dat", AssetsFolder() + "Loc/lngrules.dat");
+      TSelectAutoColLng rules({"Ville", "Pays"}, {.Column = "Pays"},
+                              workspace.Folders.ApplicationData() + "lngrules.dat",
+                              AssetsFolder() + "Loc/lngrules.dat");
       rules.show();
       Save(rules, folder + "7-language.png");
     }

@@ -1,11 +1,11 @@
 // What a person waits for on the recipients page with a long list: each step until the page is painted again.
 // Run by hand: build/benchmarks/recipients_page_benchmark [rows]
+#include "base/Files.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/windows/SeekBar.h"
-#include "shared/Files.h"
 #include "shared/Loc.h"
 #include "support/LargeList.h"
 #include "support/ScriptedAsk.h"
@@ -24,7 +24,8 @@ int main(int argc, char **argv) {
   const int rows = argc > 1 ? std::atoi(argv[1]) : 1'000'000;
   qputenv("QT_QPA_PLATFORM", "offscreen");
   const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"}) qputenv(variable, home.Path().c_str());
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+    qputenv(variable, home.Path().c_str());
   QApplication application(argc, argv);
   StartLook();
   SetLanguage("us");
@@ -50,7 +51,8 @@ int main(int argc, char **argv) {
     work();
     QCoreApplication::processEvents();
     page.grab();
-    std::printf("  %-28s %6.0f ms\n", name, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    std::printf("  %-28s %6.0f ms\n", name,
+                std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
   };
   const auto run = [&](const char *name) { return [&page, name] { page.findChild<QAction *>(name)->trigger(); }; };
   std::printf("%d rows\n", rows);

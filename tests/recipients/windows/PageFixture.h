@@ -1,12 +1,12 @@
 // The recipients page in a window, with a campaign that is open and a person who answers from a script.
 #pragma once
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/windows/SeekBar.h"
-#include "shared/Files.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"

@@ -17,7 +17,8 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr const char *People = "Email\tNom\tEnvoyé\r\na@x.example\tAnn\t1\r\nb@y.example\tBob\t\r\nc@x.example\tCarl\t\r\n";
+constexpr const char *People =
+    "Email\tNom\tEnvoyé\r\na@x.example\tAnn\t1\r\nb@y.example\tBob\t\r\nc@x.example\tCarl\t\r\n";
 
 void Copy(const char *text) { QApplication::clipboard()->setText(QString::fromUtf8(text)); }
 
@@ -162,7 +163,8 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   text->setText("Bob");
   ASSERT_TRUE(WaitUntil([&] { return Grid().GetSelectedRow() == 1; }));
   EXPECT_EQ(Grid().GetSelectedCol()->Caption, "Nom");
-  text->setText(QString::fromStdString(std::string(List().Get(0).GetField(List().GetFieldByContent(ContentKind::Md5)))));
+  text->setText(
+      QString::fromStdString(std::string(List().Get(0).GetField(List().GetFieldByContent(ContentKind::Md5)))));
   QTest::qWait(20);
   EXPECT_FALSE(next->isEnabled()) << "nobody sees the keys";
   bar.SetState({"", 0, 0, 1, true});

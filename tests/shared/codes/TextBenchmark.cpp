@@ -13,8 +13,10 @@ namespace {
 constexpr size_t Rows = 100000;
 
 std::vector<std::string> Names(bool accents) {
-  static const std::vector<std::string> plain = {"Martin", "bernard", "DUBOIS", "Thomas", "Robert", "richard", "Petit", "Durand", "Le Goff", "moreau"};
-  static const std::vector<std::string> accented = {"Éléonore", "bérénice", "Gaëlle", "FRANÇOISE", "Noël", "Hélène", "Jérôme", "Müller", "Łukasz", "Žofie"};
+  static const std::vector<std::string> plain = {"Martin",  "bernard", "DUBOIS", "Thomas",  "Robert",
+                                                 "richard", "Petit",   "Durand", "Le Goff", "moreau"};
+  static const std::vector<std::string> accented = {"Éléonore", "bérénice", "Gaëlle", "FRANÇOISE", "Noël",
+                                                    "Hélène",   "Jérôme",   "Müller", "Łukasz",    "Žofie"};
   const auto &words = accents ? accented : plain;
   std::mt19937 random(1);
   std::vector<std::string> names(Rows);
@@ -44,16 +46,25 @@ BENCHMARK(SortFolded)->ArgName("accents")->Arg(0)->Arg(1)->Unit(benchmark::kMill
 template <class TAction> void EachName(benchmark::State &state, TAction action) {
   const auto names = Names(state.range(0));
   for (auto _ : state)
-    for (const auto &name : names)
-      benchmark::DoNotOptimize(action(name));
+    for (const auto &name : names) benchmark::DoNotOptimize(action(name));
   state.SetItemsProcessed(state.iterations() * Rows);
 }
 
-void CopyName(benchmark::State &state) { EachName(state, [](const std::string &name) { return std::string(name); }); }
-void FoldName(benchmark::State &state) { EachName(state, [](const std::string &name) { return FoldText(name); }); }
-void FindInName(benchmark::State &state) { EachName(state, [](const std::string &name) { return PosFromNoCase("ËLLE", name); }); }
-void EncodeName(benchmark::State &state) { EachName(state, [](const std::string &name) { return EncodeText(name, WindowsCodePage); }); }
-void ReadMixedName(benchmark::State &state) { EachName(state, [](const std::string &name) { return DecodeMixed(name); }); }
+void CopyName(benchmark::State &state) {
+  EachName(state, [](const std::string &name) { return std::string(name); });
+}
+void FoldName(benchmark::State &state) {
+  EachName(state, [](const std::string &name) { return FoldText(name); });
+}
+void FindInName(benchmark::State &state) {
+  EachName(state, [](const std::string &name) { return PosFromNoCase("ËLLE", name); });
+}
+void EncodeName(benchmark::State &state) {
+  EachName(state, [](const std::string &name) { return EncodeText(name, WindowsCodePage); });
+}
+void ReadMixedName(benchmark::State &state) {
+  EachName(state, [](const std::string &name) { return DecodeMixed(name); });
+}
 BENCHMARK(CopyName)->ArgName("accents")->Arg(0)->Arg(1);
 BENCHMARK(FoldName)->ArgName("accents")->Arg(0)->Arg(1);
 BENCHMARK(FindInName)->ArgName("accents")->Arg(0)->Arg(1);
@@ -62,11 +73,9 @@ BENCHMARK(ReadMixedName)->ArgName("accents")->Arg(0)->Arg(1);
 
 void EachAddress(benchmark::State &state, std::string (*action)(std::string_view)) {
   std::vector<std::string> addresses;
-  for (size_t i = 0; i < Rows; ++i)
-    addresses.push_back("First.Last" + std::to_string(i) + "@some-site.com");
+  for (size_t i = 0; i < Rows; ++i) addresses.push_back("First.Last" + std::to_string(i) + "@some-site.com");
   for (auto _ : state)
-    for (const auto &address : addresses)
-      benchmark::DoNotOptimize(action(address));
+    for (const auto &address : addresses) benchmark::DoNotOptimize(action(address));
   state.SetItemsProcessed(state.iterations() * Rows);
 }
 BENCHMARK_CAPTURE(EachAddress, copy, [](std::string_view address) { return std::string(address); });
@@ -75,16 +84,16 @@ BENCHMARK_CAPTURE(EachAddress, key, [](std::string_view address) { return lowerc
 
 void WholeFile(benchmark::State &state, bool (*action)(const std::string &)) {
   std::string text;
-  for (const auto &name : Names(true))
-    text += name + "\tParis\tfirst.last@site.com\t0123456789\r\n";
-  for (auto _ : state)
-    benchmark::DoNotOptimize(action(text));
+  for (const auto &name : Names(true)) text += name + "\tParis\tfirst.last@site.com\t0123456789\r\n";
+  for (auto _ : state) benchmark::DoNotOptimize(action(text));
   state.SetBytesProcessed(state.iterations() * text.size());
 }
 BENCHMARK_CAPTURE(WholeFile, copy, [](const std::string &text) { return !std::string(text).empty(); });
 BENCHMARK_CAPTURE(WholeFile, validate, [](const std::string &text) { return IsValidUtf8(text); });
-BENCHMARK_CAPTURE(WholeFile, encode, [](const std::string &text) { return !EncodeText(text, WindowsCodePage).empty(); });
-BENCHMARK_CAPTURE(WholeFile, replaceNoCase, [](const std::string &text) { return !ReplaceNoCase(text, "paris", "Lyon").empty(); });
+BENCHMARK_CAPTURE(WholeFile, encode,
+                  [](const std::string &text) { return !EncodeText(text, WindowsCodePage).empty(); });
+BENCHMARK_CAPTURE(WholeFile, replaceNoCase,
+                  [](const std::string &text) { return !ReplaceNoCase(text, "paris", "Lyon").empty(); });
 
 } // namespace
 

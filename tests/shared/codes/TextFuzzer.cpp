@@ -1,19 +1,18 @@
 // Any bytes through what handles texts of mail, files and pages. The first byte chooses a charset, the rest is the text.
+#include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Entities.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
-#include "shared/Utf8.h"
 #include <cstdio>
 #include <cstdlib>
 
 namespace {
 
 void Check(bool holds, const char *rule) {
-  if (holds)
-    return;
+  if (holds) return;
   std::fprintf(stderr, "broken: %s\n", rule);
   std::abort();
 }
@@ -64,13 +63,11 @@ void CheckFields(std::string_view text) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  if (size == 0)
-    return 0;
+  if (size == 0) return 0;
   const std::string_view text(reinterpret_cast<const char *>(data) + 1, size - 1);
   const auto &charsets = DefaultCharsets();
   CheckCharset(text, GetCodepageFromCharset(charsets[data[0] % charsets.size()]));
-  if (IsValidUtf8(text))
-    CheckFolding(text);
+  if (IsValidUtf8(text)) CheckFolding(text);
   CheckAddresses(text);
   CheckFields(text);
   return 0;

@@ -1,7 +1,7 @@
 // Saves a campaign's files again and again: once for each system call on the way, which then fails or is never
 // reached because the machine loses its power there. What follows must find all old files or all new ones.
-#include "shared/Errors.h"
-#include "shared/Files.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "support/PowerCut.h"
 #include "support/TemporaryFolder.h"
 #include <fstream>
@@ -10,10 +10,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const TFiles oldFiles = {{"Preferences.ini", "old"}, {"Html/Content.html", "old"}, {"Recipients/Recipients.txt", "old"},
-                         {"Elsewhere.txt", "old"}, {"Gone.txt", "old"}};
-const TFiles newFiles = {{"Preferences.ini", "new"}, {"Html/Content.html", "new"}, {"Recipients/Recipients.txt", "new"},
-                         {"Elsewhere.txt", "new"}, {"Html/Included/New.png", "new"}};
+const TFiles oldFiles = {{"Preferences.ini", "old"},
+                         {"Html/Content.html", "old"},
+                         {"Recipients/Recipients.txt", "old"},
+                         {"Elsewhere.txt", "old"},
+                         {"Gone.txt", "old"}};
+const TFiles newFiles = {{"Preferences.ini", "new"},
+                         {"Html/Content.html", "new"},
+                         {"Recipients/Recipients.txt", "new"},
+                         {"Elsewhere.txt", "new"},
+                         {"Html/Included/New.png", "new"}};
 
 } // namespace
 
@@ -52,7 +58,8 @@ TEST_F(InterruptedSave, PowerCutLeavesOldOrNewFiles) {
     TFileSet::Recover(Campaign());
     const TFiles files = FilesBelow(Campaign());
     (files == oldFiles ? olds : news)++;
-    ASSERT_TRUE(files == oldFiles || files == newFiles) << "cut at call " << call << ": " << testing::PrintToString(files);
+    ASSERT_TRUE(files == oldFiles || files == newFiles)
+        << "cut at call " << call << ": " << testing::PrintToString(files);
     ASSERT_TRUE(news == 0 || files == newFiles) << "from the decision on it must be new";
   }
   EXPECT_EQ(FilesBelow(Campaign()), newFiles);
@@ -70,7 +77,8 @@ TEST_F(InterruptedSave, RecoveringCanBeCutToo) {
     if (!CutPowerAt(call, [&] { Save(); })) break;
     if (!mixed(FilesBelow(Campaign()))) continue;
     ++half;
-    for (int later = 0; CutPowerAt(later, [&] { TFileSet::Recover(Campaign()); }); ++later) {}
+    for (int later = 0; CutPowerAt(later, [&] { TFileSet::Recover(Campaign()); }); ++later) {
+    }
     ASSERT_EQ(FilesBelow(Campaign()), newFiles) << "cut at call " << call;
   }
   EXPECT_GT(half, 0) << "no cut fell between two renames";

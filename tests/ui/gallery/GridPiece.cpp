@@ -32,8 +32,7 @@ std::unique_ptr<QWidget> GridPiece() {
   sent.TrueImage = Icon("paper-plane-tilt", Tone::Success);
   grid->FitCol(*grid->EmailCol());
   grid->DoColSort(*grid->getColByCaption("Ville"));
-  for (int marked : {2, 3, 6})
-    grid->GetRow(marked).SetFlag(RowFlag::Marked, true);
+  for (int marked : {2, 3, 6}) grid->GetRow(marked).SetFlag(RowFlag::Marked, true);
   grid->SelectRows(4, 5);
   keys->Bind(*grid);
   keys->ChangeKeyField(0, {KeyKind::Domain});

@@ -32,6 +32,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QProgressBar>
@@ -42,7 +43,6 @@
 #include <QTabWidget>
 #include <QToolBar>
 #include <QTreeWidget>
-#include <QMainWindow>
 
 namespace {
 

@@ -24,13 +24,17 @@ protected:
     QApplication::setActiveWindow(&grid);
     grid.setFocus();
   }
-  int SectionOf(const char *caption) { return grid.horizontalHeader()->logicalIndex(grid.getColByCaption(caption)->Position() + 1); }
+  int SectionOf(const char *caption) {
+    return grid.horizontalHeader()->logicalIndex(grid.getColByCaption(caption)->Position() + 1);
+  }
   QPoint CellAt(int row, int section) { return grid.visualRect(grid.model()->index(row, section)).center(); }
   void Click(int row, const char *caption, Qt::KeyboardModifiers keys = {}) {
     QTest::mouseClick(grid.viewport(), Qt::LeftButton, keys, CellAt(row, SectionOf(caption)));
   }
   void ClickMark(int row) { QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, CellAt(row, 0)); }
-  QPoint HeaderAt(const char *caption, int x) { return {grid.horizontalHeader()->sectionViewportPosition(SectionOf(caption)) + x, 10}; }
+  QPoint HeaderAt(const char *caption, int x) {
+    return {grid.horizontalHeader()->sectionViewportPosition(SectionOf(caption)) + x, 10};
+  }
   void ClickHeader(const char *caption, Qt::KeyboardModifiers keys = {}) {
     QTest::qWait(QApplication::doubleClickInterval() + 20); // two clicks, not a double one
     QTest::mouseClick(grid.horizontalHeader()->viewport(), Qt::LeftButton, keys, HeaderAt(caption, 20));
@@ -47,8 +51,7 @@ protected:
   std::vector<int> Rows() { return {grid.GetFirstRow(), grid.GetLastRow()}; }
   std::vector<std::string> Column(int field = 0) {
     std::vector<std::string> values;
-    for (const TRow row : grid.Table().Rows())
-      values.emplace_back(row.GetField(field));
+    for (const TRow row : grid.Table().Rows()) values.emplace_back(row.GetField(field));
     return values;
   }
 
@@ -245,7 +248,8 @@ TEST_F(TGridTest, KeyViewFiltersTheRows) {
   ASSERT_EQ(keys.GetRowCount(), 4);
   EXPECT_EQ(keys.GetCellText(keys.KeyCol(), 1), "Lyon");
   const auto click = [&](int line, int section) {
-    QTest::mouseClick(keys.viewport(), Qt::LeftButton, {}, keys.visualRect(keys.model()->index(line, section)).center());
+    QTest::mouseClick(keys.viewport(), Qt::LeftButton, {},
+                      keys.visualRect(keys.model()->index(line, section)).center());
   };
   const auto shown = [&](int count) { return QTest::qWaitFor([&] { return grid.GetRowCount() == count; }); };
   click(1, 1);

@@ -20,7 +20,8 @@ int main(int argc, char **argv) {
     work();
     const double done = static_cast<double>(timer.nsecsElapsed()) / 1e6;
     grid.grab();
-    std::printf("%-26s %8.1f ms, with its picture %8.1f ms\n", name, done, static_cast<double>(timer.nsecsElapsed()) / 1e6);
+    std::printf("%-26s %8.1f ms, with its picture %8.1f ms\n", name, done,
+                static_cast<double>(timer.nsecsElapsed()) / 1e6);
   };
   {
     const std::string text = MakeLargeList(argc > 1 ? std::atoi(argv[1]) : 1000000);
@@ -33,7 +34,9 @@ int main(int argc, char **argv) {
   timed("a page up", [&] { QTest::keyClick(&grid, Qt::Key_PageUp); });
   grid.SetSelectedRow(grid.GetRowCount() / 2);
   timed("sort by a column", [&] { grid.DoColSort(*grid.getColByCaption("Nom")); });
-  timed("sort by two columns", [&] { grid.DoMultiColSort({grid.getColByCaption("Ville"), grid.getColByCaption("Email")}); });
+  timed("sort by two columns", [&] {
+    grid.DoMultiColSort({grid.getColByCaption("Ville"), grid.getColByCaption("Email")});
+  });
   TSearchOptions search;
   search.Text = "no such text";
   timed("search in vain", [&] { grid.FullSearch(search); });

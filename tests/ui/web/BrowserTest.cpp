@@ -1,4 +1,4 @@
-#include "shared/Errors.h"
+#include "base/Errors.h"
 #include "shared/Loc.h"
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
@@ -77,9 +77,8 @@ protected:
       }
       return {};
     });
-    external->AddAskingMethod("AskPerson", [](TPageCall &call) {
-      return ModalMessage(call[0].Text(), "", Buttons::YesNo) == Modal::Yes;
-    });
+    external->AddAskingMethod(
+        "AskPerson", [](TPageCall &call) { return ModalMessage(call[0].Text(), "", Buttons::YesNo) == Modal::Yes; });
     external->AddProperty(
         "Level", [this] { return level_; }, [this](const TPageValue &value) { level_ = value.Integer(); });
     return external;

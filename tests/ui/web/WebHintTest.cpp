@@ -1,5 +1,5 @@
-#include "support/WaitUntil.h"
 #include "ui/web/WebHint.h"
+#include "support/WaitUntil.h"
 #include <QCursor>
 #include <QTest>
 #include <QToolTip>

@@ -1,11 +1,11 @@
 // The whole way of a followed campaign: registered at the online service, its messages built, read by a mail program
 // that isn't ours, every link followed over the network, and the results fetched.
+#include "base/Files.h"
 #include "message/MsgBuilder.h"
 #include "online/LinksList.h"
 #include "peers/ServiceClient.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
-#include "shared/Files.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
@@ -110,7 +110,10 @@ protected:
     const TUrlParts results = ParseURL(tracking.Account.GetUrl);
     const std::string list = CalcLinksStream(workspace->Snapshot(BuildPurpose::Send));
     Await([&] {
-      tracking.HttpPost({.Host = results.Host, .Port = results.Port, .Path = "/qv/ev", .Body = std::make_shared<std::istringstream>(list)});
+      tracking.HttpPost({.Host = results.Host,
+                         .Port = results.Port,
+                         .Path = "/qv/ev",
+                         .Body = std::make_shared<std::istringstream>(list)});
     });
     ASSERT_THAT(tracking.AnswerText, StartsWith("LinksList Saved"));
   }
@@ -148,8 +151,10 @@ TEST_P(FollowedCampaign, EveryClickCountsForItsRecipientAndLeadsToItsPage) {
   Register();
   BuildMessages(count);
   const std::string followed = disk / "followed";
-  ASSERT_EQ(std::system(("python3 '" + TestData("follow_links.py") + "' '" + disk.Path() + "mail' " + service.RecipientsUrl() +
-                         " > '" + followed + "'").c_str()), 0);
+  ASSERT_EQ(std::system(("python3 '" + TestData("follow_links.py") + "' '" + disk.Path() + "mail' " +
+                         service.RecipientsUrl() + " > '" + followed + "'")
+                            .c_str()),
+            0);
 
   const bool hasHeader = kind != UnsubscribeKind::None;
   const bool servicePage = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
@@ -165,10 +170,14 @@ TEST_P(FollowedCampaign, EveryClickCountsForItsRecipientAndLeadsToItsPage) {
     if (name == "picture") {
       EXPECT_EQ(fields[3], "GIF");
     } else {
-      const std::string url = std::find_if(links.begin(), links.end(), [&](const auto &link) { return link.first == name; })->second;
+      const std::string url =
+          std::find_if(links.begin(), links.end(), [&](const auto &link) { return link.first == name; })->second;
       id = tracked.Find(url)->LinkId;
-      if (name == "bye" && servicePage) EXPECT_THAT(fields[3], AllOf(HasSubstr(person.email), HasSubstr("shop@example.com"))) << line;
-      else EXPECT_EQ(DecodeText(HTTPDecode(fields[3], true), GetCodepageFromCharset(charset)), Filled(url, person)) << line;
+      if (name == "bye" && servicePage)
+        EXPECT_THAT(fields[3], AllOf(HasSubstr(person.email), HasSubstr("shop@example.com"))) << line;
+      else
+        EXPECT_EQ(DecodeText(HTTPDecode(fields[3], true), GetCodepageFromCharset(charset)), Filled(url, person))
+            << line;
     }
     ++expected[std::to_string(id) + " " + lowercaseStringToMd5(person.email)];
     ++lines;
@@ -180,11 +189,15 @@ TEST_P(FollowedCampaign, EveryClickCountsForItsRecipientAndLeadsToItsPage) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     ++counted[fields.at(2) + " " + fields.at(1)];
   }
-  EXPECT_TRUE(counted == expected) << PrintToString(counted).substr(0, 2000) << "\n" << PrintToString(expected).substr(0, 2000);
+  EXPECT_TRUE(counted == expected) << PrintToString(counted).substr(0, 2000) << "\n"
+                                   << PrintToString(expected).substr(0, 2000);
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, FollowedCampaign,
-                         Values(std::tuple(UnsubscribeKind::Own, true, "UTF-8"), std::tuple(UnsubscribeKind::Own, false, "iso-8859-1"),
-                                std::tuple(UnsubscribeKind::Service, true, "iso-8859-1"), std::tuple(UnsubscribeKind::Service, false, "UTF-8"),
+                         Values(std::tuple(UnsubscribeKind::Own, true, "UTF-8"),
+                                std::tuple(UnsubscribeKind::Own, false, "iso-8859-1"),
+                                std::tuple(UnsubscribeKind::Service, true, "iso-8859-1"),
+                                std::tuple(UnsubscribeKind::Service, false, "UTF-8"),
                                 std::tuple(UnsubscribeKind::ServiceConfirmed, true, "UTF-8"),
-                                std::tuple(UnsubscribeKind::ServiceConfirmed, false, "UTF-8"), std::tuple(UnsubscribeKind::None, true, "UTF-8")));
+                                std::tuple(UnsubscribeKind::ServiceConfirmed, false, "UTF-8"),
+                                std::tuple(UnsubscribeKind::None, true, "UTF-8")));

@@ -24,8 +24,7 @@ private:
 };
 
 void AddMember(std::string &members, char compressed, std::string_view name) {
-  if (!members.empty())
-    members += ',';
+  if (!members.empty()) members += ',';
   members += compressed;
   std::replace_copy(name.begin(), name.end(), std::back_inserter(members), ',', '_');
 }
@@ -33,17 +32,14 @@ void AddMember(std::string &members, char compressed, std::string_view name) {
 bool ReadRar(TArchiveReader archive, std::string &members) {
   constexpr size_t markerSize = 7;
   constexpr uint8_t firstType = 0x72, fileType = 0x74, lastType = 0x79;
-  if (archive.Left() <= markerSize || !archive.BeginsWith("Rar!"))
-    return false;
+  if (archive.Left() <= markerSize || !archive.BeginsWith("Rar!")) return false;
   archive.Skip(markerSize);
   while (archive.Left() > markerSize && archive.Byte(2) >= firstType && archive.Byte(2) <= lastType) {
     uint32_t nameLength = archive.Short(26);
-    if (archive.Byte(2) == fileType && nameLength < 256)
-      AddMember(members, '1', archive.Text(32, nameLength));
+    if (archive.Byte(2) == fileType && nameLength < 256) AddMember(members, '1', archive.Text(32, nameLength));
     bool hasData = (archive.Short(3) & 0x8000) != 0;
     uint64_t size = uint64_t(archive.Short(5)) + (hasData ? archive.Long(7) : 0);
-    if (size == 0 || size > archive.Left())
-      break;
+    if (size == 0 || size > archive.Left()) break;
     archive.Skip(size);
   }
   return true;
@@ -59,8 +55,7 @@ void ReadZip(TArchiveReader archive, std::string &members) {
       uint32_t method = archive.Short(8), nameLength = archive.Short(26);
       uint64_t data = uint64_t(archive.Short(28)) + archive.Long(18);
       archive.Skip(localHeader);
-      if (nameLength > archive.Left())
-        break;
+      if (nameLength > archive.Left()) break;
       AddMember(members, method == 0 ? '0' : '1', archive.Text(0, nameLength));
       archive.Skip(nameLength + data);
       ++count;
@@ -75,13 +70,11 @@ void ReadZip(TArchiveReader archive, std::string &members) {
 } // namespace
 
 void parseZipPart(TBlockPart &part) {
-  if (part.Kind != akArchive)
-    return;
+  if (part.Kind != akArchive) return;
   TArchiveReader archive(part.DecodeContent());
   std::string members;
   bool rar = ReadRar(archive, members);
-  if (!rar)
-    ReadZip(archive, members);
+  if (!rar) ReadZip(archive, members);
 
   std::string name = part.FileNameBlock.Str();
   std::replace(name.begin(), name.end(), ':', '_');

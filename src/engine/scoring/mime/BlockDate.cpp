@@ -8,7 +8,8 @@
 namespace {
 
 constexpr TTime SecondsPerDay = 86400;
-constexpr const char *MonthNames[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+constexpr const char *MonthNames[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                      "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
 struct TDateWord {
   std::string_view Name;
@@ -16,18 +17,18 @@ struct TDateWord {
 };
 
 constexpr TDateWord MonthWords[] = {
-  {"jan", 1},     {"feb", 2},     {"mar", 3},       {"apr", 4},      {"april", 4},     {"may", 5},
-  {"jun", 6},     {"jul", 7},     {"aug", 8},       {"sep", 9},      {"oct", 10},      {"october", 10},
-  {"nov", 11},    {"dec", 12},    {"january", 1},   {"februar", 2},  {"march", 3},     {"july", 7},
-  {"august", 8},  {"september", 9}, {"november", 11}, {"december", 12}, {"janvier", 1}, {"fevrier", 2},
-  {"mars", 3},    {"avril", 4},   {"mai", 5},       {"juin", 6},     {"juillet", 7},   {"aout", 8},
-  {"septembre", 9}, {"octobre", 10}, {"novembre", 11}, {"decembre", 12}, {"ago", 8},     {"okt", 10}};
+    {"jan", 1},       {"feb", 2},       {"mar", 3},       {"apr", 4},       {"april", 4},   {"may", 5},
+    {"jun", 6},       {"jul", 7},       {"aug", 8},       {"sep", 9},       {"oct", 10},    {"october", 10},
+    {"nov", 11},      {"dec", 12},      {"january", 1},   {"februar", 2},   {"march", 3},   {"july", 7},
+    {"august", 8},    {"september", 9}, {"november", 11}, {"december", 12}, {"janvier", 1}, {"fevrier", 2},
+    {"mars", 3},      {"avril", 4},     {"mai", 5},       {"juin", 6},      {"juillet", 7}, {"aout", 8},
+    {"septembre", 9}, {"octobre", 10},  {"novembre", 11}, {"decembre", 12}, {"ago", 8},     {"okt", 10}};
 
 constexpr TDateWord DayWords[] = {
-  {"sun", 1},      {"mon", 2},    {"tue", 3},   {"wed", 4},      {"thu", 5},   {"fri", 6},      {"sat", 7},
-  {"sunday", 1},   {"monday", 2}, {"tuesday", 3}, {"wednesday", 4}, {"thursday", 5}, {"friday", 6}, {"saturday", 7},
-  {"dim", 1},      {"lun", 2},    {"mar", 3},   {"mer", 4},      {"jeu", 5},   {"ven", 6},      {"sam", 7},
-  {"dimanche", 1}, {"lundi", 2},  {"mardi", 3}, {"mercredi", 4}, {"jeudi", 5}, {"vendredi", 6}, {"samedi", 7}};
+    {"sun", 1},      {"mon", 2},    {"tue", 3},     {"wed", 4},       {"thu", 5},      {"fri", 6},      {"sat", 7},
+    {"sunday", 1},   {"monday", 2}, {"tuesday", 3}, {"wednesday", 4}, {"thursday", 5}, {"friday", 6},   {"saturday", 7},
+    {"dim", 1},      {"lun", 2},    {"mar", 3},     {"mer", 4},       {"jeu", 5},      {"ven", 6},      {"sam", 7},
+    {"dimanche", 1}, {"lundi", 2},  {"mardi", 3},   {"mercredi", 4},  {"jeudi", 5},    {"vendredi", 6}, {"samedi", 7}};
 
 constexpr TDateWord ZoneWords[] = {{"GMT", 0},  {"UT", 0},   {"EDT", -4}, {"EST", -5}, {"CDT", -5}, {"CST", -6},
                                    {"MDT", -6}, {"MST", -7}, {"PDT", -7}, {"PST", -8}, {"UTC", 0}};
@@ -72,16 +73,13 @@ public:
   void Read(TBlock text) {
     while (!(HasDate() && hasTime_ && hasZone_)) {
       BlockLeftTrim(text);
-      if (IsEmptyBlock(text))
-        break;
-      if (SkipComment(text))
-        continue;
+      if (IsEmptyBlock(text)) break;
+      if (SkipComment(text)) continue;
       TBlock word;
       uint32_t delimiters = cbBlank | cbComma | cbDot | (HasDate() ? 0u : uint32_t(cbDash));
       BlockBeforeBitSet(text, delimiters, false, word);
       OffsetBlock(text, text.Len > 0);
-      if (!ReadWord(word))
-        date_.Error = true;
+      if (!ReadWord(word)) date_.Error = true;
     }
     date_.LocalTime = ttEncode(year_, month_, day_, second_, minute_, hour_);
   }
@@ -92,16 +90,14 @@ private:
 
   static bool SkipComment(TBlock &text) {
     size_t kind = std::string_view("(<[").find(text.Ptr[0]);
-    if (kind == std::string_view::npos)
-      return false;
+    if (kind == std::string_view::npos) return false;
     TBlock comment;
     BlockBeforeChar(text, comment, ")>]"[kind]);
     return true;
   }
 
   bool ReadWord(TBlock word) {
-    if (IsEmptyBlock(word))
-      return false;
+    if (IsEmptyBlock(word)) return false;
     if (word.Len == 1 && (word.Ptr[0] == '+' || word.Ptr[0] == '-')) {
       sign_ = word.Ptr[0];
       return true;
@@ -110,8 +106,7 @@ private:
       ReadName(word);
       return true;
     }
-    if (IsDateNumber(word))
-      return ReadNumber(word);
+    if (IsDateNumber(word)) return ReadNumber(word);
     return (!hasTime_ && ReadTime(word)) || (HasNoDate() && ReadSlashDate(word)) || (!hasZone_ && ReadZone(word));
   }
 
@@ -156,16 +151,14 @@ private:
 
   /// hh:nn:ss or hh:nn
   bool ReadTime(TBlock word) {
-    if (!BlockTestAllBitSet(word, cbDigit | cbColon))
-      return false;
+    if (!BlockTestAllBitSet(word, cbDigit | cbColon)) return false;
     int colons = BlockCharCount(word, ':');
     TBlock hour, minute;
     BlockBeforeChar(word, hour, ':');
-    if (colons == 2)
-      BlockBeforeChar(word, minute, ':');
-    else
-      std::swap(word, minute);
-    if (colons < 1 || colons > 2 || !IsDateNumber(hour) || !IsDateNumber(minute) || (colons == 2 && !IsDateNumber(word)))
+    if (colons == 2) BlockBeforeChar(word, minute, ':');
+    else std::swap(word, minute);
+    if (colons < 1 || colons > 2 || !IsDateNumber(hour) || !IsDateNumber(minute) ||
+        (colons == 2 && !IsDateNumber(word)))
       return false;
     hour_ = DateNumber(hour);
     minute_ = DateNumber(minute);
@@ -176,11 +169,9 @@ private:
 
   /// dd/mm/yy or dd/mm/yyyy
   bool ReadSlashDate(TBlock word) {
-    if ((word.Len != 8 && word.Len != 10) || word.Ptr[2] != '/' || word.Ptr[5] != '/')
-      return false;
+    if ((word.Len != 8 && word.Len != 10) || word.Ptr[2] != '/' || word.Ptr[5] != '/') return false;
     TBlock day(word.Ptr, 2), month(word.Ptr + 3, 2), year(word.Ptr + 6, word.Len - 6);
-    if (!IsDateNumber(day) || !IsDateNumber(month) || !IsDateNumber(year))
-      return false;
+    if (!IsDateNumber(day) || !IsDateNumber(month) || !IsDateNumber(year)) return false;
     SetDay(DateNumber(day));
     SetMonth(DateNumber(month));
     SetYear(DateNumber(year) < 100 ? 2000 + DateNumber(year) : DateNumber(year));
@@ -189,24 +180,19 @@ private:
 
   /// +hhmm or, behind a time, +hh:mm
   bool ReadZone(TBlock word) {
-    if (word.Ptr[0] != '+' && word.Ptr[0] != '-')
-      return false;
+    if (word.Ptr[0] != '+' && word.Ptr[0] != '-') return false;
     TBlock hours(word.Ptr + 1, 2), minutes(word.Ptr + word.Len - 2, 2);
     bool colon = word.Len == 6 && word.Ptr[3] == ':' && hasTime_;
-    if ((word.Len != 5 && !colon) || !IsDateNumber(hours) || !IsDateNumber(minutes))
-      return false;
+    if ((word.Len != 5 && !colon) || !IsDateNumber(hours) || !IsDateNumber(minutes)) return false;
     int zone = DateNumber(hours) * 100 + DateNumber(minutes);
-    if (zone >= 2400)
-      return false;
+    if (zone >= 2400) return false;
     SetZone(word.Ptr[0] == '-' ? -zone : zone);
     return hasTime_;
   }
 
   static int FullYear(int number) {
-    if (number >= 1970 && number <= 2099)
-      return number;
-    if (number > 99)
-      return 0;
+    if (number >= 1970 && number <= 2099) return number;
+    if (number > 99) return 0;
     int thisYear = (LocalNow().tm_year + 1900) % 100;
     return number <= thisYear + 1 ? 2000 + number : number >= 70 ? 1900 + number : 0;
   }
@@ -251,9 +237,9 @@ struct TDateSpecifier {
 };
 constexpr std::string_view ShortYear = "yy";
 constexpr TDateSpecifier DateSpecifiers[] = {
-  {"yyyy", &TDateFields::Year, 0, 9999}, {ShortYear, &TDateFields::Year, 0, 99},  {"mm", &TDateFields::Month, 1, 12},
-  {"dd", &TDateFields::Day, 1, 31},      {"hh", &TDateFields::Hour, 0, 23},       {"nn", &TDateFields::Minute, 0, 59},
-  {"ss", &TDateFields::Second, 0, 59}};
+    {"yyyy", &TDateFields::Year, 0, 9999}, {ShortYear, &TDateFields::Year, 0, 99}, {"mm", &TDateFields::Month, 1, 12},
+    {"dd", &TDateFields::Day, 1, 31},      {"hh", &TDateFields::Hour, 0, 23},      {"nn", &TDateFields::Minute, 0, 59},
+    {"ss", &TDateFields::Second, 0, 59}};
 
 /// Takes the specifier at the start of the format off it; null when there is none.
 const TDateSpecifier *CutSpecifier(std::string_view &format) {
@@ -269,13 +255,12 @@ const TDateSpecifier *CutSpecifier(std::string_view &format) {
 } // namespace
 
 TTime ttEncode(int year, int month, int day, int second, int minute, int hour) {
-  if (year < 1970 || year > 3000 || month < 1 || month > 12 || day < 1 || day > DaysOfMonth(year, month) ||
-      hour < 0 || hour >= 24 || minute < 0 || minute >= 60 || second < 0 || second >= 60)
+  if (year < 1970 || year > 3000 || month < 1 || month > 12 || day < 1 || day > DaysOfMonth(year, month) || hour < 0 ||
+      hour >= 24 || minute < 0 || minute >= 60 || second < 0 || second >= 60)
     return -1;
   TTime past = year - 1;
   TTime days = past * 365 + past / 4 - past / 100 + past / 400 + day - 719163;
-  for (int m = 1; m < month; ++m)
-    days += DaysOfMonth(year, m);
+  for (int m = 1; m < month; ++m) days += DaysOfMonth(year, m);
   return days * SecondsPerDay + hour * 3600 + minute * 60 + second;
 }
 
@@ -324,31 +309,26 @@ void ParseBlockDate(TBlock text, TBlockDate &date) {
   ClearBlockDate(date);
   date.Text = text;
   BlockLeftTrim(text);
-  if (IsEmptyBlock(text))
-    return;
+  if (IsEmptyBlock(text)) return;
   BlockConvert(text, AsciiTable);
   int32_t comment = text.Ptr[text.Len - 1] == ')' ? BlockLastCharPos(text, '(') : -1;
-  if (comment >= 0)
-    text.Len = comment;
+  if (comment >= 0) text.Len = comment;
   TDateReader(date).Read(text);
   if (date.LocalTime > 0) {
     date.ZoneSeconds = date.Zone / 100 * 3600 + date.Zone % 100 * 60;
     date.UtcTime = date.LocalTime - date.ZoneSeconds;
   }
-  if (date.UtcTime <= 0)
-    date.Error = true;
+  if (date.UtcTime <= 0) date.Error = true;
 }
 
 bool DecodeDateBlock(std::string_view format, TBlock text, TTime &time) {
   time = 0;
-  if (format.empty() || text.Len < static_cast<int32_t>(format.size()))
-    return false;
+  if (format.empty() || text.Len < static_cast<int32_t>(format.size())) return false;
   TDateFields fields;
   while (!format.empty()) {
     const TDateSpecifier *specifier = CutSpecifier(format);
     if (!specifier) {
-      if (text.Ptr[0] != format[0])
-        return false;
+      if (text.Ptr[0] != format[0]) return false;
       OffsetBlock(text, 1);
       format.remove_prefix(1);
       continue;
@@ -356,10 +336,8 @@ bool DecodeDateBlock(std::string_view format, TBlock text, TTime &time) {
     const TBlock digits(text.Ptr, static_cast<int32_t>(specifier->Name.size()));
     int &field = fields.*specifier->Field;
     field = DateNumber(digits);
-    if (!IsDateNumber(digits) || field < specifier->Lowest || field > specifier->Highest)
-      return false;
-    if (specifier->Name == ShortYear)
-      field += field < 70 ? 2000 : 1900;
+    if (!IsDateNumber(digits) || field < specifier->Lowest || field > specifier->Highest) return false;
+    if (specifier->Name == ShortYear) field += field < 70 ? 2000 : 1900;
     OffsetBlock(text, digits.Len);
   }
   time = fields.Encode();

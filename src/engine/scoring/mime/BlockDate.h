@@ -10,12 +10,12 @@ using TTime = int64_t;
 
 struct TBlockDate {
   TBlock Text;
-  TTime UtcTime = 0;       // 0 when there is no valid date
-  TTime LocalTime = 0;     // as written; -1 when the fields form no date
-  int32_t Zone = 0;        // +0200 is 200, -0430 is -430
+  TTime UtcTime = 0;   // 0 when there is no valid date
+  TTime LocalTime = 0; // as written; -1 when the fields form no date
+  int32_t Zone = 0;    // +0200 is 200, -0430 is -430
   int32_t ZoneSeconds = 0;
-  uint8_t Weekday = 0;     // 1 (Sunday) to 7, 0 when none was read
-  bool Error = false;      // some word didn't fit, or there is no valid date
+  uint8_t Weekday = 0; // 1 (Sunday) to 7, 0 when none was read
+  bool Error = false;  // some word didn't fit, or there is no valid date
 };
 
 /// -1 when there is no such day or time. Years from 1970 to 3000.

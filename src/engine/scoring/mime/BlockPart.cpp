@@ -16,7 +16,8 @@ constexpr std::string_view MediaTypes[] = {"text", "multipart", "image", "applic
 constexpr std::string_view MultipartTypes[] = {"mixed", "related", "alternative", "report", "appledouble"};
 
 /// Beginnings of Base64 text.
-constexpr std::string_view GifStart = "R0lGOD", JpegStart = "/9j/", PngStart = "iVBORw0KGgoAAAANSUhEUg", PdfStart = "JVBERi0x";
+constexpr std::string_view GifStart = "R0lGOD", JpegStart = "/9j/", PngStart = "iVBORw0KGgoAAAANSUhEUg",
+                           PdfStart = "JVBERi0x";
 constexpr std::string_view ArchiveStarts[] = {"UEsDBBQA", "UEswMFBL", "UmFyIRoH"}; // ZIP, split ZIP, RAR
 /// "LAME3.9", which an MP3 encoder leaves in its files, at the three places that it can have in a group.
 constexpr std::string_view EncoderTags[] = {"TEFNRTMuOT", "xBTUUzLjk3", "MQU1FMy45"};
@@ -55,8 +56,7 @@ void TBlockPart::Clear() {
 }
 
 TBlock TBlockPart::TrimPart(TBlock text) {
-  if (IsEmptyBlock(text) || (text.Ptr[0] != '\r' && text.Ptr[0] != '\n'))
-    return text;
+  if (IsEmptyBlock(text) || (text.Ptr[0] != '\r' && text.Ptr[0] != '\n')) return text;
   TBlock trimmed = text;
   BlockTrim(trimmed);
   return BlockBeginByStr(trimmed, "content-") || BlockBeginByStr(trimmed, "received") ? trimmed : text;
@@ -72,8 +72,7 @@ void TBlockPart::ParseHeader(TBlock text) {
   Whole = TrimPart(text);
   int32_t broken = 0;
   int32_t length = BlockParseHeader(Whole, Fields, true, broken);
-  if (broken)
-    Flags |= bpBadStructure;
+  if (broken) Flags |= bpBadStructure;
   Header = TBlock(Whole.Ptr, length);
   Body = Whole;
   OffsetBlock(Body, length);
@@ -84,8 +83,7 @@ void TBlockPart::ParseHeader(TBlock text) {
 int32_t TBlockPart::HeaderFieldIndex(std::string_view name, TBlock &value) const {
   for (int32_t i = Fields.Count() - 1; i >= 0; --i) {
     value = Fields[i];
-    if (BlockHeader(name, value))
-      return i;
+    if (BlockHeader(name, value)) return i;
   }
   value = TBlock();
   return -1;
@@ -104,10 +102,8 @@ void TBlockPart::ParseHeaderFields() {
   LocationValue = FindHeaderValue("Content-Location");
   BlockBeetween(FindHeaderValue("Content-Id"), ContentId, '<', '>');
   TypeCode = mtNone;
-  if (!IsEmptyBlock(ContentTypeValue))
-    ReadContentType();
-  if (!IsEmptyBlock(DispositionValue))
-    ReadDisposition();
+  if (!IsEmptyBlock(ContentTypeValue)) ReadContentType();
+  if (!IsEmptyBlock(DispositionValue)) ReadDisposition();
 }
 
 void TBlockPart::ReadContentType() {
@@ -129,8 +125,7 @@ void TBlockPart::ReadContentType() {
       NameParam = item;
     }
   }
-  if (TypeCode == mtOther && BlockEndByStr(MimeType, "/html"))
-    TypeCode = mtText;
+  if (TypeCode == mtOther && BlockEndByStr(MimeType, "/html")) TypeCode = mtText;
   if ((TypeCode == mtMultipart) == IsEmptyBlock(Boundary)) {
     TypeCode = TypeCode == mtMultipart ? mtText : mtMultipart;
     Flags |= bpBadStructure;
@@ -140,25 +135,21 @@ void TBlockPart::ReadContentType() {
 void TBlockPart::ReadDisposition() {
   TBlock rest = DispositionValue, item;
   BlockQuotedSplit(rest, ';', Disposition);
-  if (BlockCompareStr(Disposition, "attachment"))
-    Flags |= bpAttachment;
-  else if (BlockCompareStr(Disposition, "inline"))
-    Flags |= bpInline;
+  if (BlockCompareStr(Disposition, "attachment")) Flags |= bpAttachment;
+  else if (BlockCompareStr(Disposition, "inline")) Flags |= bpInline;
   while (IsNotEmptyBlock(rest)) {
     BlockQuotedSplit(rest, ';', item);
     bool quoted = false;
     if (BlockToken(item, "filename", '=', quoted)) {
       FileNameParam = item;
-      if (!quoted)
-        Msg->Flags |= bpBareFileName;
+      if (!quoted) Msg->Flags |= bpBareFileName;
     }
   }
 }
 
 TMediaType TBlockPart::ParseContentType(TBlock type) {
   for (size_t i = 0; i < std::size(MediaTypes); ++i)
-    if (BlockBeginByStr(type, MediaTypes[i]))
-      return static_cast<TMediaType>(i + 1);
+    if (BlockBeginByStr(type, MediaTypes[i])) return static_cast<TMediaType>(i + 1);
   return mtOther;
 }
 
@@ -171,15 +162,13 @@ void TBlockPart::ParseMultiPartType() {
 
 int TBlockPart::ParseMultiPart() {
   ParseMultiPartType();
-  if (IsEmptyBlock(Body) || IsEmptyBlock(Boundary))
-    return 0;
+  if (IsEmptyBlock(Body) || IsEmptyBlock(Boundary)) return 0;
   if (depth_ >= MaxDepth) {
     TypeCode = mtText;
     Flags |= bpBadStructure;
     return 0;
   }
-  if (BlockBeginByStr(Body, "This is a multi-part message in MIME format"))
-    Msg->Flags |= bpMimePreamble;
+  if (BlockBeginByStr(Body, "This is a multi-part message in MIME format")) Msg->Flags |= bpMimePreamble;
   int count = 0;
   TBlock rest = Body, text;
   BlockFindNextPart(rest, text, Boundary); // what stands in front of the first part
@@ -190,20 +179,17 @@ int TBlockPart::ParseMultiPart() {
       AddSubPart(text, end);
     }
   }
-  if (count == 0)
-    TypeCode = mtNone;
+  if (count == 0) TypeCode = mtNone;
   return count;
 }
 
 void TBlockPart::AddSubPart(TBlock text, TPartEnd end) {
   TBlockPart *part = Msg->NewPart(depth_ + 1);
   part->ParseBlock(text);
-  if (end == peText)
-    part->Flags |= bpOpenEnd;
+  if (end == peText) part->Flags |= bpOpenEnd;
   if (end == peNoBoundary && part->TypeCode == mtNone) {
     Msg->Flags |= bpDroppedPart;
-    if (!part->Has(bpAttachment))
-      return Msg->FreePart(part);
+    if (!part->Has(bpAttachment)) return Msg->FreePart(part);
   }
   if (part->TypeCode == mtMultipart) {
     constexpr std::string_view alternative = "multipart/alternative";
@@ -211,31 +197,23 @@ void TBlockPart::AddSubPart(TBlock text, TPartEnd end) {
       Msg->Flags |= bpNestedAlternative;
     return Msg->FreePart(part);
   }
-  if (BlockBeginByStr(ContentTypeValue, "multipart/related"))
-    part->Flags |= bpRelated;
+  if (BlockBeginByStr(ContentTypeValue, "multipart/related")) part->Flags |= bpRelated;
   Msg->Parts.push_back(part);
 }
 
 void TBlockPart::Parse() {
-  if (Parsed)
-    return;
+  if (Parsed) return;
   Parsed = true;
   Msg->ContentTypes.AddBlock(MimeType, false, true);
-  if (TypeCode == mtMultipart)
-    ParseMultiPart();
-  else if (!Charset.Exists())
-    Charset.SetName(Msg->Charset.Name);
+  if (TypeCode == mtMultipart) ParseMultiPart();
+  else if (!Charset.Exists()) Charset.SetName(Msg->Charset.Name);
   Flags |= bpParsed;
   ReadFileName();
-  if (Msg->Profile.ReturnedMail)
-    return RecogniseReturnedBase64();
+  if (Msg->Profile.ReturnedMail) return RecogniseReturnedBase64();
   RecogniseBase64();
-  if (BlockBeginByStr(Extension, "htm"))
-    Kind = akHtml;
-  else if (BlockCompareStr(Extension, "pdf"))
-    Kind = akPdf;
-  if (BlockCompareStr(Charset.Name, "unicode"))
-    Msg->Unicode = true;
+  if (BlockBeginByStr(Extension, "htm")) Kind = akHtml;
+  else if (BlockCompareStr(Extension, "pdf")) Kind = akPdf;
+  if (BlockCompareStr(Charset.Name, "unicode")) Msg->Unicode = true;
 }
 
 void TBlockPart::ReadFileName() {
@@ -247,8 +225,7 @@ void TBlockPart::ReadFileName() {
   }
   if (CheckUuencoded(Body, name)) {
     FileNameBlock = name;
-    if (!IsEmptyBlock(name))
-      Flags |= bpAttachment;
+    if (!IsEmptyBlock(name)) Flags |= bpAttachment;
   }
   name = FileNameBlock;
   BlockSplitFileNameExt(name, Extension);
@@ -257,48 +234,36 @@ void TBlockPart::ReadFileName() {
 
 bool TBlockPart::CheckUuencoded(TBlock text, TBlock &name) {
   BlockLeftTrimRclf(text);
-  if (!BlockBeginByStr(text, "begin "))
-    return false;
+  if (!BlockBeginByStr(text, "begin ")) return false;
   TBlock line, mode;
   BlockFirstLine(text, line);
   OffsetBlock(line, 6);
   BlockFirstWhiteSpace(line, mode);
-  if (!IsBlockOctal(mode))
-    return false;
+  if (!IsBlockOctal(mode)) return false;
   name = BlockTrim(line);
   return true;
 }
 
 void TBlockPart::RecogniseBase64() {
   TBlock lines = Body;
-  if (TypeCode == mtMultipart || !BlockBeginByStr(EncodingValue, "base64") || !BlockBase64Body(lines, false))
-    return;
+  if (TypeCode == mtMultipart || !BlockBeginByStr(EncodingValue, "base64") || !BlockBase64Body(lines, false)) return;
   Flags |= bpBase64;
   BlockRemoveBitSet(Body, cbBlank);
-  if (RecognisePicture(Body))
-    return;
-  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body))
-    Kind = akArchive;
-  else if (BlockCaseBegin(Body, PdfStart))
-    Kind = akPdf;
-  else if (BlockCompareStr(Extension, "mp3") && HoldsEncoderTag(Body))
-    Kind = akMp3;
-  else if (BlockCompareStr(Extension, "txt"))
-    Kind = akText;
+  if (RecognisePicture(Body)) return;
+  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body)) Kind = akArchive;
+  else if (BlockCaseBegin(Body, PdfStart)) Kind = akPdf;
+  else if (BlockCompareStr(Extension, "mp3") && HoldsEncoderTag(Body)) Kind = akMp3;
+  else if (BlockCompareStr(Extension, "txt")) Kind = akText;
 }
 
 void TBlockPart::RecogniseReturnedBase64() {
-  if (TypeCode == mtMultipart || !BlockBeginByStr(EncodingValue, "base64"))
-    return;
+  if (TypeCode == mtMultipart || !BlockBeginByStr(EncodingValue, "base64")) return;
   Flags |= bpBase64;
   TBlock text = Body;
   BlockLeftTrimRclf(text);
-  if (RecognisePicture(text))
-    return;
-  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body))
-    Kind = akArchive;
-  else if (BlockCaseBegin(Body, PdfStart) || BlockCompareStr(Extension, "pdf"))
-    Kind = akPdf;
+  if (RecognisePicture(text)) return;
+  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body)) Kind = akArchive;
+  else if (BlockCaseBegin(Body, PdfStart) || BlockCompareStr(Extension, "pdf")) Kind = akPdf;
 }
 
 bool TBlockPart::RecognisePicture(TBlock base64) {
@@ -307,7 +272,9 @@ bool TBlockPart::RecognisePicture(TBlock base64) {
     ImageKind = "G";
     char start[12];
     if (BlockUnBase64Bytes(base64, start, sizeof start)) {
-      auto number = [&start](int at) { return static_cast<uint8_t>(start[at]) | static_cast<uint8_t>(start[at + 1]) << 8; };
+      auto number = [&start](int at) {
+        return static_cast<uint8_t>(start[at]) | static_cast<uint8_t>(start[at + 1]) << 8;
+      };
       width = number(6);
       height = number(8);
     }
@@ -326,11 +293,9 @@ bool TBlockPart::RecognisePicture(TBlock base64) {
 }
 
 TBlock TBlockPart::DecodeContent() {
-  if (Has(bpDecoded))
-    return Content;
+  if (Has(bpDecoded)) return Content;
   Flags |= bpDecoded;
-  if (TypeCode == mtMultipart)
-    return Content;
+  if (TypeCode == mtMultipart) return Content;
   bool returnedMail = Msg->Profile.ReturnedMail;
   if (IsEmptyBlock(ContentTypeValue) && (returnedMail || !Has(bpBase64))) {
     Uudecode();
@@ -342,7 +307,8 @@ TBlock TBlockPart::DecodeContent() {
     Content.Len = MaxApplicationText;
   TBlock rest = EncodingValue, encoding;
   BlockFirstAtom(rest, encoding, cbBlank | cbNbsp);
-  DecodeCharset(Content, Content, Msg->Profile.ConvertCharsets ? &Charset : nullptr, !returnedMail && Has(bpBase64), encoding);
+  DecodeCharset(Content, Content, Msg->Profile.ConvertCharsets ? &Charset : nullptr, !returnedMail && Has(bpBase64),
+                encoding);
   return Content;
 }
 

@@ -38,13 +38,13 @@ enum TMultipartType : uint8_t {
 };
 
 enum TPartFlag : uint16_t {
-  bpAttachment = 0x0001,        // Content-Disposition is "attachment", or the body is a uuencoded file
-  bpRelated = 0x0002,           // directly in a "multipart/related"
-  bpInline = 0x0004,            // Content-Disposition is "inline"
-  bpReport = 0x0020,            // message: a delivery report was read
-  bpBadStructure = 0x0040,      // header without end, or boundary and type don't go together
-  bpDroppedPart = 0x0080,       // message: text behind the last boundary that is no part
-  bpDecoded = 0x0100,           // Content is valid
+  bpAttachment = 0x0001,   // Content-Disposition is "attachment", or the body is a uuencoded file
+  bpRelated = 0x0002,      // directly in a "multipart/related"
+  bpInline = 0x0004,       // Content-Disposition is "inline"
+  bpReport = 0x0020,       // message: a delivery report was read
+  bpBadStructure = 0x0040, // header without end, or boundary and type don't go together
+  bpDroppedPart = 0x0080,  // message: text behind the last boundary that is no part
+  bpDecoded = 0x0100,      // Content is valid
   bpParsed = 0x0200,
   bpNestedAlternative = 0x0400, // message: a "multipart/alternative" in another
   bpBase64 = 0x0800,            // the body is Base64 text and nothing else
@@ -59,23 +59,23 @@ public:
   uint16_t Flags = 0;
   TBlockMsg *Msg;
   TBlock Whole;
-  TBlock Header;         // with the empty line that ends it
-  TBlockList Fields;     // one block a header field, unfolded
+  TBlock Header;     // with the empty line that ends it
+  TBlockList Fields; // one block a header field, unfolded
   TBlock Body;
   TBlock Content;
   int32_t BodyLength = 0; // of Body as it came
   TBlock ContentTypeValue, DispositionValue, EncodingValue, LocationValue;
-  TBlock ContentId;      // without the angle brackets
+  TBlock ContentId; // without the angle brackets
   TMediaType TypeCode = mtNone;
   TBlock NameParam, FileNameParam;
-  TBlock MimeType;       // "text/plain"
+  TBlock MimeType; // "text/plain"
   TBlock MultipartSubtype;
   TBlock Disposition;
-  bool Unicode = false;  // message: some text is UTF-16
+  bool Unicode = false; // message: some text is UTF-16
   TBlock Boundary;
   TCharset Charset;
-  std::string FileName;  // decoded
-  TBlock FileNameBlock;  // FileName, or the name of a uuencoded file
+  std::string FileName; // decoded
+  TBlock FileNameBlock; // FileName, or the name of a uuencoded file
   TBlock Extension;
   TMultipartType MultipartCode = mpNone;
   uint16_t ImageWidth = 0, ImageHeight = 0;

@@ -14,12 +14,10 @@ constexpr uint32_t LastFold = std::end(UnicodeFolds)[-1].Code;
 constexpr auto FoldTable = [] {
   std::array<uint8_t, LastFold + 1> table{};
   table.fill(cmOther);
-  for (unsigned code = 0; code < 0x100; ++code)
-    table[code] = static_cast<uint8_t>(code);
+  for (unsigned code = 0; code < 0x100; ++code) table[code] = static_cast<uint8_t>(code);
   table[0x91] = table[0x92] = '\'';
   table[0x93] = table[0x94] = table[0xAB] = table[0xBB] = '"';
-  for (const TFoldRow &row : UnicodeFolds)
-    table[row.Code] = row.Byte;
+  for (const TFoldRow &row : UnicodeFolds) table[row.Code] = row.Byte;
   return table;
 }();
 
@@ -52,23 +50,24 @@ struct TCharsetName {
 };
 
 constexpr TCharsetName CharsetNames[] = {
-  {"utf-8", cfUnicode, 0},        {"utf-7", cfUnicode, 1},        {"windows-1252", cfWindows, 0},
-  {"windows-1250", cfWindows, 1}, {"windows-1251", cfWindows, 2}, {"windows-1253", cfWindows, 3},
-  {"windows-1254", cfWindows, 4}, {"windows-1255", cfWindows, 5}, {"windows-1256", cfWindows, 6},
-  {"windows-1257", cfWindows, 7}, {"windows-1258", cfWindows, 8}, {"iso-8859-1", cfIso8859, 1},
-  {"iso-8859-2", cfIso8859, 2},   {"iso-8859-3", cfIso8859, 3},   {"iso-8859-4", cfIso8859, 4},
-  {"iso-8859-5", cfIso8859, 5},   {"iso-8859-6", cfIso8859, 6},   {"iso-8859-7", cfIso8859, 7},
-  {"iso-8859-8", cfIso8859, 8},   {"iso-8859-9", cfIso8859, 9},   {"iso-8859-10", cfIso8859, 10},
-  {"iso-8859-11", cfIso8859, 11}, {"iso-8859-12", cfIso8859, 12}, {"iso-8859-13", cfIso8859, 13},
-  {"iso-8859-14", cfIso8859, 14}, {"iso-8859-15", cfIso8859, 15}, {"iso-8859-16", cfIso8859, 16},
-  {"us-ascii", cfSingleByte, 0},  {"koi8-r", cfSingleByte, 1},    {"koi8-u", cfSingleByte, 1},
-  {"iso-2022-jp", cfIso2022, 0},  {"big5", cfDoubleByte, 0},      {"gb2312", cfDoubleByte, 1},
-  {"euc-jp", cfDoubleByte, 2},    {"euc-kr", cfDoubleByte, 3},    {"euc-cn", cfDoubleByte, 4},
+    {"utf-8", cfUnicode, 0},        {"utf-7", cfUnicode, 1},        {"windows-1252", cfWindows, 0},
+    {"windows-1250", cfWindows, 1}, {"windows-1251", cfWindows, 2}, {"windows-1253", cfWindows, 3},
+    {"windows-1254", cfWindows, 4}, {"windows-1255", cfWindows, 5}, {"windows-1256", cfWindows, 6},
+    {"windows-1257", cfWindows, 7}, {"windows-1258", cfWindows, 8}, {"iso-8859-1", cfIso8859, 1},
+    {"iso-8859-2", cfIso8859, 2},   {"iso-8859-3", cfIso8859, 3},   {"iso-8859-4", cfIso8859, 4},
+    {"iso-8859-5", cfIso8859, 5},   {"iso-8859-6", cfIso8859, 6},   {"iso-8859-7", cfIso8859, 7},
+    {"iso-8859-8", cfIso8859, 8},   {"iso-8859-9", cfIso8859, 9},   {"iso-8859-10", cfIso8859, 10},
+    {"iso-8859-11", cfIso8859, 11}, {"iso-8859-12", cfIso8859, 12}, {"iso-8859-13", cfIso8859, 13},
+    {"iso-8859-14", cfIso8859, 14}, {"iso-8859-15", cfIso8859, 15}, {"iso-8859-16", cfIso8859, 16},
+    {"us-ascii", cfSingleByte, 0},  {"koi8-r", cfSingleByte, 1},    {"koi8-u", cfSingleByte, 1},
+    {"iso-2022-jp", cfIso2022, 0},  {"big5", cfDoubleByte, 0},      {"gb2312", cfDoubleByte, 1},
+    {"euc-jp", cfDoubleByte, 2},    {"euc-kr", cfDoubleByte, 3},    {"euc-cn", cfDoubleByte, 4},
 };
 
 /// What follows ESC. The number of a sequence is that of the character set it switches to.
-constexpr std::string_view Iso2022Escapes[] = {"(B", "(J", "$@", "$B", "$(D", "$A", "$(C", ".A", ".F", "$(O", "$(P",
-                                               "$)C", "$)A", "$)G", "$*H", "$)E", "$+I", "$+J", "$+K", "$+L", "$+M"};
+constexpr std::string_view Iso2022Escapes[] = {"(B",  "(J",  "$@",  "$B",  "$(D", "$A",  "$(C",
+                                               ".A",  ".F",  "$(O", "$(P", "$)C", "$)A", "$)G",
+                                               "$*H", "$)E", "$+I", "$+J", "$+K", "$+L", "$+M"};
 constexpr char Escape = 0x1B;
 constexpr int GreekSet = 7, HebrewSet = 8;
 
@@ -92,18 +91,15 @@ int AsciiRun(const char *text, const char *end) {
   for (; end - p >= 8; p += 8) {
     uint64_t word;
     std::memcpy(&word, p, 8);
-    if (word & 0x8080808080808080u)
-      break;
+    if (word & 0x8080808080808080u) break;
   }
-  while (p < end && !(*p & 0x80))
-    ++p;
+  while (p < end && !(*p & 0x80)) ++p;
   return static_cast<int>(p - text);
 }
 
 /// 2 to 6 for a byte that begins a sequence of UTF-8, else 1.
 int AnnouncedLength(uint8_t lead) {
-  if (lead < 0xC0 || lead >= 0xFE)
-    return 1;
+  if (lead < 0xC0 || lead >= 0xFE) return 1;
   return lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
 }
 
@@ -121,14 +117,12 @@ uint8_t UcToCp1252(uint32_t codePoint) {
 }
 
 uint32_t WcpToUc(uint8_t byte, int index) {
-  if (byte < 0x80 || index < 1 || index > static_cast<int>(std::size(WindowsPages)))
-    return byte;
+  if (byte < 0x80 || index < 1 || index > static_cast<int>(std::size(WindowsPages))) return byte;
   return WindowsPages[index - 1][byte - 0x80];
 }
 
 uint32_t IsoToUc(uint8_t byte, int index) {
-  if (byte < 0xA0 || index < 2 || index > static_cast<int>(std::size(IsoPages)) + 1)
-    return byte;
+  if (byte < 0xA0 || index < 2 || index > static_cast<int>(std::size(IsoPages)) + 1) return byte;
   return IsoPages[index - 2][byte - 0xA0];
 }
 
@@ -136,12 +130,10 @@ int Utf8toUc(TBlock text, uint32_t &codePoint) {
   auto byte = [&text](int index) { return static_cast<uint8_t>(text.Ptr[index]); };
   codePoint = byte(0);
   int length = AnnouncedLength(byte(0));
-  if (length == 1 || length > text.Len)
-    return 1;
+  if (length == 1 || length > text.Len) return 1;
   uint32_t code = byte(0) & (0x7Fu >> length);
   for (int i = 1; i < length; ++i) {
-    if ((byte(i) & 0xC0) != 0x80)
-      return 1;
+    if ((byte(i) & 0xC0) != 0x80) return 1;
     code = code << 6 | (byte(i) & 0x3F);
   }
   codePoint = code;
@@ -157,16 +149,14 @@ int getUtf8SeqLen(TBlock text) {
 bool BlockContainUtf8(TBlock text) {
   while (IsNotEmptyBlock(text)) {
     OffsetBlock(text, AsciiRun(text.Ptr, text.Ptr + text.Len));
-    if (text.Len > 0 && getUtf8SeqLen(text) > 1)
-      return true;
+    if (text.Len > 0 && getUtf8SeqLen(text) > 1) return true;
     OffsetBlock(text, 1);
   }
   return false;
 }
 
 void TCharset::SetName(TBlock name) {
-  if (IsEmptyBlock(name))
-    return;
+  if (IsEmptyBlock(name)) return;
   Name = name;
   uint32_t info = GetCharsetInfo(name);
   Family = static_cast<uint16_t>(info >> 16);
@@ -175,15 +165,12 @@ void TCharset::SetName(TBlock name) {
 
 uint8_t TCharset::UcToCp1252(uint32_t codePoint) {
   uint8_t c = ::UcToCp1252(codePoint);
-  if (codePoint < 0x300)
-    return c;
+  if (codePoint < 0x300) return c;
   if (IsCyrillic(codePoint)) {
-    if (c == cmOther)
-      return cmCyrillic;
+    if (c == cmOther) return cmCyrillic;
     ++Zones[tzCyrillic];
   } else if (IsGreek(codePoint)) {
-    if (c == cmOther)
-      return cmGreek;
+    if (c == cmOther) return cmGreek;
     ++Zones[tzGreek];
   } else if (c == cmOther && IsAsian(codePoint)) {
     return cmAsian;
@@ -212,54 +199,45 @@ bool TCharset::BlockToCp1252(TBlock source, TBlock &result) {
   case cfIso2022: Block2022ToCp1252(source, result); return true;
   case cfDoubleByte: BlockDbcsToCp1252(source, result); return true;
   }
-  if (!Exists() && isBlockIso2022(source))
-    Block2022ToCp1252(source, result);
+  if (!Exists() && isBlockIso2022(source)) Block2022ToCp1252(source, result);
   return false;
 }
 
 template <class TConvert> void TCharset::ConvertBytes(TBlock source, TBlock &result, TConvert convert) {
   char *out = result.Writable();
-  for (int32_t i = 0; i < source.Len; ++i)
-    out[i] = static_cast<char>(convert(static_cast<uint8_t>(source.Ptr[i])));
+  for (int32_t i = 0; i < source.Len; ++i) out[i] = static_cast<char>(convert(static_cast<uint8_t>(source.Ptr[i])));
   result.Len = source.Len;
 }
 
 void TCharset::BlockWcptoCp1252(TBlock source, TBlock &result) {
-  if (Index == 0)
-    return CopyText(source, result);
+  if (Index == 0) return CopyText(source, result);
   ConvertBytes(source, result, [this](uint8_t byte) { return WcpToCp1252(byte); });
 }
 
 void TCharset::BlockIsotoCp1252(TBlock source, TBlock &result) {
-  if (Index == 1)
-    return CopyText(source, result);
+  if (Index == 1) return CopyText(source, result);
   ConvertBytes(source, result, [this](uint8_t byte) { return IsoToCp1252(byte); });
 }
 
 void TCharset::BlockAlttoCp1252(TBlock source, TBlock &result) {
-  if (Index == 0)
-    return CopyText(source, result);
+  if (Index == 0) return CopyText(source, result);
   ConvertBytes(source, result, [this](uint8_t byte) { return AltToCp1252(byte); });
 }
 
 void TCharset::BlockUtftoCp1252(TBlock source, TBlock &result) {
-  if (Index == 0)
-    BlockUtf8toCp1252(source, result);
-  else
-    BlockUtf7toCp1252(source, result);
+  if (Index == 0) BlockUtf8toCp1252(source, result);
+  else BlockUtf7toCp1252(source, result);
 }
 
 void TCharset::BlockUtf8toCp1252(TBlock source, TBlock &result) {
-  if (!BlockContainUtf8(source))
-    return CopyText(source, result);
+  if (!BlockContainUtf8(source)) return CopyText(source, result);
   char *out = result.Writable();
   while (IsNotEmptyBlock(source)) {
     int ascii = AsciiRun(source.Ptr, source.Ptr + source.Len);
     std::memmove(out, source.Ptr, static_cast<size_t>(ascii));
     out += ascii;
     OffsetBlock(source, ascii);
-    if (source.Len == 0)
-      break;
+    if (source.Len == 0) break;
     uint32_t codePoint;
     int length = Utf8toUc(source, codePoint);
     *out++ = static_cast<char>(UcToCp1252(codePoint));
@@ -291,13 +269,11 @@ void TCharset::BlockUtf7toCp1252(TBlock source, TBlock &result) {
     }
     if (c == '-' || c == '\r' || c == '\n') {
       encoded = false;
-      if (c != '-')
-        *out++ = c;
+      if (c != '-') *out++ = c;
       continue;
     }
     size_t digit = Base64Chars.find(c);
-    if (digit == std::string_view::npos)
-      continue;
+    if (digit == std::string_view::npos) continue;
     bits = bits << 6 | static_cast<uint32_t>(digit);
     bitCount += 6;
     if (bitCount >= 16) {
@@ -309,8 +285,7 @@ void TCharset::BlockUtf7toCp1252(TBlock source, TBlock &result) {
 }
 
 int TCharset::GetIso2022Esc(TBlock &text) {
-  if (IsEmptyBlock(text) || text.Ptr[0] != Escape)
-    return -1;
+  if (IsEmptyBlock(text) || text.Ptr[0] != Escape) return -1;
   std::string_view rest = text.View().substr(1);
   for (size_t set = 0; set < std::size(Iso2022Escapes); ++set) {
     if (rest.starts_with(Iso2022Escapes[set])) {
@@ -324,11 +299,9 @@ int TCharset::GetIso2022Esc(TBlock &text) {
 bool TCharset::isBlockIso2022(TBlock text) {
   for (int found = 0; found < 6; ++found) {
     int32_t escape = BlockChrPos(text, Escape);
-    if (escape < 0)
-      return false;
+    if (escape < 0) return false;
     OffsetBlock(text, escape);
-    if (GetIso2022Esc(text) < 0)
-      return false;
+    if (GetIso2022Esc(text) < 0) return false;
   }
   return true;
 }
@@ -347,8 +320,7 @@ void TCharset::Block2022ToCp1252(TBlock source, TBlock &result) {
       continue;
     }
     Decode2022toCp1252(Index, TBlock(segment, static_cast<int32_t>(source.Ptr - segment)), written);
-    if (set < 0)
-      break;
+    if (set < 0) break;
     Index = static_cast<uint16_t>(set);
     source = rest;
     segment = source.Ptr;
@@ -363,8 +335,7 @@ void TCharset::Decode2022toCp1252(int set, TBlock segment, TBlock &result) {
     std::memmove(out, segment.Ptr, static_cast<size_t>(segment.Len));
     result.Len += segment.Len;
   } else if (set == GreekSet || set == HebrewSet) {
-    for (char c : segment.View())
-      *out++ = static_cast<char>(UcToCp1252(IsoToUc(static_cast<uint8_t>(c), set)));
+    for (char c : segment.View()) *out++ = static_cast<char>(UcToCp1252(IsoToUc(static_cast<uint8_t>(c), set)));
     result.Len += segment.Len;
   } else {
     std::memset(out, cmAsian, static_cast<size_t>(segment.Len / 2));

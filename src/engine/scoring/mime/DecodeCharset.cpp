@@ -14,8 +14,7 @@ bool IsBase64(TBlock encoding) { return BlockCompareStr(encoding, "b") || BlockC
 /// Cuts the source behind the delimiter; false when there is none.
 bool CutBefore(TBlock &source, std::string_view delimiter, TBlock &before) {
   size_t at = source.View().find(delimiter);
-  if (at == std::string_view::npos)
-    return false;
+  if (at == std::string_view::npos) return false;
   before = TBlock(source.Ptr, static_cast<int32_t>(at));
   OffsetBlock(source, static_cast<int32_t>(at + delimiter.size()));
   return true;
@@ -34,12 +33,10 @@ bool DecodeCharset(TBlock source, TBlock &result, TCharset *charset, bool raw, T
   } else if (IsBase64(encoding)) {
     BlockLeftTrimRclf(source);
     result.Len = source.Len;
-    if (source.Len > 0)
-      BlockUnBase64(source, result, raw);
+    if (source.Len > 0) BlockUnBase64(source, result, raw);
   } else {
     known = IsEmptyBlock(encoding);
-    if (result.Ptr != source.Ptr)
-      std::memmove(result.Writable(), source.Ptr, static_cast<size_t>(source.Len));
+    if (result.Ptr != source.Ptr) std::memmove(result.Writable(), source.Ptr, static_cast<size_t>(source.Len));
     result.Len = source.Len;
   }
   return charset ? charset->BlockToCp1252(result, result) : known;
@@ -61,8 +58,7 @@ void DecodeInlineCharset(TBlock text, TCharset &charset, std::string &decoded) {
   TEncodedWord word;
   while (GetEncodedWord(text, word)) {
     charset.SetName(word.Charset);
-    if (decoded.empty() || !BlockTestAllBitSet(word.Before, cbBlank))
-      decoded.append(word.Before.View());
+    if (decoded.empty() || !BlockTestAllBitSet(word.Before, cbBlank)) decoded.append(word.Before.View());
     size_t start = decoded.size();
     decoded.append(word.Text.View());
     if (IsQuotedPrintable(word.Encoding))

@@ -19,8 +19,7 @@ constexpr TDsnField RecipientFields[] = {{"final-recipient", &TDsn::FinalRecipie
 /// The field that the line begins with; the line becomes its value.
 template <size_t Count> const TDsnField *FindDsnField(const TDsnField (&fields)[Count], TBlock &line) {
   for (const TDsnField &field : fields)
-    if (BlockToken(line, field.Name, ':'))
-      return &field;
+    if (BlockToken(line, field.Name, ':')) return &field;
   return nullptr;
 }
 
@@ -46,8 +45,7 @@ void TDsn::ReadFields(TBlock text) {
   TDsn chosen, current;
   bool emptyLine = false;
   auto choose = [&chosen, &current] {
-    if (HasFailed(current) || !HasFailed(chosen))
-      chosen = current;
+    if (HasFailed(current) || !HasFailed(chosen)) chosen = current;
   };
   while (IsNotEmptyBlock(text)) {
     TBlock line;
@@ -69,32 +67,27 @@ void TDsn::ReadFields(TBlock text) {
     }
   }
   choose();
-  for (const TDsnField &field : RecipientFields)
-    this->*field.Value = chosen.*field.Value;
+  for (const TDsnField &field : RecipientFields) this->*field.Value = chosen.*field.Value;
 }
 
 void TDsn::ParseAction() {
   constexpr std::string_view actions[] = {"", "delivered", "failed", "delayed", "relayed", "expanded"};
   for (uint8_t action = daDelivered; action <= daExpanded; ++action)
-    if (BlockCompareStr(ActionText, actions[action]))
-      Action = static_cast<TDsnAction>(action);
+    if (BlockCompareStr(ActionText, actions[action])) Action = static_cast<TDsnAction>(action);
 }
 
 void TDsn::ParseRecipient() {
   TBlock address = FinalRecipient, type, name;
   BlockBeforeChar(address, ';', true, type);
-  if (BlockCompareStr(type, "rfc822"))
-    ParseBlockEmail(address, Recipient, name);
+  if (BlockCompareStr(type, "rfc822")) ParseBlockEmail(address, Recipient, name);
 }
 
 void TDsn::ParseStatus() {
   TBlock rest = StatusText, word;
   BlockFirstWhiteSpace(rest, word);
-  if (word.Len != 5 || word.Ptr[1] != '.' || word.Ptr[3] != '.')
-    return;
+  if (word.Len != 5 || word.Ptr[1] != '.' || word.Ptr[3] != '.') return;
   const char digits[] = {word.Ptr[0], word.Ptr[2], word.Ptr[4]};
-  if (IsBlockNumeric(TBlock(digits, 3), false, false))
-    StatusCode = BlockToInt(TBlock(digits, 3), 0);
+  if (IsBlockNumeric(TBlock(digits, 3), false, false)) StatusCode = BlockToInt(TBlock(digits, 3), 0);
 }
 
 void TDsn::ParseState() {
@@ -109,10 +102,8 @@ void TDsn::ParseState() {
     if (ContainsAny(DiagnosticCode, {"user unknown", "not listed in", "no such recipient", "user not found",
                                      "mailbox not found", "mailbox unavailable"}))
       State = dsUserUnknown;
-    else if (ContainsAny(DiagnosticCode, {"mailbox full", "over quota"}))
-      State = dsMailboxFull;
-    else if (virus)
-      State = dsVirus;
+    else if (ContainsAny(DiagnosticCode, {"mailbox full", "over quota"})) State = dsMailboxFull;
+    else if (virus) State = dsVirus;
     break;
   }
 }

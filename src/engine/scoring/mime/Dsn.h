@@ -7,8 +7,8 @@
 enum TDsnState : uint8_t { dsNone, dsUserUnknown, dsMailboxFull, dsVirus, dsJunk, dsDelayed };
 enum TDsnAction : uint8_t { daNone, daDelivered, daFailed, daDelayed, daRelayed, daExpanded };
 
-inline constexpr std::string_view DsnStateNames[] = {"",               "User unknown", "Mailbox full",
-                                                     "Virus detected", "Junk email",   "Delayed"};
+inline constexpr std::string_view DsnStateNames[] = {"",           "User unknown", "Mailbox full", "Virus detected",
+                                                     "Junk email", "Delayed"};
 
 class TDsn {
 public:

@@ -23,7 +23,6 @@ struct TZoneCount {
   uint32_t operator[](int zone) const { return Counts[static_cast<size_t>(zone)]; }
   uint32_t &operator[](int zone) { return Counts[static_cast<size_t>(zone)]; }
   void Add(const TZoneCount &other) {
-    for (size_t zone = 0; zone < Counts.size(); ++zone)
-      Counts[zone] += other.Counts[zone];
+    for (size_t zone = 0; zone < Counts.size(); ++zone) Counts[zone] += other.Counts[zone];
   }
 };

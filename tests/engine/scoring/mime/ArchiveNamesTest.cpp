@@ -7,8 +7,7 @@ namespace {
 
 std::string Little(uint32_t number, int bytes) {
   std::string text;
-  for (; bytes > 0; --bytes, number >>= 8)
-    text += static_cast<char>(number);
+  for (; bytes > 0; --bytes, number >>= 8) text += static_cast<char>(number);
   return text;
 }
 
@@ -43,8 +42,7 @@ TArchiveNames NamesOf(const std::string &archive, const std::string &fileName) {
   message.Parse(text);
   parseZipPart(message);
   TArchiveNames names{message.ArchiveSummary, {}};
-  for (TBlock extension : message.ArchiveExtensions)
-    names.extensions.push_back(extension.Str());
+  for (TBlock extension : message.ArchiveExtensions) names.extensions.push_back(extension.Str());
   return names;
 }
 
@@ -52,7 +50,7 @@ TArchiveNames NamesOf(const std::string &archive, const std::string &fileName) {
 
 TEST(ArchiveNames, Zip) {
   TArchiveNames names = NamesOf(ZipMember("a,b.txt", 0, "text") + ZipMember("run.me.EXE", 8, std::string(3000, 'x')) +
-                                  ZipMember("readme", 8, "") + "PK\x05\x06" + std::string(40, '\0'),
+                                    ZipMember("readme", 8, "") + "PK\x05\x06" + std::string(40, '\0'),
                                 "c:d.zip");
   EXPECT_EQ(names.summary, "@c_d.zip:0a_b.txt,1run.me.EXE,1readme");
   EXPECT_THAT(names.extensions, testing::ElementsAre("txt", "EXE", "1readme"));
@@ -60,8 +58,7 @@ TEST(ArchiveNames, Zip) {
 
 TEST(ArchiveNames, TwentyMembersAreListed) {
   std::string archive;
-  for (int i = 0; i < 25; ++i)
-    archive += ZipMember("member" + std::to_string(i) + ".txt", 0, "some text");
+  for (int i = 0; i < 25; ++i) archive += ZipMember("member" + std::to_string(i) + ".txt", 0, "some text");
   EXPECT_EQ(NamesOf(archive, "many.zip").extensions.size(), 20u);
 }
 

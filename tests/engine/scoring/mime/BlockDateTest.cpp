@@ -30,20 +30,22 @@ TEST(BlockDate, ParseReadsManyForms) {
     int zone;
     int weekday;
   } cases[] = {
-    {"Mon, 1 Jan 2007 10:00:00 +0100", TenOClock, 100, 2},
-    {"Mon, 1 Jan 2007 10:00:00 EST", TenOClock, -500, 2},
-    {"1 Jan 07 10:00 -0500 (EST)", TenOClock, -500, 0},
-    {"Mon, 1 Jan 2007 10:00:00 -04:30", TenOClock, -430, 2},
-    {"Mon, 1 Jan 2007 10:00:00 - 0430", TenOClock, -430, 2},
-    {"Mon Jan 1 10:00:00 2007", TenOClock, 0, 2},
-    {"01-Jan-2007 (first) 10:00:00", TenOClock, 0, 0},
-    {"01012007 10:00:00", TenOClock, 0, 0},
-    {"1 Jan 2007 1000", TenOClock, 0, 0},
-    {"01/01/2007 10:00 pm", TenOClock + 43200, 0, 0},
-    {"31/12/07 23:59:59", NewYear2007 + 365 * 86400 - 1, 0, 0},
-    {"lundi 1 janvier 2007 10:00:00", TenOClock, 0, 2},
-    {"1 d\xE9""cembre 2006 00:00:01", NewYear2007 - 31 * 86400 + 1, 0, 0},
-    {"Fri, 1 Jun 2040 00:00:00 +0000", 2222121600, 0, 6},
+      {"Mon, 1 Jan 2007 10:00:00 +0100", TenOClock, 100, 2},
+      {"Mon, 1 Jan 2007 10:00:00 EST", TenOClock, -500, 2},
+      {"1 Jan 07 10:00 -0500 (EST)", TenOClock, -500, 0},
+      {"Mon, 1 Jan 2007 10:00:00 -04:30", TenOClock, -430, 2},
+      {"Mon, 1 Jan 2007 10:00:00 - 0430", TenOClock, -430, 2},
+      {"Mon Jan 1 10:00:00 2007", TenOClock, 0, 2},
+      {"01-Jan-2007 (first) 10:00:00", TenOClock, 0, 0},
+      {"01012007 10:00:00", TenOClock, 0, 0},
+      {"1 Jan 2007 1000", TenOClock, 0, 0},
+      {"01/01/2007 10:00 pm", TenOClock + 43200, 0, 0},
+      {"31/12/07 23:59:59", NewYear2007 + 365 * 86400 - 1, 0, 0},
+      {"lundi 1 janvier 2007 10:00:00", TenOClock, 0, 2},
+      {"1 d\xE9"
+       "cembre 2006 00:00:01",
+       NewYear2007 - 31 * 86400 + 1, 0, 0},
+      {"Fri, 1 Jun 2040 00:00:00 +0000", 2222121600, 0, 6},
   };
   for (const auto &c : cases) {
     TBlockDate date = Parsed(c.text);
@@ -61,13 +63,13 @@ TEST(BlockDate, ParseReportsWhatDoesNotFit) {
     const char *text;
     TTime local;
   } cases[] = {
-    {"10:00:00 1 Jan 2007", TenOClock}, // the time stands first
-    {"1 Jan 2007 10:00:00 what?", TenOClock},
-    {"1 Jan 1969 10:00:00", -1},
-    {"1 Jan 2100 10:00:00", -1},
-    {"31 Feb 2007 10:00:00", -1},
-    {"99999999999999999999", -1},
-    {"(", -1},
+      {"10:00:00 1 Jan 2007", TenOClock}, // the time stands first
+      {"1 Jan 2007 10:00:00 what?", TenOClock},
+      {"1 Jan 1969 10:00:00", -1},
+      {"1 Jan 2100 10:00:00", -1},
+      {"31 Feb 2007 10:00:00", -1},
+      {"99999999999999999999", -1},
+      {"(", -1},
   };
   for (const auto &c : cases) {
     TBlockDate date = Parsed(c.text);

@@ -13,21 +13,18 @@ struct TParsed {
   TBlockMsg message;
 
   explicit TParsed(std::string_view text, TMimeProfile profile = ScoringMail) : message(profile) {
-    for (char c : text)
-      buffer += c == '\n' ? "\r\n" : std::string(1, c);
+    for (char c : text) buffer += c == '\n' ? "\r\n" : std::string(1, c);
     message.Parse(buffer);
   }
 
   std::vector<std::string> Types() const {
     std::vector<std::string> types;
-    for (TBlockPart *part : message.Parts)
-      types.push_back(part->MimeType.Str());
+    for (TBlockPart *part : message.Parts) types.push_back(part->MimeType.Str());
     return types;
   }
   std::vector<std::string> Contents() const {
     std::vector<std::string> contents;
-    for (TBlockPart *part : message.Parts)
-      contents.push_back(part->DecodeContent().Str());
+    for (TBlockPart *part : message.Parts) contents.push_back(part->DecodeContent().Str());
     return contents;
   }
 };
@@ -65,8 +62,7 @@ TEST(BlockMsg, PartsAreFlatAndInOrder) {
             "--IN\nContent-Type: text/html; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n"
             "<p>caf=C3=A9</p>\n\n--in  \nContent-Type: image/gif; name=\"=?utf-8?Q?caf=C3=A9.gif?=\"\n"
             "Content-Id: <pic@1>\nContent-Disposition: inline; filename=x.gif\nContent-Transfer-Encoding: base64\n\n" +
-            Encoded("GIF89a\x40\x01\xF0" + std::string(20, '\0')) +
-            "\n--in--\n\n--out\n\nplain\n--outer\n--out--\n");
+            Encoded("GIF89a\x40\x01\xF0" + std::string(20, '\0')) + "\n--in--\n\n--out\n\nplain\n--outer\n--out--\n");
   EXPECT_THAT(p.Types(), ElementsAre("text/html", "image/gif", ""));
   EXPECT_EQ(p.message.GetHtmlBlock().View(), "<p>caf\xE9</p>");
   EXPECT_EQ(p.message.GetTextBlock().View(), "plain\r\n--outer");
@@ -81,8 +77,7 @@ TEST(BlockMsg, PartsAreFlatAndInOrder) {
   EXPECT_THAT(p.message.Attachments, ElementsAre(&picture));
   EXPECT_EQ(p.message.Flags, bpParsed | bpMimePreamble | bpBareFileName);
   std::vector<std::string> types;
-  for (TBlock type : p.message.ContentTypes)
-    types.push_back(type.Str());
+  for (TBlock type : p.message.ContentTypes) types.push_back(type.Str());
   EXPECT_THAT(types, ElementsAre("multipart/mixed", "multipart/related", "text/html", "image/gif"));
 }
 
@@ -92,7 +87,8 @@ TEST(BlockMsg, BrokenStructures) {
   EXPECT_EQ(noBoundary.message.GetPartCount(), 1);
   EXPECT_TRUE(noBoundary.message.Has(bpBadStructure));
 
-  TParsed textWithBoundary("Content-Type: text/plain; boundary=b\n\n--b\n\none\n--b\nContent-Type: text/plain\n\ntwo\n");
+  TParsed textWithBoundary(
+      "Content-Type: text/plain; boundary=b\n\n--b\n\none\n--b\nContent-Type: text/plain\n\ntwo\n");
   EXPECT_TRUE(textWithBoundary.message.Has(bpBadStructure));
   EXPECT_THAT(textWithBoundary.Contents(), ElementsAre("one", "two"));
 
@@ -149,18 +145,19 @@ TEST(BlockMsg, Attachments) {
     std::string start;
     int kind;
   } cases[] = {
-    {"a.dat", "PK\x03\x04\x14" + std::string(1, '\0'), akArchive},
-    {"a.dat", "%PDF-1.4", akPdf},
-    {"a.mp3", "xxLAME3.97", akMp3},
-    {"a.mp3", "xLAME3.97", akMp3},
-    {"a.mp3", "LAME3.97", akMp3},
-    {"a.mp3", "", akNone},
-    {"a.txt", "", akText},
-    {"a.HTML", "", akHtml},
-    {"a.pdf", "", akPdf},
+      {"a.dat", "PK\x03\x04\x14" + std::string(1, '\0'), akArchive},
+      {"a.dat", "%PDF-1.4", akPdf},
+      {"a.mp3", "xxLAME3.97", akMp3},
+      {"a.mp3", "xLAME3.97", akMp3},
+      {"a.mp3", "LAME3.97", akMp3},
+      {"a.mp3", "", akNone},
+      {"a.txt", "", akText},
+      {"a.HTML", "", akHtml},
+      {"a.pdf", "", akPdf},
   };
   for (const auto &c : cases) {
-    std::string header = std::string("Content-Type: application/x-data\nContent-Disposition: attachment; filename=") + c.name;
+    std::string header =
+        std::string("Content-Type: application/x-data\nContent-Disposition: attachment; filename=") + c.name;
     TParsed p(header + "\nContent-Transfer-Encoding: base64\n\n" + Encoded(c.start + "and other data"));
     EXPECT_EQ(p.message.Kind, c.kind) << c.name << ' ' << c.start;
     EXPECT_EQ(p.message.GetAttachmentCount(), 1);
@@ -179,8 +176,9 @@ TEST(BlockMsg, UuencodedFiles) {
 }
 
 TEST(BlockMsg, DeliveryReport) {
-  TParsed p("Content-Type: multipart/report; boundary=b\n\n--b\n\nsorry\n\n--b\nContent-Type: message/delivery-status\n\n"
-            "Reporting-MTA: dns; mx\n\nFinal-Recipient: rfc822; anna@example.com\nAction: failed\nStatus: 5.2.2\n\n--b--\n");
+  TParsed p(
+      "Content-Type: multipart/report; boundary=b\n\n--b\n\nsorry\n\n--b\nContent-Type: message/delivery-status\n\n"
+      "Reporting-MTA: dns; mx\n\nFinal-Recipient: rfc822; anna@example.com\nAction: failed\nStatus: 5.2.2\n\n--b--\n");
   EXPECT_TRUE(p.message.Has(bpReport));
   EXPECT_EQ(p.message.Dsn.Recipient.View(), "anna@example.com");
   EXPECT_EQ(p.message.Dsn.State, dsMailboxFull);
@@ -214,8 +212,7 @@ TEST(BlockMsg, IsReusedAfterClear) {
 TEST(BlockMsg, HostileMessagesEndSoon) {
   constexpr size_t largest = 204800;
   auto filled = [](std::string text, std::string_view repeated) {
-    while (text.size() + repeated.size() <= largest)
-      text += repeated;
+    while (text.size() + repeated.size() <= largest) text += repeated;
     return text;
   };
   std::string nested;
@@ -225,22 +222,21 @@ TEST(BlockMsg, HostileMessagesEndSoon) {
 
   const std::string multipart = "Content-Type: multipart/mixed; boundary=b\n\n";
   const std::string texts[] = {
-    nested + "\nthe end",
-    filled(multipart, "--b\n\nx\n"),
-    filled(multipart, "--b\nContent-Type: multipart/mixed; boundary=b\n\n"),
-    filled("", "a:\n"),
-    filled("Subject:" + std::string(50000, ' ') + "\n", " x\n"),
-    filled("Content-Type: x", ";type=\""),
-    filled("Content-Type: x; name=", "=?utf-8?Q?=41?= "),
-    filled("a: b\n\n", "begin 9\n"),
-    filled("Content-Type: text/plain\nContent-Transfer-Encoding: base64\n\n", "!?\n"),
-    filled("Content-Type: text/plain; charset=iso-2022-jp\n\n", "\x1B$"),
+      nested + "\nthe end",
+      filled(multipart, "--b\n\nx\n"),
+      filled(multipart, "--b\nContent-Type: multipart/mixed; boundary=b\n\n"),
+      filled("", "a:\n"),
+      filled("Subject:" + std::string(50000, ' ') + "\n", " x\n"),
+      filled("Content-Type: x", ";type=\""),
+      filled("Content-Type: x; name=", "=?utf-8?Q?=41?= "),
+      filled("a: b\n\n", "begin 9\n"),
+      filled("Content-Type: text/plain\nContent-Transfer-Encoding: base64\n\n", "!?\n"),
+      filled("Content-Type: text/plain; charset=iso-2022-jp\n\n", "\x1B$"),
   };
   for (const std::string &text : texts) {
     double time = Milliseconds([&text] {
       TParsed p(text);
-      for (TBlockPart *part : p.message.Parts)
-        part->DecodeContent();
+      for (TBlockPart *part : p.message.Parts) part->DecodeContent();
     });
     EXPECT_LT(time, 500) << text.substr(0, 80);
   }

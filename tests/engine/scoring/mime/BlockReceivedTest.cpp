@@ -6,18 +6,18 @@ TEST(BlockReceived, Signature) {
   const struct {
     const char *value, *signature;
   } cases[] = {
-    {"from mail.shop.example [192.0.2.7] (port=1234 helo=[192.168.0.5]) by 192.0.2.8 with ESMTP id A1b2C3 for "
-     "anna@example.com; Mon, 1 Jan 2007 10:00:00 +0100",
-     "from host [IP] (port=NUM helo=[LIP]) by IP with esmtp id for @;DATE"},
-    {"(qmail 1234 invoked by uid 89); 1 Jan 2007 10:00:00 -0000", "(qmail NUM by NUM);DATE"},
-    {"from localhost.localdomain (localhost.lan [127.0.0.1]) by a.example (8.12.1/8.12.1) for <a@b.example>; today",
-     "from lh.ld (lh.dom [LIP]) by dom ($sm) for <@>;"},
-    {"from unknown (HELO \"a b\" yes) by x (Microsoft SMTPSVC(5.0.2195.6713)) through http://a/b",
-     "from unknown (helo \"\"yes) by ($exc) th UR"},
-    {"(Lotus Domino Release 5.0.8) (Netscape Messaging Server 4.15) (Lotus Domino Release 5.0.8 b)",
-     "($lot) ($nst) ()"},
-    {"[IPv6:2001:db8::1:2] (a \\) 7", "[IP] (NUM)"},
-    {"", ""},
+      {"from mail.shop.example [192.0.2.7] (port=1234 helo=[192.168.0.5]) by 192.0.2.8 with ESMTP id A1b2C3 for "
+       "anna@example.com; Mon, 1 Jan 2007 10:00:00 +0100",
+       "from host [IP] (port=NUM helo=[LIP]) by IP with esmtp id for @;DATE"},
+      {"(qmail 1234 invoked by uid 89); 1 Jan 2007 10:00:00 -0000", "(qmail NUM by NUM);DATE"},
+      {"from localhost.localdomain (localhost.lan [127.0.0.1]) by a.example (8.12.1/8.12.1) for <a@b.example>; today",
+       "from lh.ld (lh.dom [LIP]) by dom ($sm) for <@>;"},
+      {"from unknown (HELO \"a b\" yes) by x (Microsoft SMTPSVC(5.0.2195.6713)) through http://a/b",
+       "from unknown (helo \"\"yes) by ($exc) th UR"},
+      {"(Lotus Domino Release 5.0.8) (Netscape Messaging Server 4.15) (Lotus Domino Release 5.0.8 b)",
+       "($lot) ($nst) ()"},
+      {"[IPv6:2001:db8::1:2] (a \\) 7", "[IP] (NUM)"},
+      {"", ""},
   };
   for (const auto &c : cases) {
     TBlockReceived received(c.value);
@@ -57,13 +57,12 @@ TEST(BlockReceived, SmtpComments) {
 TEST(BlockReceived, HostileLinesEndSoon) {
   auto repeated = [](int count, std::string_view text) {
     std::string all;
-    for (int i = 0; i < count; ++i)
-      all += text;
+    for (int i = 0; i < count; ++i) all += text;
     return all;
   };
-  const std::string lines[] = {repeated(100000, "("),  repeated(100000, "(") + repeated(100000, ")"),
-                               repeated(100000, "()"), repeated(100000, "(/1."),
-                               repeated(200000, ";"),  repeated(100000, "[<"),
+  const std::string lines[] = {repeated(100000, "("),     repeated(100000, "(") + repeated(100000, ")"),
+                               repeated(100000, "()"),    repeated(100000, "(/1."),
+                               repeated(200000, ";"),     repeated(100000, "[<"),
                                repeated(50000, "1 Jan;"), repeated(50000, "a.b@")};
   for (const std::string &line : lines) {
     const std::clock_t start = std::clock(); // processor time: other programs don't count

@@ -46,14 +46,12 @@ TEST(Charset, CharactersBecomeTheirNearestByte) {
     uint32_t code;
     int byte;
   } cases[] = {
-    {'a', 'a'},       {0xE9, 0xE9},     {0x91, '\''},    {0x94, '"'},     {0xAB, '"'},     {0x106, 'C'},
-    {0x10C, 'C'},     {0x141, 'L'},     {0x131, 'i'},    {0x152, 0x8C},   {0x20AC, 0x80},  {0x2122, 0x99},
-    {0x391, 'A'},     {0x410, 'A'},     {0x430, 'a'},    {0x2013, '-'},   {0x2014, '-'},   {0x2018, '\''},
-    {0x2019, '\''},   {0x201C, '"'},    {0x1EA1, 'a'},   {0x416, 0x8F},   {0x2AF1, 0x8F},  {0x1F600, 0x8F},
-    {0xFFFF, 0x7F},
+      {'a', 'a'},    {0xE9, 0xE9},   {0x91, '\''},    {0x94, '"'},    {0xAB, '"'},    {0x106, 'C'},  {0x10C, 'C'},
+      {0x141, 'L'},  {0x131, 'i'},   {0x152, 0x8C},   {0x20AC, 0x80}, {0x2122, 0x99}, {0x391, 'A'},  {0x410, 'A'},
+      {0x430, 'a'},  {0x2013, '-'},  {0x2014, '-'},   {0x2018, '\''}, {0x2019, '\''}, {0x201C, '"'}, {0x1EA1, 'a'},
+      {0x416, 0x8F}, {0x2AF1, 0x8F}, {0x1F600, 0x8F}, {0xFFFF, 0x7F},
   };
-  for (const auto &c : cases)
-    EXPECT_EQ(UcToCp1252(c.code), c.byte) << std::hex << c.code;
+  for (const auto &c : cases) EXPECT_EQ(UcToCp1252(c.code), c.byte) << std::hex << c.code;
 }
 
 TEST(Charset, TextsAreConverted) {
@@ -61,24 +59,23 @@ TEST(Charset, TextsAreConverted) {
     const char *charset;
     std::string text, converted;
   } cases[] = {
-    {"utf-8", "caf\xC3\xA9", "caf\xE9"},
-    {"utf-8", "caf\xE9 \xC3\xA9", "caf\xE9 \xE9"},
-    {"utf-8", "no sequence \xE9 \x91", "no sequence \xE9 \x91"},
-    {"utf-8", "\xE6\x97\xA5\xE2\x82", "\x90\xE2\x82"},
-    {"utf-7", "1 +- 2, +ZeVnLIqe-!", "1 + 2, \x90\x90\x90!"},
-    {"utf-7", "+AOk-t+AOk", "\xE9t\xE9"},
-    {"windows-1252", "\x80\x91", "\x80\x91"},
-    {"windows-1250", "\xA3\xF3", "L\xF3"},
-    {"windows-1251", "\xC0\xC6", "A\x81"},
-    {"iso-8859-15", "\xA4", "\x80"},
-    {"iso-8859-7", "\xC1\xD8", "A\x8D"},
-    {"koi8-r", "\xE1\xF6", "A\x81"},
-    {"euc-kr", "a\xB0\xA1z\xB0", "a\x90z\x90"},
-    {"iso-2022-jp", "a\x1B$BF|K\\\x1B(Bz\x1B", "a\x90\x90z\x1B"},
-    {"unheard-of", "\xC3\xA9", "\xC3\xA9"},
+      {"utf-8", "caf\xC3\xA9", "caf\xE9"},
+      {"utf-8", "caf\xE9 \xC3\xA9", "caf\xE9 \xE9"},
+      {"utf-8", "no sequence \xE9 \x91", "no sequence \xE9 \x91"},
+      {"utf-8", "\xE6\x97\xA5\xE2\x82", "\x90\xE2\x82"},
+      {"utf-7", "1 +- 2, +ZeVnLIqe-!", "1 + 2, \x90\x90\x90!"},
+      {"utf-7", "+AOk-t+AOk", "\xE9t\xE9"},
+      {"windows-1252", "\x80\x91", "\x80\x91"},
+      {"windows-1250", "\xA3\xF3", "L\xF3"},
+      {"windows-1251", "\xC0\xC6", "A\x81"},
+      {"iso-8859-15", "\xA4", "\x80"},
+      {"iso-8859-7", "\xC1\xD8", "A\x8D"},
+      {"koi8-r", "\xE1\xF6", "A\x81"},
+      {"euc-kr", "a\xB0\xA1z\xB0", "a\x90z\x90"},
+      {"iso-2022-jp", "a\x1B$BF|K\\\x1B(Bz\x1B", "a\x90\x90z\x1B"},
+      {"unheard-of", "\xC3\xA9", "\xC3\xA9"},
   };
-  for (const auto &c : cases)
-    EXPECT_EQ(ConvertedFrom(c.charset, c.text), c.converted) << c.charset;
+  for (const auto &c : cases) EXPECT_EQ(ConvertedFrom(c.charset, c.text), c.converted) << c.charset;
 }
 
 TEST(Charset, Iso2022IsRecognisedBySixEscapes) {
@@ -126,16 +123,17 @@ TEST(DecodeCharset, EncodedWords) {
   const struct {
     const char *text, *decoded;
   } cases[] = {
-    {"=?utf-8?Q?caf=C3=A9?= =?utf-8?B?w6k=?=", "caf\xE9\xE9"},
-    {"Re: =?ISO-8859-1?q?a_b=5Fc?= d", "Re: a b_c d"},
-    {"=?utf-8?Q?=41?= and =?utf-8?Q?b?=", "A and b"},
-    {"a =?utf-8?X?b?= c =?utf-8?Q?d?=", "a =?utf-8?X?b?= c =?utf-8?Q?d?="},
-    {"=?utf-8?Q?" "?=x", "x"},
-    {"=?utf-8?Q?open", "=?utf-8?Q?open"},
-    {"", ""},
+      {"=?utf-8?Q?caf=C3=A9?= =?utf-8?B?w6k=?=", "caf\xE9\xE9"},
+      {"Re: =?ISO-8859-1?q?a_b=5Fc?= d", "Re: a b_c d"},
+      {"=?utf-8?Q?=41?= and =?utf-8?Q?b?=", "A and b"},
+      {"a =?utf-8?X?b?= c =?utf-8?Q?d?=", "a =?utf-8?X?b?= c =?utf-8?Q?d?="},
+      {"=?utf-8?Q?"
+       "?=x",
+       "x"},
+      {"=?utf-8?Q?open", "=?utf-8?Q?open"},
+      {"", ""},
   };
-  for (const auto &c : cases)
-    EXPECT_EQ(Inline(c.text), c.decoded);
+  for (const auto &c : cases) EXPECT_EQ(Inline(c.text), c.decoded);
 }
 
 TEST(DecodeCharset, TransferEncodings) {
@@ -143,8 +141,11 @@ TEST(DecodeCharset, TransferEncodings) {
     const char *encoding, *text, *decoded;
     bool known;
   } cases[] = {
-    {"quoted-printable", "=C3=A9", "\xE9", true}, {"BASE64", "\r\nw6k=", "\xE9", true}, {"", "\xC3\xA9", "\xE9", true},
-    {"8bit", "\xC3\xA9", "\xE9", true},           {"base64", "", "", true},
+      {"quoted-printable", "=C3=A9", "\xE9", true},
+      {"BASE64", "\r\nw6k=", "\xE9", true},
+      {"", "\xC3\xA9", "\xE9", true},
+      {"8bit", "\xC3\xA9", "\xE9", true},
+      {"base64", "", "", true},
   };
   for (const auto &c : cases) {
     std::string text = c.text;

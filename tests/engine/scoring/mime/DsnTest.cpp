@@ -18,16 +18,16 @@ TEST(Dsn, StatusAndDiagnosticGiveTheState) {
     int code;
     const char *state;
   } cases[] = {
-    {"Status: 5.1.1 (bad address)\r\n", 511, "User unknown"},
-    {"status : \"5.2.2\"\n", 522, "Mailbox full"},
-    {"Status: 5.1.10\n", 0, ""},
-    {"Status: 4.4.7\n", 447, "Delayed"},
-    {"Status: 5.7.1\n", 571, "Junk email"},
-    {"Status: 5.7.1\nDiagnostic-Code: smtp; 550 VIRUS found\n", 571, "Virus detected"},
-    {"Status: 5.0.0\nDiagnostic-Code: smtp; Mailbox Full\n", 500, "Mailbox full"},
-    {"Status: 5.0.0\nDiagnostic-Code: User unknown, over quota\n", 500, "User unknown"},
-    {"Status: 5.0.0\n", 500, ""},
-    {"Status: a.b.c\n", 0, ""},
+      {"Status: 5.1.1 (bad address)\r\n", 511, "User unknown"},
+      {"status : \"5.2.2\"\n", 522, "Mailbox full"},
+      {"Status: 5.1.10\n", 0, ""},
+      {"Status: 4.4.7\n", 447, "Delayed"},
+      {"Status: 5.7.1\n", 571, "Junk email"},
+      {"Status: 5.7.1\nDiagnostic-Code: smtp; 550 VIRUS found\n", 571, "Virus detected"},
+      {"Status: 5.0.0\nDiagnostic-Code: smtp; Mailbox Full\n", 500, "Mailbox full"},
+      {"Status: 5.0.0\nDiagnostic-Code: User unknown, over quota\n", 500, "User unknown"},
+      {"Status: 5.0.0\n", 500, ""},
+      {"Status: a.b.c\n", 0, ""},
   };
   for (const auto &c : cases) {
     TDsn dsn = Report(c.fields);
@@ -55,11 +55,11 @@ TEST(Dsn, OfSeveralRecipientsTheFailedOneCounts) {
     const char *recipient;
     int code;
   } cases[] = {
-    {anna + "\n" + bert, "anna@example.com", 511},
-    {bert + "\n" + anna + "\n" + cleo, "anna@example.com", 511},
-    {anna + bert, "anna@example.com", 511}, // no empty line between them
-    {bert + "\n" + cleo, "cleo@example.com", 0},
-    {"Final-Recipient: rfc822; anna@example.com\n\nAction: failed\nStatus: 5.1.1\n", "anna@example.com", 511},
+      {anna + "\n" + bert, "anna@example.com", 511},
+      {bert + "\n" + anna + "\n" + cleo, "anna@example.com", 511},
+      {anna + bert, "anna@example.com", 511}, // no empty line between them
+      {bert + "\n" + cleo, "cleo@example.com", 0},
+      {"Final-Recipient: rfc822; anna@example.com\n\nAction: failed\nStatus: 5.1.1\n", "anna@example.com", 511},
   };
   for (const auto &c : cases) {
     TDsn dsn = Report(c.report);

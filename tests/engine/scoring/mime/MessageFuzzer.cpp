@@ -10,8 +10,7 @@
 namespace {
 
 void Expect(bool condition) {
-  if (!condition)
-    std::abort();
+  if (!condition) std::abort();
 }
 
 void ReadField(TBlock field) {
@@ -40,8 +39,7 @@ void ReadMessage(std::vector<char> buffer, TMimeProfile profile) {
                                      content.Ptr + content.Len <= buffer.data() + buffer.size()));
     part->Charset.ZoneUpdate(content);
   }
-  for (TBlock field : message.Fields)
-    ReadField(field);
+  for (TBlock field : message.Fields) ReadField(field);
 }
 
 } // namespace

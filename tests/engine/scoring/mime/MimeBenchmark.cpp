@@ -20,8 +20,7 @@ std::vector<std::string> ReadMessages(const std::vector<std::string> &folders) {
   std::vector<std::string> messages;
   for (const std::string &folder : folders) {
     for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
-      if (entry.path().extension() != ".eml")
-        continue;
+      if (entry.path().extension() != ".eml") continue;
       std::ifstream file(entry.path(), std::ios::binary);
       messages.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
     }
@@ -37,15 +36,13 @@ size_t ParseHere(const std::vector<std::string> &messages) {
     buffer = text; // the parser writes into it
     message.Clear();
     message.Parse(buffer);
-    for (TBlockPart *part : message.Parts)
-      decoded += static_cast<size_t>(part->DecodeContent().Len);
+    for (TBlockPart *part : message.Parts) decoded += static_cast<size_t>(part->DecodeContent().Len);
   }
   return decoded;
 }
 
 void DecodeGMimePart(GMimeObject *, GMimeObject *part, gpointer decoded) {
-  if (!GMIME_IS_PART(part))
-    return;
+  if (!GMIME_IS_PART(part)) return;
   GMimeStream *content = g_mime_stream_mem_new();
   if (GMimeDataWrapper *wrapper = g_mime_part_get_content(GMIME_PART(part)))
     g_mime_data_wrapper_write_to_stream(wrapper, content);
@@ -83,12 +80,10 @@ for text in texts:
     for part in email.message_from_bytes(text).walk():
         part.get_payload(decode=True)
 print(time.perf_counter() - start)' )";
-  for (const std::string &folder : folders)
-    command += " '" + folder + "'";
+  for (const std::string &folder : folders) command += " '" + folder + "'";
   double seconds = 0;
   if (FILE *python = popen(command.c_str(), "r")) {
-    if (std::fscanf(python, "%lf", &seconds) != 1)
-      seconds = 0;
+    if (std::fscanf(python, "%lf", &seconds) != 1) seconds = 0;
     pclose(python);
   }
   return seconds;
@@ -104,8 +99,7 @@ int main(int count, char **arguments) {
     return 1;
   }
   size_t bytes = 0;
-  for (const std::string &text : messages)
-    bytes += text.size();
+  for (const std::string &text : messages) bytes += text.size();
 
   g_mime_init();
   std::vector<double> here, gmime;
@@ -120,7 +114,8 @@ int main(int count, char **arguments) {
   const double ours = median(here);
   auto print = [&](const char *name, double seconds) {
     std::printf("%-8s %9.0f messages/s %8.1f MB/s   %5.2f times our time\n", name,
-                static_cast<double>(messages.size()) / seconds, static_cast<double>(bytes) / seconds / 1e6, seconds / ours);
+                static_cast<double>(messages.size()) / seconds, static_cast<double>(bytes) / seconds / 1e6,
+                seconds / ours);
   };
   std::printf("%zu messages, %.1f MB\n", messages.size(), static_cast<double>(bytes) / 1e6);
   print("here", ours);

@@ -28,8 +28,8 @@ int main() {
     message.Clear();
     message.Parse(buffer);
     for (TBlockPart *part : message.Parts)
-      std::cout << Hexadecimal(part->MimeType) << '\t' << Hexadecimal(part->FileNameBlock) << '\t' << part->Flags << '\t'
-                << Hexadecimal(part->DecodeContent()) << '\n';
+      std::cout << Hexadecimal(part->MimeType) << '\t' << Hexadecimal(part->FileNameBlock) << '\t' << part->Flags
+                << '\t' << Hexadecimal(part->DecodeContent()) << '\n';
     std::cout << std::endl;
   }
 }

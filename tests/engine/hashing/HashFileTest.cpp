@@ -1,5 +1,5 @@
-#include "engine/scoring/hashing/HashFile.h"
-#include "shared/Files.h"
+#include "engine/hashing/HashFile.h"
+#include "base/Files.h"
 #include "support/TemporaryFolder.h"
 #include <gtest/gtest.h>
 
@@ -13,8 +13,7 @@ std::string ImageOf(const THashFile &table) {
 
 struct TSetOf : THashFile {
   explicit TSetOf(int count) {
-    for (int i = 0; i < count; ++i)
-      Insert("User" + std::to_string(i) + "@example.org", static_cast<uint32_t>(i));
+    for (int i = 0; i < count; ++i) Insert("User" + std::to_string(i) + "@example.org", static_cast<uint32_t>(i));
   }
 };
 
@@ -32,14 +31,12 @@ void ExpectSameEntries(const THashFile &a, const THashFile &b) {
 }
 
 void Put(std::string &image, size_t offset, uint32_t number) {
-  for (int i = 0; i < 4; ++i)
-    image[offset + static_cast<size_t>(i)] = static_cast<char>(number >> (8 * i));
+  for (int i = 0; i < 4; ++i) image[offset + static_cast<size_t>(i)] = static_cast<char>(number >> (8 * i));
 }
 
 uint32_t Number(const std::string &image, size_t offset) {
   uint32_t number = 0;
-  for (int i = 3; i >= 0; --i)
-    number = number << 8 | static_cast<uint8_t>(image[offset + static_cast<size_t>(i)]);
+  for (int i = 3; i >= 0; --i) number = number << 8 | static_cast<uint8_t>(image[offset + static_cast<size_t>(i)]);
   return number;
 }
 
@@ -52,11 +49,9 @@ TEST(HashFile, ImageHasTheFormatOfOldFiles) {
   ASSERT_EQ(image.size(), 1 + 48 + 40 * 16 + 3u);
   EXPECT_EQ(image[0], 'H');
   const uint32_t header[] = {48 + 640 + 3, 1, 40, 32, 1, 0, 48, 640, 688, 3, 0, 0};
-  for (size_t i = 0; i < std::size(header); ++i)
-    EXPECT_EQ(Number(image, 1 + 4 * i), header[i]) << i;
+  for (size_t i = 0; i < std::size(header); ++i) EXPECT_EQ(Number(image, 1 + 4 * i), header[i]) << i;
   const uint32_t slot[] = {15, 3, 0, 7};
-  for (size_t i = 0; i < std::size(slot); ++i)
-    EXPECT_EQ(Number(image, 1 + 48 + 15 * 16 + 4 * i), slot[i]) << i;
+  for (size_t i = 0; i < std::size(slot); ++i) EXPECT_EQ(Number(image, 1 + 48 + 15 * 16 + 4 * i), slot[i]) << i;
   EXPECT_EQ(image.substr(689), "abc");
 }
 
@@ -119,9 +114,15 @@ TEST(HashFile, DamagedImagesLeaveItEmpty) {
     const char *what;
     size_t offset;
     uint32_t value;
-  } damages[] = {{"key offset", slotStart + 8, 0xFFFFFFF0},  {"key length", slotStart + 4, 0x7FFFFFFF}, {"state", slotStart, 3000},
-                 {"slots", 1 + 8, 0x10000028},               {"entries", 1 + 16, 11},                    {"capacity", 1 + 12, 40},
-                 {"record size", 1 + 20, 4},                 {"slot area", 1 + 24, 0xFFFFFFFF},          {"key area", 1 + 32, 700},
+  } damages[] = {{"key offset", slotStart + 8, 0xFFFFFFF0},
+                 {"key length", slotStart + 4, 0x7FFFFFFF},
+                 {"state", slotStart, 3000},
+                 {"slots", 1 + 8, 0x10000028},
+                 {"entries", 1 + 16, 11},
+                 {"capacity", 1 + 12, 40},
+                 {"record size", 1 + 20, 4},
+                 {"slot area", 1 + 24, 0xFFFFFFFF},
+                 {"key area", 1 + 32, 700},
                  {"total", 1, Number(good, 1) - 1}};
   for (const auto &damage : damages) {
     std::string image = good;

@@ -1,4 +1,4 @@
-#include "engine/scoring/hashing/BlockRegex.h"
+#include "engine/hashing/BlockRegex.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -17,8 +17,8 @@ TEST(BlockRegex, FindsGroupsInTheBlock) {
     int32_t group;
     bool matched;
     const char *found;
-  } tests[] = {{"order ([0-9]+)", 0, true, "123"}, {"order", 0, true, ""}, {"order(x)? ([0-9]+)", 0, true, ""},
-               {"order(x)? ([0-9]+)", 1, true, "123"}, {"(y)", 0, false, ""}, {"", 0, false, ""}};
+  } tests[] = {{"order ([0-9]+)", 0, true, "123"},     {"order", 0, true, ""}, {"order(x)? ([0-9]+)", 0, true, ""},
+               {"order(x)? ([0-9]+)", 1, true, "123"}, {"(y)", 0, false, ""},  {"", 0, false, ""}};
   for (const auto &test : tests) {
     TBlock found = "old";
     EXPECT_EQ(ExecRegex(block, test.pattern, found, test.group), test.matched) << test.pattern;
@@ -32,8 +32,7 @@ TEST(BlockRegex, FindsGroupsInTheBlock) {
 }
 
 TEST(BlockRegex, AnInvalidPatternRaisesEveryTime) {
-  for (int i = 0; i < 2; ++i)
-    EXPECT_THROW(ExecRegex("a", "(a"), ERegExpr);
+  for (int i = 0; i < 2; ++i) EXPECT_THROW(ExecRegex("a", "(a"), ERegExpr);
 }
 
 TEST(BlockRegex, ThreadsMatchWithOnePatternAtOnce) {
@@ -46,11 +45,11 @@ TEST(BlockRegex, ThreadsMatchWithOnePatternAtOnce) {
         TBlock found;
         const std::string text = std::string(static_cast<size_t>(i % 50), 'x') + "id=" + digits + ";";
         wrong += !ExecRegex(text, "id=([0-9]+);", found, 0) || found.View() != digits;
-        wrong += !ExecRegex(text, "x*id=7{" + std::to_string(i % 100 % (number + 1) + 1) + "}"); // new patterns meanwhile
+        wrong +=
+            !ExecRegex(text, "x*id=7{" + std::to_string(i % 100 % (number + 1) + 1) + "}"); // new patterns meanwhile
       }
     });
-  for (std::thread &thread : threads)
-    thread.join();
+  for (std::thread &thread : threads) thread.join();
   EXPECT_EQ(wrong, 0);
 }
 

@@ -1,7 +1,7 @@
-#include "shared/Files.h"
-#include "engine/blocks/LargePages.h"
-#include "shared/Errors.h"
-#include "shared/Paths.h"
+#include "base/Files.h"
+#include "base/Errors.h"
+#include "base/LargePages.h"
+#include "base/Paths.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>

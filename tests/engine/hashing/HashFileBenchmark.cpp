@@ -1,6 +1,6 @@
 // A million addresses put into a hash file, saved and loaded again, beside std::unordered_set<std::string>.
 // Run: build/benchmarks/hash_file_benchmark [folder]
-#include "engine/scoring/hashing/HashFile.h"
+#include "engine/hashing/HashFile.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -42,7 +42,8 @@ std::vector<std::string> Addresses() {
 } // namespace
 
 int main(int argumentCount, char **arguments) {
-  const std::string path = std::string(argumentCount > 1 ? arguments[1] : "/tmp") + "/hash_file_benchmark." + std::to_string(getpid());
+  const std::string path =
+      std::string(argumentCount > 1 ? arguments[1] : "/tmp") + "/hash_file_benchmark." + std::to_string(getpid());
   const std::vector<std::string> addresses = Addresses();
   std::vector<std::string> asked = addresses; // in another order than they came in
   std::shuffle(asked.begin(), asked.end(), std::minstd_rand());
@@ -55,28 +56,33 @@ int main(int argumentCount, char **arguments) {
       THashFile table, loaded;
       fill.push_back(Seconds([&] {
         table.SetCapacity(5000);
-        for (const std::string &address : addresses)
-          table.InsertStr(address);
+        for (const std::string &address : addresses) table.InsertStr(address);
       }));
       memory = MegabytesInUse() - before;
       save.push_back(Seconds([&] { table.SaveToFile(path); }));
       load.push_back(Seconds([&] { loaded.LoadFromFile(path); }));
       all.push_back(fill.back() + save.back() + load.back());
-      find.push_back(Seconds([&] { found += std::count_if(asked.begin(), asked.end(), [&](const std::string &a) { return loaded.Exists(a); }); }));
+      find.push_back(Seconds([&] {
+        found += std::count_if(asked.begin(), asked.end(), [&](const std::string &a) { return loaded.Exists(a); });
+      }));
     }
     std::unordered_set<std::string> set;
     setFill.push_back(Seconds([&] {
-      for (const std::string &address : addresses)
-        set.insert(address);
+      for (const std::string &address : addresses) set.insert(address);
     }));
     setMemory = MegabytesInUse() - before;
-    setFind.push_back(Seconds([&] { found += std::count_if(asked.begin(), asked.end(), [&](const std::string &a) { return set.count(a) > 0; }); }));
+    setFind.push_back(Seconds([&] {
+      found += std::count_if(asked.begin(), asked.end(), [&](const std::string &a) { return set.count(a) > 0; });
+    }));
   }
   unlink(path.c_str());
   std::printf("%d addresses, medians of %d rounds\n", addressCount, rounds);
-  std::printf("fill + save + load  %.3f s  (%.3f + %.3f + %.3f)\n", Median(all), Median(fill), Median(save), Median(load));
-  std::printf("fill    %.3f s, unordered_set %.3f s: ratio %.2f\n", Median(fill), Median(setFill), Median(fill) / Median(setFill));
-  std::printf("find    %.3f s, unordered_set %.3f s: ratio %.2f\n", Median(find), Median(setFind), Median(find) / Median(setFind));
+  std::printf("fill + save + load  %.3f s  (%.3f + %.3f + %.3f)\n", Median(all), Median(fill), Median(save),
+              Median(load));
+  std::printf("fill    %.3f s, unordered_set %.3f s: ratio %.2f\n", Median(fill), Median(setFill),
+              Median(fill) / Median(setFill));
+  std::printf("find    %.3f s, unordered_set %.3f s: ratio %.2f\n", Median(find), Median(setFind),
+              Median(find) / Median(setFind));
   std::printf("memory  %.0f MB, unordered_set %.0f MB: ratio %.2f\n", memory, setMemory, memory / setMemory);
   return found == size_t(2) * rounds * addressCount ? 0 : 1;
 }

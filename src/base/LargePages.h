@@ -10,6 +10,5 @@ inline void PreferLargePages(const void *memory, size_t size) {
   constexpr uintptr_t page = 2 * 1024 * 1024;
   const auto start = reinterpret_cast<uintptr_t>(memory);
   const uintptr_t first = (start + page - 1) / page * page, end = (start + size) / page * page;
-  if (first < end)
-    madvise(reinterpret_cast<void *>(first), end - first, MADV_HUGEPAGE);
+  if (first < end) madvise(reinterpret_cast<void *>(first), end - first, MADV_HUGEPAGE);
 }

@@ -6,7 +6,7 @@
 // table grows; the blocks of keys hold until Clear, which also frees those of deleted entries.
 #pragma once
 #include "engine/blocks/BlockList.h"
-#include "engine/scoring/hashing/KeyArena.h"
+#include "engine/hashing/KeyArena.h"
 #include <string>
 #include <vector>
 

@@ -1,5 +1,5 @@
-#include "engine/scoring/hashing/HashCount.h"
-#include "engine/scoring/hashing/HashObject.h"
+#include "engine/hashing/HashCount.h"
+#include "engine/hashing/HashObject.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -13,8 +13,7 @@ std::string KeyAt(const THashTab &table, int32_t index) {
 }
 
 void InsertNumbers(THashTab &table, int first, int last) {
-  for (int i = first; i <= last; ++i)
-    ASSERT_TRUE(table.Insert(std::to_string(i), static_cast<uint32_t>(i)));
+  for (int i = first; i <= last; ++i) ASSERT_TRUE(table.Insert(std::to_string(i), static_cast<uint32_t>(i)));
 }
 
 } // namespace
@@ -34,8 +33,7 @@ TEST(HashTab, GrowsThroughFixedSizes) {
   EXPECT_EQ(table.Capacity(), 118) << "never less than the entries";
   table.Compress();
   EXPECT_EQ(table.Capacity(), 33);
-  for (int i = 1; i <= 33; ++i)
-    EXPECT_EQ(table.GetData(table.FindKey(std::to_string(i))), static_cast<uint32_t>(i));
+  for (int i = 1; i <= 33; ++i) EXPECT_EQ(table.GetData(table.FindKey(std::to_string(i))), static_cast<uint32_t>(i));
 }
 
 TEST(HashTab, PutsKeysWhereFilesExpectThem) {
@@ -62,9 +60,21 @@ TEST(HashTab, OptionsDecideWhichKeysAreEqual) {
     uint32_t options;
     const char *a, *b;
     bool equal;
-  } tests[] = {{THashTab::LowerKeys, "Example", "EXAMPLE", true},  {THashTab::ExactKeys, "Example", "EXAMPLE", false},
-               {THashTab::LowerKeys, "\xE9" "cole", "ECOLE", false}, {THashTab::AsciiLowerKeys, "\xE9" "cole", "ECOLE", true},
-               {THashTab::AsciiKeys, "\xC9" "cole", "Ecole", true},  {THashTab::AsciiKeys, "ecole", "Ecole", false}};
+  } tests[] = {{THashTab::LowerKeys, "Example", "EXAMPLE", true},
+               {THashTab::ExactKeys, "Example", "EXAMPLE", false},
+               {THashTab::LowerKeys,
+                "\xE9"
+                "cole",
+                "ECOLE", false},
+               {THashTab::AsciiLowerKeys,
+                "\xE9"
+                "cole",
+                "ECOLE", true},
+               {THashTab::AsciiKeys,
+                "\xC9"
+                "cole",
+                "Ecole", true},
+               {THashTab::AsciiKeys, "ecole", "Ecole", false}};
   for (const auto &test : tests) {
     THashTab table(test.options);
     EXPECT_TRUE(table.Insert(test.a, 0));
@@ -78,10 +88,8 @@ TEST(HashTab, OptionsDecideWhichKeysAreEqual) {
 TEST(HashTab, DeletedSlotsNeitherHideKeysNorLetThemStandTwice) {
   THashTab table;
   InsertNumbers(table, 1, 32);
-  for (int i = 1; i <= 16; ++i)
-    table.Delete(table.FindKey(std::to_string(i)));
-  for (int i = 17; i <= 32; ++i)
-    EXPECT_FALSE(table.Insert(std::to_string(i), 0)) << i;
+  for (int i = 1; i <= 16; ++i) table.Delete(table.FindKey(std::to_string(i)));
+  for (int i = 17; i <= 32; ++i) EXPECT_FALSE(table.Insert(std::to_string(i), 0)) << i;
   EXPECT_EQ(table.Count(), 16);
   // Until no slot is empty any more: a search must end all the same.
   for (int i = 100; i < 2000; ++i) {
@@ -95,8 +103,7 @@ TEST(HashTab, DeletedSlotsNeitherHideKeysNorLetThemStandTwice) {
 
 TEST(HashTab, DuplicatesAreListedOnceEach) {
   THashTab table(THashTab::LowerKeys | THashTab::Duplicates);
-  for (uint32_t data : {1u, 2u, 3u, 4u})
-    EXPECT_TRUE(table.Insert(data == 2 ? "other" : "Key", data));
+  for (uint32_t data : {1u, 2u, 3u, 4u}) EXPECT_TRUE(table.Insert(data == 2 ? "other" : "Key", data));
   int32_t index = table.FindKey("key");
   table.Delete(index);
   for (int i = 0; i < 200; ++i) { // leaves no slot empty
@@ -104,8 +111,7 @@ TEST(HashTab, DuplicatesAreListedOnceEach) {
     table.Delete(table.FindKey(std::to_string(i)));
   }
   std::vector<uint32_t> found;
-  for (index = table.FindKey("key"); index >= 0; table.NextSame(index))
-    found.push_back(table.GetData(index));
+  for (index = table.FindKey("key"); index >= 0; table.NextSame(index)) found.push_back(table.GetData(index));
   EXPECT_THAT(found, testing::UnorderedElementsAre(3u, 4u));
 }
 
@@ -155,23 +161,18 @@ TEST(HashCount, RanksByCount) {
   counter.incBlockCount("a", 9);
   EXPECT_EQ(counter.getSortedValue(0), 11);
   EXPECT_EQ(counter.getSortedValue(2), 0);
-  for (int i = 0; i < 500; ++i)
-    counter.incBlockCount(std::to_string(i), i % 7);
+  for (int i = 0; i < 500; ++i) counter.incBlockCount(std::to_string(i), i % 7);
   const std::vector<int32_t> sorted = counter.Sort();
   EXPECT_EQ(sorted.size(), 502u);
-  for (size_t i = 1; i < sorted.size(); ++i)
-    EXPECT_GE(counter.GetValue(sorted[i - 1]), counter.GetValue(sorted[i]));
+  for (size_t i = 1; i < sorted.size(); ++i) EXPECT_GE(counter.GetValue(sorted[i - 1]), counter.GetValue(sorted[i]));
 }
 
 TEST(HashCount, LeavesEqualCountsInTheirFixedOrder) {
   // Each round exchanges equal counts around the middle: 0123, 3210, then each half by itself.
   THashCount counter;
   std::vector<std::string> bySlot, sorted;
-  for (const char *key : {"a", "b", "c", "d"})
-    counter.incBlockCount(key, 1);
-  for (int32_t index = counter.First(); index >= 0; counter.Next(index))
-    bySlot.push_back(KeyAt(counter, index));
-  for (int32_t index : counter.Sort())
-    sorted.push_back(KeyAt(counter, index));
+  for (const char *key : {"a", "b", "c", "d"}) counter.incBlockCount(key, 1);
+  for (int32_t index = counter.First(); index >= 0; counter.Next(index)) bySlot.push_back(KeyAt(counter, index));
+  for (int32_t index : counter.Sort()) sorted.push_back(KeyAt(counter, index));
   EXPECT_THAT(sorted, ElementsAre(bySlot[2], bySlot[3], bySlot[0], bySlot[1]));
 }

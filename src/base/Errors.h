@@ -1,5 +1,6 @@
 // Every error of the program is an ETovarelle, whose message is meant for the person at the screen.
 #pragma once
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -16,6 +17,10 @@ public:
 
 /// What the system says of a failure ("errno"), in the language of the program.
 std::string SystemErrorText(int systemError);
+/// Who knows that language gives its words for a failure, or nothing to leave it to the system. Called once, before
+/// there are threads.
+using TSystemErrorTexts = std::function<std::string(int systemError)>;
+void SetSystemErrorTexts(TSystemErrorTexts texts);
 
 /// A file or folder could not be read or written.
 class EFileError : public ETovarelle {

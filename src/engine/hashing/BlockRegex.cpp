@@ -1,5 +1,5 @@
-#include "engine/scoring/hashing/BlockRegex.h"
-#include "engine/scoring/hashing/HashObject.h"
+#include "engine/hashing/BlockRegex.h"
+#include "engine/hashing/HashObject.h"
 #include <iostream>
 #include <mutex>
 #include <shared_mutex>
@@ -12,8 +12,7 @@ public:
   const TRegExpr &Get(std::string_view pattern) {
     {
       const std::shared_lock reading(mutex_);
-      if (const TRegExpr *known = expressions_.getStrObject(pattern))
-        return *known;
+      if (const TRegExpr *known = expressions_.getStrObject(pattern)) return *known;
     }
     auto compiled = std::make_unique<TRegExpr>(pattern);
     const std::unique_lock writing(mutex_);
@@ -26,7 +25,9 @@ private:
   THashObject<TRegExpr> expressions_{THashTab::ExactKeys};
 };
 
-void WriteGaveUp(std::string_view pattern) { std::cerr << "Search given up after too many steps: " << pattern << std::endl; }
+void WriteGaveUp(std::string_view pattern) {
+  std::cerr << "Search given up after too many steps: " << pattern << std::endl;
+}
 
 } // namespace
 
@@ -46,9 +47,7 @@ bool ExecRegex(TBlock block, std::string_view pattern, TBlock &found, int32_t gr
   found = TBlock();
   TRegExpr expression = NewRegex(pattern);
   const bool matched = expression.ExecInPlace(block);
-  if (expression.GaveUp())
-    RegexGaveUp.load()(pattern);
-  if (matched && group >= 0 && expression.MatchPos(group + 1) > 0)
-    found = TBlock(expression.Match(group + 1));
+  if (expression.GaveUp()) RegexGaveUp.load()(pattern);
+  if (matched && group >= 0 && expression.MatchPos(group + 1) > 0) found = TBlock(expression.Match(group + 1));
   return matched;
 }

@@ -1,6 +1,6 @@
 // A hash table that counts how often each key was seen, and lists the keys by descending count.
 #pragma once
-#include "engine/scoring/hashing/HashFile.h"
+#include "engine/hashing/HashFile.h"
 
 class THashCount : public THashFile {
 public:

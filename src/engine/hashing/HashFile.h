@@ -11,7 +11,7 @@
 //   keys       in the order of their slots, without separators
 //   records    the same
 #pragma once
-#include "engine/scoring/hashing/HashTab.h"
+#include "engine/hashing/HashTab.h"
 
 class THashFile : public THashTab {
 public:

@@ -1,6 +1,6 @@
 // A hash table whose entries are objects that it owns.
 #pragma once
-#include "engine/scoring/hashing/HashTab.h"
+#include "engine/hashing/HashTab.h"
 #include <memory>
 
 template <class T> class THashObject {
@@ -12,8 +12,7 @@ public:
 
   /// Takes the object when the key is new; otherwise it stays the caller's and the result is false.
   bool InsertObject(TBlock key, std::unique_ptr<T> &&object) {
-    if (!keys_.Insert(key, static_cast<uint32_t>(objects_.size())))
-      return false;
+    if (!keys_.Insert(key, static_cast<uint32_t>(objects_.size()))) return false;
     objects_.push_back(std::move(object));
     return true;
   }
@@ -22,8 +21,7 @@ public:
   T *getStrObject(std::string_view key) const { return GetObject(FindKey(key)); }
 
   void Delete(int32_t index) {
-    if (GetObject(index))
-      objects_[keys_.GetData(index)].reset();
+    if (GetObject(index)) objects_[keys_.GetData(index)].reset();
     keys_.Delete(index);
   }
   void Clear() {

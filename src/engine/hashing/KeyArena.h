@@ -11,8 +11,7 @@ public:
   /// Returns the copy.
   TBlock Add(TBlock text) {
     const auto length = static_cast<size_t>(text.Len);
-    if (length > room_)
-      AddPiece(length);
+    if (length > room_) AddPiece(length);
     char *copy = free_;
     std::memcpy(copy, text.Ptr, length);
     free_ += length;

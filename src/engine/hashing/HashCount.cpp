@@ -1,4 +1,4 @@
-#include "engine/scoring/hashing/HashCount.h"
+#include "engine/hashing/HashCount.h"
 #include <utility>
 
 void THashCount::incBlockCount(TBlock key, int32_t count) {
@@ -8,11 +8,9 @@ void THashCount::incBlockCount(TBlock key, int32_t count) {
 }
 
 const std::vector<int32_t> &THashCount::Sort() {
-  if (sortedAt_ == changes_)
-    return sorted_;
+  if (sortedAt_ == changes_) return sorted_;
   sorted_.clear();
-  for (int32_t index = First(); index >= 0; Next(index))
-    sorted_.push_back(index);
+  for (int32_t index = First(); index >= 0; Next(index)) sorted_.push_back(index);
   QuickSort(0, Count() - 1);
   sortedAt_ = changes_;
   return sorted_;
@@ -24,16 +22,12 @@ void THashCount::QuickSort(int32_t left, int32_t right) {
   while (left < right) {
     int32_t i = left, j = right, pivot = (left + right) / 2;
     do {
-      while (value(i) > value(pivot))
-        ++i;
-      while (value(j) < value(pivot))
-        --j;
+      while (value(i) > value(pivot)) ++i;
+      while (value(j) < value(pivot)) --j;
       if (i <= j) {
         std::swap(sorted_[static_cast<size_t>(i)], sorted_[static_cast<size_t>(j)]);
-        if (pivot == i)
-          pivot = j;
-        else if (pivot == j)
-          pivot = i;
+        if (pivot == i) pivot = j;
+        else if (pivot == j) pivot = i;
         ++i;
         --j;
       }

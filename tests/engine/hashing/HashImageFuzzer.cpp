@@ -1,12 +1,11 @@
 // Loads any bytes as the image of a hash file. What is accepted must work like a table made by hand.
-#include "engine/scoring/hashing/HashFile.h"
+#include "engine/hashing/HashFile.h"
 #include <cstdlib>
 
 namespace {
 
 void Check(bool holds) {
-  if (!holds)
-    std::abort();
+  if (!holds) std::abort();
 }
 
 } // namespace
@@ -27,8 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     table.getStr(index, key);
     table.FindKey(key);
     int steps = 0;
-    for (int32_t same = index; same >= 0; table.NextSame(same))
-      Check(++steps <= table.TableSize());
+    for (int32_t same = index; same >= 0; table.NextSame(same)) Check(++steps <= table.TableSize());
     if (const char *record = table.GetRecord(index))
       Check(std::string(record, static_cast<size_t>(table.RecSize())).size() > 0);
   }

@@ -1,5 +1,5 @@
-#include "engine/scoring/hashing/HashTab.h"
-#include "engine/blocks/LargePages.h"
+#include "engine/hashing/HashTab.h"
+#include "base/LargePages.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -15,8 +15,7 @@ constexpr int32_t smallestCapacity = 32;
 /// The factor is odd, so there is a number that undoes it: the hash of a text gives that of its beginnings.
 constexpr uint32_t undoFactor = [] {
   uint32_t inverse = hashFactor;
-  for (int i = 0; i < 5; ++i)
-    inverse *= 2 - hashFactor * inverse;
+  for (int i = 0; i < 5; ++i) inverse *= 2 - hashFactor * inverse;
   return inverse;
 }();
 static_assert(hashFactor * undoFactor == 1);
@@ -26,7 +25,8 @@ uint32_t RemoveFromHash(uint32_t hash, uint8_t byte) { return (hash - byte) * un
 } // namespace
 
 const TByteTable &THashTab::Conversion() const {
-  static constexpr std::array<const TByteTable *, 4> tables = {&IdentityTable, &LowerTable, &AsciiTable, &AsciiLowerTable};
+  static constexpr std::array<const TByteTable *, 4> tables = {&IdentityTable, &LowerTable, &AsciiTable,
+                                                               &AsciiLowerTable};
   return *tables[options_ & 3];
 }
 
@@ -38,9 +38,9 @@ uint32_t THashTab::HashKey(TBlock key) const {
   uint32_t hash = 0;
   const char *c = key.Ptr, *end = c + key.Len;
   for (; end - c >= 4; c += 4)
-    hash = hash * factor4 + (conversion[c[0]] * factor3 + conversion[c[1]] * factor2 + conversion[c[2]] * hashFactor + conversion[c[3]]);
-  for (; c < end; ++c)
-    hash = hash * hashFactor + conversion[*c];
+    hash = hash * factor4 +
+           (conversion[c[0]] * factor3 + conversion[c[1]] * factor2 + conversion[c[2]] * hashFactor + conversion[c[3]]);
+  for (; c < end; ++c) hash = hash * hashFactor + conversion[*c];
   return hash;
 }
 
@@ -55,18 +55,17 @@ int32_t THashTab::StartIndex(uint32_t hash) const {
 }
 
 bool THashTab::SameKey(const TSlot &slot, TBlock key) const {
-  if (std::memcmp(slot.Key, key.Ptr, slot.KeyLength) == 0)
-    return true;
+  if (std::memcmp(slot.Key, key.Ptr, slot.KeyLength) == 0) return true;
   const TByteTable &conversion = Conversion();
-  return std::equal(slot.Key, slot.Key + slot.KeyLength, key.Ptr, [&](char a, char b) { return conversion[a] == conversion[b]; });
+  return std::equal(slot.Key, slot.Key + slot.KeyLength, key.Ptr,
+                    [&](char a, char b) { return conversion[a] == conversion[b]; });
 }
 
 /// Searches the slots from `index` to the first that never held an entry, at most `steps` of them.
 int32_t THashTab::FindFrom(int32_t index, int32_t steps, TBlock key, uint32_t hash) const {
   for (; steps > 0 && !Slot(index).EndsSearch(); --steps) {
     const TSlot &slot = Slot(index);
-    if (slot.Hash == hash && slot.KeyLength == static_cast<uint32_t>(key.Len) && SameKey(slot, key))
-      return index;
+    if (slot.Hash == hash && slot.KeyLength == static_cast<uint32_t>(key.Len) && SameKey(slot, key)) return index;
     index = After(index);
   }
   return -1;
@@ -79,23 +78,18 @@ bool THashTab::Insert(TBlock key, uint32_t data) {
 
 bool THashTab::InsertKey(TBlock key, uint32_t data, int32_t &index) {
   index = -1;
-  if (IsReadOnly() || IsEmptyBlock(key))
-    return false;
-  if (count_ >= capacity_)
-    Grow();
+  if (IsReadOnly() || IsEmptyBlock(key)) return false;
+  if (count_ >= capacity_) Grow();
   const uint32_t hash = HashKey(key);
-  if (!(options_ & Duplicates))
-    index = FindHashed(key, hash);
-  if (index >= 0)
-    return false;
+  if (!(options_ & Duplicates)) index = FindHashed(key, hash);
+  if (index >= 0) return false;
   index = Fill({AddKey(key).Ptr, static_cast<uint32_t>(key.Len), data, hash});
   return true;
 }
 
 TBlock THashTab::AddKey(TBlock key) {
   const TBlock stored = keys_.Add(key);
-  if (convertsKeys_)
-    BlockConvert(stored, Conversion());
+  if (convertsKeys_) BlockConvert(stored, Conversion());
   longestKey_ = std::max(longestKey_, static_cast<uint32_t>(key.Len));
   return stored;
 }
@@ -103,8 +97,7 @@ TBlock THashTab::AddKey(TBlock key) {
 /// Puts the entry into the first free slot from its place on.
 int32_t THashTab::Fill(const TSlot &entry) {
   int32_t index = StartIndex(entry.Hash);
-  while (IsUsed(index))
-    index = After(index);
+  while (IsUsed(index)) index = After(index);
   slots_[static_cast<size_t>(index)] = entry;
   ++count_;
   Changed();
@@ -112,16 +105,14 @@ int32_t THashTab::Fill(const TSlot &entry) {
 }
 
 void THashTab::Delete(int32_t index) {
-  if (IsReadOnly() || !IsUsed(index))
-    return;
+  if (IsReadOnly() || !IsUsed(index)) return;
   slots_[static_cast<size_t>(index)] = TSlot::Deleted();
   --count_;
   Changed();
 }
 
 void THashTab::Clear() {
-  if (IsReadOnly())
-    return;
+  if (IsReadOnly()) return;
   slots_ = {};
   keys_.Clear();
   capacity_ = count_ = 0;
@@ -141,8 +132,7 @@ int32_t THashTab::Find(TBlock key, uint32_t &data) const {
 
 void THashTab::FindPrefix(TBlock text, TBlock &prefix) const {
   prefix = TBlock();
-  if (count_ == 0 || IsEmptyBlock(text))
-    return;
+  if (count_ == 0 || IsEmptyBlock(text)) return;
   const TByteTable &conversion = Conversion();
   TBlock tried(text.Ptr, static_cast<int32_t>(std::min(static_cast<uint32_t>(text.Len), longestKey_)));
   for (uint32_t hash = HashKey(tried); tried.Len > 0; --tried.Len) {
@@ -174,8 +164,7 @@ int32_t THashTab::First() const {
 
 void THashTab::Next(int32_t &index) const {
   for (++index; index < TableSize(); ++index)
-    if (IsUsed(index))
-      return;
+    if (IsUsed(index)) return;
   index = -1;
 }
 
@@ -190,15 +179,13 @@ void THashTab::getStr(int32_t index, std::string &key) const {
 uint32_t THashTab::GetData(int32_t index) const { return IsUsed(index) ? Slot(index).Data : 0; }
 
 void THashTab::SetData(int32_t index, uint32_t data) {
-  if (IsReadOnly() || !IsUsed(index))
-    return;
+  if (IsReadOnly() || !IsUsed(index)) return;
   slots_[static_cast<size_t>(index)].Data = data;
   Changed();
 }
 
 void THashTab::FillBlockList(TBlockList &list) const {
-  for (int32_t index = First(); index >= 0; Next(index))
-    list.AddBlock(Slot(index).KeyBlock(), false, true);
+  for (int32_t index = First(); index >= 0; Next(index)) list.AddBlock(Slot(index).KeyBlock(), false, true);
 }
 
 std::vector<THashTab::TSlot> THashTab::EmptySlots(size_t count) {
@@ -211,19 +198,18 @@ std::vector<THashTab::TSlot> THashTab::EmptySlots(size_t count) {
 
 void THashTab::SetCapacity(int32_t count) {
   const int32_t capacity = std::max(count, smallestCapacity);
-  if (IsReadOnly() || count < count_ || capacity == capacity_)
-    return;
+  if (IsReadOnly() || count < count_ || capacity == capacity_) return;
   // A quarter more slots than entries, halves rounded to the even neighbour.
   const int64_t tableSize = std::max<int64_t>(std::llrint(capacity * 1.25), int64_t(capacity) + 1);
-  if (tableSize > std::numeric_limits<int32_t>::max())
-    throw std::length_error("hash table size");
+  if (tableSize > std::numeric_limits<int32_t>::max()) throw std::length_error("hash table size");
   std::vector<TSlot> oldSlots = EmptySlots(static_cast<size_t>(tableSize));
   oldSlots.swap(slots_);
   capacity_ = capacity;
   count_ = 0;
   for (const TSlot &slot : oldSlots)
-    if (slot.IsUsed())
-      Fill(slot);
+    if (slot.IsUsed()) Fill(slot);
 }
 
-void THashTab::Grow() { SetCapacity(static_cast<int32_t>(std::min<int64_t>(int64_t(capacity_) * 2, std::numeric_limits<int32_t>::max()))); }
+void THashTab::Grow() {
+  SetCapacity(static_cast<int32_t>(std::min<int64_t>(int64_t(capacity_) * 2, std::numeric_limits<int32_t>::max())));
+}
