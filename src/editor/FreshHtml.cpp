@@ -10,16 +10,17 @@ template <size_t N> bool IsOneOf(std::string_view name, const std::string_view (
 
 /// Blanks around these show nothing.
 bool IsBlock(std::string_view name) {
-  constexpr std::string_view Names[] = {"html", "head", "body", "meta", "title", "style", "link", "div", "p", "table",
-                                        "tbody", "thead", "tfoot", "tr", "td", "th", "ul", "ol", "li", "h1", "h2", "h3",
-                                        "h4", "h5", "h6", "blockquote", "hr", "center", "form", "dl", "dt", "dd"};
+  constexpr std::string_view Names[] = {"html", "head",       "body",  "meta",   "title", "style", "link", "div",
+                                        "p",    "table",      "tbody", "thead",  "tfoot", "tr",    "td",   "th",
+                                        "ul",   "ol",         "li",    "h1",     "h2",    "h3",    "h4",   "h5",
+                                        "h6",   "blockquote", "hr",    "center", "form",  "dl",    "dt",   "dd"};
   return IsOneOf(name, Names);
 }
 
 /// Those that hold only others, so that their end stands on a line of its own.
 bool IsContainer(std::string_view name) {
-  constexpr std::string_view Names[] = {"html", "head", "body", "table", "tbody", "thead",
-                                        "tfoot", "tr", "ul", "ol", "dl"};
+  constexpr std::string_view Names[] = {"html",  "head", "body", "table", "tbody", "thead",
+                                        "tfoot", "tr",   "ul",   "ol",    "dl"};
   return IsOneOf(name, Names);
 }
 
@@ -67,7 +68,8 @@ std::string Tag(std::string_view tag, const THtmlToken &token, const TSourceOpti
     out += ' ' + Cased(attribute.Name, options.LowercaseAttributeNames);
     if (attribute.Name == "style") value = Style(value, options.LowercaseStylePropertyNames);
     const char quote = attribute.Quote ? attribute.Quote : '"';
-    if (options.QuoteAttributeValues || NeedsQuotes(value)) out.append("=").append(1, quote).append(value).append(1, quote);
+    if (options.QuoteAttributeValues || NeedsQuotes(value))
+      out.append("=").append(1, quote).append(value).append(1, quote);
     else out.append("=").append(value);
   }
   return out + ">";

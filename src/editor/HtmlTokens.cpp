@@ -13,7 +13,9 @@ size_t FindOneOf(std::string_view text, std::string_view characters, size_t from
   return std::min(text.find_first_of(characters, from), text.size());
 }
 
-size_t SkipBlanks(std::string_view text, size_t at) { return std::min(text.find_first_not_of(Blanks, at), text.size()); }
+size_t SkipBlanks(std::string_view text, size_t at) {
+  return std::min(text.find_first_not_of(Blanks, at), text.size());
+}
 
 /// Reads one attribute; false at the end of the tag. `at` moves behind it.
 bool NextAttribute(std::string_view tag, size_t &at, THtmlAttribute &found) {
@@ -43,7 +45,8 @@ bool NextAttribute(std::string_view tag, size_t &at, THtmlAttribute &found) {
 
 size_t EndOfTag(std::string_view html, size_t at) {
   THtmlAttribute attribute;
-  while (NextAttribute(html, at, attribute)) {}
+  while (NextAttribute(html, at, attribute)) {
+  }
   return std::min(at + 1, html.size());
 }
 

@@ -17,16 +17,16 @@ enum class HtmlTokenKind {
 
 struct THtmlToken {
   HtmlTokenKind Kind;
-  size_t From, To; // bytes
+  size_t From, To;  // bytes
   std::string Name; // of a tag, in lower case
 };
 
 std::vector<THtmlToken> HtmlTokens(std::string_view html);
 
 struct THtmlAttribute {
-  std::string Name;                  // in lower case
+  std::string Name;                    // in lower case
   size_t From, ValueFrom, ValueTo, To; // in the tag; the value without its quotes
-  char Quote;                        // 0 without
+  char Quote;                          // 0 without
 };
 /// Those of an opening tag, as they are written.
 std::vector<THtmlAttribute> HtmlAttributes(std::string_view tag);

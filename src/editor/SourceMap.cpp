@@ -172,7 +172,8 @@ namespace {
 std::string StyleInEditor(std::string_view style, const std::string &origin) {
   std::string out;
   size_t from = 0;
-  for (size_t at = PosFromNoCase("url(", style); at != std::string_view::npos; at = PosFromNoCase("url(", style, at + 1)) {
+  for (size_t at = PosFromNoCase("url(", style); at != std::string_view::npos;
+       at = PosFromNoCase("url(", style, at + 1)) {
     const size_t begin = std::min(style.find_first_not_of(" \t\r\n'\"", at + 4), style.size());
     const size_t end = std::min(style.find_first_of("'\")& \t\r\n", begin), style.size());
     // An address with "&" goes on behind its reference.
@@ -244,7 +245,10 @@ std::string TSourceMap::Page(const std::string &origin, bool numbered) const {
       out += text;
       break;
     }
-    case HtmlTokenKind::Comment: mark('c', i); out += text; break;
+    case HtmlTokenKind::Comment:
+      mark('c', i);
+      out += text;
+      break;
     case HtmlTokenKind::Other: out += text; break;
     }
   }
@@ -267,7 +271,8 @@ std::string TSourceMap::Edited(const TSourcePart &part) const {
   size_t first = 0, last = 0;
   while (first < old.size() && first < now.size() && old[first] == now[first]) ++first;
   while (IsInsideCharacter(old, first) || IsInsideCharacter(now, first)) --first;
-  while (last < old.size() - first && last < now.size() - first && old[old.size() - 1 - last] == now[now.size() - 1 - last])
+  while (last < old.size() - first && last < now.size() - first &&
+         old[old.size() - 1 - last] == now[now.size() - 1 - last])
     ++last;
   while (last && (IsInsideCharacter(old, old.size() - last) || IsInsideCharacter(now, now.size() - last))) --last;
   read.Places.push_back(end);

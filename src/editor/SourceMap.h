@@ -20,9 +20,9 @@ class QByteArray;
 
 /// What stands in the place of some tokens: one of four things.
 struct TSourcePart {
-  std::string Fresh;                // HTML that is new
-  int From = -1, To = -1;           // tokens that stay as they are, from one to before the other ...
-  std::optional<std::string> Old;   // ... or whose text was edited,
+  std::string Fresh;              // HTML that is new
+  int From = -1, To = -1;         // tokens that stay as they are, from one to before the other ...
+  std::optional<std::string> Old; // ... or whose text was edited,
   std::string Now;
   std::vector<std::pair<std::string, std::optional<std::string>>> Attributes; // ... or a tag with other attributes
 };

@@ -46,7 +46,8 @@ std::shared_ptr<QMimeData> Copy(const QMimeData &data) {
 /// Edits of texts and attributes can't change what the tags around them mean.
 bool NeedsCheck(const std::vector<TSourceDifference> &differences) {
   for (const auto &difference : differences)
-    if (difference.Parts.size() != 1 || (!difference.Parts[0].Old && difference.Parts[0].Attributes.empty())) return true;
+    if (difference.Parts.size() != 1 || (!difference.Parts[0].Old && difference.Parts[0].Attributes.empty()))
+      return true;
   return false;
 }
 
@@ -93,7 +94,8 @@ void Editor::Load() {
     const std::string address = AddressFromEditor(path);
     const std::string file = address.empty() || !ObjectFile ? "" : ObjectFile(address);
     if (file.empty() || !FileExists(file)) return {};
-    return TContentFile{QMimeDatabase().mimeTypeForFile(QString::fromStdString(file)).name().toStdString(), ReadFile(file)};
+    return TContentFile{QMimeDatabase().mimeTypeForFile(QString::fromStdString(file)).name().toStdString(),
+                        ReadFile(file)};
   });
   origin_ = url.toString(QUrl::StripTrailingSlash | QUrl::RemovePath).toStdString();
   load(url);
@@ -107,9 +109,10 @@ void Editor::Run(const char *name, const QJsonArray &arguments) {
 
 void Editor::Ask(const QString &script, std::function<void(const QVariant &)> then) {
   if (!ready_) return waiting_.push_back([this, script, then = std::move(then)] { Ask(script, then); });
-  page_->runJavaScript(script, QWebEngineScript::ApplicationWorld, [view = QPointer(this), then](const QVariant &answer) {
-    if (view) QTimer::singleShot(0, view, [then, answer] { then(answer); });
-  });
+  page_->runJavaScript(script, QWebEngineScript::ApplicationWorld,
+                       [view = QPointer(this), then](const QVariant &answer) {
+                         if (view) QTimer::singleShot(0, view, [then, answer] { then(answer); });
+                       });
 }
 
 // What the page tells
@@ -198,7 +201,9 @@ void Editor::Merge(const QVariant &answer, std::function<void(const std::string 
   const std::string result = *map_->Merge(*differences, &SourceOptions);
   if (!NeedsCheck(*differences)) return then(result);
   Ask("editor.check(" + Literal(TSourceMap(*merged).Shown()) + ")",
-      [then = std::move(then), rewritten, result](const QVariant &same) { then(same.toBool() ? result : rewritten()); });
+      [then = std::move(then), rewritten, result](const QVariant &same) {
+        then(same.toBool() ? result : rewritten());
+      });
 }
 
 std::string Editor::GetSource() {
@@ -223,13 +228,16 @@ std::string Editor::GetSource() {
 
 // Commands
 
-void Editor::CaretToPoint(const QPoint &place) { Run("CaretToPoint", {place.x() / zoomFactor(), place.y() / zoomFactor()}); }
+void Editor::CaretToPoint(const QPoint &place) {
+  Run("CaretToPoint", {place.x() / zoomFactor(), place.y() / zoomFactor()});
+}
 void Editor::CutToClipboard() { page_->triggerAction(QWebEnginePage::Cut); }
 void Editor::CopyToClipboard() { page_->triggerAction(QWebEnginePage::Copy); }
 
 void Editor::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
   const QJsonArray arguments{QString::fromStdString(text), fromStart, backward};
-  Ask("editor.find(..." + AsScript(arguments) + ")", [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
+  Ask("editor.find(..." + AsScript(arguments) + ")",
+      [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
 }
 
 void Editor::SetAttributes(const TAttributeChanges &changes) {

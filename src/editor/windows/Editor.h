@@ -45,11 +45,11 @@ struct TEditorState {
   double FontSizePx = 0;
   bool CanUndo = false, CanRedo = false;
   bool HasSelection = false;
-  std::string SelText;                       // its beginning
-  bool IsImageSelected = false;              // then it is Path[0]
-  int TableRows = 0, TableColumns = 0;       // of the table around; 0 without one
-  int SelectedCells = 0;                     // 1 for a caret in one
-  std::vector<TEditorElement> Path;          // from the innermost element to the body
+  std::string SelText;                 // its beginning
+  bool IsImageSelected = false;        // then it is Path[0]
+  int TableRows = 0, TableColumns = 0; // of the table around; 0 without one
+  int SelectedCells = 0;               // 1 for a caret in one
+  std::vector<TEditorElement> Path;    // from the innermost element to the body
 
   /// The nearest element of that name ("a", "table"), the innermost one included.
   const TEditorElement *Around(std::string_view name) const;
@@ -136,7 +136,8 @@ public:
   // Tables: each acts on the cell of the caret
 
   /// The attributes are written as they stand in a tag: " border=\"0\"".
-  void InsertTable(int rows, int columns, const std::string &tableAttributes = "", const std::string &cellAttributes = "");
+  void InsertTable(int rows, int columns, const std::string &tableAttributes = "",
+                   const std::string &cellAttributes = "");
   void AlterTable(int rows, int columns) { Run("AlterTable", {rows, columns}); }
   void TableInsertRow() { Run("TableInsertRow"); }
   void TableInsertColumn() { Run("TableInsertColumn"); }

@@ -38,7 +38,8 @@ void TEditorPage::UseScripts(const std::vector<QString> &resources, int document
 void TEditorPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &message, int line,
                                            const QString &source) {
   if (!message.startsWith('\x01')) {
-    if (level == ErrorMessageLevel && !source.startsWith("content:")) qWarning("editor:%d: %s", line, qPrintable(message));
+    if (level == ErrorMessageLevel && !source.startsWith("content:"))
+      qWarning("editor:%d: %s", line, qPrintable(message));
     return;
   }
   const QJsonArray told = QJsonDocument::fromJson(message.mid(1).toUtf8()).array();

@@ -19,11 +19,20 @@ TEST_F(TEditorTest, Newsletters) {
     if (entry.path().extension() != ".html") continue;
     const std::string source = ReadFile(entry.path().string());
     Show(source);
-    const auto word = Eval(R"((() => { const w = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT); const all = [];
+    const auto word =
+        Eval(R"((() => { const w = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT); const all = [];
       for (let n; n = w.nextNode();) if (/[a-z]{5}/.test(n.data) && !/^(style|script)$/.test(n.parentNode.localName)) all.push(n);
-      const n = all[all.length >> 1]; getSelection().setPosition(n, n.data.search(/[a-z]{5}/)); return n.data.match(/[a-z]{5}/)[0] })())").toString();
+      const n = all[all.length >> 1]; getSelection().setPosition(n, n.data.search(/[a-z]{5}/)); return n.data.match(/[a-z]{5}/)[0] })())")
+            .toString();
     Type("typed");
-    if (!WaitUntil([&] { return editor.GetSource() != source; }, 300)) std::cout << "  nothing typed " << Eval("document.hasFocus()+' '+document.activeElement.localName+' '+document.readyState+' '+getSelection().anchorNode.parentNode.outerHTML+(()=>{try{return JSON.stringify(editor.take(false)).slice(0,500)}catch(e){return e.stack}})()").toString().toStdString() << "\n";
+    if (!WaitUntil([&] { return editor.GetSource() != source; }, 300))
+      std::cout << "  nothing typed "
+                << Eval("document.hasFocus()+' '+document.activeElement.localName+' '+document.readyState+' "
+                        "'+getSelection().anchorNode.parentNode.outerHTML+(()=>{try{return "
+                        "JSON.stringify(editor.take(false)).slice(0,500)}catch(e){return e.stack}})()")
+                       .toString()
+                       .toStdString()
+                << "\n";
     const std::string edited = editor.GetSource();
     size_t first = 0, last = 0;
     while (first < source.size() && source[first] == edited[first]) ++first;
