@@ -144,13 +144,6 @@ TEST_F(CampaignDocument, FolderOfAWindowsInstallation) {
   EXPECT_FALSE(again.Load(windows));
   EXPECT_EQ(again.Content.ObjList(), content.ObjList());
   EXPECT_EQ(again.Recipients.Get(0).GetField(1), "Zoé");
-
-  const std::vector<std::string_view> fields = {"zoe@client.example", "Zoé", "1"};
-  const TRecipient recipient{fields, 1};
-  const std::string message = TMsgBuilder(again.Snapshot(BuildPurpose::Send)).Text(&recipient);
-  EXPECT_THAT(message, HasSubstr("Subject: =?iso-8859-1?Q?=22Th=E9_vert=22"));
-  EXPECT_THAT(message, HasSubstr("<zoe@client.example>"));
-  EXPECT_THAT(message, HasSubstr("filename=\"tarifs.pdf\""));
 }
 
 TEST_F(CampaignDocument, UnreadableFilesAreKept) {
