@@ -1,7 +1,0 @@
-#include "workspace/AppFlags.h"
-
-void TAppFlags::SetAppFlag(AppFlag flag, bool on) {
-  const uint32_t bit = 1u << static_cast<int>(flag);
-  flags_ = on ? flags_ | bit : flags_ & ~bit;
-  emit Changed(flag);
-}
