@@ -6,16 +6,15 @@ namespace {
 
 /// Blanks around these show nothing.
 bool IsBlock(std::string_view name) {
-  return IsOneOf(name, {"html", "head",       "body",  "meta",   "title", "style", "link", "div",
-                                        "p",    "table",      "tbody", "thead",  "tfoot", "tr",    "td",   "th",
-                                        "ul",   "ol",         "li",    "h1",     "h2",    "h3",    "h4",   "h5",
-                                        "h6",   "blockquote", "hr",    "center", "form",  "dl",    "dt",   "dd"});
+  return IsOneOf(name,
+                 {"html",  "head",  "body", "meta",       "title", "style",  "link", "div", "p",  "table", "tbody",
+                  "thead", "tfoot", "tr",   "td",         "th",    "ul",     "ol",   "li",  "h1", "h2",    "h3",
+                  "h4",    "h5",    "h6",   "blockquote", "hr",    "center", "form", "dl",  "dt", "dd"});
 }
 
 /// Those that hold only others, so that their end stands on a line of its own.
 bool IsContainer(std::string_view name) {
-  return IsOneOf(name, {"html",  "head", "body", "table", "tbody", "thead",
-                                        "tfoot", "tr",   "ul",   "ol",    "dl"});
+  return IsOneOf(name, {"html", "head", "body", "table", "tbody", "thead", "tfoot", "tr", "ul", "ol", "dl"});
 }
 
 /// These would have no height without a character in them.

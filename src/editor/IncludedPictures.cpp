@@ -23,8 +23,8 @@ constexpr int64_t LargestPicture = 50'000'000; // bytes
 std::string BytesOfData(std::string_view address) {
   const size_t comma = address.find(',');
   if (comma == std::string_view::npos) return "";
-  const QByteArray data = QByteArray::fromPercentEncoding(
-      QByteArray(address.data() + comma + 1, qsizetype(address.size() - comma - 1)));
+  const QByteArray data =
+      QByteArray::fromPercentEncoding(QByteArray(address.data() + comma + 1, qsizetype(address.size() - comma - 1)));
   const bool isBase64 = PosFromNoCase(";base64", address.substr(0, comma)) != std::string_view::npos;
   return (isBase64 ? QByteArray::fromBase64(data) : data).toStdString();
 }

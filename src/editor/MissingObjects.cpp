@@ -8,9 +8,7 @@ constexpr int AtOnce = 4;
 } // namespace
 
 TMissingObjects::TMissingObjects(TSession &session, const TInternetContext &internet) : session_(session) {
-  for (int i = 0; i < AtOnce; ++i)
-    fetchers_.push_back(
-        std::make_unique<TPageObjects>(session.Jobs, session.Ask, internet, session.Folders.ApplicationData()));
+  for (int i = 0; i < AtOnce; ++i) fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     asked_.clear();
     waiting_.clear();

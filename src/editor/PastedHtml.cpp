@@ -10,19 +10,21 @@ namespace {
 
 /// These go with all that is in them.
 bool IsForbidden(std::string_view name) {
-  return IsOneOf(name, {"script", "style",  "title",  "iframe",   "object", "applet",
-                                        "xml",    "select", "button", "textarea", "svg",    "math"});
+  return IsOneOf(name, {"script", "style", "title", "iframe", "object", "applet", "xml", "select", "button", "textarea",
+                        "svg", "math"});
 }
 
 /// Of these only the content stays.
 bool IsDropped(std::string_view name) {
-  return IsOneOf(name, {"html", "head",  "body",   "meta",  "link",  "base",  "embed",
-                                        "form", "input", "source", "video", "audio", "param", "bgsound"}) || name.find(':') != std::string_view::npos;
+  return IsOneOf(name, {"html", "head", "body", "meta", "link", "base", "embed", "form", "input", "source", "video",
+                        "audio", "param", "bgsound"}) ||
+         name.find(':') != std::string_view::npos;
 }
 
 /// Names mean something only on the page where they come from; programs are none of ours.
 bool KeepsAttribute(std::string_view name) {
-  return !IsOneOf(name, {"id", "class", "lang", "srcset", "sizes", "contenteditable", "tabindex"}) && !name.starts_with("on") && !name.starts_with("data-") && !name.starts_with("aria-") &&
+  return !IsOneOf(name, {"id", "class", "lang", "srcset", "sizes", "contenteditable", "tabindex"}) &&
+         !name.starts_with("on") && !name.starts_with("data-") && !name.starts_with("aria-") &&
          name.find(':') == std::string_view::npos;
 }
 
@@ -105,9 +107,9 @@ private:
       const size_t address = PosFromNoCase("url(", rule);
       const bool isOurs = !BeginsNoCase(rule, "mso-") && !BeginsNoCase(rule, "behavior") &&
                           PosFromNoCase("expression(", rule) == std::string_view::npos;
-      const bool isWeb =
-          address == std::string_view::npos || BeginsNoCase(TrimRightChars(rule.substr(address + 4), ")"), "http") ||
-          BeginsNoCase(rule.substr(std::min(address + 5, rule.size())), "http");
+      const bool isWeb = address == std::string_view::npos ||
+                         BeginsNoCase(TrimRightChars(rule.substr(address + 4), ")"), "http") ||
+                         BeginsNoCase(rule.substr(std::min(address + 5, rule.size())), "http");
       if (!rule.empty() && isOurs && isWeb) (out += out.empty() ? "" : "; ") += rule;
       from = end + 1;
     };

@@ -8,13 +8,13 @@
 namespace {
 
 bool HasNoEnd(std::string_view name) {
-  return IsOneOf(name, {"area",  "base", "basefont", "bgsound", "br",    "col",    "embed", "frame",
-                                        "hr",    "img",  "input",    "link",    "meta",  "param",  "source", "track",
-                                        "wbr"});
+  return IsOneOf(name, {"area", "base", "basefont", "bgsound", "br", "col", "embed", "frame", "hr", "img", "input",
+                        "link", "meta", "param", "source", "track", "wbr"});
 }
 
 bool IsHidden(std::string_view name) {
-  return IsOneOf(name, {"head", "title", "style", "script", "template", "xml"}) || name.find(':') != std::string_view::npos; // "o:p" of word processors
+  return IsOneOf(name, {"head", "title", "style", "script", "template", "xml"}) ||
+         name.find(':') != std::string_view::npos; // "o:p" of word processors
 }
 
 bool IsHeading(std::string_view name) { return name.size() == 2 && name[0] == 'h' && name[1] >= '1' && name[1] <= '6'; }
@@ -28,7 +28,8 @@ int Ending(std::string_view name) {
 
 /// Elements that end where this one begins, and those beyond which that isn't looked for.
 bool Ends(std::string_view opened, std::string_view begins) {
-  if (opened == "p") return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
+  if (opened == "p")
+    return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
   if (opened == "li") return begins == "li";
   if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";
   if (opened == "td" || opened == "th") return begins == "td" || begins == "th" || begins == "tr";

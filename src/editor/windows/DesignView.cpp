@@ -24,14 +24,15 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
   setFocusProxy(editor_);
   ReadOptions();
 
-  editor_->ObjectFile = [&workspace](const std::string &address) { return workspace.Campaign.Content.CacheFile(address); };
+  editor_->ObjectFile = [&workspace](const std::string &address) {
+    return workspace.Campaign.Content.CacheFile(address);
+  };
   connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
   connect(editor_, &Editor::ModifiedChanged, this, [&workspace] { workspace.Campaign.SetDirty(true); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this, &TDesignView::Paste);
-  connect(editor_, &Editor::Dropped, this, [this](const std::shared_ptr<QMimeData> &data) {
-    PasteInto(*editor_, *data, Pictures(), false);
-  });
+  connect(editor_, &Editor::Dropped, this,
+          [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
   connect(fonts_, &QComboBox::activated, this, [this] {
     editor_->SetFontName(fonts_->currentText().toStdString());
     editor_->setFocus();
@@ -62,8 +63,9 @@ void TDesignView::ReadOptions() {
 void TDesignView::ConnectCommands(TEditorCommands &commands) {
   const auto isShown = [this] { return isVisible() && !editor_->Busy(); };
   const auto connect = [&](const char *name, void (::Editor::*run)(), bool TEditorState::*isOn = nullptr) {
-    commands.Connect(name, [this, run] { (editor_->*run)(); }, isShown,
-                     isOn ? std::function<bool()>([this, isOn] { return editor_->State().*isOn; }) : nullptr);
+    commands.Connect(
+        name, [this, run] { (editor_->*run)(); }, isShown,
+        isOn ? std::function<bool()>([this, isOn] { return editor_->State().*isOn; }) : nullptr);
   };
   connect("TBXBold", &Editor::ToggleBold, &TEditorState::Bold);
   connect("TBXItalic", &Editor::ToggleItalic, &TEditorState::Italic);
@@ -79,19 +81,24 @@ void TDesignView::ConnectCommands(TEditorCommands &commands) {
   connect("Espacenonscable1", &Editor::InsertNoBreakSpace);
   for (const auto &[name, justify] :
        {std::pair("TBXalLeft", 1), {"TBXAlCenter", 2}, {"TBXAlRight", 3}, {"TBXalJustify", 4}})
-    commands.Connect(name, [this, justify = justify] { editor_->SetJustify(justify); }, isShown,
-                     [this, justify = justify] { return editor_->State().Justify == justify; });
-  commands.Connect("TBXFontColor", [this] { ChooseColor(&Editor::SetForeColor); }, isShown);
-  commands.Connect("TBXBkColor", [this] { ChooseColor(&Editor::SetBackColor); }, isShown);
-  commands.Connect("TBXPrint", [this] { PrintWithHeaderAndFooter(*editor_); }, isShown);
-  commands.Connect("TBXPrintPreview", [this] { PrintPreviewDialog(*editor_); }, isShown);
+    commands.Connect(
+        name, [this, justify = justify] { editor_->SetJustify(justify); }, isShown,
+        [this, justify = justify] { return editor_->State().Justify == justify; });
+  commands.Connect(
+      "TBXFontColor", [this] { ChooseColor(&Editor::SetForeColor); }, isShown);
+  commands.Connect(
+      "TBXBkColor", [this] { ChooseColor(&Editor::SetBackColor); }, isShown);
+  commands.Connect(
+      "TBXPrint", [this] { PrintWithHeaderAndFooter(*editor_); }, isShown);
+  commands.Connect(
+      "TBXPrintPreview", [this] { PrintPreviewDialog(*editor_); }, isShown);
 }
 
 void TDesignView::ConnectTables(TEditorCommands &commands) {
   const auto connect = [&](const char *name, void (::Editor::*run)(), int cells = 1) {
-    commands.Connect(name, [this, run] { (editor_->*run)(); }, [this, cells] {
-      return isVisible() && editor_->State().Cell() && editor_->State().SelectedCells >= cells;
-    });
+    commands.Connect(
+        name, [this, run] { (editor_->*run)(); },
+        [this, cells] { return isVisible() && editor_->State().Cell() && editor_->State().SelectedCells >= cells; });
   };
   connect("Colonne1", &Editor::TableInsertColumn);
   connect("Ligne1", &Editor::TableInsertRow);
@@ -101,8 +108,9 @@ void TDesignView::ConnectTables(TEditorCommands &commands) {
   connect("Cellules1", &Editor::TableDeleteCell);
   connect("Fusionnerlescellules1", &Editor::TableMergeCells, 2);
   connect("Fractionnerlescellules1", &Editor::TableSplitCell);
-  commands.Connect("TBXTableBorders", [this] { editor_->SetShowBorders(!editor_->ShowBorders()); },
-                   [this] { return isVisible(); }, [this] { return editor_->ShowBorders(); });
+  commands.Connect(
+      "TBXTableBorders", [this] { editor_->SetShowBorders(!editor_->ShowBorders()); }, [this] { return isVisible(); },
+      [this] { return editor_->ShowBorders(); });
 }
 
 void TDesignView::ChooseColor(void (::Editor::*set)(const std::string &)) {

@@ -31,8 +31,8 @@ std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pict
 
 void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &pictures, bool isOwn) {
   if (data.hasHtml()) {
-    const TPastedHtml pasted = CleanPastedHtml(
-        data.html().toStdString(), [&](const std::string &reference) { return pictures.Take(reference); });
+    const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(),
+                                               [&](const std::string &reference) { return pictures.Take(reference); });
     // A picture copied alone may be named by an address that only its program knows.
     if (!TrimView(pasted.Html).empty()) return editor.InsertFragment(pasted.Html, pasted.Styles, isOwn);
   }

@@ -4,10 +4,10 @@
 #include <QPageLayout>
 #include <QPainter>
 #include <QPdfDocument>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
-#include <QPointer>
 #include <QWebEnginePage>
 #include <functional>
 #include <memory>

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr const char *FontsOfRecipients[] = {"Arial",           "Calibri",      "Courier New", "Georgia", "Tahoma",
-                                             "Times New Roman", "Trebuchet MS", "Verdana"};
+constexpr const char *FontsOfRecipients[] = {"Arial",  "Calibri",         "Courier New",  "Georgia",
+                                             "Tahoma", "Times New Roman", "Trebuchet MS", "Verdana"};
 constexpr int EntryPoints = 12;
 
 class TFontDelegate : public QStyledItemDelegate {

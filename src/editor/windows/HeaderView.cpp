@@ -13,8 +13,10 @@ constexpr const char *ListIds[] = {"ComboMailer", "ComboXPriority"};
 } // namespace
 
 THeaderView::THeaderView(TWorkspace &workspace)
-    : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace),
-      language_([this] { Navigate2("header.html"); PrepareHeaderWebView(); }) {
+    : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace), language_([this] {
+        Navigate2("header.html");
+        PrepareHeaderWebView();
+      }) {
   setObjectName("Headerwb");
   AddMethods();
   Navigate2("header.html");
@@ -23,7 +25,9 @@ THeaderView::THeaderView(TWorkspace &workspace)
 /// In the order in which the page has always known them. What opens a dialog is posted.
 void THeaderView::AddMethods() {
   const auto external = std::make_shared<TIEExternalAutoObject>();
-  const auto post = [this](const std::string &name, std::function<void()> work) { PostOnce(this, name, std::move(work)); };
+  const auto post = [this](const std::string &name, std::function<void()> work) {
+    PostOnce(this, name, std::move(work));
+  };
   external->AddMethod("SelectChange", [this, post](TPageCall &call) {
     const std::string id = call[0].Text();
     post(id, [this, id, value = call.Field(id).Text()] { SelectChange(id, value); });
@@ -114,7 +118,8 @@ void THeaderView::SelectChange(const std::string &id, const std::string &value) 
 
 void THeaderView::NewMailer() {
   std::string line;
-  if (ModalEdit(Loc("qsEnterSignatureMailer"), line, Loc("qsEnterSignatureMailerCaption")) == 1) fields_.AddMailer(line);
+  if (ModalEdit(Loc("qsEnterSignatureMailer"), line, Loc("qsEnterSignatureMailerCaption")) == 1)
+    fields_.AddMailer(line);
 }
 
 void THeaderView::NewCharset() {
@@ -142,8 +147,9 @@ void THeaderView::CheckClick(const std::string &id, bool checked) {
 /// With another address in "To" people don't see their own.
 void THeaderView::CheckUseTo(bool checked) {
   const std::string buttons = "OkBut=qsHeaderUseTOEmailEdit\r\nCancelBut=qsHeaderUseTOEmailDefault";
-  fields_.Check("CheckUseTo", checked && HtmlModalMessage(Loc("qsHeaderUseTOEmailTopo"), Loc("qsDialogCaptionAttention"),
-                                                          Buttons::OkCancel, {}, buttons) == Modal::Ok);
+  fields_.Check("CheckUseTo",
+                checked && HtmlModalMessage(Loc("qsHeaderUseTOEmailTopo"), Loc("qsDialogCaptionAttention"),
+                                            Buttons::OkCancel, {}, buttons) == Modal::Ok);
 }
 
 void THeaderView::TBXClearHeaderClick() {
@@ -169,6 +175,4 @@ bool THeaderView::CanDo(EditItem item) const {
   return isInText_ && (!needsSelection || page()->hasSelection());
 }
 
-void THeaderView::InsertField(const std::string &field) {
-  CallEvent("InsertText", {field});
-}
+void THeaderView::InsertField(const std::string &field) { CallEvent("InsertText", {field}); }

@@ -63,13 +63,15 @@ void TMessagePage::MakeMenus() {
   message_ = commands.Menu("TBXMessage", "",
                            {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
                             "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "-", "SpellOnDemand", "SpellCountWord"});
-  const auto insert = commands.Menu("Insrer1", "plus", {"Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
+  const auto insert =
+      commands.Menu("Insrer1", "plus", {"Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
   const auto table = commands.Menu("Tableau1", "table",
                                    {"TBXTableau", "-", "Ligne1", "Colonne1", "Cellule1", "-", "Ligne2", "Colonne2",
                                     "Cellules1", "-", "Fusionnerlescellules1", "Fractionnerlescellules1", "-",
                                     "Propritsdutableau1", "Propritsdelacellule1", "TBXTableBorders"});
   const auto addOthers = [&](QMenu *menu) {
-    for (const char *name : {"TBXLink", "Propritsdulien1", "TBXImage", "Remplacerlimage1", "Propritdelimage1", "TBXLine"})
+    for (const char *name :
+         {"TBXLink", "Propritsdulien1", "TBXImage", "Remplacerlimage1", "Propritdelimage1", "TBXLine"})
       menu->addAction(commands.Action(name));
     menu->addMenu(insert);
     menu->addMenu(table);
@@ -80,8 +82,8 @@ void TMessagePage::MakeMenus() {
   html_ = commands.Menu("TBXEditionHTML", "", {});
   addOthers(html_);
 
-  const std::vector<std::string> edit{"TBX_Undo", "-", "TBX_Cut", "TBX_Copy", "TBX_Paste", "TBX_PasteTextOnly",
-                                      "TBX_Delete", "TBX_SelectAll", "-"};
+  const std::vector<std::string> edit{"TBX_Undo",          "-",          "TBX_Cut",       "TBX_Copy", "TBX_Paste",
+                                      "TBX_PasteTextOnly", "TBX_Delete", "TBX_SelectAll", "-"};
   popup_ = commands.Menu("TBXNewHtmlPopup", "", edit);
   popup_->addMenu(fields_);
   popup_->addMenu(references_);
@@ -94,8 +96,8 @@ void TMessagePage::MakeMenus() {
   textPopup_->addMenu(references_);
 }
 
-void TMessagePage::AddView(const char *tab, QWidget *content, TEditView &view, const std::vector<TEditorToolBar *> &bars,
-                           const char *seekField) {
+void TMessagePage::AddView(const char *tab, QWidget *content, TEditView &view,
+                           const std::vector<TEditorToolBar *> &bars, const char *seekField) {
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);
   column->setContentsMargins(0, 0, 0, 0);
@@ -180,24 +182,34 @@ void TMessagePage::ConnectCommands() {
   ConnectEdit("TBXPaste", EditItem::Paste);
   ConnectEdit("TBX_Delete", EditItem::Delete);
   ConnectEdit("TBX_SelectAll", EditItem::SelectAll);
-  commands_->Connect("TBXRedo", [this] { View()->Redo(); }, [this] { return View() && View()->CanRedo(); });
-  commands_->Connect("TBX_PasteTextOnly", [this] { View()->PasteTextOnly(); },
-                     [this] { return View() == design_ && design_->CanDo(EditItem::Paste); });
-  commands_->Connect("TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
-  commands_->Connect("TBXConvertToText", [this] { ConvertToText(); },
-                     [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
-  commands_->Connect("TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
+  commands_->Connect(
+      "TBXRedo", [this] { View()->Redo(); }, [this] { return View() && View()->CanRedo(); });
+  commands_->Connect(
+      "TBX_PasteTextOnly", [this] { View()->PasteTextOnly(); },
+      [this] { return View() == design_ && design_->CanDo(EditItem::Paste); });
+  commands_->Connect(
+      "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
+  commands_->Connect(
+      "TBXConvertToText", [this] { ConvertToText(); },
+      [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
+  commands_->Connect(
+      "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
 }
 
 void TMessagePage::ConnectSeek() {
   const auto canSeek = [this] { return Seek() != nullptr; };
   const auto canSearch = [this] { return Seek() && Seek()->CanSearch(); };
   const auto isOpen = [canSearch, this] { return canSearch() && Seek()->isVisible(); };
-  commands_->Connect("aShowSeek", [this] { Seek()->Toggle(); }, canSeek);
-  commands_->Connect("aCloseSeek", [this] { Seek()->Close(); }, canSeek);
-  commands_->Connect("aLaunchSeek", [this] { Seek()->Launch(); }, canSearch);
-  commands_->Connect("aSeekNext", [this] { Seek()->Next(); }, isOpen);
-  commands_->Connect("aSeekPrev", [this] { Seek()->Previous(); }, isOpen);
+  commands_->Connect(
+      "aShowSeek", [this] { Seek()->Toggle(); }, canSeek);
+  commands_->Connect(
+      "aCloseSeek", [this] { Seek()->Close(); }, canSeek);
+  commands_->Connect(
+      "aLaunchSeek", [this] { Seek()->Launch(); }, canSearch);
+  commands_->Connect(
+      "aSeekNext", [this] { Seek()->Next(); }, isOpen);
+  commands_->Connect(
+      "aSeekPrev", [this] { Seek()->Previous(); }, isOpen);
   for (const auto &[name, keys] : {std::pair("aShowSeek", QKeySequence(Qt::CTRL | Qt::Key_F)),
                                    {"aSeekNext", QKeySequence(Qt::Key_F3)},
                                    {"aSeekPrev", QKeySequence(Qt::SHIFT | Qt::Key_F3)}}) {
@@ -229,11 +241,20 @@ bool TMessagePage::eventFilter(QObject *object, QEvent *event) {
 
 std::vector<QAction *> TMessagePage::EditActions() {
   const auto action = [this](const char *name) { return commands_->Action(name); };
-  return {action("EditMenuUndoItem"), action("TBXRedo"),          nullptr,
-          action("EditMenuCutItem"),  action("EditMenuCopyItem"), action("EditMenuPasteItem"),
-          action("TBX_PasteTextOnly1"), fields_->menuAction(),    references_->menuAction(),
-          nullptr,                    action("EditMenuDeleteItem"), action("EditMenuSelectAllItem"),
-          nullptr,                    action("aShowSeek")};
+  return {action("EditMenuUndoItem"),
+          action("TBXRedo"),
+          nullptr,
+          action("EditMenuCutItem"),
+          action("EditMenuCopyItem"),
+          action("EditMenuPasteItem"),
+          action("TBX_PasteTextOnly1"),
+          fields_->menuAction(),
+          references_->menuAction(),
+          nullptr,
+          action("EditMenuDeleteItem"),
+          action("EditMenuSelectAllItem"),
+          nullptr,
+          action("aShowSeek")};
 }
 
 TEditView *TMessagePage::View() const {

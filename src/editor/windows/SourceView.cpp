@@ -56,9 +56,12 @@ void TSourceView::Paint() {
     lexer->setPaper(colors.surface, style);
     lexer->setColor(colors.text, style);
   }
-  for (const int style : {QsciLexerHTML::Tag, QsciLexerHTML::UnknownTag, QsciLexerHTML::XMLTagEnd}) lexer->setColor(colors.accent, style);
-  for (const int style : {QsciLexerHTML::Attribute, QsciLexerHTML::UnknownAttribute}) lexer->setColor(colors.warning, style);
-  for (const int style : {QsciLexerHTML::HTMLDoubleQuotedString, QsciLexerHTML::HTMLSingleQuotedString, QsciLexerHTML::HTMLValue})
+  for (const int style : {QsciLexerHTML::Tag, QsciLexerHTML::UnknownTag, QsciLexerHTML::XMLTagEnd})
+    lexer->setColor(colors.accent, style);
+  for (const int style : {QsciLexerHTML::Attribute, QsciLexerHTML::UnknownAttribute})
+    lexer->setColor(colors.warning, style);
+  for (const int style :
+       {QsciLexerHTML::HTMLDoubleQuotedString, QsciLexerHTML::HTMLSingleQuotedString, QsciLexerHTML::HTMLValue})
     lexer->setColor(colors.success, style);
   lexer->setColor(colors.danger, QsciLexerHTML::Entity);
   for (const int style : {QsciLexerHTML::HTMLComment, QsciLexerHTML::SGMLDefault, QsciLexerHTML::SGMLCommand})
@@ -103,7 +106,8 @@ bool TSourceView::CanDo(EditItem item) const {
   case EditItem::Cut:
   case EditItem::Copy:
   case EditItem::Delete: return memo_->hasSelectedText();
-  case EditItem::Paste: return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
+  case EditItem::Paste:
+    return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
   case EditItem::SelectAll: return true;
   }
   return false;
@@ -129,7 +133,8 @@ void TSourceView::Find(const std::string &text, bool fromStart, bool backward, s
 
 void TSourceView::ShowContent() {
   std::string source = workspace_.Campaign.Content.GetSource();
-  if (EqualNoCase(workspace_.Campaign.Content.GetProjectCharset(), "iso-8859-1")) source = Replace(source, "&euro;", "€");
+  if (EqualNoCase(workspace_.Campaign.Content.GetProjectCharset(), "iso-8859-1"))
+    source = Replace(source, "&euro;", "€");
   const QString text = QString::fromStdString(source);
   if (text == memo_->text()) return;
   const QScopedValueRollback showing(isShowing_, true);

@@ -13,7 +13,9 @@ namespace {
 /// The euro sign has no place in ISO 8859-1; mail programs read it where Windows has it.
 constexpr const char *EuroOfWindows = "\xC2\x80";
 
-QString Shown(const std::string &text) { return QString::fromStdString(Replace(Replace(text, "\r\n", "\n"), EuroOfWindows, "€")); }
+QString Shown(const std::string &text) {
+  return QString::fromStdString(Replace(Replace(text, "\r\n", "\n"), EuroOfWindows, "€"));
+}
 
 } // namespace
 
@@ -55,7 +57,8 @@ bool TTextView::CanDo(EditItem item) const {
   case EditItem::Cut:
   case EditItem::Copy:
   case EditItem::Delete: return textCursor().hasSelection();
-  case EditItem::Paste: return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
+  case EditItem::Paste:
+    return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
   case EditItem::SelectAll: return true;
   }
   return false;
@@ -64,7 +67,8 @@ bool TTextView::CanDo(EditItem item) const {
 void TTextView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
   const QTextCursor before = textCursor();
   if (fromStart) moveCursor(QTextCursor::Start);
-  const bool found = find(QString::fromStdString(text), backward ? QTextDocument::FindBackward : QTextDocument::FindFlags());
+  const bool found =
+      find(QString::fromStdString(text), backward ? QTextDocument::FindBackward : QTextDocument::FindFlags());
   if (!found) setTextCursor(before);
   then(found);
 }
