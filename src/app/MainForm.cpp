@@ -7,6 +7,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "editor/windows/HtmlOptionsPage.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -34,7 +35,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5 };
+enum OptionsNumber { GeneralOptions = 0, HtmlOptions = 3, FolderOptions = 5 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -249,6 +250,7 @@ void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(works
 void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
   };
   const auto campaigns = workspace_.Folders.Campaigns;
@@ -256,6 +258,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
   ExchangeLeftButtonsIfNecessary();
+  Page()->Entered();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
 }
