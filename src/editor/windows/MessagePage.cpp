@@ -299,7 +299,7 @@ void TMessagePage::Commit() {
 }
 
 void TMessagePage::ContentChanged(unsigned changes) {
-  if (changes & TMessageContent::CharsetChanged) text_->Commit();
+  if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
   if (View() && !View()->IsTaking()) View()->ShowContent();
 }
 
