@@ -143,18 +143,6 @@ TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::stri
   return {TCleaner(take).Clean(Chosen(html)), StylesOf(html)};
 }
 
-std::string PastedText(std::string_view text) {
-  std::string html;
-  for (char c : text)
-    if (c == '&') html += "&amp;";
-    else if (c == '<') html += "&lt;";
-    else if (c == '>') html += "&gt;";
-    else if (c == '\n') html += "<br>";
-    else if (c == '\t') html += "&nbsp;&nbsp;&nbsp; ";
-    else if (c != '\r') html += c;
-  return html;
-}
-
 std::string PictureExtension(std::string_view bytes) {
   using namespace std::string_view_literals;
   if (bytes.starts_with("\x89PNG\r\n"sv)) return "png";

@@ -30,6 +30,4 @@ TEST(PastedHtml, BringsTheRulesOfItsPage) {
   EXPECT_THAT(CleanPastedHtml("<style><!-- p { color: red } --></style><p>x", {}).Styles, testing::HasSubstr("p { color: red }"));
 }
 
-TEST(PastedHtml, TextKeepsItsLines) { EXPECT_EQ(PastedText("a < b\r\n&"), "a &lt; b<br>&amp;"); }
-
 } // namespace
