@@ -29,8 +29,10 @@ TEST_F(HeaderFields, EachHasItsPlaceInTheMessage) {
 }
 
 TEST_F(HeaderFields, BoxesEnableTheirFields) {
-  const std::pair<const char *, const char *> pairs[] = {{"CheckUseTo", "EditDestinataireMail"}, {"CheckUseCC", "EditCCName"},
-                                                         {"CheckUseXmailer", "ComboMailer"},     {"CheckUsePriority", "ComboXPriority"},
+  const std::pair<const char *, const char *> pairs[] = {{"CheckUseTo", "EditDestinataireMail"},
+                                                         {"CheckUseCC", "EditCCName"},
+                                                         {"CheckUseXmailer", "ComboMailer"},
+                                                         {"CheckUsePriority", "ComboXPriority"},
                                                          {"CheckReadConfirmation", "EditConfirmationMail"}};
   for (const auto &[box, field] : pairs) {
     EXPECT_FALSE(fields.IsEnabled(field)) << field;

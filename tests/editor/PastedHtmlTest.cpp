@@ -4,9 +4,9 @@
 namespace {
 
 std::string Cleaned(std::string_view html) {
-  return CleanPastedHtml(html, [](const std::string &reference) {
-           return reference.ends_with(".png") ? "taken:" + reference : "";
-         }).Html;
+  return CleanPastedHtml(
+             html, [](const std::string &reference) { return reference.ends_with(".png") ? "taken:" + reference : ""; })
+      .Html;
 }
 
 TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
@@ -20,14 +20,16 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
       {"<a href=\"java\nscript:x()\">a</a>", "<a>a</a>"},
       {"<img src=\"file:///home/a.png\" alt=\"\"><img src=\"file:///etc/passwd\"><img src=\"https://e.org/b\">",
        "<img src=\"taken:file:///home/a.png\" alt=\"\"><img src=\"https://e.org/b\">"},
-      {"<td background=\"file:///etc/passwd\" style=\"background:url(file:///etc/passwd);width:1px\">", "<td style=\"width:1px\">"},
+      {"<td background=\"file:///etc/passwd\" style=\"background:url(file:///etc/passwd);width:1px\">",
+       "<td style=\"width:1px\">"},
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
 }
 
 TEST(PastedHtml, BringsTheRulesOfItsPage) {
-  EXPECT_THAT(CleanPastedHtml("<style><!-- p { color: red } --></style><p>x", {}).Styles, testing::HasSubstr("p { color: red }"));
+  EXPECT_THAT(CleanPastedHtml("<style><!-- p { color: red } --></style><p>x", {}).Styles,
+              testing::HasSubstr("p { color: red }"));
 }
 
 } // namespace

@@ -157,8 +157,7 @@ void TDesignView::Paste() {
 }
 
 void TDesignView::PasteTextOnly() {
-  if (const QMimeData *data = QApplication::clipboard()->mimeData())
-    editor_->SetSelText(data->text().toStdString());
+  if (const QMimeData *data = QApplication::clipboard()->mimeData()) editor_->SetSelText(data->text().toStdString());
 }
 
 void TDesignView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {

@@ -47,8 +47,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   connect(&workspace.Campaign, &TCampaign::FlushEdits, this, &TMessagePage::Commit);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, &TMessagePage::ContentChanged);
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
-    for (const auto &[name, tab] : tabs_)
-      if (isVisible() ? tab.view == View() : tab.view == design_) tab.view->ShowContent();
+    for (const auto &[name, tab] : tabs_) tab.view->ShowContent(); // nothing of the former one may stay in any
   });
 }
 

@@ -110,7 +110,8 @@ INSTANTIATE_TEST_SUITE_P(All, Pages, testing::ValuesIn(GetFiles(PagesFolder(), "
 });
 
 TEST_F(TEditorTest, TellsWhatTheCaretStandsIn) {
-  Show("<p>plain <b>bold <i>both</i></b></p><table><tr><td align=right><a href=\"https://e.org/\"><font size=5>cell</font></a>"
+  Show("<p>plain <b>bold <i>both</i></b></p><table><tr><td align=right><a href=\"https://e.org/\"><font "
+       "size=5>cell</font></a>"
        "</table><ol><li>item</ol>");
   const auto state = [&](const char *word) -> const TEditorState & {
     const std::string before = editor.State().SelText;
@@ -140,12 +141,17 @@ TEST_F(TEditorTest, EachCommandIsOneStep) {
       {[&] { editor.ToggleBullets(); }, "<ul><li>one two</li></ul><p>"},
       {[&] { editor.CreateHyperlink("https://e.org/?a&b"); }, "<a href=\"https://e.org/?a&amp;b\">two</a>"},
       {[&] { editor.SetSelText("{Name} & <co>"); }, "one {Name} &amp; &lt;co&gt;"},
-      {[&] { editor.SetAttributes({{editor.State().Path.back().Id, {{"bgcolor", "red"}}}}); }, "bgcolor=\"red\""},
+      {[&] {
+         editor.SetAttributes({{editor.State().Path.back().Id, {{"bgcolor", "red"}}}});
+       },
+       "bgcolor=\"red\""},
       {[&] { GoTo("cell"), editor.TableInsertColumn(); }, "<TD>cell</td><td>&nbsp;</td><TD>other"},
       {[&] { GoTo("cell"), editor.TableDeleteRow(); }, "width=10>\n"},
       {[&] { Eval("getSelection().selectAllChildren(document.querySelector('tr'))"), editor.TableMergeCells(); },
        "<TD colspan=\"2\">cell<br>other"},
-      {[&] { Eval("editor.commands.SetAttributes({[editor.describe(document.images[0]).id]: {width: '20', alt: 'x'}})"); },
+      {[&] {
+         Eval("editor.commands.SetAttributes({[editor.describe(document.images[0]).id]: {width: '20', alt: 'x'}})");
+       },
        "<img src=a.png width=\"20\" alt=\"x\">"},
   };
   for (const auto &[run, expected] : cases) {
@@ -170,7 +176,8 @@ TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
   Press(Qt::Key_Return);
   Type("line");
   Press(Qt::Key_Backspace);
-  const char *steps[] = {"<p>text more</p>\n<p>line</p>", "<p>text more</p>\n<p><br></p>", "<p>text more</p>", "<p>text</p>"};
+  const char *steps[] = {"<p>text more</p>\n<p>line</p>", "<p>text more</p>\n<p><br></p>", "<p>text more</p>",
+                         "<p>text</p>"};
   for (const char *step : steps) {
     Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(editor.GetSource(), step);
@@ -209,13 +216,23 @@ TEST_F(TEditorTest, IsShutIn) {
   const TTemporaryFolder disk;
   WriteFile(disk / "secret.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>");
   const std::string web = "http://127.0.0.1:" + std::to_string(site.serverPort());
-  Show("<meta http-equiv=refresh content='0;url=" + web + "/m'><script src=" + web + "/s></script>"
+  Show("<meta http-equiv=refresh content='0;url=" + web + "/m'><script src=" + web +
+       "/s></script>"
        "<script>document.title = 'ran'; console.log('\\u0001[\"paste\",1,1]')</script>"
-       "<img src='" + web + "/i' onerror=\"document.title='ran'\"><img id=file src='file://" + disk / "secret.svg" + "'>"
-       "<iframe src='" + web + "/f'></iframe><iframe src='file://" + disk / "secret.svg" + "'></iframe>"
-       "<link rel=stylesheet href='" + web + "/l'><link rel=prefetch href='" + web + "/p'><body background='" + web + "/b'>"
-       "<object data='" + web + "/o'></object><video src='" + web + "/v'></video><form action='" + web + "/a'><input type=submit id=go></form>"
-       "<p style='background:url(" + web + "/u)'>text");
+       "<img src='" +
+       web + "/i' onerror=\"document.title='ran'\"><img id=file src='file://" + disk / "secret.svg" +
+       "'>"
+       "<iframe src='" +
+       web + "/f'></iframe><iframe src='file://" + disk / "secret.svg" +
+       "'></iframe>"
+       "<link rel=stylesheet href='" +
+       web + "/l'><link rel=prefetch href='" + web + "/p'><body background='" + web +
+       "/b'>"
+       "<object data='" +
+       web + "/o'></object><video src='" + web + "/v'></video><form action='" + web +
+       "/a'><input type=submit id=go></form>"
+       "<p style='background:url(" +
+       web + "/u)'>text");
   bool pasted = false;
   QObject::connect(&editor, &Editor::PasteWanted, [&] { pasted = true; });
   Eval("document.getElementById('go').click()");
@@ -234,7 +251,10 @@ TEST_F(TEditorTest, FindsForwardAndBackward) {
     editor.Find("WORD", fromStart, backward, [&](bool is) { found = is; });
     WaitUntil([&] { return found.has_value(); });
     return *found ? Eval("(() => { const r = document.createRange(), s = getSelection().getRangeAt(0); "
-                         "r.setStart(document.body, 0); r.setEnd(s.startContainer, s.startOffset); return r.toString().length })()").toInt() : -1;
+                         "r.setStart(document.body, 0); r.setEnd(s.startContainer, s.startOffset); return "
+                         "r.toString().length })()")
+                        .toInt()
+                  : -1;
   };
   EXPECT_EQ(find(true, false), 2);
   EXPECT_EQ(find(false, false), 16);
@@ -258,8 +278,9 @@ protected:
 TEST_F(Pasting, TakesWhatProgramsOffer) {
   QMimeData html, image, file, text;
   html.setHtml("<style>p.x { color: red }</style><p class=x>styled</p><script>1</script>");
-  EXPECT_THAT(Paste(html), testing::AllOf(testing::HasSubstr("color: red"), testing::HasSubstr("styled"),
-                                          testing::Not(testing::HasSubstr("class")), testing::Not(testing::HasSubstr("script"))));
+  EXPECT_THAT(Paste(html),
+              testing::AllOf(testing::HasSubstr("color: red"), testing::HasSubstr("styled"),
+                             testing::Not(testing::HasSubstr("class")), testing::Not(testing::HasSubstr("script"))));
   QImage picture(4, 3, QImage::Format_RGB32);
   picture.fill(Qt::red);
   image.setImageData(picture);

@@ -298,10 +298,13 @@
   // The page written anew, kept for the check of what was merged meanwhile.
   let written = '';
   editor.write = () => written = fresh(document.documentElement);
+  editor.isEdited = () => {
+    editor.flush();
+    return texts.size + attributes.size + children.size > 0;
+  };
   // [differences; the page written anew where it may be needed]. `all`: only the latter counts.
   editor.take = all => {
-    editor.flush();
-    if (!texts.size && !attributes.size && !children.size) return [[], ''];
+    if (!editor.isEdited()) return [[], ''];
     let found = null;
     try {
       if (!places) editor.lateMap(), editor.lateMap = null;
