@@ -34,6 +34,9 @@ public:
   /// The checklist: false when the person gave up, or went to mend something.
   virtual bool CheckFormDoCheck(bool html, const TRowFaults &faults) = 0;
 
+  /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
+  virtual bool SaveCampaign() = 0;
+
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
   /// Takes the results of these addresses out of the campaign's.

@@ -14,12 +14,6 @@ namespace {
 constexpr size_t LongestShownAnswer = 1024;
 constexpr int FirstAccountWithAnalytics = 3;
 
-std::string VersionDigits() {
-  const TVersion &version = ProgramVersion;
-  return std::to_string(version.Major) + std::to_string(version.Minor) + std::to_string(version.Release) +
-         std::to_string(version.Build);
-}
-
 /// What the service writes for the kinds of unsubscribe links.
 const char *UnsubscribeCode(UnsubscribeKind kind) {
   switch (kind) {
