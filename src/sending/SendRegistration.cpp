@@ -67,14 +67,12 @@ TCheckRegisterInfos TSendRegistration::RequestInfos(KindOfRequest kind) const {
 }
 
 void TSendRegistration::CheckAccount() {
-  TCampaign &campaign = session_.Campaign;
-  if (IsTracked() && !campaign.Content.HasHtml()) campaign.Content.TrackingActive = false;
+  if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
   request_ = tracking_.CheckRegister(RequestInfos(KindOfRequest::Account), Then(&TSendRegistration::TrackingCheckEvent2));
 }
 
 void TSendRegistration::SwitchTrackingOff() {
-  session_.Campaign.Content.TrackingActive = false;
-  session_.Campaign.SetDirty(true);
+  session_.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
 }
 
 /// False when the chain has ended.
@@ -100,30 +98,26 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
 
 bool TSendRegistration::MaySendRouted() {
   const TAccountAnswer &account = session_.Account;
-  TCampaignPreferences &preferences = session_.Campaign.Preferences;
   if (!IsRouted() || account.CanRout) return true;
   if (dialogs_.ShowTrackingForm(ServicePage::CantRoute, account.ComUrlRouting) != 1) {
     End(false);
     return false;
   }
-  preferences.Routing.Use = false;
-  session_.Campaign.SetDirty(true);
-  if (!SMTPParamsEmpty(preferences.Smtp)) return true;
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = false; });
+  if (!SMTPParamsEmpty(session_.Campaign.Preferences.Smtp)) return true;
   dialogs_.ShowPlace(SendPlace::SendProperties);
   End(false, Loc("qsSMTPErroneous"));
   return false;
 }
 
 bool TSendRegistration::MayUseAnalytics() {
-  TCampaignPreferences &preferences = session_.Campaign.Preferences;
   const bool isAllowed = session_.Account.AccountType >= FirstAccountWithAnalytics;
-  if (!IsTracked() || !preferences.Analytics.Use || isAllowed) return true;
+  if (!IsTracked() || !session_.Campaign.Preferences.Analytics.Use || isAllowed) return true;
   if (dialogs_.ShowTrackingForm(ServicePage::NoAnalytics, "") != 1) {
     End(false);
     return false;
   }
-  preferences.Analytics.Use = false;
-  session_.Campaign.SetDirty(true);
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics.Use = false; });
   return true;
 }
 
@@ -215,14 +209,13 @@ void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
   if (answer.Result != TrackingResult::Done) return End(false, Loc("qsTrackingAccessError"));
   if (!MaySendTracked(false) || !MaySendRouted() || !MayUseAnalytics()) return;
   const TAccountAnswer &account = session_.Account;
-  TCampaignPreferences::TTracking &tracking = session_.Campaign.Preferences.Tracking;
   if (!IsTracked() || !account.CanTrack) return End(true);
-  if (!EqualNoCase(tracking.Id, account.CampaignID)) {
-    tracking.Id = account.CampaignID;
-    tracking.IdDate = InterfaceDateTime(TDateTime::Now());
-    session_.Campaign.SetDirty(true);
-  }
-  if (tracking.Id.empty()) return End(false, Loc("qsExecError001"));
+  if (!EqualNoCase(session_.Campaign.Preferences.Tracking.Id, account.CampaignID))
+    session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Tracking.Id = account.CampaignID;
+      settings.Tracking.IdDate = InterfaceDateTime(TDateTime::Now());
+    });
+  if (account.CampaignID.empty()) return End(false, Loc("qsExecError001"));
   if (!SendTrackingLinks()) End(true);
 }
 
@@ -251,8 +244,8 @@ void TSendRegistration::HttpPostEvent2(const TTrackingAnswer &answer) {
   if (!IsLinksListAcceptedByServer(answer))
     return End(false, LocFormat("qsTrackingLinksListPostError", answer.LastStatus,
                                 answer.AnswerText.empty() ? answer.LastErrorText : answer.AnswerText));
-  session_.Campaign.Preferences.Tracking.LinksListMd5 = newLinksHash_;
-  session_.Campaign.SetDirty(true);
+  session_.Campaign.ChangePreferences(
+      [&](TCampaignPreferences &settings) { settings.Tracking.LinksListMd5 = newLinksHash_; });
   End(true);
 }
 
