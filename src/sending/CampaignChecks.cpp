@@ -5,6 +5,7 @@
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
+#include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -24,7 +25,8 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign) {
   switch (static_cast<UnsubscribeKind>(tracking.UnsubscribeKind)) {
   case UnsubscribeKind::Service:
   case UnsubscribeKind::ServiceConfirmed:
-    if (!IsEmail(tracking.UnsubscribeAdmin)) return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties};
+    if (!IsEmail(tracking.UnsubscribeAdmin))
+      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties};
     [[fallthrough]];
   case UnsubscribeKind::Own:
     if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
@@ -48,7 +50,7 @@ TRefusal CheckLinksLength(const TMessageSnapshot &message) {
   return std::nullopt;
 }
 
-TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
+TRefusal CheckTracking(const TCampaign &campaign) {
   if (!campaign.Content.TrackingActive) return std::nullopt;
   if (auto refusal = CheckUnsubscribeLink(campaign)) return refusal;
   if (campaign.Content.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
@@ -100,7 +102,7 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
   const TCampaign &campaign = session.Campaign;
   const TCampaignPreferences &preferences = campaign.Preferences;
-  if (auto refusal = CheckTracking(campaign, message)) return refusal;
+  if (auto refusal = CheckTracking(campaign)) return refusal;
   if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
     return TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links};
   if (campaign.Content.HaveYourUnsubscribeLinkInText())

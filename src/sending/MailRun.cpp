@@ -138,7 +138,8 @@ void TMailRun::TakeMore(TBatch &batch) {
   if (isPersonal_ || !plan_.SendingPackets) return;
   size_t most = LargestBatch;
   if (plan_.PauseCount > 0) most = std::min(most, static_cast<size_t>(std::max(1, plan_.PauseCount - sincePause_)));
-  while (batch.size() < most && Take(batch)) {}
+  while (batch.size() < most && Take(batch)) {
+  }
 }
 
 void TMailRun::Build(const TBatch &batch) {
@@ -241,8 +242,9 @@ void TMailRun::SendLater() {
 void TMailRun::Log(const TLetter &letter, std::string_view result) {
   if (!plan_.WriteJournal) return;
   const std::string subject = subject_->text.Render(&letter.Recipient);
-  WriteLog(plan_.CampaignFolder + CampaignFile::Journal,
-           Quoted(letter.Address) + "," + Quoted(Replace(subject, "\"", "'")) + "," + Quoted(Replace(result, "\"", "'")));
+  WriteLog(plan_.CampaignFolder + CampaignFile::Journal, Quoted(letter.Address) + "," +
+                                                             Quoted(Replace(subject, "\"", "'")) + "," +
+                                                             Quoted(Replace(result, "\"", "'")));
 }
 
 void TMailRun::RestIfDue() {

@@ -102,7 +102,8 @@ std::string TQualification::TopTen() const { return Report("topten", domains_, 1
 std::string LinkDomains(const TTrackedLinks &links) {
   TNameMap<int> domains;
   for (const TTrackedLink &link : links.Items())
-    if (link.LinkId != TTrackedLinks::OpeningId && PosFromNoCase("http://yourunsubscribelink", link.Url) == std::string::npos)
+    if (link.LinkId != TTrackedLinks::OpeningId &&
+        PosFromNoCase("http://yourunsubscribelink", link.Url) == std::string::npos)
       ++domains[DomainOfLink(link.Url)];
   return Report("linksdomains", domains, domains.size());
 }

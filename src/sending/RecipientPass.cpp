@@ -12,8 +12,6 @@ namespace {
 constexpr const char *workstationFile = "hfeml1.dat";
 constexpr int StepRows = 1 << 12;
 
-TBlock BlockOf(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
-
 /// Longer than so many characters.
 bool IsLonger(std::string_view value, int most) {
   return value.size() > static_cast<size_t>(most) &&

@@ -8,10 +8,6 @@
 #include "shared/Strings.h"
 #include <algorithm>
 
-namespace {
-TBlock BlockOf(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
-} // namespace
-
 TTestAddresses::TTestAddresses(std::string_view text) {
   for (std::string &address : FillTestEmails(text, true)) {
     if (address.empty() || IsTestEmail(address)) continue;

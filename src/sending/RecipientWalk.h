@@ -16,6 +16,8 @@
 #include <unordered_map>
 #include <vector>
 
+inline TBlock BlockOf(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
+
 /// The test addresses of a campaign, found by any letter case.
 class TTestAddresses {
 public:
@@ -37,7 +39,8 @@ struct TNextDest {
 class TRecipientWalk {
 public:
   /// The list and the tests must outlive the walk.
-  TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest, std::shared_ptr<const TRowlists> lists);
+  TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest,
+                 std::shared_ptr<const TRowlists> lists);
   /// Valid until the next call. False when nobody is left.
   bool GetNextDest(TNextDest &next);
 

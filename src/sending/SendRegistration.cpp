@@ -68,7 +68,8 @@ TCheckRegisterInfos TSendRegistration::RequestInfos(KindOfRequest kind) const {
 
 void TSendRegistration::CheckAccount() {
   if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
-  request_ = tracking_.CheckRegister(RequestInfos(KindOfRequest::Account), Then(&TSendRegistration::TrackingCheckEvent2));
+  request_ =
+      tracking_.CheckRegister(RequestInfos(KindOfRequest::Account), Then(&TSendRegistration::TrackingCheckEvent2));
 }
 
 void TSendRegistration::SwitchTrackingOff() {
@@ -142,7 +143,8 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
 
 void TSendRegistration::CheckPersoTrkLinks() {
   const TAccountAnswer &account = session_.Account;
-  const bool isOwn = !EqualNoCase(account.HitUrl, account.RealHitUrl) || !EqualNoCase(account.UsbUrl, account.RealUsbUrl);
+  const bool isOwn =
+      !EqualNoCase(account.HitUrl, account.RealHitUrl) || !EqualNoCase(account.UsbUrl, account.RealUsbUrl);
   if (!isOwn || !IsTracked()) return ServerCampaignSessionCreate();
   ownLinksReport_.clear();
   redirections_ = 0;
@@ -191,7 +193,8 @@ std::string TSendRegistration::SessionParams() const {
   const auto kind = static_cast<UnsubscribeKind>(session_.Campaign.Preferences.Tracking.UnsubscribeKind);
   std::string params = "ver=" + VersionDigits() + "&gens=" + std::to_string(numbers_.Generics) +
                        "&traps=" + std::to_string(numbers_.Traps) + "&unics=" + std::to_string(numbers_.Uniques) +
-                       "&test=" + (numbers_.IsTest ? "1" : "0") + "&WKSgens=" + std::to_string(numbers_.UniqueGenerics) +
+                       "&test=" + (numbers_.IsTest ? "1" : "0") +
+                       "&WKSgens=" + std::to_string(numbers_.UniqueGenerics) +
                        "&USB=" + (isTracked ? UnsubscribeCode(kind) : "0");
   if (numbers_.ScheduledSendDate)
     params += "&ScheduledSend=" + HTTPEncode(FormatDateTime("dd/MM/yyyy hh:nn", numbers_.ScheduledSendDate));
@@ -256,7 +259,8 @@ bool TSendRegistration::IsLinksListAcceptedByServer(const TTrackingAnswer &answe
   for (std::string line; std::getline(text, line);) lines.push_back(Trim(line));
   if (lines.empty()) return false;
   const TCampaign &campaign = session_.Campaign;
-  if (EqualNoCase(lines[0], "Empty LinksList not saved")) return campaign.Content.Links.GetTrackedLinksActiveCount(true) == 0;
+  if (EqualNoCase(lines[0], "Empty LinksList not saved"))
+    return campaign.Content.Links.GetTrackedLinksActiveCount(true) == 0;
   if (!EqualNoCase(lines[0], "LinksList Saved")) return false;
   return lines.size() < 2 || lines[1].empty() || EqualNoCase(lines[1], "ID=" + campaign.Preferences.Tracking.Id);
 }

@@ -100,11 +100,12 @@ bool TSendSession::NeedsRules() const {
 void TSendSession::DownloadRules() {
   const std::string &data = session_.Folders.ApplicationData();
   if (!NeedsRules() || RulesAreOfToday(data)) return DoSend();
-  request_ = tracking_.TestUrl({.Url = Loc("~qvupdatedownload") + "?qv/addons/QualifyRecipientsRules.dat", .ToService = true},
-                               [this, data](const TTrackingAnswer &answer) {
-                                 KeepRules(data, answer);
-                                 DoSend();
-                               });
+  request_ =
+      tracking_.TestUrl({.Url = Loc("~qvupdatedownload") + "?qv/addons/QualifyRecipientsRules.dat", .ToService = true},
+                        [this, data](const TTrackingAnswer &answer) {
+                          KeepRules(data, answer);
+                          DoSend();
+                        });
 }
 
 void TSendSession::DoSend() {
@@ -138,7 +139,8 @@ bool TSendSession::Check() {
   // Whom an earlier session reached without the list knowing it.
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople()) return false;
-  if (session_.Program.CheckList != 0 && !dialogs_.CheckFormDoCheck(campaign.Content.HasHtml(), view_.Faults)) return false;
+  if (session_.Program.CheckList != 0 && !dialogs_.CheckFormDoCheck(campaign.Content.HasHtml(), view_.Faults))
+    return false;
   numbers_.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
   return true;
 }
@@ -154,7 +156,8 @@ bool TSendSession::CheckTestAddresses() {
   }
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  std::string text = strangers.empty() ? Loc("qsTestSomeMergeDatas4Fields") : LocFormat("qsTestNoMergeDatas4Fields", strangers);
+  std::string text =
+      strangers.empty() ? Loc("qsTestSomeMergeDatas4Fields") : LocFormat("qsTestNoMergeDatas4Fields", strangers);
   if (isTracked) text += "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes");
   session_.Ask.Tell(text);
   if (keepsOut) DelDatasForTestEmails();
@@ -306,7 +309,8 @@ void TSendSession::Begin() {
   if (!isTest_) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
-    if (settings.StartSendCmp.empty()) settings.StartSendCmp = GetStartDateTime(false, scheduled_ ? scheduled_ : startTime_);
+    if (settings.StartSendCmp.empty())
+      settings.StartSendCmp = GetStartDateTime(false, scheduled_ ? scheduled_ : startTime_);
   });
   if (scheduled_) WaitForTime();
   else StartRun();
@@ -458,9 +462,9 @@ void TSendSession::PostStatistics(int delivered) {
                                          [&](TCampaignPreferences &settings) { settings.StatId = *id; });
                                    });
   if (isTest_ || delivered == 0) return;
-  sentPage_ = tracking_.TestUrl({.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" +
-                                        std::to_string(delivered) + "&server=SMTP"},
-                                [](const TTrackingAnswer &) {});
+  sentPage_ = tracking_.TestUrl(
+      {.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" + std::to_string(delivered) + "&server=SMTP"},
+      [](const TTrackingAnswer &) {});
 }
 
 void TSendSession::History(std::string_view line) {

@@ -14,7 +14,9 @@ size_t EndOf(const std::vector<THistoryNode> &nodes, size_t node) {
   return end;
 }
 
-std::string TimeText(TDateTime time) { return FormatDateTime(IsDayFirstLanguage() ? "hh:nn:ss" : "h:nn:ss AM/PM", time); }
+std::string TimeText(TDateTime time) {
+  return FormatDateTime(IsDayFirstLanguage() ? "hh:nn:ss" : "h:nn:ss AM/PM", time);
+}
 
 } // namespace
 
@@ -42,8 +44,7 @@ void TSessionHistory::HistoryWrite(std::string_view line, TDateTime now) {
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {
   std::string page = "<html><head><meta charset=\"utf-8\">\r\n</head><body>\r\n<HR width=\"100%\">\r\n"
                      "<div class=\"header\" align=\"center\">" +
-                     HtmlToText(Loc("qsHtmlReport")) + " " + HtmlToText(campaign) +
-                     "</div>\r\n<HR width=\"100%\">\r\n";
+                     HtmlToText(Loc("qsHtmlReport")) + " " + HtmlToText(campaign) + "</div>\r\n<HR width=\"100%\">\r\n";
   int open = -1; // depth of the innermost list
   const auto closeTo = [&](int depth) {
     for (; open >= depth; --open) page += "</ul>\r\n";

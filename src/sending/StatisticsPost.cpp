@@ -31,9 +31,7 @@ std::string Shortened(std::string_view text) {
   return {text.data(), at};
 }
 
-int WordCount(std::string_view text) {
-  return BlockWordCount({text.data(), static_cast<int32_t>(text.size())});
-}
+int WordCount(std::string_view text) { return BlockWordCount({text.data(), static_cast<int32_t>(text.size())}); }
 
 int HtmlWordCount(std::string_view html) {
   std::string text;

@@ -121,3 +121,10 @@ void TOptions::SetLastTemplate(const std::string &applicationData, const std::st
   ini.WriteString("Options", "LastTemplate", name);
   ini.SaveTo(applicationData + optionsFile);
 }
+
+void TOptions::SetNoMoreTestText(const std::string &applicationData) {
+  NoMoreTestText = true;
+  TIni ini = TIni::FromFile(applicationData + optionsFile);
+  ini.WriteBool("Options", "NoMoreTestText", true);
+  ini.SaveTo(applicationData + optionsFile);
+}
