@@ -4,6 +4,7 @@
 #include "shared/Emails.h"
 #include "shared/Folders.h"
 #include "shared/NameMap.h"
+#include "shared/OptionsIni.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -38,19 +39,6 @@ std::string DomainOfLink(std::string_view url) {
 }
 
 } // namespace
-
-std::vector<std::string> ReadSection(std::string_view name, std::string_view text) {
-  std::vector<std::string> lines;
-  bool inside = false;
-  while (!text.empty()) {
-    const size_t end = std::min(text.find('\n'), text.size());
-    const std::string_view line = TrimView(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-    if (line.starts_with('[')) inside = EqualNoCase(line, "[" + std::string(name) + "]");
-    else if (inside && !line.empty()) lines.emplace_back(line);
-  }
-  return lines;
-}
 
 TQualificationRules TQualificationRules::Load(const std::string &applicationData) {
   const auto renewed = ReadFileIfExists(applicationData + rulesFile);

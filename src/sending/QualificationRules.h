@@ -13,9 +13,6 @@
 #include <string_view>
 #include <vector>
 
-/// The lines of a section, without empty ones.
-std::vector<std::string> ReadSection(std::string_view name, std::string_view text);
-
 class TQualificationRules {
 public:
   /// From the application-data folder, else what is delivered with the program. Throws EFileError.

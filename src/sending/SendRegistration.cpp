@@ -33,8 +33,9 @@ template <class TNext> TTrackingActions::TOnEnd TSendRegistration::Then(TNext ne
   return [this, next](const TTrackingAnswer &answer) { (this->*next)(answer); };
 }
 
-void TSendRegistration::Start(const TSendNumbers &numbers, TOnEnd onEnd) {
+void TSendRegistration::Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd) {
   numbers_ = numbers;
+  dialogs_ = &dialogs;
   onEnd_ = std::move(onEnd);
   CheckAccount();
 }
@@ -82,14 +83,14 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
   if (!IsTracked()) return true;
   if (account.CanTrack) {
     if (isCheck && !account.ComUrlTracking.empty())
-      dialogs_.ShowTrackingForm(ServicePage::TrackingInformation, account.ComUrlTracking);
+      dialogs_->ShowTrackingForm(ServicePage::TrackingInformation, account.ComUrlTracking);
     return true;
   }
   if (isCheck && !session_.Campaign.Preferences.Tracking.Id.empty() && account.CampaignID.empty()) {
     End(false, Loc("qsTrackingCIDError"));
     return false;
   }
-  if (dialogs_.ShowTrackingForm(ServicePage::CantTrack, account.ComUrlTracking) != 1) {
+  if (dialogs_->ShowTrackingForm(ServicePage::CantTrack, account.ComUrlTracking) != 1) {
     End(false);
     return false;
   }
@@ -100,13 +101,13 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
 bool TSendRegistration::MaySendRouted() {
   const TAccountAnswer &account = session_.Account;
   if (!IsRouted() || account.CanRout) return true;
-  if (dialogs_.ShowTrackingForm(ServicePage::CantRoute, account.ComUrlRouting) != 1) {
+  if (dialogs_->ShowTrackingForm(ServicePage::CantRoute, account.ComUrlRouting) != 1) {
     End(false);
     return false;
   }
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = false; });
   if (!SMTPParamsEmpty(session_.Campaign.Preferences.Smtp)) return true;
-  dialogs_.ShowPlace(SendPlace::SendProperties);
+  dialogs_->ShowPlace(SendPlace::SendProperties);
   End(false, Loc("qsSMTPErroneous"));
   return false;
 }
@@ -114,7 +115,7 @@ bool TSendRegistration::MaySendRouted() {
 bool TSendRegistration::MayUseAnalytics() {
   const bool isAllowed = session_.Account.AccountType >= FirstAccountWithAnalytics;
   if (!IsTracked() || !session_.Campaign.Preferences.Analytics.Use || isAllowed) return true;
-  if (dialogs_.ShowTrackingForm(ServicePage::NoAnalytics, "") != 1) {
+  if (dialogs_->ShowTrackingForm(ServicePage::NoAnalytics, "") != 1) {
     End(false);
     return false;
   }
@@ -129,11 +130,11 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
     if (!IsTracked() && !IsRouted()) return End(true);
     return End(false, Loc("qsTrackingAccessError"));
   }
-  if (!account.ComUrl.empty() && dialogs_.ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
+  if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
     return End(false);
   if (!MaySendTracked(true) || !MaySendRouted()) return;
   if (IsRouted() && !account.ComUrlRouting.empty())
-    dialogs_.ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);
+    dialogs_->ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);
   if (!MayUseAnalytics()) return;
   if ((IsTracked() && account.CanTrack) || (IsRouted() && account.CanRout)) CheckPersoTrkLinks();
   else TrackingEvent2(answer); // nothing to register

@@ -25,11 +25,10 @@ class TSendRegistration {
 public:
   /// `error` is for the person; empty together with `ok` false when they gave up.
   using TOnEnd = std::function<void(bool ok, const std::string &error)>;
-  TSendRegistration(TSession &session, TTrackingActions &tracking, TSendDialogs &dialogs)
-      : session_(session), tracking_(tracking), dialogs_(dialogs) {}
+  TSendRegistration(TSession &session, TTrackingActions &tracking) : session_(session), tracking_(tracking) {}
 
   /// Answers once, later. Dropping this object ends it without an answer.
-  void Start(const TSendNumbers &numbers, TOnEnd onEnd);
+  void Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd);
   bool Running() const { return static_cast<bool>(onEnd_); }
   void Cancel();
 
@@ -61,7 +60,7 @@ private:
 
   TSession &session_;
   TTrackingActions &tracking_;
-  TSendDialogs &dialogs_;
+  TSendDialogs *dialogs_ = nullptr;
   TSendNumbers numbers_;
   TOnEnd onEnd_;
   TJobHandle request_;

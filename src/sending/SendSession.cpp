@@ -24,10 +24,9 @@ std::string OneOrMore(const char *one, const char *more, int count) { return Loc
 
 } // namespace
 
-TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients,
-                           TRowlistSource &lists, TSendDialogs &dialogs)
-    : session_(session), tracking_(tracking), recipients_(recipients), lists_(lists), dialogs_(dialogs),
-      registration_(session, tracking, dialogs) {}
+TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms)
+    : session_(session), tracking_(tracking), recipients_(recipients), rooms_(rooms), registration_(session, tracking) {
+}
 
 /// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
 /// the journal.
@@ -56,7 +55,7 @@ void TSendSession::GiveUp() {
 void TSendSession::Refuse(const std::string &text, SendPlace place, bool html) {
   session_.Ask.Ask(
       {.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped, .html = html});
-  if (place != SendPlace::None) dialogs_.ShowPlace(place);
+  if (place != SendPlace::None) Dialogs->ShowPlace(place);
 }
 
 void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
@@ -88,7 +87,7 @@ bool TSendSession::TextVersionQuestion() {
        .noMoreText = Loc("qsTextTestNoMore")});
   if (answer.noMore) session_.Options.SetNoMoreTestText(session_.Folders.ApplicationData());
   if (answer.button == Modal::Ok) return true;
-  dialogs_.ShowPlace(SendPlace::Text);
+  Dialogs->ShowPlace(SendPlace::Text);
   return false;
 }
 
@@ -139,10 +138,11 @@ bool TSendSession::Check() {
   // Whom an earlier session reached without the list knowing it.
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople()) return false;
-  if (session_.Program.CheckList != 0 && !dialogs_.CheckFormDoCheck(campaign.Content.HasHtml(), view_.Faults))
+  if (session_.Program.CheckList != 0 && !Dialogs->CheckFormDoCheck(campaign.Content.HasHtml(), view_.Faults))
     return false;
   numbers_.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
-  return true;
+  // The example gets a name of its own before the service knows it.
+  return rooms_.SaveCampaign();
 }
 
 bool TSendSession::CheckTestAddresses() {
@@ -171,18 +171,18 @@ void TSendSession::DelDatasForTestEmails() {
   for (const TRow row : campaign.Recipients.Rows())
     if (tests_.IsTestEmail(row.GetField(email))) campaign.Reached.SetState(row, SentState::NotSent);
   campaign.Recipients.EndUpdate();
-  dialogs_.DeleteResultsOf(tests_.Items());
+  rooms_.DeleteDatasOf(tests_.Items());
 }
 
 bool TSendSession::CheckLists() {
-  const TRowlistsAnswer answer = lists_.CreateRowlists(true);
+  const TRowlistsAnswer answer = rooms_.CreateRowlists(true);
   if (!answer.Error.empty()) {
     Refuse(Loc("qsSQLImportAutoErrorSendBLK") + "||" + answer.Error, SendPlace::None);
     return false;
   }
   if (!answer.Missing.empty()) session_.Ask.Tell(answer.Missing);
   rowlists_ = answer.Lists;
-  if (dialogs_.UpdateRecipientsBeforeSend()) return true;
+  if (rooms_.UpdateRecipientsBeforeSend()) return true;
   Refuse(Loc("qsSQLImportAutoErrorSendRCPT"), SendPlace::Recipients);
   return false;
 }
@@ -245,8 +245,8 @@ bool TSendSession::AskToMark(const std::vector<TRowId> &rows, const std::string 
   list.SetFlagOfAll(RowFlag::Marked, false);
   for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
-  dialogs_.ShowPlace(SendPlace::Recipients);
-  if (session_.Ask.Confirm(Loc(indexQuestion))) dialogs_.ShowMarkedRecipients();
+  Dialogs->ShowPlace(SendPlace::Recipients);
+  if (session_.Ask.Confirm(Loc(indexQuestion))) Dialogs->ShowMarkedRecipients();
   return false;
 }
 
@@ -274,7 +274,7 @@ bool TSendSession::CountPeople() {
 
 TSendSession::TDestCounts TSendSession::CalcDest() {
   const TCampaign &campaign = session_.Campaign;
-  const TRowlistsAnswer lists = lists_.CreateRowlists(false);
+  const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, lists.Lists);
   return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount)};
@@ -286,7 +286,7 @@ void TSendSession::Register() {
   SetStage(SendStage::Registering);
   debug_ = std::make_unique<TDebugStore>(session_.Folders.ApplicationData());
   debug_->MemDataForDebugIfNecessary(isTest_ ? "test" : "send");
-  registration_.Start(numbers_, [this](bool ok, const std::string &error) { Registered(ok, error); });
+  registration_.Start(numbers_, *Dialogs, [this](bool ok, const std::string &error) { Registered(ok, error); });
 }
 
 void TSendSession::Registered(bool ok, const std::string &error) {
@@ -294,8 +294,8 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     if (!error.empty()) Refuse(error, SendPlace::None);
     return GiveUp();
   }
-  // What the service told belongs to the campaign, and an example gets a name of its own.
-  if (!dialogs_.SaveCampaign()) return GiveUp();
+  // What the service told belongs to the campaign.
+  if (!rooms_.SaveCampaign()) return GiveUp();
   Begin();
 }
 
@@ -419,7 +419,7 @@ void TSendSession::EndRun(const std::string &status) {
   if (!isTest_) recipients_.EmailsDbMerge(unwritten);
   CountDelivered(delivered);
   WriteSummary(status);
-  dialogs_.SaveCampaign();
+  rooms_.SaveCampaign();
   PostStatistics(delivered);
   if (debug_) {
     debug_->AddLine("SendEngine=SMTP");

@@ -12,7 +12,6 @@
 // A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
-#include "deliverability/lists/Rowlists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "sending/MailRun.h"
@@ -43,9 +42,11 @@ struct TSendView {
 class TSendSession : public QObject {
   Q_OBJECT
 public:
-  TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TRowlistSource &lists,
-               TSendDialogs &dialogs);
+  TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms);
   ~TSendSession() override;
+
+  /// Set by the windows that have these dialogs.
+  TSendDialogs *Dialogs = &nobody_;
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});
@@ -107,8 +108,8 @@ private:
   TSession &session_;
   TTrackingActions &tracking_;
   TRecipients &recipients_;
-  TRowlistSource &lists_;
-  TSendDialogs &dialogs_;
+  TSendRooms &rooms_;
+  TSendDialogs nobody_;
   TSendRegistration registration_;
 
   SendStage stage_ = SendStage::Idle;

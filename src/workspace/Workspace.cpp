@@ -109,3 +109,7 @@ void TWorkspace::CopyExampleCampaign() {
 std::string TWorkspace::CaptionTitle() const {
   return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
 }
+
+bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCampaign(); }
+
+TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool) { return ReadRowlists(w_.Folders.Blacklists, {}); }
