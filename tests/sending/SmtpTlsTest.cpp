@@ -167,8 +167,7 @@ TEST(SmtpTls, WithoutALoginAnyCertificateIsBetterThanNone) {
   setup.Authentification = false;
   TSPAM client(setup);
   client.OpenSession();
-  client.CloseSession();
-  EXPECT_THAT(server.encrypted, testing::Contains("QUIT\r\n"));
+  EXPECT_THAT(server.encrypted, testing::Contains(testing::StartsWith("EHLO")));
 }
 
 TEST(SmtpTls, EncryptionThatFailsStopsOnlyLogins) {
