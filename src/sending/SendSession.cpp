@@ -42,14 +42,14 @@ void TSendSession::SetStage(SendStage stage) {
   emit StageChanged(stage);
 }
 
-void TSendSession::GiveUp() {
+void TSendSession::Finish(const std::string &status) {
   rowlists_.reset();
   rules_.reset();
   debug_.reset();
   session_.Flags.SetAppFlag(AppFlag::TestSend, false);
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, false);
   SetStage(SendStage::Idle);
-  emit Ended("");
+  emit Ended(status);
 }
 
 void TSendSession::Refuse(const std::string &text, SendPlace place, bool html) {
@@ -76,8 +76,9 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
 /// The text version may still be the one of the example.
 bool TSendSession::TextVersionQuestion() {
   isTextVersionCorrect_ = TextVersionIsCorrect(session_.Campaign.Content.GetText());
-  if (isTextVersionCorrect_ || session_.Options.NoMoreTestText) return true;
-  const TAnswer answer = session_.Ask.Ask(
+  if (isTextVersionCorrect_) return true;
+  const std::optional<int> button = session_.Questions.Ask(
+      NoMore::TextVersion,
       {.text = LocFormat("qsTextVersionError", Loc("qsTextVersionErrorSend"), Loc("qsTextVersionErrorEdit")),
        .caption = Loc("qsDialogCaptionAttention"),
        .buttons = Buttons::OkCancel,
@@ -85,8 +86,7 @@ bool TSendSession::TextVersionQuestion() {
        .buttonCaptions = "OkBut=qsTextVersionErrorSend\r\nCancelBut=qsTextVersionErrorEdit",
        .html = true,
        .noMoreText = Loc("qsTextTestNoMore")});
-  if (answer.noMore) session_.Options.SetNoMoreTestText(session_.Folders.ApplicationData());
-  if (answer.button == Modal::Ok) return true;
+  if (button.value_or(Modal::Ok) == Modal::Ok) return true;
   Dialogs->ShowPlace(SendPlace::Text);
   return false;
 }
@@ -426,7 +426,7 @@ void TSendSession::EndRun(const std::string &status) {
     debug_->StoreDataForDebugIfNecessary(status == "OK");
   }
   run_.reset();
-  GiveUp();
+  Finish(status);
   if (status != "OK") Refuse(status, SendPlace::None);
 }
 

@@ -102,7 +102,8 @@ private:
   void PostStatistics(int delivered);
   void History(std::string_view line);
   void SetStage(SendStage stage);
-  void GiveUp();
+  void GiveUp() { Finish(""); }
+  void Finish(const std::string &status);
   bool NeedsRules() const;
 
   TSession &session_;

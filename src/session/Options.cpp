@@ -115,10 +115,3 @@ void TOptions::SetLastTemplate(const std::string &applicationData, const std::st
   LastTemplate = name;
   TOptionsFile(applicationData).Change([&](TIni &ini) { ini.WriteString("Options", "LastTemplate", name); });
 }
-
-void TOptions::SetNoMoreTestText(const std::string &applicationData) {
-  NoMoreTestText = true;
-  TIni ini = TIni::FromFile(applicationData + optionsFile);
-  ini.WriteBool("Options", "NoMoreTestText", true);
-  ini.SaveTo(applicationData + optionsFile);
-}

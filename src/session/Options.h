@@ -47,8 +47,6 @@ struct TOptions {
   /// Reads the options, and writes them back in their present form. Throws EFileError.
   void ReadOptionsAffichage(const std::string &applicationData);
   void ReadWorkOptions(const std::string &applicationData);
-  /// "Don't ask again": the text version is no longer looked at before a send.
-  void SetNoMoreTestText(const std::string &applicationData);
   void SetLastTemplate(const std::string &applicationData, const std::string &name);
 
 private:
