@@ -78,7 +78,10 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &rea
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
   });
   if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) { files.Remove(CampaignFile::Received); });
+    save.Write(CampaignFile::Received, [](TFileSet &files) {
+      files.Remove(CampaignFile::Received);
+      files.Remove(CampaignFile::Announced);
+    });
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.

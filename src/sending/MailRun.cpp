@@ -31,7 +31,8 @@ struct TMailRun::TSubject {
 
 TMailRun::TMailRun(TMailPlan plan)
     : plan_(std::move(plan)), isPersonal_(CheckPerso(plan_.Message, plan_.Message.HasHtml)),
-      client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
+      client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
+      scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
 }
 
@@ -112,6 +113,17 @@ void TMailRun::SendAll() {
   SendLater();
 }
 
+/// Called when all who were announced have been taken.
+void TMailRun::AnnounceNext() {
+  std::vector<std::string> addresses;
+  for (TNextDest next; addresses.size() < LargestBatch && scouted_ < plan_.Maximum && scout_.GetNextDest(next);) {
+    if (next.Address.empty()) continue;
+    addresses.push_back(next.Address);
+    ++scouted_;
+  }
+  journal_->Announce(addresses);
+}
+
 /// The next person with an address. False when nobody is left, or enough were taken.
 bool TMailRun::Take(TBatch &batch) {
   for (TNextDest next; Progress().Counts.Remaining > 0 && walk_.GetNextDest(next);) {
@@ -124,6 +136,7 @@ bool TMailRun::Take(TBatch &batch) {
       progress.Address = next.Address;
     });
     if (!hasAddress) continue;
+    if (journal_ && taken_++ == scouted_) AnnounceNext();
     TLetter &letter = batch.emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;

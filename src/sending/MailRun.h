@@ -97,6 +97,7 @@ private:
   using TBatch = std::deque<TLetter>;
 
   void SendAll();
+  void AnnounceNext();
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
@@ -122,6 +123,8 @@ private:
   std::unique_ptr<TSubject> subject_;
   TBuiltMessage message_;
   TRecipientWalk walk_;
+  TRecipientWalk scout_; // goes the same way, ahead of it
+  int taken_ = 0, scouted_ = 0;
   TBatch later_;
   std::vector<std::string> written_; // of the message on its way: they stand in the journal
   std::vector<std::string> unwritten_;
