@@ -1,19 +1,19 @@
 #include "engine/scoring/reading/HtmlItem.h"
 #include "engine/blocks/BlockSearch.h"
+#include "engine/scoring/reading/ByteGroups.h"
 
 namespace {
 
 constexpr std::string_view tagBlanks = "\t\n\r ";
 constexpr TByteSet tagBlankSet(tagBlanks), nameEnds("\t\n\r />\xA0"), valueOpeners("\t\n\r ="), tagMarks("\"'<>");
-constexpr uint32_t letters = cbLower | cbUpper;
 
 struct TRawContent {
   THtmlTag Tag;
   THtmlItemKind Kind;
 };
-constexpr TRawContent rawContents[] = {{tagTITLE, THtmlItemKind::Title},      {tagSTYLE, THtmlItemKind::Style},
-                                       {tagSCRIPT, THtmlItemKind::Script},    {tagNOSCRIPT, THtmlItemKind::Useless},
-                                       {tagCOMMENT, THtmlItemKind::Comment},  {tagXML, THtmlItemKind::Xml}};
+constexpr TRawContent rawContents[] = {{tagTITLE, THtmlItemKind::Title},     {tagSTYLE, THtmlItemKind::Style},
+                                       {tagSCRIPT, THtmlItemKind::Script},   {tagNOSCRIPT, THtmlItemKind::Useless},
+                                       {tagCOMMENT, THtmlItemKind::Comment}, {tagXML, THtmlItemKind::Xml}};
 
 const char *EndOf(TBlock block) { return block.Ptr + block.Len; }
 
@@ -140,7 +140,7 @@ void ParseTagItem(TBlock &source, THtmlItemRec &item) {
   if (source.Len <= 2) return;
   const char second = source.Ptr[1];
   if (second == '!') return ParseCommentItem(source, item);
-  if (second != '/' && second != '?' && !CharClassTable.Has(second, letters)) return;
+  if (second != '/' && second != '?' && !CharClassTable.Has(second, AsciiLetters)) return;
 
   TakeItem(source, item, second == '/' ? THtmlItemKind::EndTag : THtmlItemKind::Tag, FindTagEnd(source));
   item.Tag = FindHtmlTag(TagName(item.Text));

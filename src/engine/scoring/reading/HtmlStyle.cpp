@@ -86,9 +86,7 @@ int32_t ParseRgb(TBlock components) {
 /// Three components of two digits each, taken from the thirds of the number.
 int32_t ParseHexColor(TBlock digits) {
   if (IsNotEmptyBlock(digits) && !BlockTestAllBitSet(digits, cbHexa)) return NoColor;
-  const auto digit = [&](int32_t i) {
-    return i < digits.Len ? HexValueTable[static_cast<uint8_t>(digits.Ptr[i])] : 0;
-  };
+  const auto digit = [&](int32_t i) { return i < digits.Len ? HexValueTable[static_cast<uint8_t>(digits.Ptr[i])] : 0; };
   const int32_t third = (digits.Len + 2) / 3;
   int32_t color = 0;
   for (int32_t i = 0; i < 3; ++i) color = color * 256 + digit(i * third) * 16 + digit(i * third + 1);
