@@ -157,7 +157,7 @@ private:
 
   const TBlock line_;
   TBlock rest_;
-  const char *tokenStart_, *searched_; // the word that ends where the last search did
+  const char *tokenStart_, *searched_;           // the word that ends where the last search did
   std::optional<bool> isReceived_, isTechnical_; // once for all numbers of the line
   TBlockPhoneList &list_;
 };

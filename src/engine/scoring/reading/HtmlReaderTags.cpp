@@ -1,5 +1,6 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
+#include "engine/scoring/reading/ByteGroups.h"
 #include "engine/scoring/reading/HtmlReader.h"
 #include "engine/scoring/reading/HtmlText.h"
 #include <algorithm>
@@ -10,8 +11,13 @@ constexpr int32_t mostTags = 1000;
 constexpr size_t mostImageSizes = 32;
 
 /// Parameters whose values differ from message to message.
-constexpr std::string_view untoldParams = "href,src,class,id,title,alt,name,content,width,height,value,lowsrc,action,"
-                                          "coords,tableid,text,cite,usemap";
+bool IsUntoldParam(TBlock name) {
+  static const std::unordered_set<TBlock, TFoldedHash, TFoldedEqual> untold = {
+      "href",   "src",   "class",  "id",     "title",  "alt",     "name", "content", "width",
+      "height", "value", "lowsrc", "action", "coords", "tableid", "text", "cite",    "usemap"};
+  return !BlockTestAllBitSet(name, AsciiLetters) || BlockBeginByStr(name, "on") || BlockBeginByStr(name, "xmlns") ||
+         untold.contains(name);
+}
 
 uint8_t HeadingSize(THtmlTag tag, uint8_t otherwise) {
   switch (tag) {
@@ -373,9 +379,7 @@ void THtmlReader::AddTag() {
 void THtmlReader::AddTagParams() {
   if (item_.Tag == tagXml || item_.Tag == tagX || item_.Tag == tagCF || item_.Tag == tagNone) return;
   for (const THtmlParam &param : context_.params_) {
-    if (!BlockTestAllBitSet(param.Name, cbLower | cbUpper) || BlockBeginByStr(param.Name, "on") ||
-        BlockBeginByStr(param.Name, "xmlns") || BlockMatchWord(param.Name, untoldParams, cbComma) >= 0)
-      continue;
+    if (IsUntoldParam(param.Name)) continue;
     if (IsEmptyBlock(param.Value) || BlockChrPos(param.Value, '/') >= 0 || BlockChrPos(param.Value, '\\') >= 0 ||
         BlockBeginByStr(param.Value, "mailto:") || BlockBeginByStr(param.Value, "cid:"))
       continue;

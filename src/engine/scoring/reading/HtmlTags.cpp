@@ -1,6 +1,7 @@
 #include "engine/scoring/reading/HtmlTags.h"
 #include "engine/blocks/BlockSearch.h"
-#include "engine/hashing/HashTab.h"
+#include "engine/blocks/FoldedKey.h"
+#include <unordered_map>
 
 // clang-format off
 constexpr THtmlTagRow HtmlTags[tagNone + 1] = {
@@ -32,11 +33,11 @@ THtmlTag FindHtmlTag(TBlock name) {
   if (BlockBeginByStr(name, "cf")) return tagCF;
   if (BlockBeginByStr(name, "x-")) return tagX;
   if (BlockChrPos(name, ':') >= 0 || BlockBeginByStr(name, "?xml") || BlockBeginByStr(name, "xsl")) return tagXml;
-  static const struct TNames : THashTab {
-    TNames() : THashTab(AsciiLowerKeys) {
-      for (uint32_t tag = 0; tag < tagNone; ++tag) Insert(HtmlTags[tag].Name, tag);
-    }
-  } names;
-  const int32_t index = names.FindKey(name);
-  return index < 0 ? tagNone : static_cast<THtmlTag>(names.GetData(index));
+  static const auto tags = [] {
+    std::unordered_map<TBlock, THtmlTag, TFoldedHash, TFoldedEqual> byName;
+    for (uint8_t tag = 0; tag < tagNone; ++tag) byName.emplace(HtmlTags[tag].Name, static_cast<THtmlTag>(tag));
+    return byName;
+  }();
+  const auto found = tags.find(name);
+  return found == tags.end() ? tagNone : found->second;
 }
