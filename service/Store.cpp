@@ -1,6 +1,7 @@
 #include "service/Store.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "service/Migrations.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -16,19 +17,10 @@ namespace {
 
 constexpr int64_t deliveryPage = 5000;
 
-// Hits lie beside those of their campaign, in the order of their coming.
-constexpr const char *tables = R"(
+constexpr const char *settings = R"(
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = FULL;
   PRAGMA journal_size_limit = 33554432;
-  CREATE TABLE IF NOT EXISTS campaigns(number INTEGER PRIMARY KEY, id TEXT UNIQUE NOT NULL, created INTEGER NOT NULL);
-  CREATE TABLE IF NOT EXISTS links(campaign INTEGER, link INTEGER, address TEXT NOT NULL,
-    PRIMARY KEY(campaign, link)) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS hits(campaign INTEGER, hit INTEGER, time INTEGER NOT NULL, link INTEGER NOT NULL,
-    recipient TEXT NOT NULL, PRIMARY KEY(campaign, hit)) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS deliveries(campaign INTEGER PRIMARY KEY, name TEXT UNIQUE NOT NULL,
-    lastHit INTEGER NOT NULL, count INTEGER NOT NULL);
-  CREATE TABLE IF NOT EXISTS statistics(campaign INTEGER, time INTEGER NOT NULL, figures TEXT NOT NULL);
 )";
 
 int LockFolder(const std::string &folder) {
@@ -65,7 +57,8 @@ TStore::TStore(const std::string &folder) {
   ForcePath(folder);
   lock_ = LockFolder(folder);
   database_ = std::make_unique<TDatabase>(folder + "Service.db");
-  database_->Execute(tables);
+  database_->Execute(settings);
+  Migrate(*database_);
   LoadCampaigns();
   writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
 }

@@ -126,8 +126,10 @@ bool TCampaignDocument::Load(const std::string &folder) {
   Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
   changed |= Content.LoadIncludedIni(ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
   const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
-  Content.HeaderInfos = fields.Infos;
-  Content.HeaderUse = fields.Use;
+  Content.Change([&](TMessageRecords &message) {
+    message.HeaderInfos = fields.Infos;
+    message.HeaderUse = fields.Use;
+  });
   LoadRuleFromFile(References, folder + CampaignFile::Rules, Captions());
   LoadHistory();
   return changed;
@@ -352,7 +354,9 @@ void TCampaignDocument::ForgetSending() {
   Preferences.ForgetSending();
   History = {};
   Reached.clear();
-  for (const TTrackedLink &link : Content.Links.Items()) Content.Links.SetHits(link.LinkId, 0);
+  Content.Change([](TMessageRecords &message) {
+    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
+  });
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

@@ -38,9 +38,6 @@ public:
   /// Of the files' charset, which is the message's; UTF-8 for one that nobody knows.
   int CodePage() const;
 
-  /// What the campaign gives to a message; the program's options and the signature's text are added by the workspace.
-  TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode = SendMode::Direct) const;
-
   /// Another name for a merge field ("{Ville}", "{Town}"), or another address, in the message and in the rules.
   void ReplaceEverywhere(std::string_view oldText, std::string_view newText);
 
@@ -62,6 +59,9 @@ public:
   void ChangeRootFolder(const std::string &folder);
 
 private:
+  friend class TSession;
+  /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
+  TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
 };
 

@@ -99,12 +99,14 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
 bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &content) {
   TIniRecord record = TIniRecord::Reader(ini, GetCodepageFromCharset(content.GetProjectCharset()));
   std::string sourceUrl;
-  PreferenceFields(record, *this, sourceUrl, content.TrackingActive);
+  bool trackingActive = content.TrackingActive;
+  PreferenceFields(record, *this, sourceUrl, trackingActive);
   content.SetSourceUrl(sourceUrl);
-  if (Version >= firstTrackingVersion) {
-    Tracking.Options |= 1;
-    content.OpenTracking = true;
-  }
+  if (Version >= firstTrackingVersion) Tracking.Options |= 1;
+  content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = trackingActive;
+    message.OpenTracking |= Version >= firstTrackingVersion;
+  });
   SetupFlags =
       static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
   TestEmails = KeepOnlyEmails(TestEmails);

@@ -1,8 +1,9 @@
 // The exchange with the account service: who may send what, which campaign this is at the service, and where its
 // hits, results and lists live. The answer is Base64 of key=value fields between "|", with "|COK" among them.
 #pragma once
+#include "jobs/Jobs.h"
 #include "online/HttpClient.h"
-#include "online/Jobs.h"
+#include "session/AccountAnswer.h"
 #include <cstdint>
 #include <istream>
 #include <memory>
@@ -27,24 +28,6 @@ struct TCheckRegisterInfos {
   std::shared_ptr<std::istream> PostStream = {}; // makes it a post
   std::string ExtraParams = {};                  // more of the query, as it is sent
   bool DRC = false;                              // for a rendering preview
-};
-
-/// What the account service told, under the names of its keys. Without an accepted answer all is empty.
-struct TAccountAnswer {
-  int AccountType = 0;                               // 0: unknown
-  std::string ComUrl, ComUrlTracking, ComUrlRouting; // pages that the service wants people to see
-  std::string Exp;                                   // "dd/MM/yyyy", the end of the tracking service
-  bool CanTrack = false;
-  std::string CampaignID;
-  std::string HitUrl, UsbUrl, wwwRoot, RealHitUrl, RealUsbUrl, GetUrl, DnlUrl, ListUrl;
-  bool ForceNoTrk = false;
-  bool CanRout = false;
-  std::string RoutID;
-  int RoutPerMonth = 0, RoutMonth = 0, RoutYear = 0, RoutAsked = 0, RoutDone = 0, RoutNPAI = 0, RoutCost = 0;
-  std::string ValRoutMonth, ValRoutYear, RoutBeginning, RoutEnd;
-  int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
-  std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
-  std::string LockUrl, UnlockUrl;
 };
 
 struct TCheckRegisterResult {

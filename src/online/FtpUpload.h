@@ -2,7 +2,7 @@
 // takes its name when it is whole; missing folders are made. Afterwards it can be checked that the web site behind
 // the server delivers the same file.
 #pragma once
-#include "online/Jobs.h"
+#include "jobs/Jobs.h"
 #include <cstdint>
 #include <functional>
 #include <string>

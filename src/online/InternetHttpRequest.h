@@ -7,10 +7,10 @@
 //
 // After Closed it can be opened again. An event may destroy it.
 #pragma once
+#include "jobs/Jobs.h"
 #include "online/InternetHttpHeaders.h"
 #include "online/InternetHttpPostData.h"
 #include "online/InternetSession.h"
-#include "online/Jobs.h"
 #include <cstdint>
 #include <functional>
 #include <string>

@@ -1,8 +1,8 @@
 // The exchanges with servers that the program starts as jobs: a post, the upload of a file, the test of an
 // address. Each takes its request by value and answers through its callbacks on the interface thread.
 #pragma once
+#include "jobs/Jobs.h"
 #include "online/HttpClient.h"
-#include "online/Jobs.h"
 
 /// The status or an HttpResult, and the body.
 struct THttpAnswer {

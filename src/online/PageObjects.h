@@ -1,8 +1,8 @@
 // Pictures, pages and other objects that the editors fetch from the web: one in the background, or a list behind a
 // progress window. A copy on this machine is taken when there is one. One download runs at a time.
 #pragma once
+#include "jobs/Jobs.h"
 #include "online/InternetContext.h"
-#include "online/Jobs.h"
 #include <functional>
 #include <string>
 #include <vector>

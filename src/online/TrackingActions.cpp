@@ -3,8 +3,9 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 
-TTrackingActions::TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData)
-    : jobs_(jobs), internet_(internet), applicationData_(std::move(applicationData)) {}
+TTrackingActions::TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData,
+                                   TAccountAnswer &account)
+    : Account(account), jobs_(jobs), internet_(internet), applicationData_(std::move(applicationData)) {}
 
 bool TTrackingActions::StartAllowed(const std::string &url) {
   if (internet_.CanReach(url)) return true;

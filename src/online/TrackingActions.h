@@ -36,14 +36,15 @@ struct THttpPostInfos {
 
 class TTrackingActions {
 public:
-  TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData);
+  /// `account` takes what the account service tells.
+  TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData, TAccountAnswer &account);
 
   // Set by whoever prepares a send
   bool IsTestSend = false;
   int TotalDest = 0, TotalCampaign = 0, GenericsCampaign = 0, TrapsCampaign = 0, MsgSize = 0;
 
   // The last answers
-  TAccountAnswer Account;
+  TAccountAnswer &Account;
   std::string RawAnswer; // of the account service
   int LastStatus = 0;    // the server's or an HttpResult
   std::string LastErrorText;

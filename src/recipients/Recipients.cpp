@@ -119,7 +119,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
     tell(error.what(), Picture::Error);
     return -1;
   }
-  campaign_.Preferences.LastImportFile = source;
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = source; });
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);

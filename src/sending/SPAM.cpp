@@ -235,7 +235,9 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
     const TReply reply = SendCommand("RCPT TO:<" + delivery.Address + ">");
     const bool known = reply.Code == 250 || reply.Code == 251;
     if (!known && (!IsRefusal(reply.Code) || reply.Code == ClosingSession)) Refuse("qsSmtpError", reply);
-    delivery.State = known ? DeliveryState::Accepted : DeliveryState::Failed;
+    delivery.State = known                   ? DeliveryState::Accepted
+                     : reply.Code / 100 == 4 ? DeliveryState::Later
+                                             : DeliveryState::Refused;
     if (!known) delivery.Reply = reply.Text;
     accepted |= known;
   }
@@ -299,8 +301,8 @@ TSPAM::TReply TSPAM::ReadVerdict() {
 
 void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   for (auto &delivery : deliveries) {
-    delivery.State = IsSafeAddress(delivery.Address) ? DeliveryState::Waiting : DeliveryState::Failed;
-    if (delivery.State == DeliveryState::Failed) delivery.Reply = Loc("qsSmtpBadAddress");
+    delivery.State = IsSafeAddress(delivery.Address) ? DeliveryState::Waiting : DeliveryState::Refused;
+    if (delivery.State == DeliveryState::Refused) delivery.Reply = Loc("qsSmtpBadAddress");
   }
   std::string lastError;
   bool refused = false;

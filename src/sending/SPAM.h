@@ -1,9 +1,14 @@
 // The SMTP client of a send: one session, over which message after message is handed to the server. It blocks,
 // so it lives on the worker thread of the send; Interrupt may come from any thread.
 //
-// Nobody may get a message twice. Until the last byte of a message has left, any failure is followed by another
-// try over a new session. From then on only the server knows: when its answer is lost, the addresses are marked
-// Unconfirmed, which counts as sent, and are never tried again.
+// Nobody may get a message twice. Until the line that ends a message has left, any failure is followed by another
+// try over a new session, after a pause. From then on only the server knows: when its answer is lost, the addresses
+// are marked Unconfirmed, which counts as sent, and are never tried again. So that a server which breaks off in
+// every message can't turn a whole list into Unconfirmed, that last line is held back until the server has taken the
+// rest: for the first message, and after each lost answer.
+//
+// Encryption is used whenever the server offers it. A password leaves only behind it, with a certificate that is the
+// server's own; without encryption only on this machine or in a private network.
 #pragma once
 #include "base/Errors.h"
 #include "message/BuiltMessage.h"
@@ -16,34 +21,38 @@
 #include <string_view>
 #include <vector>
 
-/// The server refused; the text is for the person.
+/// The server takes nothing more; the text is for the person. It ends the session of the send.
 class ESpamError : public ETovarelle {
 public:
   using ETovarelle::ETovarelle;
 };
 
-/// The server refuses the login, or isn't the one it says it is. There is no other try: servers lock accounts.
+/// The server refuses the login, or can't be trusted with it. There is no other try: servers lock accounts.
 class ELoginError : public ESpamError {
 public:
   using ESpamError::ESpamError;
 };
 
 enum class DeliveryState : int8_t {
-  Failed = -1,
-  Waiting = 0,
-  Delivered = 1,
-  Accepted = 2,   // the server knows the address, but not the message yet
-  Unconfirmed = 3 // everything was sent, the answer is missing
+  Refused = -2,    // the server will never take mail for this address (5xx): final for the session
+  Failed = -1,     // no try succeeded, and `send` told why by an exception: the next session may reach it
+  Waiting = 0,     // not tried, or stopped before it was sent
+  Delivered = 1,   // the server has taken the message
+  Accepted = 2,    // the server knows the address, but not the message yet; never at the end of `send`
+  Unconfirmed = 3, // all of it was sent, the answer is missing: it may have arrived, and counts as sent
+  Later = 4        // not now (4xx: greylisting, rate limits): to be sent again at the end of the session
 };
 
 struct TDelivery {
   std::string Address;
   DeliveryState State = DeliveryState::Waiting;
-  std::string Reply; // of a server that refused the address
+  std::string Reply; // of a server that refused the address or put it off
 };
 
 class TSPAM {
 public:
+  static constexpr int MostLostAnswers = 3;
+
   /// `logFile` empty: no protocol. Passwords never stand in it.
   explicit TSPAM(const TSmtpSetup &setup, std::string logFile = {});
   ~TSPAM();
@@ -51,7 +60,9 @@ public:
   void OpenSession();
   void CloseSession();
 
-  /// Hands one message to the addresses, up to MaxTry times. Throws ESpamError when all tries failed.
+  /// Hands one message to the addresses, up to MaxTry times. Each has its result afterwards, also when it throws:
+  /// ESpamError when all tries failed, or when the answers to MostLostAnswers messages in a row were lost (these
+  /// addresses are Unconfirmed); EAbort after Interrupt.
   void send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
 
   /// The relay's own verbs; 500 from a server that isn't the relay.
@@ -67,6 +78,8 @@ public:
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
+  /// Before the second try; before each further one four times as long as before the last.
+  std::chrono::milliseconds RetryPause{3000};
   /// How long the server may take to judge a message that it has.
   std::chrono::seconds AnswerTimeOut{600};
 

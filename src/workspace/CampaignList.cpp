@@ -2,12 +2,12 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "session/CampaignIds.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
-#include "workspace/CampaignIds.h"
 #include <algorithm>
 
 namespace {

@@ -6,16 +6,10 @@
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
-#include <memory>
 
 namespace {
 
-constexpr const char *languageRulesFile = "lngrules.dat", *referencesFile = "References.dat";
-
-std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &applicationData) {
-  return std::make_shared<TLanguageRules>(
-      TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
-}
+constexpr const char *referencesFile = "References.dat";
 
 /// One that can't be made is found by the check that follows.
 void MakeFolder(const std::string &folder) {
@@ -28,9 +22,7 @@ void MakeFolder(const std::string &folder) {
 } // namespace
 
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
-    : Settings(settings), Ask(ask), Dialogs(dialogs), Folders(settings) {
-  Program.ReadRegisters(settings);
-}
+    : TSession(settings, ask), Dialogs(dialogs) {}
 
 void TWorkspace::Try(const std::function<void()> &work) {
   try {
@@ -92,11 +84,6 @@ bool TWorkspace::CheckWorkFolders() {
   return true;
 }
 
-void TWorkspace::ReadOptionsAffichage() {
-  Options.ReadOptionsAffichage(Folders.ApplicationData());
-  Folders.Load();
-}
-
 void TWorkspace::CopyDataFiles() {
   const auto copy = [&](const std::string &asset, bool replace) {
     const std::string source = AssetsFolder() + asset, target = Folders.ApplicationData() + FileNameOf(asset);
@@ -119,31 +106,6 @@ void TWorkspace::CopyExampleCampaign() {
   });
 }
 
-void TWorkspace::WriteRegisters() {
-  if (Campaign.IsOpen()) {
-    Program.TakeFrom(Campaign.Preferences);
-    Program.LastCampaign = Campaign.Folder;
-    Program.Charset = Campaign.Content.DefaultCharset;
-  }
-  Program.WriteRegisters(Settings);
-}
-
 std::string TWorkspace::CaptionTitle() const {
   return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
-}
-
-TMessageSnapshot TWorkspace::Snapshot(BuildPurpose purpose, SendMode mode) const {
-  TMessageSnapshot snapshot = Campaign.Snapshot(purpose, mode);
-  if (const TSignature *signature = Signatures.GetSignatureInfos(Campaign.Preferences.SignatureId))
-    snapshot.Signature = TSignatureText{signature->Html, signature->Text};
-  snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
-  snapshot.Tracking.Suspended = Tracking.Account.ForceNoTrk;
-  snapshot.Tracking.HitUrl = Tracking.Account.HitUrl;
-  snapshot.Tracking.UsbUrl = Tracking.Account.UsbUrl;
-  snapshot.Tracking.wwwRoot = Tracking.Account.wwwRoot;
-  snapshot.NewContentIds = Options.NewCidEmbeded;
-  snapshot.EncodeLinkValues = Options.substlnkEncparams;
-  snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
-  snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
-  return snapshot;
 }

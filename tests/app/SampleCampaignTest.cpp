@@ -1,5 +1,5 @@
 #include "RunningProgram.h"
-#include "workspace/MessageBuilds.h"
+#include "session/MessageBuilds.h"
 #include <gmock/gmock.h>
 #include <regex>
 

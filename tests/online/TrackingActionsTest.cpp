@@ -40,7 +40,8 @@ protected:
   TScriptedAsk ask;
   TJobs jobs{ask};
   TScriptedInternet internet;
-  TTrackingActions tracking{jobs, internet, folder.Path()};
+  TAccountAnswer account;
+  TTrackingActions tracking{jobs, internet, folder.Path(), account};
 };
 
 TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {

@@ -225,7 +225,7 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
 
 TEST_F(Recipients, ATrackedListIsReplacedOnlyWhenConfirmed) {
   Open("Email\r\nold@x.example\r\n");
-  campaign.Preferences.Tracking.Id = "7";
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "7"; });
   ask.Answer(Modal::No);
   EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), -1);
   EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));

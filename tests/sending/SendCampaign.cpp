@@ -4,10 +4,11 @@
 //
 // Every recipient who wasn't sent to gets his message, over one connection; with COUNT the list is gone through
 // again until so many messages have left, each to an address of its own ("3.zoe@example.org").
-#include "campaign/CampaignDocument.h"
 #include "data/ContentKind.h"
 #include "message/MsgBuilder.h"
 #include "sending/SPAM.h"
+#include "session/Session.h"
+#include "support/ScriptedAsk.h"
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -25,7 +26,10 @@ int main(int argc, char **argv) {
     if (email < 0 || list.GetCount() == 0) throw ETovarelle("the campaign has no recipients");
     const int count = argc > 3 ? std::atoi(argv[3]) : list.GetCount();
 
-    TMsgBuilder builder(campaign.Snapshot(BuildPurpose::Send));
+    TSettings settings(GetSysFolder(ShellFolder::Home) + "settings");
+    TScriptedAsk ask;
+    const TSession session(settings, ask);
+    TMsgBuilder builder(session.Snapshot(campaign, BuildPurpose::Send));
     TSmtpSetup setup = campaign.Preferences.Smtp;
     setup.Server = "localhost";
     setup.Port = std::atoi(argv[2]);

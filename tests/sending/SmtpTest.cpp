@@ -112,10 +112,10 @@ TEST(Smtp, OneRefusedAmongAccepted) {
   TSPAM client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"evil>\r\nRCPT TO:<b@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
-  EXPECT_EQ(States(deliveries), (std::vector<int>{1, -1, -1, 1}));
+  EXPECT_EQ(States(deliveries), (std::vector<int>{1, -2, -2, 1}));
   EXPECT_EQ(deliveries[1].Reply, "550 such user");
   client.send(deliveries = {{"nobody@x.fr"}}, message.built);
-  EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
+  EXPECT_EQ(States(deliveries), (std::vector<int>{-2}));
   client.CloseSession();
   ASSERT_EQ(server.messages.size(), 1u);
   EXPECT_THAT(server.messages[0], testing::StartsWith("Subject: Hello\r\n"));
@@ -182,7 +182,7 @@ TEST(Smtp, OnlyAClearRefusalOfAMessageIsFollowedByAnotherTry) {
     client.AnswerTimeOut = std::chrono::seconds(1);
     std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}};
     client.send(deliveries, message.built);
-    EXPECT_EQ(States(deliveries), (std::vector<int>{state, -1})) << reply;
+    EXPECT_EQ(States(deliveries), (std::vector<int>{state, -2})) << reply;
     // The session may be out of step: the next message gets another one.
     client.send(deliveries = {{"b@x.fr"}}, message.built);
     EXPECT_EQ(States(deliveries), (std::vector<int>{1})) << reply;
@@ -198,7 +198,7 @@ TEST(Smtp, RepliesNobodyAskedForMisleadNobody) {
   TSPAM client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
-  EXPECT_EQ(States(deliveries), (std::vector<int>{1, -1, 1}));
+  EXPECT_EQ(States(deliveries), (std::vector<int>{1, -2, 1}));
   EXPECT_EQ(server.server.Connections(), 3);
   EXPECT_EQ(server.messages.size(), 1u);
 }

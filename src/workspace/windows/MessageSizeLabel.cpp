@@ -1,7 +1,7 @@
 #include "workspace/windows/MessageSizeLabel.h"
+#include "session/MessageBuilds.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
-#include "workspace/MessageBuilds.h"
 #include <QPainter>
 
 TMessageSizeLabel::TMessageSizeLabel(const TMessageBuilds &builds) : builds_(builds) {

@@ -11,7 +11,7 @@ namespace {
 void Write(TCampaignDocument &document, const std::string &state) {
   document.Content.SetText(state);
   document.Content.SetSource("<p>" + state);
-  document.Content.HeaderInfos.Subject = state;
+  document.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = state; });
   document.Preferences.StatId = state;
   document.Recipients.Clear(true);
   document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");

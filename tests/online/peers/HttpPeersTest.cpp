@@ -138,7 +138,8 @@ TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
     cheats.Addresses["~qvservice"] = address + "/qv/account";
     cheats.ApplyCheatsHosts();
     auto jobs = std::make_unique<TJobs>(ask);
-    auto tracking = std::make_unique<TTrackingActions>(*jobs, internet, folder.Path());
+    TAccountAnswer account;
+    auto tracking = std::make_unique<TTrackingActions>(*jobs, internet, folder.Path(), account);
     tracking->TIMEOUTTRACK = 200;
     int got = -1;
     tracking->OnEnd = [&](TTrackingActions &, TrackingResult result) { got = static_cast<int>(result); };

@@ -1,8 +1,8 @@
-#include "workspace/Signatures.h"
+#include "session/Signatures.h"
+#include "session/CampaignIds.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
-#include "workspace/CampaignIds.h"
 #include <algorithm>
 
 namespace {

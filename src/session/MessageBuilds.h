@@ -2,13 +2,13 @@
 // whole message of one recipient for previews.
 #pragma once
 #include "data/Row.h"
+#include "jobs/Jobs.h"
 #include "message/Snapshot.h"
-#include "online/Jobs.h"
 #include <QObject>
 #include <QTimer>
 #include <string>
 
-class TWorkspace;
+class TSession;
 
 /// How mail programs and servers like a message of that size.
 enum class MessageWeight { Light, Heavy, TooHeavy };
@@ -19,10 +19,9 @@ std::string MessageSizeText(int64_t size);
 class TMessageBuilds : public QObject {
   Q_OBJECT
 public:
-  explicit TMessageBuilds(TWorkspace &workspace);
+  explicit TMessageBuilds(TSession &session);
 
-  /// Asks for a new size: at once, or a second after the last change. What an editor commits asks by itself; who
-  /// changes attachments or header fields asks here.
+  /// Asks for a new size: at once, or a second after the last change. Changes of the campaign ask by themselves.
   void BuildMessage(bool now);
   /// 0 before the first build, and while the message can't be built.
   int64_t MessageSize() const { return size_; }
@@ -48,7 +47,7 @@ private:
   void Rebuild(bool isNew);
   void EndRebuildJob(const TMeasured &measured);
 
-  TWorkspace &workspace_;
+  TSession &session_;
   QTimer timer_;
   TJobHandle job_;
   int64_t size_ = 0;

@@ -1,4 +1,4 @@
-#include "online/Jobs.h"
+#include "jobs/Jobs.h"
 #include "base/Errors.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"

@@ -1,4 +1,4 @@
-#include "workspace/Options.h"
+#include "session/Options.h"
 #include "base/Files.h"
 #include "campaign/IniRecord.h"
 #include "shared/Greetings.h"

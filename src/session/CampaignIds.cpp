@@ -1,4 +1,4 @@
-#include "workspace/CampaignIds.h"
+#include "session/CampaignIds.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"

@@ -1,8 +1,8 @@
-#include "workspace/MessageBuilds.h"
+#include "session/MessageBuilds.h"
 #include "base/Files.h"
 #include "message/MsgBuilder.h"
+#include "session/Session.h"
 #include "shared/Loc.h"
-#include "workspace/Workspace.h"
 
 namespace {
 
@@ -23,12 +23,13 @@ std::string MessageSizeText(int64_t size) {
   return LocFormat("qsMsgSizeMo", static_cast<double>(size) / 1048576);
 }
 
-TMessageBuilds::TMessageBuilds(TWorkspace &workspace) : workspace_(workspace) {
+TMessageBuilds::TMessageBuilds(TSession &session) : session_(session) {
   timer_.setSingleShot(true);
   timer_.setInterval(RestAfterChange);
   connect(&timer_, &QTimer::timeout, this, [this] { Rebuild(false); });
-  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this] { BuildMessage(false); });
-  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { Rebuild(true); });
+  connect(&session.Campaign, &TCampaign::ContentChanged, this, [this] { BuildMessage(false); });
+  connect(&session.Campaign, &TCampaign::PreferencesChanged, this, [this] { BuildMessage(false); });
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] { Rebuild(true); });
 }
 
 void TMessageBuilds::BuildMessage(bool now) {
@@ -38,13 +39,13 @@ void TMessageBuilds::BuildMessage(bool now) {
 
 /// `isNew`: another campaign has just been put in place. What is still being built is the former one's.
 void TMessageBuilds::Rebuild(bool isNew) {
-  const auto &flags = workspace_.Flags;
+  const auto &flags = session_.Flags;
   timer_.stop();
   if (flags.GetAppFlag(AppFlag::Sending)) return;
-  if (!workspace_.Campaign.IsOpen()) return EndRebuildJob({});
+  if (!session_.Campaign.IsOpen()) return EndRebuildJob({});
   if (!isNew && (job_.Running() || flags.GetAppFlag(AppFlag::Loading))) return timer_.start();
-  job_ = workspace_.Jobs.Start<TMeasured>(
-      [campaign = workspace_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
+  job_ = session_.Jobs.Start<TMeasured>(
+      [campaign = session_.Snapshot(BuildPurpose::Measure)](TJob &, TMeasured &measured) {
         try {
           measured.size = TMsgBuilder(campaign).Size();
         } catch (const ETovarelle &error) {
@@ -61,13 +62,12 @@ void TMessageBuilds::EndRebuildJob(const TMeasured &measured) {
 }
 
 int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
-  emit workspace_.Campaign.FlushEdits();
-  TMsgBuilder builder(workspace_.Snapshot(BuildPurpose::Measure));
+  emit session_.Campaign.FlushEdits();
+  TMsgBuilder builder(session_.Snapshot(BuildPurpose::Measure));
   EndRebuildJob({builder.Size(), {}});
   if (kept == KeptAs::Nothing) return size_;
   try {
-    builder.SaveToFile(workspace_.Folders.ApplicationData() +
-                       (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));
+    builder.SaveToFile(session_.Folders.ApplicationData() + (kept == KeptAs::ForSending ? "MszSnd.eml" : "MszClc.eml"));
   } catch (const EFileError &) {
     // The size is known all the same.
   }
@@ -75,12 +75,12 @@ int64_t TMessageBuilds::CalcMsgSize(KeptAs kept) {
 }
 
 std::string TMessageBuilds::GetMessageStream(const TRow &row, bool html, BuildPurpose purpose) const {
-  emit workspace_.Campaign.FlushEdits();
+  emit session_.Campaign.FlushEdits();
   TMsgBuilder::TOptions options;
   options.Html = html;
-  TMsgBuilder builder(workspace_.Snapshot(purpose), options);
+  TMsgBuilder builder(session_.Snapshot(purpose), options);
   std::vector<std::string_view> fields;
   if (row) row.GetFields(fields);
-  const TRecipient recipient{fields, row ? workspace_.Campaign.Recipients.IndexOf(row) + 1 : -1};
+  const TRecipient recipient{fields, row ? session_.Campaign.Recipients.IndexOf(row) + 1 : -1};
   return builder.Text(&recipient);
 }

@@ -1,4 +1,4 @@
-#include "workspace/AppFlags.h"
+#include "session/AppFlags.h"
 
 void TAppFlags::SetAppFlag(AppFlag flag, bool on) {
   const uint32_t bit = 1u << static_cast<int>(flag);

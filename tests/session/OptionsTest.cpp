@@ -1,9 +1,9 @@
-#include "workspace/Options.h"
+#include "session/Options.h"
 #include "base/Files.h"
+#include "session/AppFlags.h"
+#include "session/ProgramSettings.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
-#include "workspace/AppFlags.h"
-#include "workspace/ProgramSettings.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;

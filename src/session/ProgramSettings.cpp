@@ -1,4 +1,4 @@
-#include "workspace/ProgramSettings.h"
+#include "session/ProgramSettings.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"

@@ -1,0 +1,38 @@
+#include "service/Migrations.h"
+#include "base/Errors.h"
+#include <fmt/format.h>
+
+namespace {
+
+constexpr const char *migrations[] = {
+    // 1: campaigns, their links and hits. Hits lie beside those of their campaign, in the order of their coming.
+    // Files older than the numbers have these tables already.
+    R"(
+  CREATE TABLE IF NOT EXISTS campaigns(number INTEGER PRIMARY KEY, id TEXT UNIQUE NOT NULL, created INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS links(campaign INTEGER, link INTEGER, address TEXT NOT NULL,
+    PRIMARY KEY(campaign, link)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS hits(campaign INTEGER, hit INTEGER, time INTEGER NOT NULL, link INTEGER NOT NULL,
+    recipient TEXT NOT NULL, PRIMARY KEY(campaign, hit)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS deliveries(campaign INTEGER PRIMARY KEY, name TEXT UNIQUE NOT NULL,
+    lastHit INTEGER NOT NULL, count INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS statistics(campaign INTEGER, time INTEGER NOT NULL, figures TEXT NOT NULL);
+)",
+};
+
+} // namespace
+
+std::span<const char *const> Migrations() { return migrations; }
+
+void Migrate(TDatabase &database, std::span<const char *const> steps) {
+  TTransaction transaction(database);
+  TStatement version = database.Prepare("PRAGMA user_version");
+  version.Run();
+  const auto done = static_cast<size_t>(version.Number(0));
+  version.Reset();
+  if (done > steps.size())
+    throw ETovarelle(
+        fmt::format("The database was made by a newer version of the service (step {} of {})", done, steps.size()));
+  for (const char *step : steps.subspan(done)) database.Execute(step);
+  database.Execute(fmt::format("PRAGMA user_version = {}", steps.size()).c_str());
+  transaction.Commit();
+}

@@ -1,0 +1,42 @@
+// What the codes of bounces mean. "BouncesDef.dat" of the application-data folder groups them into causes; it is
+// renewed by the online services.
+//
+//   [Causes]
+//   0=rc_NoMailbox¤hard¤510,511,550¤cfg      name, kind, codes, whether people may set when it expires
+//
+// The name is the key of the text that people see, and that of the cause's setting (see RoutingBounces.h). Fields are
+// form-encoded: "%", "+" and "¤" inside one are escaped.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TBounceCause {
+  std::string Name;
+  std::vector<std::string> Codes;
+  bool Hard = false; // the address will never work
+  bool Configurable = true;
+};
+
+class TBounceCauses {
+public:
+  /// Collects the codes that no other cause has. Always the last one, never in the file.
+  static constexpr std::string_view OtherCause = "rc_Other";
+  /// The code that stands for a bounce of a campaign without one.
+  static constexpr std::string_view NoCode = "-100";
+
+  /// A missing file gives no causes at all; lines that are none are skipped. Throws EFileError.
+  void LoadBouncesDef(const std::string &applicationData);
+  void SaveBouncesDef(const std::string &applicationData) const;
+
+  const std::vector<TBounceCause> &Causes() const { return causes_; }
+  /// True when there was such a cause.
+  bool Remove(std::string_view name);
+  /// The name of the cause that has the code, the last one when several have; empty when none does.
+  std::string GetCauseText(std::string_view code) const;
+  /// The codes that OtherCause collects are those of the present bounces.
+  void SetOtherCodes(std::vector<std::string> codes);
+
+private:
+  std::vector<TBounceCause> causes_;
+};

@@ -1,0 +1,23 @@
+// Reading and changing the files of the blacklists folder. Everything that writes one goes through ChangeList: results
+// of a campaign, collected bounces and the person at the screen may change the same list at once, from several
+// threads, and none of them may lose what another has added.
+//
+//   ChangeList(folder + ListName::Bounces, [&](TDataList &bounces) { return Add(bounces, found) > 0; });
+#pragma once
+#include "deliverability/lists/ListFiles.h"
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The list with its columns; empty when there is no such file. Throws ETovarelle when there is one that can't be read.
+void LoadList(TDataList &list, const std::string &path);
+
+/// Reads the list as it is now, lets `change` work on it and writes it when that returns true. Other changes of lists
+/// wait until it is done. Throws ETovarelle when the file can't be read or written; it is then as it was.
+/// `change` must not call ChangeList.
+void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change);
+
+/// Adds the addresses, or domains, that a blacklist doesn't hold yet, and makes the file when it is missing: for who
+/// unsubscribed or asked not to be written to. Returns how many were new. Throws as ChangeList does.
+int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries);

@@ -1,0 +1,51 @@
+// The files of the blacklists folder: addresses and domains that must not be written to, bounces and complaints.
+//
+// All are row tables (see data/DataList.h) with TAB between the fields, in Windows-1252 and with their columns defined
+// in the file itself. The extension tells what a file is, and is the same in every language:
+//
+//   *.dbe                 addresses, one column of kind Email
+//   *.dbd                 domains, one column of kind Domain: "example.com", or ".ru" for every address ending so
+//   BlacklistBounces.dbb  Email, CID, BounceCause, BounceDate
+//   BlacklistAbuses.dba   Email, AbuseCID, AbuseType, AbuseDate
+//
+// CID and AbuseCID name the source: a campaign by its id, or one of ListSource. Dates are "yyyymmdd".
+#pragma once
+#include "data/DataList.h"
+#include <string>
+#include <string_view>
+
+enum class ListKind : uint8_t { Emails = 0, Domains = 1, Bounces, Abuses };
+
+struct ListName {
+  static constexpr const char *DefaultEmails = "DefaultEmails.dbe", *DefaultDomains = "DefaultDomains.dbd",
+                              *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
+};
+
+/// Where a bounce or complaint comes from when it is no campaign.
+struct ListSource {
+  static constexpr std::string_view Pop = "¤POP¤", MessageFiles = "¤EML¤", Outlook = "¤OTLK¤", File = "¤FILE¤",
+                                    Manual = "";
+};
+
+/// The places of the columns of bounces and complaints; columns of older files may stand elsewhere.
+struct ListColumn {
+  enum : int { Email = 0, Source = 1, Cause = 2, Date = 3 };
+};
+
+/// ".dbe"
+std::string_view ExtensionOfList(ListKind kind);
+/// By the file's name; an unknown extension is taken for addresses.
+ListKind KindOfList(std::string_view path);
+/// The name of a blacklist's file and nothing more: no folder, not the bounces nor the complaints. Names in
+/// campaigns come from other people.
+bool IsBlacklistName(std::string_view name);
+
+/// Sets separator, charset and format to those of the files above.
+void SetListFormat(TDataList &list);
+/// Gives the table the columns that it lacks. A bounce or complaint without a date column gets today's date.
+void MakeListColumns(TDataList &list, ListKind kind);
+/// The column that blacklists are looked up by: of the list's kind, else the first. -1 without columns.
+int LookUpColumn(const TDataList &list, ListKind kind);
+
+/// "yyyymmdd" of today.
+std::string ListDate();

@@ -1,0 +1,101 @@
+#include "deliverability/lists/RoutingBounces.h"
+#include "shared/Charsets.h"
+#include "shared/NameMap.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+constexpr const char *settingsSection = "BouncesCauses";
+constexpr std::string_view marker = "¤";
+
+std::optional<int> ReadNumber(std::string_view text) {
+  int number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+TRoutingCauseSetting ReadSetting(const std::string &cause, std::string_view value) {
+  TRoutingCauseSetting setting{.Cause = cause};
+  const size_t end = value.find(marker);
+  if (end == value.npos) return setting;
+  const std::optional<int> days = ReadNumber(TrimView(value.substr(end + marker.size())));
+  if (!days || *days < 0) return setting;
+  return {.Cause = cause, .Active = value.substr(0, end) == "1", .Days = *days};
+}
+
+/// No date when the text isn't "yyyymmdd".
+TDateTime ReadDay(std::string_view text) {
+  if (text.size() < 8 || !IsInCharSet(text.substr(0, 8), "0123456789")) return {};
+  return TDateTime(*ReadNumber(text.substr(0, 4)), *ReadNumber(text.substr(4, 2)), *ReadNumber(text.substr(6, 2)));
+}
+
+} // namespace
+
+TRoutingCauseSettings LoadRoutingBouncesConfig(const TIni &options, const TBounceCauses &causes) {
+  TRoutingCauseSettings settings;
+  for (const auto &[cause, value] : options.Values(settingsSection))
+    settings.push_back(ReadSetting(cause, DecodeMixed(value)));
+  for (const TBounceCause &cause : causes.Causes()) {
+    const auto isOf = [&](const TRoutingCauseSetting &setting) { return EqualNoCase(setting.Cause, cause.Name); };
+    if (std::none_of(settings.begin(), settings.end(), isOf)) settings.push_back({.Cause = cause.Name});
+  }
+  return settings;
+}
+
+void SaveRoutingBouncesConfig(TIni &options, const TRoutingCauseSettings &settings) {
+  options.EraseSection(settingsSection);
+  for (const auto &[cause, active, days] : settings)
+    options.WriteString(settingsSection, cause,
+                        EncodeText((active ? "1" : "0") + std::string(marker) + std::to_string(days), WindowsCodePage));
+}
+
+int DelayForRoutingCause(std::string_view cause, const TRoutingCauseSettings &settings) {
+  for (const TRoutingCauseSetting &setting : settings)
+    if (EqualNoCase(setting.Cause, cause)) return setting.Active ? setting.Days : NeverExpires;
+  return NeverExpires;
+}
+
+TBounceColumns::TBounceColumns(const TCustomDataList &bounces)
+    : Email(bounces.GetFieldByContent(ContentKind::Email)), Source(bounces.GetFieldByContent(ContentKind::CampaignId)),
+      Cause(bounces.GetFieldByContent(ContentKind::BounceCause)),
+      Date(bounces.GetFieldByContent(ContentKind::BounceDate)) {}
+
+bool IsRoutingRow(const TRow &bounce, const TBounceColumns &columns) {
+  if (!bounce.IsEmptyField(columns.Cause)) return true;
+  const std::string_view source = bounce.GetField(columns.Source);
+  return !source.empty() && !source.starts_with(marker);
+}
+
+bool DeleteRoutingBounceExpired(TCustomDataList &bounces, const TBounceCauses &causes,
+                                const TRoutingCauseSettings &settings, TDateTime now) {
+  const TBounceColumns columns(bounces);
+  if (!columns.IsComplete() || columns.Date < 0) return false;
+  TNameMap<int> delays; // by code
+  const auto delayOf = [&](std::string_view code) {
+    auto known = delays.find(code);
+    if (known == delays.end())
+      known = delays.emplace(code, DelayForRoutingCause(causes.GetCauseText(code), settings)).first;
+    return known->second;
+  };
+  const auto isExpired = [&](const TRow &bounce) {
+    if (!IsRoutingRow(bounce, columns)) return false;
+    const std::string_view date = bounce.GetField(columns.Date), code = bounce.GetField(columns.Cause);
+    if (date.empty()) return true;
+    const int days = delayOf(code.empty() ? TBounceCauses::NoCode : code);
+    if (days == NeverExpires) return false;
+    const TDateTime day = ReadDay(date);
+    return day && now > IncDay(day, days);
+  };
+  bool found = false;
+  bounces.BeginUpdate();
+  for (const TRow bounce : bounces.Rows()) {
+    const bool expired = isExpired(bounce);
+    if (expired || bounce.GetFlag(RowFlag::ToDelete)) bounce.SetFlag(RowFlag::ToDelete, expired);
+    found |= expired;
+  }
+  if (found) bounces.Rows().PackToDelete();
+  bounces.EndUpdate();
+  return found;
+}

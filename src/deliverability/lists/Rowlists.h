@@ -1,0 +1,58 @@
+// Who may not be written to, as a send, a count or a marking asks for it: once for each address. Letter case, accents
+// and blanks around an address don't count. The look-ups never change, so any number of threads may share them.
+//
+//   const TRowlistsAnswer lists = source.CreateRowlists(true);
+//   if (!lists.Error.empty()) ...                      // tell it, and don't send
+//   if (lists.Lists->IsInBlackList(address)) continue; // for each address
+#pragma once
+#include "deliverability/lists/ListFiles.h"
+#include "engine/hashing/HashTab.h"
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TRowlists {
+public:
+  /// The address itself, its domain or its ending (".ru") is in one of the ticked blacklists. "example.com" doesn't
+  /// stand for "sub.example.com".
+  bool IsInBlackList(std::string_view address) const;
+  /// It bounced, whatever the source and the cause.
+  bool IsInBounceList(std::string_view address) const;
+  /// Its owner complained.
+  bool IsInAbusesList(std::string_view address) const;
+
+  /// To fill them: the rows of a list of that kind.
+  void Add(ListKind kind, const TDataList &rows);
+
+private:
+  class TSet {
+  public:
+    void Add(const TDataList &rows, int column);
+    bool Has(std::string_view folded) const;
+
+  private:
+    THashTab keys_{THashTab::ExactKeys};
+  };
+  TSet emails_, domains_, bounces_, abuses_;
+};
+
+struct TRowlistsAnswer {
+  std::shared_ptr<const TRowlists> Lists; // always there, as complete as it could be made
+  /// A list exists and can't be read, or couldn't be renewed: who sends now writes to people on it. For the person.
+  std::string Error;
+  /// Ticked lists whose files are gone; a sentence for the person, empty when none is.
+  std::string Missing;
+};
+
+/// Makes the look-ups for the open campaign. The page of the lists does, since it may hold edits that no file has yet.
+class TRowlistSource {
+public:
+  virtual ~TRowlistSource() = default;
+  /// Saves what is being edited, renews the lists that come from databases when asked to, and reads the rest. While
+  /// somebody holds an answer, the same lists are handed out again. On the interface thread.
+  virtual TRowlistsAnswer CreateRowlists(bool refreshSql) = 0;
+};
+
+/// The same from the files alone: `blacklists` are paths. For any thread.
+TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists);

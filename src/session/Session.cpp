@@ -1,0 +1,48 @@
+#include "session/Session.h"
+#include "base/Files.h"
+#include <memory>
+
+namespace {
+
+constexpr const char *languageRulesFile = "lngrules.dat";
+
+std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &applicationData) {
+  return std::make_shared<TLanguageRules>(
+      TLanguageRules::FromText(ReadFileIfExists(applicationData + languageRulesFile).value_or("")));
+}
+
+} // namespace
+
+TSession::TSession(TSettings &settings, TAsk &ask) : Settings(settings), Ask(ask), Folders(settings) {
+  Program.ReadRegisters(settings);
+}
+
+void TSession::ReadOptionsAffichage() {
+  Options.ReadOptionsAffichage(Folders.ApplicationData());
+  Folders.Load();
+}
+
+void TSession::WriteRegisters() {
+  if (Campaign.IsOpen()) {
+    Program.TakeFrom(Campaign.Preferences);
+    Program.LastCampaign = Campaign.Folder;
+    Program.Charset = Campaign.Content.DefaultCharset;
+  }
+  Program.WriteRegisters(Settings);
+}
+
+TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose, SendMode mode) const {
+  TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
+  if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
+    snapshot.Signature = TSignatureText{signature->Html, signature->Text};
+  snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
+  snapshot.Tracking.Suspended = Account.ForceNoTrk;
+  snapshot.Tracking.HitUrl = Account.HitUrl;
+  snapshot.Tracking.UsbUrl = Account.UsbUrl;
+  snapshot.Tracking.wwwRoot = Account.wwwRoot;
+  snapshot.NewContentIds = Options.NewCidEmbeded;
+  snapshot.EncodeLinkValues = Options.substlnkEncparams;
+  snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
+  snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
+  return snapshot;
+}

@@ -1,0 +1,52 @@
+// What all pages share: the open campaign, what the program is doing, its options, folders and signatures, what the
+// account service told last, and the message as it will leave. There is one for each run, made at the start and handed
+// to every room's model; TWorkspace is that one, with the rooms themselves. A worker gets copies: a snapshot, options.
+//
+//   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+#pragma once
+#include "campaign/Campaign.h"
+#include "jobs/Jobs.h"
+#include "session/AccountAnswer.h"
+#include "session/AppFlags.h"
+#include "session/CampaignIds.h"
+#include "session/MessageBuilds.h"
+#include "session/Options.h"
+#include "session/ProgramSettings.h"
+#include "session/Signatures.h"
+#include "shared/Ask.h"
+#include "shared/Folders.h"
+#include "shared/Settings.h"
+
+class TSession {
+public:
+  TSession(TSettings &settings, TAsk &ask);
+  TSession(const TSession &) = delete;
+  TSession &operator=(const TSession &) = delete;
+
+  TSettings &Settings;
+  TAsk &Ask;
+
+  TAppFlags Flags;
+  TFolders Folders;
+  TProgramSettings Program;
+  TOptions Options;
+  TSignatures Signatures;
+  TCampaignIds CampaignIds;
+  TAccountAnswer Account; // TTrackingActions fills it
+  TCampaign Campaign;
+  TJobs Jobs{Ask};
+  TMessageBuilds MessageBuilds{*this}; // the size of the message, and whole messages for previews
+
+  /// After the options dialog, and once at the start.
+  void ReadOptionsAffichage();
+  /// Stores what the next run begins with.
+  void WriteRegisters();
+
+  /// Everything that building the open campaign's message needs.
+  TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode = SendMode::Direct) const {
+    return Snapshot(Campaign, purpose, mode);
+  }
+  /// The same for a campaign that isn't the open one.
+  TMessageSnapshot Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose,
+                            SendMode mode = SendMode::Direct) const;
+};

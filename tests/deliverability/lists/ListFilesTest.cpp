@@ -1,0 +1,111 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/Rowlists.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+#include <thread>
+
+using testing::HasSubstr;
+
+class Lists : public testing::Test {
+protected:
+  Lists() {
+    SetLanguage("us");
+    LoadLanguage();
+  }
+  std::string Put(const std::string &name, const std::string &text) {
+    WriteFile(folder / name, EncodeText(text, WindowsCodePage));
+    return folder / name;
+  }
+  TTemporaryFolder folder;
+};
+
+TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
+  const auto emails = Put("Mine.dbe", "Email\r\nann@x.example\r\n ben@x.example \r\nzoé@x.example\r\n");
+  const auto domains = Put("Mine.dbd", "Example.COM\r\n.ru\r\n");
+  WriteFile(folder / "Utf8.dbe", "Email\r\nzoé@y.example\r\n");
+  const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {emails, domains, folder / "Utf8.dbe"});
+  EXPECT_EQ(answer.Error + answer.Missing, "");
+  const struct {
+    const char *address;
+    bool blocked;
+  } cases[] = {{"  ANN@x.Example\t", true},
+               {"ben@x.example", true},
+               {"zoe@x.example", true},
+               {"zoe@y.example", true},
+               {"eve@x.example", false},
+               {"eve@example.com", true},
+               {"eve@sub.example.com", false},
+               {"eve@sub.example.ru", true},
+               {"example.com", true},
+               {"ru", false},
+               {"", false}};
+  for (const auto &[address, blocked] : cases) EXPECT_EQ(answer.Lists->IsInBlackList(address), blocked) << address;
+}
+
+TEST_F(Lists, ABlacklistOfAnyFormBlocksAndWhatCantBeReadIsTold) {
+  const auto twoColumns = Put("Two.dbe", "Nom\tEmail\r\nAnn\tann@x.example\r\n");
+  const auto noAddressColumn = Put("Odd.dbd", "Pays\tMot\r\nexample.com\tx\r\n");
+  const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {twoColumns, noAddressColumn, folder / "Gone.dbe"});
+  EXPECT_TRUE(answer.Lists->IsInBlackList("ann@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("eve@example.com"));
+  EXPECT_EQ(answer.Error, "");
+  EXPECT_THAT(answer.Missing, HasSubstr("Gone"));
+}
+
+TEST_F(Lists, AListThatCantBeReadIsNamedAndNeverWritten) {
+  const std::string path = folder / "Locked.dbe";
+  std::filesystem::create_symlink("/proc/self/mem", path); // exists, and reading it fails, for root too
+  const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {path});
+  EXPECT_THAT(answer.Error, HasSubstr("Locked"));
+  EXPECT_THROW(AddToBlacklist(path, {"a@x.example"}), ETovarelle);
+}
+
+TEST_F(Lists, BouncesAndComplaintsAnswerForThemselves) {
+  Put(ListName::Bounces, "Email\tCID\tBounceCause\tBounceDate\r\na@x.example\t¤POP¤\t\t20240101\r\n"
+                         "a@x.example\t07D8021D0B28\t550\t20240102\r\n");
+  Put(ListName::Abuses, "Email\tAbuseCID\tAbuseType\tAbuseDate\r\nb@x.example\t\t\t20240101\r\n");
+  const auto lists = ReadRowlists(folder.Path(), {}).Lists;
+  EXPECT_TRUE(lists->IsInBounceList("A@x.example "));
+  EXPECT_FALSE(lists->IsInBounceList("b@x.example"));
+  EXPECT_TRUE(lists->IsInAbusesList("b@x.example"));
+  EXPECT_FALSE(lists->IsInBlackList("a@x.example"));
+}
+
+TEST_F(Lists, WhatSeveralThreadsAddIsAllThere) {
+  const std::string path = folder / "New.dbe";
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread)
+    threads.emplace_back([&, thread] {
+      for (int i = 0; i < 10; ++i) AddToBlacklist(path, {std::to_string(thread * 10 + i) + "@x.example"});
+    });
+  for (std::thread &thread : threads) thread.join();
+  TDataList list;
+  LoadList(list, path);
+  EXPECT_EQ(list.GetCount(), 40);
+  EXPECT_EQ(AddToBlacklist(path, {" 7@X.example ", "new@x.example", ""}), 1);
+}
+
+TEST_F(Lists, TheMarkersOfSourcesAreOneByteInTheFile) {
+  const std::string path = folder / ListName::Bounces;
+  ChangeList(path, [](TDataList &bounces) {
+    bounces.AddLine("a@x.example\t" + std::string(ListSource::Pop) + "\t\t20240101");
+    return true;
+  });
+  const std::string text = ReadFile(path);
+  EXPECT_THAT(text, HasSubstr("a@x.example\t\xA4POP\xA4\t\t20240101\r\n"));
+  EXPECT_THAT(text, testing::StartsWith("#TABDEF"));
+  TDataList bounces;
+  LoadList(bounces, path);
+  EXPECT_EQ(bounces.Get(0).GetField(ListColumn::Source), ListSource::Pop);
+}
+
+TEST_F(Lists, ACampaignNamesBlacklistsOnly) {
+  for (const char *name : {"Mine.dbe", "MINE.DBD", "a b.dbe"}) EXPECT_TRUE(IsBlacklistName(name)) << name;
+  for (const char *name :
+       {"../Mine.dbe", "C:\\Mine.dbe", "a/Mine.dbe", ".dbe", "", "Options.Ini", ListName::Bounces, ListName::Abuses})
+    EXPECT_FALSE(IsBlacklistName(name)) << name;
+}
