@@ -185,4 +185,3 @@ TEST(BlockSearch, FindsTextsAnywhereInLongOnes) {
       EXPECT_EQ(BlockStrPos(TBlock(text.data(), place), sought), -1) << sought;
     }
 }
-

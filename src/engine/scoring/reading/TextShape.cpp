@@ -46,17 +46,15 @@ private:
     adn_.append(options_ & soRepeat ? static_cast<size_t>(length) : 1, letter);
   }
 
-  /// The clock has 32 bits and wraps.
-  bool IsNear(uint32_t value, TTime base) const {
-    const auto bound = [=](TTime shift) { return static_cast<int32_t>(static_cast<uint32_t>(base + shift)); };
-    const auto time = static_cast<int32_t>(value);
-    return time > bound(-day) && time < bound(day);
+  /// Clocks of 32 bits begin anew in 2038 or 2106; the distance doesn't mind.
+  static bool IsNear(uint32_t value, TTime time, TTime distance) {
+    return std::abs(TTime(static_cast<int32_t>(value - static_cast<uint32_t>(time)))) < distance;
   }
 
   bool IsHexTime(TBlock word) const {
     if (word.Len != 8 || !AllAre(word, cbHexa) || !AllAre(word, cbUpper | cbDigit)) return false;
     const uint32_t value = BlockToHexa(word);
-    return IsNear(value, time_) || IsNear(value, time_ + secondsFrom1904);
+    return IsNear(value, time_, day) || IsNear(value, time_ + secondsFrom1904, day);
   }
 
   bool IsDate(std::string_view format, TBlock word, TTime distance) const {
@@ -80,7 +78,7 @@ private:
     case 13:
     case 16: {
       const TBlock first = Part(word, 0, 10);
-      if (std::abs(BlockToInt(first, 0) - time_) < 30 * day) return 'b';
+      if (IsNear(static_cast<uint32_t>(BlockToInt(first, 0)), time_, 30 * day)) return 'b';
       if (IsDate("yymmddhhnn", first, 30 * day)) return 'f';
     }
     }

@@ -17,7 +17,7 @@ std::string Domains(std::string text, const TLsDico &dico) {
 } // namespace
 
 TEST(BlockUrl, TakesAddressesApart) {
-  const TLsDico dico = TTestKeywords::Links();
+  const TLsDico dico = TestDico();
   const struct {
     const char *Url;
     int Protocol;
@@ -85,7 +85,7 @@ TEST(BlockUrl, ReducesHttpHosts) {
 }
 
 TEST(DomainFinder, FindsWhatIsWrittenInText) {
-  const TLsDico dico = TTestKeywords::Links();
+  const TLsDico dico = TestDico();
   const struct {
     const char *Text, *Domains;
   } cases[] = {
@@ -109,7 +109,7 @@ TEST(DomainFinder, FindsWhatIsWrittenInText) {
 }
 
 TEST(LinkList, KeepsEachAddressOnce) {
-  const TLsDico dico = TTestKeywords::Links();
+  const TLsDico dico = TestDico();
   TLinkList links;
   links.SetDico(&dico);
   links.AddLink("http://x.example/", "one");
@@ -137,7 +137,7 @@ TEST(LinkList, KeepsEachAddressOnce) {
 }
 
 TEST(UnsubWording, StandsBeforeTheLink) {
-  TLsDico dico = TTestKeywords::Links();
+  TLsDico dico = TestDico();
   TBlockList words;
   TBlock found;
   EXPECT_TRUE(BlockFindUnsub("http://x", "Hello. To leave this list, click:", found, words, &dico));

@@ -6,7 +6,7 @@
 #include "engine/scoring/reading/TextShape.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  static TLsDico dico = TTestKeywords::Links();
+  static TLsDico dico = TestDico();
   const std::vector<char> source(data, data + size);
   const TBlock text(source.data(), static_cast<int32_t>(source.size()));
 

@@ -39,7 +39,7 @@ void ReadFields(std::string &text) {
 } // namespace
 
 TEST(HostileText, IsReadInMilliseconds) {
-  TLsDico dico = TTestKeywords::Links();
+  TLsDico dico = TestDico();
   THtmlContext html;
   THtmlContext plainHtml(ReturnedMail);
   TTextContext text, plainText(ReturnedMail);

@@ -44,7 +44,7 @@ void Measure(const char *name, const std::vector<std::string> &pages, const std:
 int main(int argc, char **argv) {
   const std::vector<std::string> pages = ReadPages(argc - 1, argv + 1);
   if (pages.empty()) return 2;
-  TLsDico dico = TTestKeywords::Links();
+  TLsDico dico = TestDico();
   THtmlContext context;
   Measure("items", pages, [](std::string &page) {
     TBlock rest(page);

@@ -5,7 +5,7 @@
 /// Reads a page, and keeps the bytes that the results are views of.
 class THtmlContextTest : public testing::Test {
 protected:
-  TLsDico Dico = TTestKeywords::Links();
+  TLsDico Dico = TestDico();
   THtmlContext Context;
 
   const THtmlContext &Read(std::string html) {

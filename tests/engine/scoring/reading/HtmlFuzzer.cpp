@@ -26,7 +26,7 @@ void ReadHtml(std::vector<char> source, THtmlContext &context, TLsDico *dico) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  static TLsDico dico = TTestKeywords::Links();
+  static TLsDico dico = TestDico();
   static THtmlContext scoring, returned(ReturnedMail); // used again, as for the messages of one run
   const std::vector<char> source(data, data + size);
   ReadHtml(source, scoring, &dico);

@@ -85,7 +85,7 @@ TEST(MailBox, FindsGeneratedRecipientLists) {
 }
 
 TEST(EmailShape, DescribesAddressTexts) {
-  const TLsDico dico = TTestKeywords::Links();
+  const TLsDico dico = TestDico();
   const struct {
     const char *Text, *Shape;
   } cases[] = {

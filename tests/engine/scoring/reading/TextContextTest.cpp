@@ -20,7 +20,7 @@ struct TTextCase {
 } // namespace
 
 TEST(TextContext, CleansTextAndFindsAddresses) {
-  TLsDico dico = TTestKeywords::Links();
+  TLsDico dico = TestDico();
   TTextContext context;
   TTextCase cases[] = {
       {"> quoted\r\n| a > b", " quoted\r\n a > b", "", 0},

@@ -37,7 +37,7 @@ void ReadWords(std::vector<char> source) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  static TLsDico dico = TTestKeywords::Links();
+  static TLsDico dico = TestDico();
   static TTextContext scoring, returned(ReturnedMail);
   const std::vector<char> source(data, data + size);
   ReadText(source, scoring, &dico);
