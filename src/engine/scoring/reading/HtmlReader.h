@@ -39,7 +39,10 @@ private:
   void AddLetter(TBlock letter);
 
   // Tags (HtmlReaderTags.cpp)
+  struct TAddressTag;
+  static const TAddressTag addressTags[5];
   void DoStartTag();
+  void DoOtherTag();
   void DoEndTag();
   void DoTagProperties();
   void DoBody();
@@ -50,7 +53,7 @@ private:
   void DoTitle();
   void ParseMeta();
   void ParseBackgroundImg();
-  void AddUrlParam(std::string_view name, bool counts);
+  void AddUrlParam(const TAddressTag &tag);
   bool ParseURL(std::string_view name, TBlock &url);
   bool DetectHideUrl(std::string_view allowedNames, TBlock url) const;
 

@@ -19,6 +19,27 @@ bool IsUntoldParam(TBlock name) {
          untold.contains(name);
 }
 
+/// Do colours and sizes hold until the end tag?
+bool OpensElement(THtmlTag tag) {
+  switch (tag) {
+  case tagFONT:
+  case tagP:
+  case tagDIV:
+  case tagSPAN:
+  case tagSTRONG:
+  case tagLI:
+  case tagSMALL:
+  case tagUL:
+  case tagH1:
+  case tagH2:
+  case tagH3:
+  case tagH4:
+  case tagH5:
+  case tagH6: return true;
+  default: return false;
+  }
+}
+
 uint8_t HeadingSize(THtmlTag tag, uint8_t otherwise) {
   switch (tag) {
   case tagH1: return 36;
@@ -59,6 +80,19 @@ bool FindAssigned(TBlock text, std::string_view name, TBlock &value) {
 
 } // namespace
 
+/// Tags whose address is a link without a text.
+struct THtmlReader::TAddressTag {
+  THtmlTag Tag;
+  std::string_view Param;
+  bool IsLink; // that people may click
+  uint32_t Flag;
+};
+constexpr THtmlReader::TAddressTag THtmlReader::addressTags[] = {{tagAREA, "href", true, 0},
+                                                                 {tagFORM, "action", true, 0},
+                                                                 {tagBASE, "href", false, 0},
+                                                                 {tagEMBED, "src", false, TFlag::Embed},
+                                                                 {tagIFRAME, "src", false, TFlag::Iframe}};
+
 /// Only a tag with a blank has any.
 bool THtmlReader::Param(std::string_view name, TBlock &value) const {
   value = TBlock();
@@ -81,25 +115,23 @@ void THtmlReader::ReadParams() {
 
 void THtmlReader::DoStartTag() {
   ReadParams();
+  if (OpensElement(item_.Tag)) {
+    if (item_.Tag == tagP) stack_.PopTag(tagP);
+    if (item_.Tag == tagFONT) PushTag("color", "size");
+    else PushTag();
+  } else DoOtherTag();
+  for (const TAddressTag &tag : addressTags)
+    if (tag.Tag == item_.Tag) AddUrlParam(tag);
+  AddParamText("class", context_.Classes);
+  AddParamText("name", context_.Names);
+  AddParamText("id", context_.Names);
+  AddTag();
+  AddTagParams();
+}
+
+void THtmlReader::DoOtherTag() {
   TBlock value;
   switch (item_.Tag) {
-  case tagFONT: PushTag("color", "size"); break;
-  case tagP:
-    stack_.PopTag(tagP);
-    PushTag();
-    break;
-  case tagDIV:
-  case tagSPAN:
-  case tagSTRONG:
-  case tagLI:
-  case tagSMALL:
-  case tagUL:
-  case tagH1:
-  case tagH2:
-  case tagH3:
-  case tagH4:
-  case tagH5:
-  case tagH6: PushTag(); break;
   case tagTABLE:
   case tagTR:
   case tagTD:
@@ -113,34 +145,19 @@ void THtmlReader::DoStartTag() {
     PushTag();
     break;
   case tagIMG: DoImage(); break;
+  case tagAREA: AddParamText("alt", context_.AltTexts); break;
   case tagBODY: DoBody(); break;
   case tagHTML: context_.SetFlag(TFlag::HtmlStart, true); break;
   case tagMETA: ParseMeta(); break;
   case tagHR: out_.Add("----"); break;
+  case tagFORM: ++context_.FormCount; break;
+  case tagPRE: context_.SetFlag(TFlag::InPre, true); break;
+  case tagSELECT: context_.SetFlag(TFlag::InSelect, true); break;
   case tagLINK:
     if (Param("type", value) && BlockEndByStr(value, "/css")) context_.SetFlag(TFlag::StyleSheetLink, true);
     break;
-  case tagAREA:
-    AddUrlParam("href", true);
-    AddParamText("alt", context_.AltTexts);
-    break;
-  case tagFORM:
-    ++context_.FormCount;
-    AddUrlParam("action", true);
-    break;
-  case tagPRE: context_.SetFlag(TFlag::InPre, true); break;
-  case tagSELECT: context_.SetFlag(TFlag::InSelect, true); break;
-  case tagBASE: AddUrlParam("href", false); break;
-  case tagEMBED:
-    context_.SetFlag(TFlag::Embed, true);
-    AddUrlParam("src", false);
-    break;
   case tagOBJECT:
     if (Param("data", value) && isBlockUrl(value)) context_.SetFlag(TFlag::ObjectUrl, true);
-    break;
-  case tagIFRAME:
-    context_.SetFlag(TFlag::Iframe, true);
-    AddUrlParam("src", false);
     break;
   case tagNone:
     if (BlockChrPos(item_.Text, '@') < 0 && BlockChrPos(item_.Text, '=') < 0)
@@ -148,31 +165,11 @@ void THtmlReader::DoStartTag() {
     break;
   default: break;
   }
-  AddParamText("class", context_.Classes);
-  AddParamText("name", context_.Names);
-  AddParamText("id", context_.Names);
-  AddTag();
-  AddTagParams();
 }
 
 void THtmlReader::DoEndTag() {
+  if (OpensElement(item_.Tag)) return stack_.PopTag(item_.Tag);
   switch (item_.Tag) {
-  case tagFONT:
-  case tagP:
-  case tagDIV:
-  case tagSPAN:
-  case tagSTRONG:
-  case tagLI:
-  case tagSMALL:
-  case tagUL:
-  case tagH1:
-  case tagH2:
-  case tagH3:
-  case tagH4:
-  case tagH5:
-  case tagH6:
-  case tagTHEAD:
-  case tagTFOOT: stack_.PopTag(item_.Tag); break;
   case tagTD:
   case tagTR:
   case tagTABLE:
@@ -311,11 +308,12 @@ void THtmlReader::ParseMeta() {
   }
 }
 
-void THtmlReader::AddUrlParam(std::string_view name, bool counts) {
+void THtmlReader::AddUrlParam(const TAddressTag &tag) {
+  context_.Flags |= tag.Flag;
   TBlock url;
-  if (!ParseURL(name, url)) return;
+  if (!ParseURL(tag.Param, url)) return;
   context_.Links.AddLink(url, TBlock());
-  context_.LinkCount += counts;
+  context_.LinkCount += tag.IsLink;
 }
 
 bool THtmlReader::ParseURL(std::string_view name, TBlock &url) {
