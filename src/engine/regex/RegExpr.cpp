@@ -77,7 +77,8 @@ bool TRegExpr::Search(int offset, bool leftmost) {
   const std::string_view subject = Subject();
   const auto skipped = static_cast<size_t>(offset) - 1;
   if (skipped > subject.size()) return false;
-  const RegexResult result = RegexExec(*program_, {subject.substr(skipped), skipped == 0, leftmost}, slots_);
+  const RegexResult result =
+      RegexExec(*program_, {.Text = subject.substr(skipped), .IsStart = skipped == 0, .Leftmost = leftmost}, slots_);
   gaveUp_ = result == RegexResult::GaveUp;
   if (result != RegexResult::Match) return false;
   for (RegexSpan &slot : slots_)

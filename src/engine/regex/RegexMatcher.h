@@ -30,10 +30,10 @@ struct RegexSubject {
   std::string_view Text;
   /// False when the text is the rest of a longer one: "^" holds nowhere in it.
   bool IsStart = true;
-  /// Take the first match in the text, whichever alternative it comes from.
-  bool Leftmost = false;
   /// Roughly the number of decisions taken back, some tenths of a second.
   int64_t StepBudget = 20'000'000;
+  /// Take the first match in the text, whichever alternative it comes from.
+  bool Leftmost = false;
 };
 
 /// spans[0] gets the whole match, the others the capturing groups in order. With less than two spans wanted
