@@ -60,6 +60,7 @@ TEST_F(THtmlContextTest, LeavesOutWhatNobodySees) {
       {"<style>.x{color:#fff}</style><p class=x>gone</p>", "", 4, 1},
       {"<style>.x:hover{color:#fff}</style><p class=x>here</p>", "\r\nhere", 0, 0},
       {"<table><tr><td bgcolor=black><font color=#101010>here</font></td></tr></table>", "\r\nhere", 0, 0},
+      {"<body text=#000080>a<body text=white>b", "ab", 0, 0},
       {"<font color=white>gone<body>here", "here", 0, 0},
   };
   for (const auto &c : cases) {
