@@ -23,7 +23,7 @@ std::string FtpResultText(const TFtpResult &result) {
 } // namespace
 
 TLinkCheck::TLinkCheck(TSession &session, const TInternetContext &internet)
-    : session_(session), internet_(internet), request_(session.Jobs, web_) {
+    : session_(session), internet_(internet), request_(session.Jobs, requests_) {
   request_.OnStateChange = [this](TInternetHttpRequest &request, bool &abort) { CheckStateChange(request, abort); };
   giveUp_.setSingleShot(true);
   next_.setSingleShot(true);
@@ -39,7 +39,7 @@ bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
   running_ = true;
   addresses_ = std::move(addresses);
   index_ = 0;
-  web_.Timeout = session_.Options.TimeOut_Check;
+  requests_.Timeout = session_.Options.TimeOut_Check;
   request_.ProxyIdentification =
       TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   request_.LocalServers = TLocalServers::Of(session_.Account);
@@ -74,7 +74,7 @@ void TLinkCheck::CheckWeb(const std::string &url) {
   timedOut_ = false;
   request_.Url = url;
   request_.Open();
-  giveUp_.start(2 * web_.Timeout);
+  giveUp_.start(2 * requests_.Timeout);
 }
 
 void TLinkCheck::CheckStateChange(TInternetHttpRequest &request, bool &abort) {

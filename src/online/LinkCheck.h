@@ -33,7 +33,7 @@ private:
   std::vector<std::string> addresses_;
   size_t index_ = 0;
   bool running_ = false, timedOut_ = false;
-  TInternetSession web_;
+  TInternetSession requests_;
   TInternetHttpRequest request_;
   TJobHandle ftp_;
   QTimer giveUp_, next_;

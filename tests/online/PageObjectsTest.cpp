@@ -21,9 +21,9 @@ protected:
     return got.value_or(TGetUrl());
   }
   PageObjects() { objects.Page = "http://localhost/page"; }
-  TTestSession test;
+  TTestSession session;
   TInternetContext internet;
-  TPageObjects objects{test.Session, internet};
+  TPageObjects objects{session, internet};
 };
 
 TEST_F(PageObjects, TakesCopiesUnlessTold) {
@@ -80,7 +80,7 @@ TEST_F(PageObjects, AListIsJudgedByItsLastAddress) {
   urls = {{yes}, {no}};
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::Abort);
   urls = {{yes}};
-  test.Ask.StopAtStep(1);
+  session.Person.StopAtStep(1);
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::Abort);
   urls.clear();
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::None);
@@ -92,7 +92,7 @@ TEST_F(PageObjects, PagesOfOthersReachNothingOnThisMachine) {
   });
   const std::string port = ":" + std::to_string(here.Port()) + "/";
   objects.Page = "http://shop.example.com/";
-  test.Session.Account.HitUrl = redirecting.Address("/qv/ev?");
+  session.Account.HitUrl = redirecting.Address("/qv/ev?");
   for (const std::string &url : {here.Address(), "http://localhost" + port, "http://x.localhost" + port,
                                  "http://127.1" + port, "http://0x7f000001" + port, "http://0" + port,
                                  "http://[::1]" + port, "http://[::ffff:127.0.0.1]" + port, redirecting.Address()}) {

@@ -38,8 +38,7 @@ protected:
   }
   void TearDown() override { TCheats().ApplyCheatsHosts(); }
 
-  TTestSession test;
-  TSession &session = test.Session;
+  TTestSession session;
   TScriptedInternet internet;
   TTrackingActions tracking{session, internet};
   TTrackingAnswer answer;
@@ -161,7 +160,7 @@ TEST_F(TrackingActions, OnlyTheServiceGetsItsSecret) {
   TRawServer other(TRawServer::Ok("")), service([&](TRawServer::TConnection &connection, const std::string &) {
     connection.Send("HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: " + other.Address() + "\r\n\r\n");
   });
-  const std::string secret = "Authorization: Bearer " + ServiceSecret(test.Folder / "data/Service/");
+  const std::string secret = "Authorization: Bearer " + ServiceSecret(session.Disk / "data/Service/");
   EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = service.Address(), .ToService = true}, onEnd); }),
             0);
   EXPECT_THAT(service.Requests().at(0), HasSubstr(secret));
@@ -184,7 +183,7 @@ TEST_F(TrackingActions, AWebFilterIsTold) {
   EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address(), .ToService = true}, onEnd); }),
             2);
   EXPECT_EQ(answer.LastStatus, 403);
-  EXPECT_THAT(test.Ask.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
+  EXPECT_THAT(session.Person.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
 }
 
 TEST(ProxyAuthenticate, KeepsItsPasswordEnciphered) {

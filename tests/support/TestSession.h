@@ -1,18 +1,17 @@
-// A session in a folder of its own, for tests of the rooms that stand on it.
+// A session with folders of its own and a person who answers from a script.
 #pragma once
 #include "session/Session.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 
-struct TTestSession {
-  TTemporaryFolder Folder;
-  TScriptedAsk Ask;
-  TSettings Settings{Folder / "settings"};
-  TSession Session{SettingsIn(Folder / "data/"), Ask};
+struct TTestSessionParts {
+  TTestSessionParts() { Stored.Write("\\Paths", "AppData", Disk / "data/"); }
+  TTemporaryFolder Disk;
+  TSettings Stored{Disk / "settings.ini"};
+  TScriptedAsk Person;
+};
 
-private:
-  TSettings &SettingsIn(const std::string &applicationData) {
-    Settings.Write("\\Paths", "AppData", applicationData);
-    return Settings;
-  }
+class TTestSession : public TTestSessionParts, public TSession {
+public:
+  TTestSession() : TSession(Stored, Person) {}
 };

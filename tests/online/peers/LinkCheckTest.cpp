@@ -35,10 +35,10 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
       {"ftp://me:secret@" + ftpHost + "/missing", StartsWith("[550] ")},
       {other.Address(), HasSubstr(Loc("qsNetErrorThisMachine"))},
   };
-  TTestSession test;
-  test.Session.Options.TimeOut_Check = 300;
+  TTestSession session;
+  session.Options.TimeOut_Check = 300;
   const TInternetContext internet;
-  TLinkCheck check(test.Session, internet);
+  TLinkCheck check(session, internet);
   std::vector<std::string> addresses;
   for (const auto &[address, result] : cases) {
     addresses.push_back(address);
