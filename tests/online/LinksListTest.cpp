@@ -21,5 +21,5 @@ TEST(LinksList, NamesWhatTheServiceFollows) {
   campaign.Tracking.UsbKind = UnsubscribeKind::Service;
   EXPECT_EQ(CalcLinksStream(campaign, GetGoogleAnalyticsURLSuffix("news", "e mail", "May")),
             "UpdateLinksDatabase\r\n" + file + first + "&utm_source=news&utm_medium=e+mail&utm_campaign=May#top\r\n" +
-                file + last + "http://h/usb/3/usb.htm?p=cf&mel={email}&adm={admin}&l={language}\r\n");
+                last + "http://h/usb/3/usb.htm?p=cf&mel={email}&adm={admin}&l={language}\r\n");
 }
