@@ -48,7 +48,12 @@ void TCampaign::SetDirty(bool changed) {
 }
 
 void TCampaign::Saved() {
+  RecipientsSaved();
+  SetDirty(false);
+}
+
+void TCampaign::RecipientsSaved() {
   Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
-  SetDirty(false);
+  Reached.Saved();
 }

@@ -30,6 +30,8 @@ public:
   void SetDirty(bool changed);
   /// All files of the folder fit the document now.
   void Saved();
+  /// The files of the list fit it, whatever else has changed.
+  void RecipientsSaved();
 
 signals:
   void Opened();

@@ -3,6 +3,7 @@
 #pragma once
 #include "campaign/CampaignPreferences.h"
 #include "campaign/MessageContent.h"
+#include "campaign/ReachedPeople.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
 #include "message/References.h"
@@ -16,8 +17,7 @@ public:
   TCampaignPreferences Preferences;
   TMessageContent Content;
   TDataList Recipients;
-  /// Who was reached, also when no row of the list says so, as the room of the recipients writes it.
-  std::string Reached;
+  TReachedPeople Reached;
   TSendHistory History;
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
@@ -32,6 +32,8 @@ public:
   /// Only when all is written, pictures and local copies that the message no longer uses are deleted: nobody else
   /// deletes files of a campaign, since what an editor dropped is still the saved message's.
   bool Save(const std::string &folder, TAsk &ask) const;
+  /// The same for the list alone, with all that tells who was reached.
+  bool SaveRecipients(TAsk &ask) const;
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
@@ -66,6 +68,3 @@ private:
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
 };
-
-/// The row's recipient was reached, whatever came of it. Such a row is never sent to again.
-bool IsSent(const TRow &row, int sentColumn);

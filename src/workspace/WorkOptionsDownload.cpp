@@ -21,8 +21,10 @@ void TWorkOptionsDownload::Start() {
   if (TOptionsFile(data).Read().ReadString("DNL", "WorkOptions") == Today() || !workspace_.Internet.CanReach(url))
     return;
   const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
-  job_ = TestUrl(workspace_.Jobs, {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy},
-                 {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
+  job_ = TestUrl(
+      workspace_.Jobs,
+      {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy, .Secret = workspace_.Tracking.Secret()},
+      {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
 }
 
 void TWorkOptionsDownload::Take(const TTestUrlResult &answer) {
