@@ -107,6 +107,8 @@ TKeywordBase::TKeywordBase(std::string bytes, TBlock database) : bytes_(std::mov
 
 TKeywordBase::TPointer TKeywordBase::FromBlock(TBlock database) {
   if (IsEmptyBlock(database)) throw EKeywordBase("No keyword database");
+  // Its numbers are read where they lie.
+  if (reinterpret_cast<uintptr_t>(database.Ptr) % alignof(TLsHeader) != 0) return FromBytes(database.Str());
   return TPointer(new TKeywordBase({}, database));
 }
 
