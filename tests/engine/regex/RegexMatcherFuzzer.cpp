@@ -1,10 +1,11 @@
-// Input: a pattern, a line feed, a subject. The answer is the same with and without positions, and with and
-// without the search aids of the program.
+// Input: a pattern, a line feed, a subject. The answer is the same with and without positions, with and without
+// the search aids of the program, and in a set of patterns.
 #include <cstdlib>
 #include <string_view>
 
 #include "engine/regex/RegexCompiler.h"
 #include "engine/regex/RegexMatcher.h"
+#include "engine/regex/RegexSet.h"
 
 namespace {
 
@@ -54,6 +55,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     start = {start.Record, start.FlatRecord};
     start.FirstBytes = plain.FirstBytes;
   }
+  const TRegexSet set({std::make_shared<const RegexProgram>(program)});
+  const bool possible = set.ForEachPossible(subject, [](size_t) { return true; });
+  if (!possible && Answer(program, subject, true, 1).Result == RegexResult::Match) std::abort();
   for (const bool isStart : {true, false}) {
     const TAnswer answer = Answer(program, subject, isStart, 15);
     for (const RegexSpan span : answer.Spans)
