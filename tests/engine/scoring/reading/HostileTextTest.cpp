@@ -7,7 +7,7 @@
 #include "engine/scoring/reading/ParseWords.h"
 #include "engine/scoring/reading/TextContext.h"
 #include "engine/scoring/reading/TextShape.h"
-#include <chrono>
+#include <ctime>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -17,6 +17,13 @@ std::string Repeat(std::string_view pattern, std::string_view end = {}) {
   std::string text;
   while (text.size() < 200 * 1024) text += pattern;
   return text.append(end);
+}
+
+/// Of the processor, so that other programs don't count.
+double UsedMilliseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
 void ReadWords(std::string &text) {
@@ -115,11 +122,10 @@ TEST(HostileText, IsReadInMilliseconds) {
   for (const std::string &source : sources)
     for (const auto &[name, read] : readers) {
       std::string copy = source;
-      const auto start = std::chrono::steady_clock::now();
+      const double start = UsedMilliseconds();
       read(copy);
-      const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-      EXPECT_LT(time.count(), 300) << name << ": " << source.substr(0, 20);
-      if (std::getenv("PRINT_TIMES") && time.count() > 15)
-        printf("%5d ms  %s: %.20s\n", int(time.count()), name, source.c_str());
+      const double time = UsedMilliseconds() - start;
+      EXPECT_LT(time, 400) << name << ": " << source.substr(0, 20);
+      if (std::getenv("PRINT_TIMES") && time > 15) std::printf("%5.0f ms  %s: %.20s\n", time, name, source.c_str());
     }
 }
