@@ -19,13 +19,6 @@ std::string Repeat(std::string_view pattern, std::string_view end = {}) {
   return text.append(end);
 }
 
-/// Of the processor, so that other programs don't count.
-double UsedMilliseconds() {
-  timespec time{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
-}
-
 void ReadWords(std::string &text) {
   TBlockList lines, words, emails;
   BlockToBlockList(text, lines, '\n', true);
@@ -122,10 +115,10 @@ TEST(HostileText, IsReadInMilliseconds) {
   for (const std::string &source : sources)
     for (const auto &[name, read] : readers) {
       std::string copy = source;
-      const double start = UsedMilliseconds();
+      const std::clock_t start = std::clock(); // of the processor, whatever else the machine does
       read(copy);
-      const double time = UsedMilliseconds() - start;
-      EXPECT_LT(time, 400) << name << ": " << source.substr(0, 20);
-      if (std::getenv("PRINT_TIMES") && time > 15) std::printf("%5.0f ms  %s: %.20s\n", time, name, source.c_str());
+      const long time = (std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+      EXPECT_LT(time, 300) << name << ": " << source.substr(0, 20);
+      if (std::getenv("PRINT_TIMES") && time > 15) printf("%5d ms  %s: %.20s\n", int(time), name, source.c_str());
     }
 }
