@@ -5,6 +5,7 @@
 //   workspace.CheckWorkFolders();
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
+#include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "session/Session.h"
@@ -20,8 +21,9 @@ public:
 
   TCampaignDialogs &Dialogs;
   TRecentCampaigns RecentCampaigns;
-  TRecipients Recipients{Campaign, Ask}; // what people do to the list
-  TCampaigns Campaigns{*this};           // opening, saving, copying, deleting
+  TRecipients Recipients{Campaign, Ask};     // what people do to the list
+  TBlacklists Blacklists{*this, Recipients}; // who isn't written to
+  TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
