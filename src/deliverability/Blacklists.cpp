@@ -263,8 +263,20 @@ std::string TBlacklists::UpdateSQLBlacklists() {
 }
 
 void TBlacklists::ReadChangedFiles() {
-  for (TList *list : Lists())
-    if (list->Edited.IsOpen() && !list->Edited.IsDirty() && list->Edited.IsBehindDisk()) Reload(*list);
+  for (TList *list : Lists()) {
+    if (!list->Edited.IsOpen() || !list->Edited.IsBehindDisk()) continue;
+    if (!list->Edited.IsDirty()) {
+      Reload(*list);
+      continue;
+    }
+    try {
+      list->Shown.KeepGroups();
+      list->Edited.Merge();
+    } catch (const ETovarelle &error) {
+      Tell(error.what(), Picture::Error);
+    }
+    Refresh(*list);
+  }
 }
 
 /// They are taken out of the file and out of the rows on the screen, whose other changes stay as they are.

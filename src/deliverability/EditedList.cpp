@@ -95,7 +95,7 @@ std::string TEditedList::KeyOf(std::string_view line) const {
 
 /// Rows that others have added to the file since it was read come here too, and what they have renewed, unless the
 /// person has changed the same row. Rows that others have removed stay: rather a person too many on such a list.
-void TEditedList::KeepForeignRows(TDataList &disk) {
+void TEditedList::KeepForeignRows(const TDataList &disk) {
   const std::vector<int> columns = SameColumns(Rows, disk), savedColumns = SameColumns(Rows, *saved_),
                          ownColumns = SameColumns(Rows, Rows);
   std::unordered_map<std::string, std::string> before;
@@ -116,12 +116,24 @@ void TEditedList::KeepForeignRows(TDataList &disk) {
   }
 }
 
+void TEditedList::Merge() {
+  const int64_t time = FileTimeNow();
+  TDataList disk;
+  LoadList(disk, path_);
+  MakeListColumns(disk, Kind());
+  Rows.BeginUpdate();
+  KeepForeignRows(disk);
+  Rows.EndUpdate();
+  saved_ = std::make_unique<TCustomDataList>(disk);
+  savedTime_ = knownTime_ = time;
+}
+
 void TEditedList::Save() {
   Rows.BeginUpdate();
   try {
     DropRowsWithoutEntry();
     ChangeList(path_, [this](TDataList &disk) {
-      if (saved_ && FileTimeNow() != savedTime_) KeepForeignRows(disk);
+      if (IsBehindDisk()) KeepForeignRows(disk);
       static_cast<TCustomDataList &>(disk) = Rows;
       return true;
     });

@@ -28,10 +28,12 @@ public:
   bool IsDirty() const { return IsOpen() && Rows.IsDirty(); }
   /// Without the rows that have no address. Throws ETovarelle, and the changes are still here.
   void Save();
+  /// Takes over what others have put into the file; what the person has changed stays, saved or not.
+  void Merge();
   /// Somebody else has written the file, and isn't writing any more: to be asked every now and then.
   bool HasChangedOnDisk();
-  /// The same without waiting: for who is about to use the rows.
-  bool IsBehindDisk() const { return FileTimeNow() != knownTime_; }
+  /// The file holds more than was read or merged: for who is about to use the rows.
+  bool IsBehindDisk() const { return FileTimeNow() && FileTimeNow() != savedTime_; }
   /// The person keeps the rows that are here: this change is not reported again.
   void KeepAgainstDisk() { seenTime_ = knownTime_ = FileTimeNow(); }
 
@@ -57,7 +59,7 @@ public:
 
 private:
   void DropRowsWithoutEntry();
-  void KeepForeignRows(TDataList &disk);
+  void KeepForeignRows(const TDataList &disk);
   int64_t FileTimeNow() const;
   TRow NewRow(int index, std::string_view entry);
   std::string KeyOf(std::string_view line) const;

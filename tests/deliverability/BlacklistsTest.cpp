@@ -174,6 +174,8 @@ TEST_F(Blacklists, ChangesOfOthersAreReadOrAskedFor) {
   lists.CheckFiles();
   EXPECT_EQ(ask.Asked.size(), 1u) << "asked once for each change";
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
+  EXPECT_TRUE(lists.CreateRowlists(false).Lists->IsInBlackList("b@x")) << "whatever the person answered";
+  EXPECT_TRUE(lists.Blacklist.Edited.IsDirty());
   ask.Answer(TAnswer{.closed = true});
   EXPECT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrAbandon), TBlacklists::Outcome::Kept);
   ask.Answer(Modal::Yes);

@@ -62,8 +62,8 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     }
   };
   for (const std::string &path : blacklists) {
-    if (FileExists(path) || (edited && edited(path))) add(path);
-    else AddName(missing, path);
+    if (!FileExists(path)) AddName(missing, path);
+    add(path);
   }
   add(blacklistsFolder + ListName::Bounces);
   add(blacklistsFolder + ListName::Abuses);
