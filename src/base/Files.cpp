@@ -72,12 +72,6 @@ void SyncFile(const std::string &path) {
   if (handle < 0 || fsync(handle) != 0) Fail(path);
 }
 
-void SyncFolder(const std::string &folder) {
-  const THandle handle(folder, O_RDONLY | O_DIRECTORY);
-  // Some network file systems can't flush a folder; there is nothing better to do then.
-  if (handle < 0 || (fsync(handle) != 0 && errno != EINVAL && errno != ENOTSUP)) Fail(folder);
-}
-
 /// Makes the file beside `target`, with the target's permissions.
 int OpenBeside(const std::string &besidePath, const std::string &target) {
   struct stat old;
@@ -125,6 +119,12 @@ void DropLeftovers(const std::string &folder, int depth = 0) {
 }
 
 } // namespace
+
+void SyncFolder(const std::string &folder) {
+  const THandle handle(folder, O_RDONLY | O_DIRECTORY);
+  // Some network file systems can't flush a folder; there is nothing better to do then.
+  if (handle < 0 || (fsync(handle) != 0 && errno != EINVAL && errno != ENOTSUP)) Fail(folder);
+}
 
 std::string NewFileBeside(const std::string &folder) {
   static std::atomic<unsigned> count = std::random_device()();

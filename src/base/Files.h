@@ -92,5 +92,7 @@ int64_t FileTime(const std::string &path);
 
 /// Makes the folder with its missing parents.
 void ForcePath(const std::string &folder);
+/// Flushes the names in it: a new file is there after a power cut only when its folder was flushed too.
+void SyncFolder(const std::string &folder);
 /// A missing file is no error.
 void DeleteFile(const std::string &path);

@@ -2,7 +2,18 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 
-TCampaign::TCampaign() { Watch(); }
+TCampaign::TCampaign() {
+  connect(this, &TCampaign::FlushEdits, this, &TCampaign::EndCellEdits); // the first connection is served first
+  Watch();
+}
+
+void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit) {
+  const TCampaignPreferences before = Preferences;
+  edit(TCampaignDocument::Preferences);
+  if (before == Preferences) return;
+  SetDirty(true);
+  emit PreferencesChanged(before);
+}
 
 void TCampaign::Watch() {
   Recipients.OnDirty = [this] {
@@ -37,7 +48,12 @@ void TCampaign::SetDirty(bool changed) {
 }
 
 void TCampaign::Saved() {
+  RecipientsSaved();
+  SetDirty(false);
+}
+
+void TCampaign::RecipientsSaved() {
   Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
-  SetDirty(false);
+  Reached.Saved();
 }

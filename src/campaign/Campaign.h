@@ -1,7 +1,8 @@
 // The open campaign: its document, whether it has changes that no file holds yet, and who wants to know of them.
 // There is one for the whole run; another campaign is put into it, so that views stay connected.
 //
-// Views change the document's members directly and call SetDirty; the list and the message report by themselves.
+// No change goes unnoticed: the list and the message report by themselves, settings change through ChangePreferences.
+// Who changes other members of the document (References, History) calls SetDirty.
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include <QObject>
@@ -10,6 +11,12 @@ class TCampaign : public QObject, public TCampaignDocument {
   Q_OBJECT
 public:
   TCampaign();
+
+  /// For reading; see ChangePreferences.
+  const TCampaignPreferences &Preferences = TCampaignDocument::Preferences;
+  /// The one way to change the open campaign's settings. What differs afterwards makes it dirty and is told:
+  ///   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.SignatureId = id; });
+  void ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit);
 
   bool IsOpen() const { return !Folder.empty(); }
   /// The name that people know it by: that of its folder.
@@ -23,14 +30,22 @@ public:
   void SetDirty(bool changed);
   /// All files of the folder fit the document now.
   void Saved();
+  /// The files of the list fit it, whatever else has changed.
+  void RecipientsSaved();
 
 signals:
   void Opened();
   void DirtyChanged(bool dirty);
   /// `changes` are those of TMessageContent::TChange.
   void ContentChanged(unsigned changes);
-  /// Editors that hold what isn't in the document yet put it there now.
+  /// A view that shows a part of the settings compares that part.
+  void PreferencesChanged(const TCampaignPreferences &before);
+  /// Editors that hold what isn't in the document yet put it there now. Emitted before anything reads the document as
+  /// a whole: a save, a build, a send, the question whether to save.
   void FlushEdits();
+  /// Comes first at each FlushEdits: cells of grids that are being edited are committed, since other editors may
+  /// read what they change. TMainPage does so for all grids of its page.
+  void EndCellEdits();
 
 private:
   void Watch();

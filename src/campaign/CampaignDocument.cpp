@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderIni.h"
+#include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "message/ReferenceFiles.h"
@@ -66,6 +67,20 @@ private:
   bool gaveUp_ = false;
 };
 
+/// The list with all that tells who was reached: one without the other would have people written to twice.
+void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &reached, const TMergedJournal &journal) {
+  save.Write(CampaignFile::Recipients, [&](TFileSet &files) {
+    list.SetFormatFlags((list.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
+    if (!list.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(list.LastError());
+  });
+  save.Write(CampaignFile::Reached, [&](TFileSet &files) {
+    const std::string text = reached.Text(list);
+    text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
+  });
+  if (journal.MayBeRemoved())
+    save.Write(CampaignFile::Received, [](TFileSet &files) { files.Remove(CampaignFile::Received); });
+}
+
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
 template <class TChange> std::string ChangedIni(const std::string &path, TChange change) {
   TIni ini = TIni::FromFile(path);
@@ -121,13 +136,15 @@ bool TCampaignDocument::Load(const std::string &folder) {
   bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
   Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
   changed |= LoadRecipients();
-  Reached = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
+  Reached.ReadText(ReadFileIfExists(folder + CampaignFile::Reached).value_or(""));
   Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
   Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
   changed |= Content.LoadIncludedIni(ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
   const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
-  Content.HeaderInfos = fields.Infos;
-  Content.HeaderUse = fields.Use;
+  Content.Change([&](TMessageRecords &message) {
+    message.HeaderInfos = fields.Infos;
+    message.HeaderUse = fields.Use;
+  });
   LoadRuleFromFile(References, folder + CampaignFile::Rules, Captions());
   LoadHistory();
   return changed;
@@ -164,6 +181,7 @@ void TCampaignDocument::LoadHistory() {
 bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
   const int codePage = CodePage();
   TDataList recipients = Recipients;
+  recipients.SetCodePage(codePage);
   TCampaignPreferences preferences = Preferences;
   preferences.DestCount = recipients.GetCount();
   preferences.DeleteFinalSlash |= Content.DeleteFinalSlash;
@@ -182,17 +200,20 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
   save.Put(CampaignFile::Included, [&] {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
-  save.Write(CampaignFile::Recipients, [&](TFileSet &files) {
-    recipients.SetCodePage(codePage);
-    recipients.SetFormatFlags((recipients.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
-    if (!recipients.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(recipients.LastError());
-  });
-  save.Write(CampaignFile::Reached, [&](TFileSet &files) {
-    Reached.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, Reached);
-  });
+  const TMergedJournal journal(folder + CampaignFile::Received, Reached.MergedBytes());
+  PutRecipients(save, recipients, Reached, journal);
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
+  return save.Commit();
+}
+
+bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
+  TDataList recipients = Recipients;
+  recipients.SetCodePage(CodePage());
+  TAskingSave save(Folder, ask);
+  const TMergedJournal journal(Folder + CampaignFile::Received, Reached.MergedBytes());
+  PutRecipients(save, recipients, Reached, journal);
   return save.Commit();
 }
 
@@ -317,11 +338,6 @@ bool TCampaignDocument::ForceSaveNbDestsIni() const {
   }
 }
 
-bool IsSent(const TRow &row, int sentColumn) {
-  const std::string_view value = TrimView(row.GetField(sentColumn));
-  return value == "1" || value == "2" || value == "3" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui");
-}
-
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
   int sent = 0;
@@ -351,8 +367,10 @@ bool TCampaignDocument::OnlyTestsHaveReceived() const {
 void TCampaignDocument::ForgetSending() {
   Preferences.ForgetSending();
   History = {};
-  Reached.clear();
-  for (const TTrackedLink &link : Content.Links.Items()) Content.Links.SetHits(link.LinkId, 0);
+  Reached.Clear();
+  Content.Change([](TMessageRecords &message) {
+    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
+  });
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

@@ -3,6 +3,7 @@
 #pragma once
 #include "campaign/CampaignPreferences.h"
 #include "campaign/MessageContent.h"
+#include "campaign/ReachedPeople.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
 #include "message/References.h"
@@ -16,8 +17,7 @@ public:
   TCampaignPreferences Preferences;
   TMessageContent Content;
   TDataList Recipients;
-  /// Who was reached, also when no row of the list says so, as the room of the recipients writes it.
-  std::string Reached;
+  TReachedPeople Reached;
   TSendHistory History;
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
@@ -30,6 +30,8 @@ public:
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
   bool Save(const std::string &folder, TAsk &ask) const;
+  /// The same for the list alone, with all that tells who was reached.
+  bool SaveRecipients(TAsk &ask) const;
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
@@ -64,6 +66,3 @@ private:
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
 };
-
-/// The row's recipient was reached, whatever came of it. Such a row is never sent to again.
-bool IsSent(const TRow &row, int sentColumn);

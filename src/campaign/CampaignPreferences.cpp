@@ -113,13 +113,15 @@ bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &
   const int codePage = GetCodepageFromCharset(content.GetProjectCharset());
   TIniRecord record = TIniRecord::Reader(ini, codePage);
   std::string sourceUrl;
-  PreferenceFields(record, *this, sourceUrl, content.TrackingActive);
+  bool trackingActive = content.TrackingActive;
+  PreferenceFields(record, *this, sourceUrl, trackingActive);
   LoadBlacklists(ini, Blacklists, codePage);
   content.SetSourceUrl(sourceUrl);
-  if (Version >= firstTrackingVersion) {
-    Tracking.Options |= 1;
-    content.OpenTracking = true;
-  }
+  if (Version >= firstTrackingVersion) Tracking.Options |= 1;
+  content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = trackingActive;
+    message.OpenTracking |= Version >= firstTrackingVersion;
+  });
   SetupFlags =
       static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
   TestEmails = KeepOnlyEmails(TestEmails);

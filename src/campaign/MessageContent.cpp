@@ -73,6 +73,17 @@ bool TMessageContent::TLess::operator()(std::string_view a, std::string_view b) 
   return lowerA == lowerB ? a < b : lowerA < lowerB;
 }
 
+void TMessageContent::Change(const std::function<void(TMessageRecords &)> &edit) {
+  const TMessageRecords before = records_;
+  edit(records_);
+  unsigned changes = 0;
+  if (!(before.HeaderInfos == HeaderInfos && before.HeaderUse == HeaderUse)) changes |= HeaderChanged;
+  if (before.Attachments != Attachments) changes |= AttachmentsChanged;
+  if (!(before.Links == Links)) changes |= LinksChanged;
+  if (before.TrackingActive != TrackingActive || before.OpenTracking != OpenTracking) changes |= TrackingChanged;
+  if (changes && OnChange) OnChange(changes);
+}
+
 void TMessageContent::SetSource(std::string_view html) { Commit(html, false); }
 
 /// `changes`: what the caller has changed already.
@@ -154,19 +165,21 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
     if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
       // Older versions kept addresses without their escapes: such a link keeps its id.
       if (const std::string older = WebString(address); older != address && !found.links.contains(older))
-        Links.ChangeAddress(older, address);
-      if (!Links.Find(address)) Links.AddTrackedLink(address, false);
+        records_.Links.ChangeAddress(older, address);
+      if (!Links.Find(address)) records_.Links.AddTrackedLink(address, false);
     }
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());
-  Links.UntrackAllBut(contentLinks_);
+  records_.Links.UntrackAllBut(contentLinks_);
 }
 
 void TMessageContent::SetOpenTracking(bool on) {
-  OpenTracking = on;
-  if (on) Links.AddTrackedLink(TTrackedLinks::OpeningUrl, false);
-  else Links.RemoveTrackedLink(TTrackedLinks::OpeningUrl);
+  Change([on](TMessageRecords &message) {
+    message.OpenTracking = on;
+    if (on) message.Links.AddTrackedLink(TTrackedLinks::OpeningUrl, false);
+    else message.Links.RemoveTrackedLink(TTrackedLinks::OpeningUrl);
+  });
 }
 
 bool TMessageContent::HaveYourUnsubscribeLink(UnsubscribeKind kind) const {
@@ -224,14 +237,14 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
   };
   replaceIn(objects_);
   replaceIn(embedded_);
-  for (auto &attachment : Attachments) attachment = replaced(attachment);
+  for (auto &attachment : records_.Attachments) attachment = replaced(attachment);
   for (const auto &link : std::vector<TTrackedLink>(Links.Items()))
-    if (const std::string url = replaced(link.Url); url != link.Url) Links.ChangeAddress(link.Url, url);
+    if (const std::string url = replaced(link.Url); url != link.Url) records_.Links.ChangeAddress(link.Url, url);
   for (auto field :
        {&THeaderInfos::FromName, &THeaderInfos::FromMail, &THeaderInfos::ReplyToName, &THeaderInfos::ReplyToMail,
         &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
         &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
-    HeaderInfos.*field = replaced(HeaderInfos.*field);
+    records_.HeaderInfos.*field = replaced(HeaderInfos.*field);
   const std::string text = replaced(text_);
   const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
   text_ = text;
@@ -293,9 +306,9 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
   embedded_ = load("EmbedCount", "EmbedEntries");
   std::erase_if(embedded_, HaveSubstTokens);
   objects_ = load("ObjCount", "ObjEntries");
-  Attachments.clear();
+  records_.Attachments.clear();
   for (const auto &stored : LoadList(ini, "FileCount", "FileEntries"))
-    Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
+    records_.Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
   if (version > 1) LoadTrackedLinks(ini);
   if (!source_.empty()) {
     const std::string before = source_;
@@ -307,19 +320,19 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
 
 void TMessageContent::LoadTrackedLinks(const TIni &ini) {
   const int codePage = GetCodepageFromCharset(charset_);
-  Links.TrackedLinksClear(OpenTracking, true);
+  records_.Links.TrackedLinksClear(OpenTracking, true);
   const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
   for (const auto &value : LoadList(ini, "TrackedLinksCount", "TrackedLinksEntries")) {
     TTrackedLink link;
     if (!TTrackedLinks::TextToEntry(value, separator, link)) continue;
     link.Url = DecodeStored(link.Url, codePage);
-    Links.Add(std::move(link));
+    records_.Links.Add(std::move(link));
   }
   if (!Links.FindId(TTrackedLinks::OpeningId))
-    Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
+    records_.Links.Add({std::string(TTrackedLinks::OpeningUrl), OpenTracking, false, TTrackedLinks::OpeningId, 0});
   if (!ini.Find("General", "TrackedLinksCount"))
     for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries"))
-      Links.AddTrackedLink(DecodeStored(value, codePage), false);
+      records_.Links.AddTrackedLink(DecodeStored(value, codePage), false);
 }
 
 void TMessageContent::SaveIncludedIni(TIni &ini) const {

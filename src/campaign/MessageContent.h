@@ -6,9 +6,8 @@
 //
 // References: local files are "file:///..." with their path on this machine, outside addresses are absolute.
 #pragma once
-#include "message/HeaderInfos.h"
+#include "campaign/MessageRecords.h"
 #include "message/HtmlReferences.h"
-#include "message/TrackedLinks.h"
 #include "shared/Ini.h"
 #include <functional>
 #include <set>
@@ -16,9 +15,14 @@
 #include <string_view>
 #include <vector>
 
-class TMessageContent {
+class TMessageContent : public TReadableRecords {
 public:
-  TMessageContent() { Links.TrackedLinksClear(OpenTracking); }
+  TMessageContent() { records_.Links.TrackedLinksClear(OpenTracking); }
+
+  /// The one way to change header fields, attachments, links and whether they are followed. What differs afterwards
+  /// is told:
+  ///   content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
+  void Change(const std::function<void(TMessageRecords &)> &edit);
 
   /// Called after each change, with what has changed.
   enum TChange : unsigned {
@@ -26,7 +30,10 @@ public:
     TextChanged = 2,
     LinksChanged = 4,
     ObjectsChanged = 8,
-    CharsetChanged = 16
+    CharsetChanged = 16,
+    HeaderChanged = 32,
+    AttachmentsChanged = 64,
+    TrackingChanged = 128 // whether links and openings are followed
   };
   std::function<void(unsigned changes)> OnChange;
 
@@ -57,11 +64,7 @@ public:
   /// An empty name and "-1" stand for the user's default.
   void SetProjectCharset(std::string_view name);
 
-  // Header fields
-  THeaderInfos HeaderInfos;
-  THeaderUse HeaderUse;
-
-  // Objects of the HTML, those of them that travel inside the message, and attachments
+  // Objects of the HTML, and those of them that travel inside the message
   struct TLess {
     using is_transparent = void;
     /// Without letter case; those that differ in nothing else in byte order.
@@ -77,11 +80,8 @@ public:
   std::string CacheFile(std::string_view address) const;
   /// Outside objects that were not fetched yet.
   std::vector<std::string> MissingObjects() const;
-  std::vector<std::string> Attachments;
 
   // Links
-  TTrackedLinks Links;
-  bool TrackingActive = true, OpenTracking = true;
   /// Whether openings are followed, with the entry for them.
   void SetOpenTracking(bool on);
   /// The placeholder of the person's own unsubscribe link is still there, and nothing will take its place.

@@ -1,6 +1,7 @@
 #include "jobs/Jobs.h"
 #include "base/Errors.h"
 #include "shared/Loc.h"
+#include <atomic>
 #include <utility>
 
 /// Callbacks and thread belong to the interface thread, the rest is shared.
@@ -9,42 +10,37 @@ struct TJobEntry {
   TJobProgress onProgress;
   std::jthread thread;
 
-  std::mutex mutex;
-  int64_t done = 0, total = 0;
+  std::atomic<int64_t> done = 0, total = 0; // without a lock: they may change with every row of a list
+  std::atomic<bool> posted = false;         // a report is on its way and will tell the newest state
+  std::mutex textLock;
   std::string text;
-  bool posted = false; // a report is on its way and will tell the newest state
 };
 
 TJob::TJob(TJobs &jobs, std::shared_ptr<TJobEntry> entry, std::stop_token stop)
     : jobs_(jobs), entry_(std::move(entry)), stop_(std::move(stop)) {}
 
 bool TJob::Step(int64_t done, int64_t total) {
-  {
-    const std::lock_guard lock(entry_->mutex);
-    entry_->done = done;
-    entry_->total = total;
-  }
+  entry_->total = total;
+  entry_->done = done;
   ReportProgress();
   return !stop_.stop_requested();
 }
 
 void TJob::Say(std::string_view text) {
   {
-    const std::lock_guard lock(entry_->mutex);
+    const std::lock_guard lock(entry_->textLock);
     entry_->text = text;
   }
   ReportProgress();
 }
 
 void TJob::ReportProgress() {
-  {
-    const std::lock_guard lock(entry_->mutex);
-    if (std::exchange(entry_->posted, true)) return;
-  }
+  if (entry_->posted || entry_->posted.exchange(true)) return;
   Post([entry = entry_] {
-    std::unique_lock lock(entry->mutex);
-    entry->posted = false;
-    const auto [done, total, text] = std::tuple(entry->done, entry->total, entry->text);
+    entry->posted = false; // before the state is read, so that nothing later goes untold
+    const int64_t done = entry->done, total = entry->total;
+    std::unique_lock lock(entry->textLock);
+    const std::string text = entry->text;
     lock.unlock();
     bool cancel = false;
     if (const TJobProgress tell = entry->onProgress) tell(done, total, text, cancel);

@@ -4,7 +4,6 @@
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
-#include "recipients/ReachedPeople.h"
 #include "recipients/RecipientRules.h"
 #include <algorithm>
 
@@ -63,10 +62,8 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   list.SetFormatFlags(list.GetFormatFlags() | ffHeader); // the columns are known without the side file too
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
-  TReachedPeople reached;
-  reached.ReadText(campaign.Reached);
-  reached.Remember(list);
-  reached.Restore(list);
+  campaign.Reached.Remember(list);
+  if (!campaign.Reached.EmailsDbMerge(list, campaign.Folder)) campaign.Reached.Restore(list);
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);

@@ -144,16 +144,15 @@ bool TRecipientColumns::AskToFillGreetings() { return ask_.Ask(GreetingQuestion(
 
 /// The campaign remembers the answer when the person wants it to.
 bool TRecipientColumns::MayFillGreetings() {
-  int &kept = campaign_.Preferences.NoMoreGreeting;
+  const int kept = campaign_.Preferences.NoMoreGreeting;
   if (kept != AskGreetings) return kept == FillGreetings;
   TQuestion question = GreetingQuestion();
   question.noMoreText = Loc("NoMoreCaption4Greetings");
   const TAnswer answer = ask_.Ask(question);
   const bool fills = answer.button == Modal::Yes;
-  if (answer.noMore) {
-    kept = fills ? FillGreetings : LeaveGreetings;
-    campaign_.SetDirty(true);
-  }
+  if (answer.noMore)
+    campaign_.ChangePreferences(
+        [&](TCampaignPreferences &settings) { settings.NoMoreGreeting = fills ? FillGreetings : LeaveGreetings; });
   return fills;
 }
 

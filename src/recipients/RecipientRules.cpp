@@ -1,9 +1,8 @@
 #include "recipients/RecipientRules.h"
 #include "base/Errors.h"
-#include "campaign/CampaignDocument.h"
+#include "campaign/ReachedPeople.h"
 #include "engine/hashing/HashTab.h"
 #include "shared/Charsets.h"
-#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -32,12 +31,6 @@ private:
 };
 
 } // namespace
-
-std::string KeyOfAddress(std::string_view address, const TDataList &list) {
-  return lowercaseStringToMd5(TrimView(address), list.GetCodePage());
-}
-
-bool IsKeyOfAddress(std::string_view text) { return text.size() == 22; }
 
 void CorrectAddresses(TDataList &list, TProgress *progress) {
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);

@@ -9,11 +9,6 @@
 #include <string_view>
 #include <vector>
 
-/// The key of an address: the same for every way of writing it in small and capital letters.
-std::string KeyOfAddress(std::string_view address, const TDataList &list);
-/// Lists of other programs have keys of other forms.
-bool IsKeyOfAddress(std::string_view text);
-
 /// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
 /// flag. Throws EAbort when the person stops it.
 void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);

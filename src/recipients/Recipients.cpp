@@ -47,12 +47,8 @@ std::string_view TrimLineEnd(std::string_view line) {
 
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
-    reached_.ReadText(campaign_.Reached);
     SetCurrent({});
     emit DestFileChanged();
-  });
-  connect(&campaign, &TCampaign::FlushEdits, this, [this] {
-    if (reached_.IsChanged()) campaign_.Reached = reached_.Text();
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
@@ -119,7 +115,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
     tell(error.what(), Picture::Error);
     return -1;
   }
-  campaign_.Preferences.LastImportFile = source;
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = source; });
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
@@ -144,14 +140,15 @@ bool TRecipients::Replace(TDataList &list, bool isImport) {
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
+  campaign_.Reached.Remember(List());
   campaign_.SetDirty(true);
   return true;
 }
 
 /// Who has received the campaign may be in the new list without its saying so.
 bool TRecipients::KeepReached(TDataList &list) {
-  reached_.Remember(List());
-  const int forgotten = reached_.CountForgotten(list);
+  campaign_.Reached.Remember(List());
+  const int forgotten = campaign_.Reached.CountForgotten(list);
   if (!forgotten) return true;
   const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten),
                                    .caption = Loc("qsDialogCaptionAttention"),
@@ -159,8 +156,8 @@ bool TRecipients::KeepReached(TDataList &list) {
                                    .picture = Picture::Question,
                                    .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo",
                                    .defaultButton = Modal::Yes});
-  if (answer.button == Modal::Yes) reached_.Restore(list);
-  else if (answer.button == Modal::No) ForgetReached();
+  if (answer.button == Modal::Yes) campaign_.Reached.Restore(list);
+  else if (answer.button == Modal::No) campaign_.Reached.Clear();
   return answer.button == Modal::Yes || answer.button == Modal::No;
 }
 
@@ -230,8 +227,8 @@ void TRecipients::TakeFlagsFromDisk() {
   if (!list) return;
   NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
-  reached_.Remember(*list);
-  reached_.Restore(List());
+  campaign_.Reached.Remember(*list);
+  campaign_.Reached.Restore(List());
 }
 
 // Marks
@@ -257,12 +254,10 @@ void TRecipients::MarkDest(unsigned rules) {
     const TRow row(list, id);
     row.SetField(email, address);
     row.SetField(md5, KeyOfAddress(address, list));
+    campaign_.Reached.Remember(row);
   }
+  if (!marks.Corrections.empty()) campaign_.Reached.Restore(list);
   list.EndUpdate();
-  if (!marks.Corrections.empty()) {
-    ShareSentFlags(list);
-    reached_.Restore(list);
-  }
   emit RowsMarked();
   if (rules & MarkRule::Correct)
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
@@ -291,11 +286,10 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question
   }
   list.BeginUpdate();
   for (const TRow &row : rows) {
-    reached_.Remember(row);
+    campaign_.Reached.Remember(row);
     row.SetFlag(RowFlag::ToDelete, true);
   }
   list.Rows().PackToDelete();
-  if (hasSent) reached_.Restore(list); // another row may be the same person's
   list.EndUpdate();
   return !rows.empty();
 }
@@ -309,18 +303,14 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     const Greeting greeting = GetTCiviliteWithGreetingQV(value);
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
-  if (kind == ContentKind::Email) reached_.RememberKey(List(), KeyOfAddress(value, List()));
   row.SetField(field, value);
   if (kind == ContentKind::Email) AddressChanged(row);
 }
 
 void TRecipients::AddressesChanged() {
   TDataList &list = List();
-  TReachedPeople present;
-  present.Remember(list);
   list.BeginUpdate();
   for (const TRow row : list.Rows()) AddressChanged(row);
-  present.Restore(list);
   list.EndUpdate();
 }
 
@@ -330,16 +320,14 @@ void TRecipients::AddressChanged(const TRow &row) {
   const std::string_view address = row.GetField(list.GetFieldByContent(ContentKind::Email));
   const std::string key = TrimView(address).empty() ? "" : KeyOfAddress(address, list);
   if (key == row.GetField(md5)) return;
-  reached_.Remember(row);
+  campaign_.Reached.Remember(row);
   if (!row.GetField(md5).empty()) row.SetField(sent, "");
   row.SetField(md5, key);
-  reached_.Restore(row);
+  campaign_.Reached.Restore(row);
 }
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TDataList &list = List();
-  TReachedPeople present;
-  present.Remember(list);
   TRow last;
   list.BeginUpdate();
   for (std::string_view lines = rows.Lines; !lines.empty();) {
@@ -352,8 +340,8 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
     last.SetField(list.GetFieldByContent(ContentKind::Md5), address.empty() ? "" : KeyOfAddress(address, list));
-    present.Restore(last);
-    reached_.Restore(last);
+    campaign_.Reached.Remember(last);
+    campaign_.Reached.Restore(last);
   }
   list.EndUpdate();
   return last;
@@ -363,6 +351,32 @@ void TRecipients::SetCurrent(const TRow &row) {
   if (row == current_) return;
   current_ = row;
   emit CurrentChanged();
+}
+
+bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
+  const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
+    const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
+    return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
+           : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
+                                                   : SentState::Sent;
+  };
+  const bool wasDirty = campaign_.IsDirty();
+  try {
+    if (!campaign_.Reached.EmailsDbMerge(List(), campaign_.Folder, unwritten, stateOf)) return true;
+  } catch (const EFileError &error) {
+    ask_.Tell(error.what(), Picture::Error);
+    return false;
+  }
+  bool saved = false;
+  RunLong("qsSavingCampaign", List().GetCount(),
+          [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });
+  if (!saved) {
+    campaign_.SetDirty(true);
+    return false;
+  }
+  campaign_.RecipientsSaved();
+  if (!wasDirty) campaign_.SetDirty(false);
+  return true;
 }
 
 int TRecipients::UnlockedDestCount() const {

@@ -4,7 +4,6 @@
 // The rows and columns themselves are the campaign's table: views show it and hear of its changes from it.
 #pragma once
 #include "campaign/Campaign.h"
-#include "recipients/ReachedPeople.h"
 #include "recipients/RecipientDialogs.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Ask.h"
@@ -52,8 +51,10 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
-  /// To be called when sent flags are cleared on purpose: else they come back.
-  void ForgetReached() { reached_.Clear(); }
+  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, and before
+  /// the first message of the next. False when it couldn't be read or saved: then the journal stays, and nothing more
+  /// may be sent. `unwritten` are addresses that the journal couldn't take.
+  bool EmailsDbMerge(std::span<const std::string> unwritten = {});
 
   /// The row that the person looks at; none without one.
   TRow GetCurrent() const { return current_; }
@@ -80,7 +81,6 @@ private:
 
   TCampaign &campaign_;
   TAsk &ask_;
-  TReachedPeople reached_;
   TRow current_;
   int64_t seenFileTime_ = 0; // another program may still be writing
   bool isAsking_ = false;

@@ -28,6 +28,7 @@ TMessageBuilds::TMessageBuilds(TSession &session) : session_(session) {
   timer_.setInterval(RestAfterChange);
   connect(&timer_, &QTimer::timeout, this, [this] { Rebuild(false); });
   connect(&session.Campaign, &TCampaign::ContentChanged, this, [this] { BuildMessage(false); });
+  connect(&session.Campaign, &TCampaign::PreferencesChanged, this, [this] { BuildMessage(false); });
   connect(&session.Campaign, &TCampaign::Opened, this, [this] { Rebuild(true); });
 }
 

@@ -21,8 +21,7 @@ class TMessageBuilds : public QObject {
 public:
   explicit TMessageBuilds(TSession &session);
 
-  /// Asks for a new size: at once, or a second after the last change. What an editor commits asks by itself; who
-  /// changes attachments or header fields asks here.
+  /// Asks for a new size: at once, or a second after the last change. Changes of the campaign ask by themselves.
   void BuildMessage(bool now);
   /// 0 before the first build, and while the message can't be built.
   int64_t MessageSize() const { return size_; }

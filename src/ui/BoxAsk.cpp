@@ -56,7 +56,8 @@ void TBoxAsk::RunWithProgress(const std::string &caption, bool canStop, const st
   std::exception_ptr failure; // must not pass through the event loop of another thread
   OnInterfaceThread([&] {
     try {
-      TWaitForm(caption, canStop).Run(work);
+      TJobs jobs(*this);
+      TWaitForm(caption, canStop).Run(jobs, work);
     } catch (...) {
       failure = std::current_exception();
     }

@@ -7,33 +7,15 @@
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
-#include <QTimer>
 #include <QVBoxLayout>
 #include <exception>
-#include <thread>
-
-class TWaitForm::TReport : public TProgress {
-public:
-  explicit TReport(TWaitForm &form) : form_(form) {}
-  bool Step(int64_t done, int64_t total) override {
-    form_.done_.store(done, std::memory_order_relaxed);
-    form_.total_.store(total, std::memory_order_relaxed);
-    return !form_.stopped_.load(std::memory_order_relaxed);
-  }
-  void Say(std::string_view text) override {
-    const std::lock_guard lock(form_.textLock_);
-    form_.said_ = text;
-  }
-
-private:
-  TWaitForm &form_;
-};
 
 TWaitForm::TWaitForm(const std::string &caption, bool canStop)
-    : TTradForm("WaitForm"), text_(new QLabel), bar_(new QProgressBar), said_(caption) {
+    : TTradForm("WaitForm"), text_(new QLabel), bar_(new QProgressBar) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
   text_->setTextFormat(Qt::PlainText);
   text_->setWordWrap(true);
+  text_->setText(QString::fromStdString(caption));
   bar_->setRange(0, 0);
   bar_->setMinimumWidth(360);
   const auto column = new QVBoxLayout(this);
@@ -48,45 +30,43 @@ TWaitForm::TWaitForm(const std::string &caption, bool canStop)
     connect(stop_, &QPushButton::clicked, this, &TWaitForm::Stop);
     column->addWidget(stop_, 0, Qt::AlignRight);
   }
-  ShowProgress();
 }
 
-void TWaitForm::Run(const std::function<void(TProgress &)> &work) {
+void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
   TNoDialogs::Check(); // before there is a thread that nobody would wait for
-  std::exception_ptr failure;
-  bool ended = false;
-  std::thread worker([&] {
-    TReport report(*this);
-    try {
-      work(report);
-    } catch (...) {
-      failure = std::current_exception();
-    }
-    QMetaObject::invokeMethod(
-        this, [&, this] { ended = true, done(Modal::Ok); }, Qt::QueuedConnection);
-  });
-  QTimer paint;
-  connect(&paint, &QTimer::timeout, this, &TWaitForm::ShowProgress);
-  paint.start(100);
+  using TFailure = std::exception_ptr;
+  TFailure failure;
+  job_ = jobs.Start<TFailure>(
+      [&work](TJob &job, TFailure &thrown) {
+        try {
+          work(job);
+        } catch (...) {
+          thrown = std::current_exception();
+        }
+      },
+      {.OnEnd =
+           [&, this](TFailure &thrown) {
+             failure = thrown;
+             done(Modal::Ok);
+           },
+       .OnProgress = [this](int64_t done, int64_t total, const std::string &text,
+                            bool &) { ShowProgress(done, total, text); }});
   ShowModal();
   // The program may be told to quit meanwhile; the work, which may be asking something, must come to its end.
-  stopped_ = true;
-  while (!ended) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-  worker.join();
+  job_.Cancel();
+  while (job_.Running()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
   if (failure) std::rethrow_exception(failure);
 }
 
-void TWaitForm::ShowProgress() {
-  const auto total = total_.load(), done = done_.load();
+void TWaitForm::ShowProgress(int64_t done, int64_t total, const std::string &text) {
   bar_->setRange(0, total > 0 ? 1000 : 0); // the counts may not fit the bar's numbers
   if (total > 0) bar_->setValue(int(1000.0 * double(done) / double(total)));
-  const std::lock_guard lock(textLock_);
-  text_->setText(QString::fromStdString(said_));
+  if (!text.empty()) text_->setText(QString::fromStdString(text));
 }
 
 void TWaitForm::Stop() {
   if (!stop_) return;
-  stopped_ = true;
+  job_.Cancel();
   stop_->setEnabled(false);
 }
 

@@ -67,9 +67,11 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Content.CorrectHtmlLinksSep = w_.Options.CorrectHTMLLinksSep;
   document.Content.DeleteFinalSlash = w_.Options.DelFinalSlash;
   document.Content.DefaultCharset = w_.Program.Charset;
-  document.Content.TrackingActive = !w_.Program.NoMoreTrackingAsk;
-  document.Content.HeaderInfos.FromMail = w_.Program.Sender;
-  document.Content.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
+  document.Content.Change([this](TMessageRecords &message) {
+    message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
+    message.HeaderInfos.FromMail = w_.Program.Sender;
+    message.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
+  });
   return document;
 }
 
@@ -374,7 +376,7 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return;
   }
-  campaign.Preferences.LastImportFile = "QM";
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });
   campaign.SetDirty(true);
   SaveCampaign();
 }

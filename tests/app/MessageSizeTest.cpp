@@ -30,11 +30,12 @@ TEST_F(TProgramTest, TheStatusBarFollowsTheMessagesSize) {
   EXPECT_EQ(label->text().toStdString(), MessageSizeText(program.Workspace.MessageBuilds.MessageSize()));
 
   // A missing file is named there.
-  program.Workspace.Campaign.Content.Attachments = {program.Workspace.Campaign.Folder + "Attached/prices.pdf"};
-  program.Workspace.MessageBuilds.BuildMessage(true);
+  content.Change([&](TMessageRecords &message) {
+    message.Attachments = {program.Workspace.Campaign.Folder + "Attached/prices.pdf"};
+  });
   EXPECT_TRUE(WaitUntil([&] { return label->text().contains("prices.pdf"); }));
   EXPECT_EQ(size->TextColor(), Colors().danger);
   EXPECT_LT(label->width(), program.Window.width());
-  program.Workspace.Campaign.Content.Attachments.clear();
+  content.Change([](TMessageRecords &message) { message.Attachments.clear(); });
   program.Workspace.Campaign.SetDirty(false);
 }

@@ -57,9 +57,11 @@ TEST_F(CampaignDocument, WhatWasSavedOpensAgain) {
   AddRecipients();
   document.Content.SetSource("<p>Été <img src=\"" + FileUrl(picture) + "\"> <a href=\"http://x.example/ä\">x</a>");
   document.Content.SetText("Été");
-  document.Content.HeaderInfos.Subject = "Soldes";
-  document.Content.Attachments = {CopyFile2Campaign(folder, CampaignPart::Attached, picture)};
-  document.Content.Links.SetHits(0, 5);
+  document.Content.Change([&](TMessageRecords &message) {
+    message.HeaderInfos.Subject = "Soldes";
+    message.Attachments = {CopyFile2Campaign(folder, CampaignPart::Attached, picture)};
+    message.Links.SetHits(0, 5);
+  });
   document.History.Nodes = {{0, "Envois"}};
   document.Preferences.SendCount = 1;
   ASSERT_TRUE(document.Save(folder, ask));
@@ -164,7 +166,8 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
   document.Content.SetSource("<img src='" + FileUrl(folder + "Html/Included/used.png") +
                              "'><img src=http://x.example/used.png>"
                              "<!--[if mso]><v:fill src='Html/Included/comment.png'><![endif]-->");
-  document.Content.Attachments = {folder + "Html/Included/attached.pdf"};
+  document.Content.Change(
+      [&](TMessageRecords &message) { message.Attachments = {folder + "Html/Included/attached.pdf"}; });
   document.References.AddReference("r");
   document.References.AddContentReference("r", "c", "<img src=content.png>", false);
   document.ClearUnusedFromHtmlCacheIncluded();

@@ -55,7 +55,7 @@ TEST(MessageContent, FieldsAreRenamedEverywhere) {
   content.SetSource("<p>{PR&eacute;nom} {{prénom}}</p><a href='http://a.fr/?n={Prénom}&amp;x=1'>x</a><img "
                     "src=http://b.fr/{Prénom}.gif>{Prénoms}");
   content.SetText("{Prénom},");
-  content.HeaderInfos.Subject = "{prénom}!";
+  content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "{prénom}!"; });
   content.ReplaceEverywhere("{Prénom}", "{R&D}");
   EXPECT_EQ(content.GetSource(), "<p>{R&amp;D} {{R&amp;D}}</p><a href='http://a.fr/?n={R&amp;D}&amp;x=1'>x</a><img "
                                  "src=http://b.fr/{R&amp;D}.gif>{Prénoms}");
@@ -152,9 +152,11 @@ TEST(MessageContent, IncludedIniComesBack) {
                     "'><img src=http://a.fr/a.png><a href='http://a.fr/é'>");
   content.SetEmbedded("http://a.fr/a.png", false);
   content.SetEmbedded(FileUrl(folder / "Html/Included/Été.png"), false); // local files always travel with it
-  content.Links.SetHits(0, 12);
-  content.Links.UnsubscribeTrackedLink("http://a.fr/é", true);
-  content.Attachments = {folder / "Prix €.pdf"};
+  content.Change([&](TMessageRecords &message) {
+    message.Links.SetHits(0, 12);
+    message.Links.UnsubscribeTrackedLink("http://a.fr/é", true);
+    message.Attachments = {folder / "Prix €.pdf"};
+  });
   TIni ini("[General]\r\nOther=1\r\n[ObjEntries]\r\nN7=old\r\n");
   content.SaveIncludedIni(ini);
   EXPECT_EQ(ini.ReadString("General", "Other"), "1");

@@ -49,7 +49,7 @@ TEST(Preferences, EveryKeyComesBack) {
     TMessageContent content;
     content.SetProjectCharset(charset);
     content.SetSourceUrl("http://x.example/été.html");
-    content.TrackingActive = false;
+    content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
     TIni ini("[Blacklists]\r\n0=mine.txt\r\n[Others]\r\nUnknown=kept\r\n");
     EveryPreference().SavePreferencesIni(ini, content);
     EXPECT_THAT(ini.Text(), Not(HasSubstr("Geheim")));
@@ -68,7 +68,7 @@ TEST(Preferences, EveryKeyComesBack) {
 
 TEST(Preferences, WhatOlderFilesSay) {
   TMessageContent content;
-  content.TrackingActive = false;
+  content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
   TCampaignPreferences p;
   p.SetupFlags = 8;
   p.Smtp.Password = "before";
@@ -85,7 +85,7 @@ TEST(Preferences, WhatOlderFilesSay) {
   EXPECT_FALSE(p.Routing.Authenticated);
   EXPECT_GE(p.MessageIdLength, 10);
 
-  content.OpenTracking = false;
+  content.Change([](TMessageRecords &message) { message.OpenTracking = false; });
   p.LoadPreferencesIni(TIni("[Others]\nVersion=3\n[Tracking]\nOptions=0\n[Routing]\nIDs=1;2;3; ;4;5;6;7;8;9;10;11\n"
                             "[Others]\nMessageIDLen=10\nBoundaryNLen=2000000000\nBoundaryMLen=7\n"),
                        content);

@@ -102,7 +102,7 @@ TEST(ColumnRules, FieldsBeyondTheLastColumnNeverBecomeSentFlags) {
 TEST_F(OpenCampaign, PlaceholdersFollowColumnsThatChangedPlaces) {
   Open("Email\tA\tB\r\n");
   campaign.Content.SetText("{A} {B} {a}");
-  campaign.Preferences.Language.Column = "B";
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Language.Column = "B"; });
   EXPECT_TRUE(ReplaceEverywhereNewNames(campaign, {{"A", "B"}, {"B", "A"}, {"C", "C"}}));
   EXPECT_EQ(campaign.Content.GetText(), "{B} {A} {B}");
   EXPECT_EQ(campaign.Preferences.Language.Column, "A");

@@ -19,11 +19,11 @@ TEST_F(RecipientColumns, ANewNameIsCarriedThroughTheCampaign) {
   Open("Email\tVille\r\na@x.example\tLyon\r\n");
   campaign.Content.SetSource("<p>{Ville}</p>");
   campaign.Content.SetText("{ville}");
-  campaign.Content.HeaderInfos.Subject = "Hello {Ville}";
+  campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Hello {Ville}"; });
   campaign.References.AddReference("offer");
   campaign.References.AddContentReference("offer", "c", "text", false);
   campaign.References.GetContentWithName("offer", "c")->AddRule({.Field = "Ville", .Value = "Lyon"});
-  campaign.Preferences.Language.Column = "Ville";
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Language.Column = "Ville"; });
   EXPECT_TRUE(Name("Ville", {{"Town", ContentKind::City}}));
   EXPECT_EQ(campaign.Content.GetSource(), "<p>{Town}</p>");
   EXPECT_EQ(campaign.Content.GetText(), "{Town}");

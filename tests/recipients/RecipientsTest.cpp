@@ -1,4 +1,5 @@
 #include "base/Errors.h"
+#include "campaign/ReceivedJournal.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -165,6 +166,67 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
 }
 
+// The journal of a send
+
+TEST_F(Recipients, WhomAnInterruptedSendHasReachedIsKnownWhenTheCampaignOpens) {
+  const std::string list = "Email\r\na@x.example\r\nb@x.example\r\nA@x.example\r\nd@x.example\r\n";
+  const std::string received = folder + CampaignFile::Received;
+  // The last line was never completed, so its message didn't leave.
+  WriteFile(received, "a@x.example\r\nb@x.example\r\nb@x.example\t0\r\n\r\ngone@x.example\t3\r\nd@x.example");
+  Open(list);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
+  Open(list);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", "")) << "the list wasn't saved";
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  campaign.Saved();
+  EXPECT_FALSE(FileExists(received));
+  Open(ReadFile(listFile));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
+  Type(1, "Email", "gone@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "3", "1", ""));
+}
+
+TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
+  Open("Email\r\na@x.example\r\nb@x.example\r\nc@x.example\r\n");
+  recipients.AddressLists.IsInBounceList = [](std::string_view address) { return address == "b@x.example"; };
+  const std::string received = folder + CampaignFile::Received;
+  const std::vector<std::string> sent = {"a@x.example", "b@x.example"}, unwritten = {"c@x.example"};
+  {
+    TReceivedJournal journal(folder);
+    journal.EmailsDbWrite(sent);
+    EXPECT_TRUE(recipients.EmailsDbMerge());
+    EXPECT_TRUE(FileExists(received)) << "the session goes on";
+    journal.EmailsDbWrite(unwritten);
+  }
+  EXPECT_THAT(ReadFile(received), HasSubstr("c@x.example")) << "and may go on";
+  std::filesystem::remove(received);
+  EXPECT_TRUE(recipients.EmailsDbMerge(unwritten));
+  EXPECT_FALSE(campaign.IsDirty());
+  Open(ReadFile(listFile));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1"));
+}
+
+TEST_F(Recipients, TheJournalStaysUntilTheListIsSaved) {
+  Open("Email\r\na@x.example\r\n");
+  WriteFile(folder + CampaignFile::Received, "a@x.example\r\n");
+  std::filesystem::remove(listFile);
+  std::filesystem::create_directories(listFile + "/x");
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(recipients.EmailsDbMerge());
+  EXPECT_TRUE(FileExists(folder + CampaignFile::Received));
+  std::filesystem::remove_all(listFile);
+  EXPECT_TRUE(recipients.EmailsDbMerge());
+  EXPECT_FALSE(FileExists(folder + CampaignFile::Received));
+  EXPECT_THAT(ReadFile(listFile), HasSubstr("a@x.example\t1"));
+}
+
+TEST_F(Recipients, FlagsThatAreClearedOnPurposeStayAway) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\n");
+  campaign.Reached.RazSent(List(), false);
+  Type(1, "Email", "a@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", ""));
+}
+
 // Pasted rows
 
 TEST_F(Recipients, PastedValuesFindTheirColumns) {
@@ -225,7 +287,7 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
 
 TEST_F(Recipients, ATrackedListIsReplacedOnlyWhenConfirmed) {
   Open("Email\r\nold@x.example\r\n");
-  campaign.Preferences.Tracking.Id = "7";
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "7"; });
   ask.Answer(Modal::No);
   EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), -1);
   EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));

@@ -44,7 +44,7 @@ protected:
     Campaign().Recipients.InsertColumn(-1, FieldType::Int, ContentKind::Sent, "Envoyé");
     Campaign().Recipients.AddLine("a@x.example\t1");
     Campaign().Recipients.AddLine("b@x.example\t");
-    Campaign().Preferences.SendCount = 1;
+    Campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 1; });
     Campaign().History.Nodes = {{0, "sent"}};
     ASSERT_TRUE(Campaigns().SaveCampaign());
   }
@@ -63,8 +63,9 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
   EXPECT_FALSE(Campaign().IsDirty());
   Campaign().Content.SetText("Hello");
   EXPECT_TRUE(Campaign().IsDirty());
-  QObject::connect(&Campaign(), &TCampaign::FlushEdits,
-                   [&] { Campaign().Content.HeaderInfos.Subject = "from an editor"; });
+  QObject::connect(&Campaign(), &TCampaign::FlushEdits, [&] {
+    Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "from an editor"; });
+  });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_FALSE(Campaign().IsDirty());
   workspace->WriteRegisters();
@@ -151,7 +152,8 @@ TEST_F(Workspace, AFailedCopyChangesNothing) {
 
 TEST_F(Workspace, TheExampleIsNeverWrittenTo) {
   MakeSentCampaign("Sample");
-  Campaign().Preferences.CampaignId = TCampaignPreferences::SampleId;
+  Campaign().ChangePreferences(
+      [](TCampaignPreferences &settings) { settings.CampaignId = TCampaignPreferences::SampleId; });
   const TFiles before = FilesBelow(Folder("Sample"));
   ask.AnswerText("Mine");
   ASSERT_TRUE(Campaigns().SaveCampaign());

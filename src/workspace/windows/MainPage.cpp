@@ -1,5 +1,7 @@
 #include "workspace/windows/MainPage.h"
 #include "ui/DrawTab.h"
+#include "ui/grids/CustomGrille.h"
+#include "workspace/Workspace.h"
 #include <QVBoxLayout>
 
 TMainPage::TMainPage(const std::string &form, TWorkspace &workspace)
@@ -9,6 +11,9 @@ TMainPage::TMainPage(const std::string &form, TWorkspace &workspace)
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(tabs_);
   connect(tabs_, &TDrawTab::PageChanged, this, &TMainPage::TabWanted);
+  connect(&workspace.Campaign, &TCampaign::EndCellEdits, this, [this] {
+    for (const auto grid : findChildren<TCustomGrille *>()) grid->EndEdit(true);
+  });
 }
 
 void TMainPage::AddTab(QWidget *content, const std::string &tab) {

@@ -1,6 +1,10 @@
-// Cuts the power at every call of a save: the campaign must open as it was before or after, never mixed.
+// Cuts the power at every call of a save: the campaign must open as it was before or after, never mixed. And at every
+// call of a send: whoever got a message is known.
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "support/PowerCut.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -11,7 +15,7 @@ namespace {
 void Write(TCampaignDocument &document, const std::string &state) {
   document.Content.SetText(state);
   document.Content.SetSource("<p>" + state);
-  document.Content.HeaderInfos.Subject = state;
+  document.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = state; });
   document.Preferences.StatId = state;
   document.Recipients.Clear(true);
   document.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
@@ -55,4 +59,50 @@ TEST(InterruptedCampaign, OpensAsBeforeOrAfter) {
   }
   EXPECT_GT(before, 40);
   EXPECT_GT(after, 8);
+}
+
+TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
+  const TTemporaryFolder disk(access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path());
+  const std::string folder = disk / "Campaign/", path = folder + CampaignFile::Received;
+  int cuts = 0;
+  for (int call = 0;; ++call, ++cuts) {
+    std::filesystem::remove_all(folder);
+    int mailbox[2];
+    ASSERT_EQ(pipe(mailbox), 0);
+    const bool cut = CutPowerAt(call, disk.Path(), [&] {
+      TReceivedJournal journal(folder);
+      for (const std::string address : {"a@x.example", "b@x.example", "c@x.example"}) {
+        journal.EmailsDbWrite({&address, 1});
+        __real_write(mailbox[1], address.data(), 1);
+      }
+    });
+    close(mailbox[1]);
+    char got[4] = {};
+    const ssize_t count = read(mailbox[0], got, 3);
+    close(mailbox[0]);
+    std::string known;
+    TReceivedJournal::Read(ReadFileIfExists(path).value_or(""),
+                           [&](std::string_view address, SentState) { known += address[0]; });
+    ASSERT_TRUE(known.starts_with(got)) << "cut at call " << call << ": " << got << " but " << known;
+    ASSERT_LE(known.size(), static_cast<size_t>(count) + 1);
+    if (!cut) break;
+  }
+  EXPECT_GT(cuts, 8);
+}
+
+TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
+  const TTemporaryFolder disk;
+  const std::string folder = disk / "Campaign/", good = "a@x.example", lost = "b@x.example";
+  for (int call = 0; call < 2; ++call) { // the write, the flush
+    std::filesystem::remove_all(folder);
+    TReceivedJournal journal(folder);
+    journal.EmailsDbWrite({&good, 1});
+    mishap = Mishap::Error;
+    callsLeft = call;
+    EXPECT_THROW(journal.EmailsDbWrite({&lost, 1}), EFileError);
+    EXPECT_EQ(journal.Unwritten(), std::vector{lost});
+    EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\n");
+    journal.EmailsDbWrite({&lost, 1});
+    EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\nb@x.example\r\n");
+  }
 }

@@ -51,6 +51,18 @@ TEST_F(RecipientsPage, AFileIsDropped) {
   ASSERT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }));
 }
 
+TEST_F(RecipientsPage, ACellThatIsBeingEditedIsSaved) {
+  Open(People);
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+  Grid().Edit();
+  ASSERT_TRUE(QApplication::focusWidget());
+  QTest::keyClicks(QApplication::focusWidget(), "Zoe");
+  ASSERT_EQ(Grid().GetSelectMode(), SelectMode::Editing);
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  EXPECT_THAT(ReadFile(folder + CampaignFile::Recipients), HasSubstr("Zoe"));
+}
+
 TEST_F(RecipientsPage, ThePersonSeesHisOwnColumnsOnly) {
   Open(People);
   EXPECT_EQ(Grid().GetVisibleCount(), 2);

@@ -83,13 +83,16 @@ protected:
       html += "<a id=" + name + " href=" + quote + Replace(url, "&", "&amp;") + quote + ">{Name}</a>";
     }
     campaign.Content.SetSource(html + "</body></html>");
-    campaign.Content.Links.UnsubscribeTrackedLink(links.back().second, true);
+    campaign.Content.Change(
+        [&](TMessageRecords &message) { message.Links.UnsubscribeTrackedLink(links.back().second, true); });
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::Email, "Email");
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::LastName, "Name");
     campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::City, "Town");
-    campaign.Preferences.GlobalVars = {"offer=" + offer};
-    campaign.Preferences.Tracking.UnsubscribeKind = static_cast<int>(kind);
-    campaign.Preferences.Tracking.UnsubscribeAdmin = "shop@example.com";
+    campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.GlobalVars = {"offer=" + offer};
+      settings.Tracking.UnsubscribeKind = static_cast<int>(kind);
+      settings.Tracking.UnsubscribeAdmin = "shop@example.com";
+    });
   }
 
   void Await(const std::function<void()> &start) {
@@ -106,7 +109,8 @@ protected:
   void Register() {
     TTrackingActions &tracking = workspace->Tracking;
     Await([&] { tracking.CheckRegister({.KindOfRequest = KindOfRequest::Session}); });
-    workspace->Campaign.Preferences.Tracking.Id = tracking.Account.CampaignID;
+    workspace->Campaign.ChangePreferences(
+        [&](TCampaignPreferences &settings) { settings.Tracking.Id = tracking.Account.CampaignID; });
     const TUrlParts results = ParseURL(tracking.Account.GetUrl);
     const std::string list = CalcLinksStream(workspace->Snapshot(BuildPurpose::Send));
     Await([&] {

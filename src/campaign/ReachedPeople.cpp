@@ -1,0 +1,171 @@
+#include "campaign/ReachedPeople.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
+#include "shared/Charsets.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+TBlock KeyBlock(std::string_view key) { return TBlock(key.data(), static_cast<int32_t>(key.size())); }
+
+int SentField(const TCustomDataList &list) { return list.GetFieldByContent(ContentKind::Sent); }
+int KeyField(const TCustomDataList &list) { return list.GetFieldByContent(ContentKind::Md5); }
+
+/// Whom a journal names: how often, since a refused message takes back one of them, and what became of them.
+class TJournalPeople {
+public:
+  void Add(const std::string &key, SentState state) {
+    int32_t index = -1;
+    people_.InsertKey(KeyBlock(key), 0, index);
+    const uint32_t data = people_.GetData(index);
+    if (state != SentState::NotSent)
+      people_.SetData(index, data + Once - data % Once + std::max(data % Once, static_cast<uint32_t>(state)));
+    else if (data >= Once) people_.SetData(index, data - Once);
+  }
+  template <class TTake> void Each(TTake take) const {
+    std::string key;
+    for (int32_t i = people_.First(); i >= 0; people_.Next(i)) {
+      people_.getStr(i, key);
+      if (people_.GetData(i) >= Once) take(key, static_cast<SentState>(people_.GetData(i) % Once));
+    }
+  }
+
+private:
+  static constexpr uint32_t Once = 4; // above every state
+  THashTab people_{THashTab::ExactKeys};
+};
+
+} // namespace
+
+std::string KeyOfAddress(std::string_view address, const TDataList &list) {
+  return lowercaseStringToMd5(TrimView(address), list.GetCodePage());
+}
+
+bool IsKeyOfAddress(std::string_view text) { return text.size() == 22; }
+
+THashTab &TReachedPeople::Own() {
+  if (people_ && people_.use_count() == 1) return *people_;
+  const auto own = std::make_shared<THashTab>(THashTab::ExactKeys);
+  if (people_) {
+    own->SetCapacity(people_->Count());
+    TBlock key;
+    for (int32_t i = people_->First(); i >= 0; people_->Next(i)) {
+      people_->getBlock(i, key);
+      own->Insert(key, people_->GetData(i));
+    }
+  }
+  people_ = own;
+  return *people_;
+}
+
+int32_t TReachedPeople::IndexOf(std::string_view key) const { return people_ ? people_->FindKey(KeyBlock(key)) : -1; }
+
+void TReachedPeople::Add(std::string_view key, SentState state) {
+  const auto data = static_cast<uint32_t>(state);
+  const int32_t index = IndexOf(key);
+  if (index < 0) Own().Insert(KeyBlock(key), data);
+  else if (people_->GetData(index) != data) Own().SetData(IndexOf(key), data);
+}
+
+void TReachedPeople::Remember(const TRow &row) {
+  const SentState state = ReadSentState(row.GetField(SentField(row.Table())));
+  if (state != SentState::NotSent) Add(row.GetField(KeyField(row.Table())), state);
+}
+
+void TReachedPeople::Remember(const TDataList &list) {
+  for (const TRow row : list.Rows()) Remember(row);
+}
+
+/// What the row should say and doesn't; NotSent when all is well.
+SentState TReachedPeople::Missing(const TRow &row, int sent, int md5) const {
+  if (!people_ || IsSent(row, sent)) return SentState::NotSent;
+  const int32_t index = IndexOf(row.GetField(md5));
+  return index < 0 ? SentState::NotSent : static_cast<SentState>(people_->GetData(index));
+}
+
+int TReachedPeople::CountForgotten(const TDataList &list) const {
+  const int sent = SentField(list), md5 = KeyField(list);
+  int count = 0;
+  for (const TRow row : list.Rows()) count += Missing(row, sent, md5) != SentState::NotSent;
+  return count;
+}
+
+void TReachedPeople::Restore(TDataList &list) const {
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) Restore(row);
+  list.EndUpdate();
+}
+
+void TReachedPeople::Restore(const TRow &row) const {
+  const int sent = SentField(row.Table());
+  const SentState state = Missing(row, sent, KeyField(row.Table()));
+  if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
+}
+
+void TReachedPeople::SetState(const TRow &row, SentState state) {
+  const std::string_view key = row.GetField(KeyField(row.Table()));
+  if (state != SentState::NotSent) Add(key, state);
+  else if (IndexOf(key) >= 0) Own().Delete(IndexOf(key));
+  row.SetField(SentField(row.Table()), SentStateText(state));
+}
+
+void TReachedPeople::RazSent(TDataList &list, bool set) {
+  if (!set) Clear();
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) SetState(row, set ? SentState::Sent : SentState::NotSent);
+  list.EndUpdate();
+}
+
+bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
+                                   std::span<const std::string> unwritten, const TStateOf &stateOf) {
+  const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
+  if (!text && unwritten.empty()) return false;
+  TJournalPeople journal;
+  const auto add = [&](std::string_view address, SentState state) {
+    if (address.empty()) return; // such a row is nobody yet
+    const SentState known = stateOf && state == SentState::Sent ? stateOf(address) : SentState::NotSent;
+    journal.Add(KeyOfAddress(address, list), std::max(state, known));
+  };
+  TReceivedJournal::Read(DecodeMixed(text.value_or("")), add);
+  for (const std::string &address : unwritten) add(TrimView(address), SentState::Sent);
+  journal.Each([this](const std::string &key, SentState state) {
+    if (IndexOf(key) < 0) Add(key, state);
+  });
+  Restore(list);
+  if (text) mergedBytes_ = static_cast<int64_t>(text->size());
+  return true;
+}
+
+std::string TReachedPeople::Text(const TDataList &list) const {
+  if (!people_) return "";
+  std::vector<bool> stands(static_cast<size_t>(people_->TableSize()));
+  const int sent = SentField(list), md5 = KeyField(list);
+  for (const TRow row : list.Rows())
+    if (const int32_t index = IsSent(row, sent) ? IndexOf(row.GetField(md5)) : -1; index >= 0)
+      stands[static_cast<size_t>(index)] = true;
+  std::string text, key;
+  for (int32_t i = people_->First(); i >= 0; people_->Next(i)) {
+    if (stands[static_cast<size_t>(i)]) continue;
+    people_->getStr(i, key);
+    text += key + '\t' + std::to_string(people_->GetData(i)) + "\r\n";
+  }
+  return text;
+}
+
+void TReachedPeople::ReadText(std::string_view text) {
+  Clear();
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    const size_t end = std::min(line.find_first_of("\t\r"), line.size());
+    Add(line.substr(0, end), std::max(SentState::Sent, ReadSentState(line.substr(end))));
+  }
+}
+
+void ShareSentFlags(TDataList &list) {
+  TReachedPeople reached;
+  reached.Remember(list);
+  reached.Restore(list);
+}

@@ -1,0 +1,67 @@
+// Who has received the campaign: whoever wants to know asks here. People are known by the keys of their addresses.
+// Three files tell of them, and this is where they meet:
+//   - the sent column of the list (SentState). Who stands in several rows was reached in all of them.
+//   - the journal of a send (TReceivedJournal), until EmailsDbMerge has put it into the list and the list is saved.
+//   - "Recipients/Reached.txt": people whom no row says to be reached, a line for each: key, tab, digit of the state.
+//     A row can be deleted, replaced by another file's or given another address; when the address comes back, be it
+//     weeks later, nobody is written to a second time.
+//
+// In memory all of them are known, so that a look at one address takes in no other rows. Who writes sent flags
+// does it here, else they come back. A copy shares its content until one of both changes.
+#pragma once
+#include "data/DataList.h"
+#include "data/SentState.h"
+#include "engine/hashing/HashTab.h"
+#include <functional>
+#include <memory>
+#include <span>
+
+/// The key of an address: the same for every way of writing it in small and capital letters.
+std::string KeyOfAddress(std::string_view address, const TDataList &list);
+/// Lists of other programs have keys of other forms.
+bool IsKeyOfAddress(std::string_view text);
+
+class TReachedPeople {
+public:
+  /// Nothing for a row that wasn't sent to.
+  void Remember(const TRow &row);
+  void Remember(const TDataList &list);
+  /// Rows of reached people that don't say so.
+  int CountForgotten(const TDataList &list) const;
+  /// Gives these rows their flags back.
+  void Restore(TDataList &list) const;
+  void Restore(const TRow &row) const;
+
+  /// The row's flag, with NotSent also what is known of the person.
+  void SetState(const TRow &row, SentState state);
+  /// Everybody in the list counts as reached, or nobody at all.
+  void RazSent(TDataList &list, bool set);
+  void Clear() { people_.reset(); }
+
+  /// What the deliverability lists say of somebody who was sent to.
+  using TStateOf = std::function<SentState(std::string_view address)>;
+  /// Puts the journal of the campaign's sends into the list, which has its columns and keys by now. The file stays
+  /// until the list is saved. `unwritten` are addresses that the journal couldn't take. False when there was nothing
+  /// to merge. Throws EFileError.
+  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
+                     const TStateOf &stateOf = {});
+  /// How many bytes of the journal the list knows; -1 for none.
+  int64_t MergedBytes() const { return mergedBytes_; }
+  /// The list was saved, and with it the merged journal went.
+  void Saved() { mergedBytes_ = -1; }
+
+  /// The file "Reached.txt" for a campaign with this list.
+  std::string Text(const TDataList &list) const;
+  void ReadText(std::string_view text);
+
+private:
+  SentState Missing(const TRow &row, int sent, int md5) const;
+  int32_t IndexOf(std::string_view key) const;
+  void Add(std::string_view key, SentState state);
+  THashTab &Own();
+  std::shared_ptr<THashTab> people_; // none while nobody is known
+  int64_t mergedBytes_ = -1;
+};
+
+/// Who stands in several rows was reached when one of them says so.
+void ShareSentFlags(TDataList &list);

@@ -1,0 +1,113 @@
+#include "campaign/ReceivedJournal.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/Strings.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+/// False when somebody else holds the file. Some network file systems know no locks: then there is nothing to wait for.
+bool Lock(int handle, int kind) {
+  int result = 0;
+  do result = flock(handle, kind);
+  while (result != 0 && errno == EINTR);
+  return result == 0 || errno != EWOULDBLOCK;
+}
+
+/// The file still stands in its folder: who waited for it may have got one that was removed.
+bool IsInFolder(int handle, const std::string &path) {
+  struct stat held, named;
+  return fstat(handle, &held) == 0 && stat(path.c_str(), &named) == 0 && held.st_ino == named.st_ino &&
+         held.st_dev == named.st_dev;
+}
+
+int OpenLocked(const std::string &path) {
+  for (;;) {
+    const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_APPEND, 0666);
+    if (handle < 0) throw EFileError(path, errno);
+    Lock(handle, LOCK_EX);
+    if (IsInFolder(handle, path)) return handle;
+    close(handle);
+  }
+}
+
+} // namespace
+
+TReceivedJournal::TReceivedJournal(const std::string &campaignFolder) : path_(campaignFolder + CampaignFile::Received) {
+  ForcePath(FolderOf(path_));
+  handle_ = OpenLocked(path_);
+  try {
+    size_ = static_cast<int64_t>(ReadFile(path_).rfind('\n') + 1); // npos + 1 is 0
+    SyncFolder(FolderOf(path_));
+  } catch (...) {
+    close(handle_);
+    throw;
+  }
+}
+
+TReceivedJournal::~TReceivedJournal() { close(handle_); }
+
+void TReceivedJournal::Append(std::string_view lines) {
+  // An earlier try may have left half a line, which would spoil the next.
+  const auto fail = [this](int error) {
+    if (ftruncate(handle_, size_) != 0) errno = 0;
+    throw EFileError(path_, error);
+  };
+  struct stat info;
+  if (fstat(handle_, &info) != 0 || (info.st_size != size_ && ftruncate(handle_, size_) != 0)) fail(errno);
+  for (std::string_view rest = lines; !rest.empty();) {
+    const ssize_t written = write(handle_, rest.data(), rest.size());
+    if (written < 0 && errno != EINTR) fail(errno);
+    if (written > 0) rest.remove_prefix(static_cast<size_t>(written));
+  }
+  if (fdatasync(handle_) != 0) fail(errno);
+  if (!IsInFolder(handle_, path_)) fail(ENOENT);
+  size_ += static_cast<int64_t>(lines.size());
+}
+
+void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, SentState state) {
+  std::string lines;
+  for (const std::string &address : addresses) {
+    lines += Trim(address);
+    if (state != SentState::Sent) lines += '\t' + std::to_string(static_cast<int>(state));
+    lines += "\r\n";
+  }
+  try {
+    Append(lines);
+  } catch (const EFileError &) {
+    if (state != SentState::NotSent) unwritten_.insert(unwritten_.end(), addresses.begin(), addresses.end());
+    throw;
+  }
+}
+
+void TReceivedJournal::TakeBack(std::span<const std::string> addresses) {
+  try {
+    EmailsDbWrite(addresses, SentState::NotSent);
+  } catch (const EFileError &) {
+  }
+}
+
+void TReceivedJournal::Read(std::string_view text, const TEntry &entry) {
+  for (size_t end; (end = text.find('\n')) != std::string_view::npos; text.remove_prefix(end + 1)) {
+    const std::string_view line = text.substr(0, end);
+    const size_t tab = std::min(line.find('\t'), line.size());
+    const std::string_view state = TrimView(line.substr(tab));
+    entry(TrimView(line.substr(0, tab)), state.empty() ? SentState::Sent : ReadSentState(state));
+  }
+}
+
+TMergedJournal::TMergedJournal(const std::string &path, int64_t mergedBytes) {
+  if (mergedBytes < 0) return;
+  handle_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  mayBeRemoved_ = handle_ >= 0 && Lock(handle_, LOCK_EX | LOCK_NB) && FileSize(path) == mergedBytes;
+}
+
+TMergedJournal::~TMergedJournal() {
+  if (handle_ >= 0) close(handle_);
+}

@@ -1,0 +1,324 @@
+#include "editor/windows/Editor.h"
+#include "base/Files.h"
+#include "editor/windows/EditorPage.h"
+#include "ui/web/PageServer.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QDropEvent>
+#include <QEventLoop>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QMimeData>
+#include <QMimeDatabase>
+#include <QPointer>
+#include <QTimer>
+#include <QWebEngineScript>
+
+namespace {
+
+constexpr int LongestWait = 10'000; // milliseconds, for the page to answer
+
+QString AsScript(const QJsonArray &values) {
+  return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
+}
+
+/// A text as a literal, however long.
+QString Literal(const std::string &text) { return AsScript({QString::fromStdString(text)}) + "[0]"; }
+
+TEditorElement ReadElement(const QJsonValue &value) {
+  TEditorElement element{value["id"].toInt(), value["name"].toString().toStdString(), {}};
+  const QJsonObject attributes = value["attributes"].toObject();
+  for (auto i = attributes.begin(); i != attributes.end(); ++i)
+    element.Attributes[i.key().toStdString()] = i->toString().toStdString();
+  return element;
+}
+
+/// The drag ends with its event; what it held is used later.
+std::shared_ptr<QMimeData> Copy(const QMimeData &data) {
+  auto copy = std::make_shared<QMimeData>();
+  for (const QString &format : data.formats()) copy->setData(format, data.data(format));
+  if (data.hasImage()) copy->setImageData(data.imageData());
+  return copy;
+}
+
+/// Edits of texts and attributes can't change what the tags around them mean.
+bool NeedsCheck(const std::vector<TSourceDifference> &differences) {
+  for (const auto &difference : differences)
+    if (difference.Parts.size() != 1 || (!difference.Parts[0].Old && difference.Parts[0].Attributes.empty()))
+      return true;
+  return false;
+}
+
+} // namespace
+
+const TEditorElement *TEditorState::Around(std::string_view name) const {
+  for (const TEditorElement &element : Path)
+    if (element.Name == name) return &element;
+  return nullptr;
+}
+
+const TEditorElement *TEditorState::Cell() const {
+  for (const TEditorElement &element : Path)
+    if (element.Name == "td" || element.Name == "th") return &element;
+  return nullptr;
+}
+
+Editor::Editor(QWidget *parent) : QWebEngineView(parent), page_(new TEditorPage(this)) {
+  setObjectName("Editor");
+  setPage(page_);
+  setAcceptDrops(true);
+  connect(page_, &TEditorPage::Told, this, &Editor::Hear);
+  connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] {
+    if (map_) QTimer::singleShot(0, this, [this] { SetSource(map_->Source()); });
+  });
+  connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &Editor::CleanClipboard, Qt::QueuedConnection);
+}
+
+// The page lives a little longer than this object; its last signals must not arrive here.
+Editor::~Editor() { page_->disconnect(this); }
+
+void Editor::SetSource(std::string html) {
+  map_ = std::make_shared<TSourceMap>(std::move(html));
+  Load();
+}
+
+void Editor::Load() {
+  ready_ = modified_ = isMapped_ = false;
+  page_->Filter()->Folders = Folders;
+  page_->UseScripts(scripts_, ++document_);
+  content_ = std::make_unique<QObject>();
+  const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
+    if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
+    const std::string address = AddressFromEditor(path);
+    const std::string file = address.empty() || !ObjectFile ? "" : ObjectFile(address);
+    if (file.empty() || !FileExists(file)) return {};
+    return TContentFile{QMimeDatabase().mimeTypeForFile(QString::fromStdString(file)).name().toStdString(),
+                        ReadFile(file)};
+  });
+  origin_ = url.toString(QUrl::StripTrailingSlash | QUrl::RemovePath).toStdString();
+  load(url);
+}
+
+void Editor::Run(const char *name, const QJsonArray &arguments) {
+  const QString script = QString("editor.commands['%1'](...%2); 0").arg(name, AsScript(arguments));
+  if (ready_) page_->runJavaScript(script, QWebEngineScript::ApplicationWorld);
+  else waiting_.push_back([this, script] { page_->runJavaScript(script, QWebEngineScript::ApplicationWorld); });
+}
+
+void Editor::Ask(const QString &script, std::function<void(const QVariant &)> then) {
+  if (!ready_) return waiting_.push_back([this, script, then = std::move(then)] { Ask(script, then); });
+  page_->runJavaScript(script, QWebEngineScript::ApplicationWorld,
+                       [view = QPointer(this), then](const QVariant &answer) {
+                         if (view) QTimer::singleShot(0, view, [then, answer] { then(answer); });
+                       });
+}
+
+// What the page tells
+
+void Editor::OnTold(const std::string &kind, std::function<void(const QJsonValue &)> told) {
+  told_[kind] = std::move(told);
+}
+
+void Editor::Hear(const std::string &kind, const QJsonValue &value) {
+  if (kind == "ready") {
+    ready_ = true;
+    if (focusProxy()) focusProxy()->installEventFilter(this);
+    Run("ShowBorders", {showBorders_});
+    for (const auto &work : std::exchange(waiting_, {})) work();
+    emit Ready();
+  } else if (kind == "state") {
+    ReadState(value.toObject());
+    emit DisplayChanged();
+  } else if (kind == "changed") {
+    modified_ = true;
+    emit ModifiedChanged();
+  } else if (kind == "paused") {
+    if (modified_) GetSource([this](const std::string &html) { emit SourceChanged(html); });
+  } else if (kind == "resized") {
+    emit ImageResized(value["id"].toInt(), value["width"].toInt(), value["height"].toInt());
+  } else if (kind == "hover") {
+    emit LinkHovered(value.toString());
+  } else if (kind == "dblclick") {
+    emit DoubleClicked(ReadElement(value));
+  } else if (kind == "paste") {
+    emit PasteWanted();
+  } else if (const auto told = told_.find(kind); told != told_.end()) {
+    told->second(value);
+  }
+}
+
+void Editor::ReadState(const QJsonObject &state) {
+  state_ = {};
+  state_.Bold = state["bold"].toBool();
+  state_.Italic = state["italic"].toBool();
+  state_.Underline = state["underline"].toBool();
+  state_.Numbering = state["numbering"].toBool();
+  state_.Bullets = state["bullets"].toBool();
+  state_.Justify = state["justify"].toInt();
+  state_.FontName = state["font"].toString().toStdString();
+  state_.FontHTMLSize = state["size"].toInt();
+  state_.FontSizePx = state["px"].toDouble();
+  state_.CanUndo = state["undo"].toBool();
+  state_.CanRedo = state["redo"].toBool();
+  state_.HasSelection = state["selected"].toBool();
+  state_.SelText = state["text"].toString().toStdString();
+  state_.IsImageSelected = state["picture"].toBool();
+  state_.TableRows = state["table"]["rows"].toInt();
+  state_.TableColumns = state["table"]["columns"].toInt();
+  state_.SelectedCells = state["cells"].toInt();
+  for (const QJsonValue element : state["path"].toArray()) state_.Path.push_back(ReadElement(element));
+}
+
+// The source
+
+void Editor::GetSource(std::function<void(const std::string &)> then) {
+  if (!map_) return then("");
+  if (!ready_) return waiting_.push_back([this, then = std::move(then)] { GetSource(then); });
+  // Edits that the page has made but not told yet count too.
+  QString script = "editor.taken();";
+  if (!std::exchange(isMapped_, true))
+    script += "editor.lateMap = () => editor.map(" + Literal(map_->Numbered(origin_)) + "," +
+              QString::number(map_->Count()) + ");";
+  script += "JSON.stringify(editor.take(" + QString(SourceOptions.Preserve ? "false" : "true") + "))";
+  modified_ = false;
+  Ask(script, [this, then = std::move(then), map = map_](const QVariant &answer) {
+    if (map != map_) return then(map_->Source()); // another document is shown by now
+    Merge(answer, then);
+  });
+}
+
+/// `answer`: [differences, or null for a page to be written anew; the page written anew, where it may be needed].
+void Editor::Merge(const QVariant &answer, std::function<void(const std::string &)> then) {
+  const QJsonArray taken = QJsonDocument::fromJson(answer.toString().toUtf8()).array();
+  const auto differences = ReadDifferences(QJsonDocument(taken.at(0).toArray()).toJson(QJsonDocument::Compact));
+  const std::string written = taken.at(1).toString().toStdString();
+  const auto rewritten = [this, map = map_, written] { return map->Rewritten(written, SourceOptions); };
+  if (taken.isEmpty()) return then(map_->Source()); // the page went away
+  const auto merged = taken.at(0).isNull() ? std::nullopt : map_->Merge(*differences, nullptr);
+  if (!merged) return then(rewritten());
+  const std::string result = *map_->Merge(*differences, &SourceOptions);
+  if (!NeedsCheck(*differences)) return then(result);
+  Ask("editor.check(" + Literal(TSourceMap(*merged).Shown()) + ")",
+      [then = std::move(then), rewritten, result](const QVariant &same) {
+        then(same.toBool() ? result : rewritten());
+      });
+}
+
+std::string Editor::GetSource() {
+  struct TAnswer {
+    std::string html;
+    bool isThere = false;
+    QPointer<QEventLoop> loop;
+  };
+  const auto answer = std::make_shared<TAnswer>();
+  answer->html = map_ ? map_->Source() : "";
+  QEventLoop loop;
+  answer->loop = &loop;
+  GetSource([answer](const std::string &html) {
+    answer->html = html;
+    answer->isThere = true;
+    if (answer->loop) answer->loop->quit();
+  });
+  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
+  if (!answer->isThere) loop.exec(QEventLoop::ExcludeUserInputEvents);
+  return answer->html;
+}
+
+// Commands
+
+void Editor::CaretToPoint(const QPoint &place) {
+  Run("CaretToPoint", {place.x() / zoomFactor(), place.y() / zoomFactor()});
+}
+void Editor::CutToClipboard() { page_->triggerAction(QWebEnginePage::Cut); }
+void Editor::CopyToClipboard() { page_->triggerAction(QWebEnginePage::Copy); }
+
+void Editor::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
+  const QJsonArray arguments{QString::fromStdString(text), fromStart, backward};
+  Ask("editor.find(..." + AsScript(arguments) + ")",
+      [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
+}
+
+void Editor::SetAttributes(const TAttributeChanges &changes) {
+  QJsonObject all;
+  for (const auto &[id, attributes] : changes) {
+    QJsonObject values;
+    for (const auto &[name, value] : attributes)
+      values[QString::fromStdString(name)] = value ? QJsonValue(QString::fromStdString(*value)) : QJsonValue();
+    all[QString::number(id)] = values;
+  }
+  Run("SetAttributes", {all});
+}
+
+void Editor::FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then) {
+  Ask("JSON.stringify([...document.querySelectorAll(" + Literal(selector) + ")].map(editor.describe))",
+      [then = std::move(then)](const QVariant &answer) {
+        std::vector<TEditorElement> found;
+        for (const QJsonValue element : QJsonDocument::fromJson(answer.toString().toUtf8()).array())
+          found.push_back(ReadElement(element));
+        then(found);
+      });
+}
+
+void Editor::InsertTable(int rows, int columns, const std::string &tableAttributes, const std::string &cellAttributes) {
+  Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
+}
+
+void Editor::SetShowBorders(bool shown) {
+  showBorders_ = shown;
+  Run("ShowBorders", {shown});
+}
+
+/// Copied pictures name the places where the editor gets them; other programs need their real addresses.
+void Editor::CleanClipboard() {
+  QClipboard *clipboard = QApplication::clipboard();
+  const QMimeData *data = clipboard->ownsClipboard() ? clipboard->mimeData() : nullptr;
+  const QString begin = QString::fromStdString(origin_) + "/web/";
+  if (origin_.empty() || !data || !data->html().contains(begin)) return;
+  QString html = data->html();
+  for (qsizetype at = html.indexOf(begin); at >= 0; at = html.indexOf(begin, at + 1)) {
+    qsizetype end = at + begin.size();
+    while (end < html.size() && (html[end].isLetterOrNumber() || QString("%-._").contains(html[end]))) ++end;
+    const QString address = html.mid(at + begin.size(), end - at - begin.size());
+    html.replace(at, end - at, QString::fromUtf8(QByteArray::fromPercentEncoding(address.toUtf8())).toHtmlEscaped());
+  }
+  const auto cleaned = new QMimeData;
+  cleaned->setHtml(html);
+  cleaned->setText(data->text());
+  clipboard->setMimeData(cleaned);
+}
+
+// Events
+
+void Editor::contextMenuEvent(QContextMenuEvent *event) {
+  QTimer::singleShot(0, this, [this, place = event->globalPos()] { emit ContextMenuWanted(place); });
+}
+
+void Editor::dragEnterEvent(QDragEnterEvent *event) {
+  const auto source = qobject_cast<QWidget *>(event->source());
+  isForeignDrag_ = !source || (source != this && !isAncestorOf(source));
+  if (isForeignDrag_) event->acceptProposedAction();
+  else QWebEngineView::dragEnterEvent(event);
+}
+
+void Editor::dragMoveEvent(QDragMoveEvent *event) {
+  if (!isForeignDrag_) return QWebEngineView::dragMoveEvent(event);
+  event->acceptProposedAction();
+  CaretToPoint(event->position().toPoint());
+}
+
+void Editor::dropEvent(QDropEvent *event) {
+  if (!isForeignDrag_) return QWebEngineView::dropEvent(event);
+  event->setDropAction(Qt::CopyAction);
+  event->accept();
+  CaretToPoint(event->position().toPoint());
+  setFocus();
+  QTimer::singleShot(0, this, [this, data = Copy(*event->mimeData())] { emit Dropped(data); });
+}
+
+bool Editor::eventFilter(QObject *object, QEvent *event) {
+  if (event->type() == QEvent::FocusIn) emit Entered();
+  if (event->type() == QEvent::FocusOut) emit Left();
+  return QWebEngineView::eventFilter(object, event);
+}

@@ -1,0 +1,210 @@
+// The editing surface of the message: an HTML page that people write in, a part of the window like any other.
+//
+//   editor.SetSource(html);
+//   editor.ToggleBold();                                       // acts on the selection; each command is one step of undo
+//   if (const auto *link = editor.State().Around("a"))         // what the caret stands in, known at once
+//     editor.SetAttributes({{link->Id, {{"href", "https://example.org/"}}}});
+//   connect(&editor, &Editor::SourceChanged, ...);             // a moment after the person stopped typing
+//
+// The page's own scripts never run; it reaches neither the web nor the disk but for the pictures that `ObjectFile`
+// and `Folders` give it, and nothing in it can call the program. Signals come from the event loop, so that their slots may
+// open dialogs.
+//
+// The source stays the master: what nobody edited keeps every byte (see editor/SourceMap.h).
+#pragma once
+#include "editor/SourceMap.h"
+#include <QJsonArray>
+#include <QWebEngineView>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+class QMimeData;
+class TEditorPage;
+
+/// An element of the page. Its number holds until another source is shown.
+struct TEditorElement {
+  int Id = 0;
+  std::string Name; // "img"
+  std::map<std::string, std::string> Attributes;
+  std::string operator[](const std::string &attribute) const {
+    const auto found = Attributes.find(attribute);
+    return found == Attributes.end() ? "" : found->second;
+  }
+};
+
+/// What the caret stands in, as of the last move.
+struct TEditorState {
+  bool Bold = false, Italic = false, Underline = false, Numbering = false, Bullets = false;
+  int Justify = 1; // 1 left, 2 centre, 3 right, 4 justified
+  std::string FontName;
+  int FontHTMLSize = 0; // 1 to 7; 0: a size of a style
+  double FontSizePx = 0;
+  bool CanUndo = false, CanRedo = false;
+  bool HasSelection = false;
+  std::string SelText;                 // its beginning
+  bool IsImageSelected = false;        // then it is Path[0]
+  int TableRows = 0, TableColumns = 0; // of the table around; 0 without one
+  int SelectedCells = 0;               // 1 for a caret in one
+  std::vector<TEditorElement> Path;    // from the innermost element to the body
+
+  /// The nearest element of that name ("a", "table"), the innermost one included.
+  const TEditorElement *Around(std::string_view name) const;
+  const TEditorElement *Cell() const;
+};
+
+using TAttributeChanges = std::map<int, std::map<std::string, std::optional<std::string>>>; // by element; none removes
+
+class Editor : public QWebEngineView {
+  Q_OBJECT
+public:
+  explicit Editor(QWidget *parent = nullptr);
+  ~Editor() override;
+
+  // The document
+
+  /// Shows another source. What was undone before is forgotten.
+  void SetSource(std::string html);
+  /// What the page shows, merged into its source; that source itself when nobody edited it. `then` is called from the
+  /// event loop.
+  void GetSource(std::function<void(const std::string &html)> then);
+  /// The same, waiting for the page. Only from posted code: never from a call of a web page.
+  std::string GetSource();
+  /// Edited since the source was last taken.
+  bool Modified() const { return modified_; }
+  bool Busy() const { return !ready_; }
+  TSourceOptions SourceOptions;
+
+  /// The file behind an object of the web ("https://..."); empty when there is none yet.
+  std::function<std::string(const std::string &address)> ObjectFile;
+  /// Whose files the page may show.
+  std::vector<std::string> Folders;
+  /// Pictures that were missing may have been fetched.
+  void ShowFetched() { Run("ShowFetched"); }
+
+  // Caret and selection
+
+  const TEditorState &State() const { return state_; }
+  void SelectAll() { Run("SelectAll"); }
+  void SelectElement(int id) { Run("SelectElement", {id}); }
+  void CaretToPoint(const QPoint &place);
+  void ClearSelection() { Run("ClearSelection"); }
+  /// Plain text in the place of the selection.
+  void SetSelText(const std::string &text) { Run("SetSelText", {QString::fromStdString(text)}); }
+  /// HTML in the place of the selection. What comes from outside has to be cleaned first (editor/PastedHtml.h).
+  void InsertHTML(const std::string &html) { Run("InsertHTML", {QString::fromStdString(html)}); }
+  void CutToClipboard();
+  void CopyToClipboard();
+  void Undo() { Run("Undo"); }
+  void Redo() { Run("Redo"); }
+  /// From the selection on, or from the start; `then` gets whether there was one.
+  void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool found)> then);
+
+  // Styles
+
+  void ToggleBold() { Run("ToggleBold"); }
+  void ToggleItalic() { Run("ToggleItalic"); }
+  void ToggleUnderline() { Run("ToggleUnderline"); }
+  void ToggleNumbering() { Run("ToggleNumbering"); }
+  void ToggleBullets() { Run("ToggleBullets"); }
+  void IncreaseIndentation() { Run("IncreaseIndentation"); }
+  void DecreaseIndentation() { Run("DecreaseIndentation"); }
+  void SetJustify(int justify) { Run("SetJustify", {justify}); }
+  void SetFontName(const std::string &name) { Run("SetFontName", {QString::fromStdString(name)}); }
+  void SetFontHTMLSize(int size) { Run("SetFontHTMLSize", {size}); }
+  void SetForeColor(const std::string &color) { Run("SetForeColor", {QString::fromStdString(color)}); }
+  void SetBackColor(const std::string &color) { Run("SetBackColor", {QString::fromStdString(color)}); }
+
+  // Elements
+
+  void SetAttributes(const TAttributeChanges &changes);
+  /// An element by other HTML; with "" it goes.
+  void ReplaceElement(int id, const std::string &html) { Run("ReplaceElement", {id, QString::fromStdString(html)}); }
+  void CreateHyperlink(const std::string &url) { Run("CreateHyperlink", {QString::fromStdString(url)}); }
+  void RemoveHyperlink() { Run("RemoveHyperlink"); }
+  void InsertHorizontalLine() { Run("InsertHorizontalLine"); }
+  void InsertLineBreak() { Run("InsertLineBreak"); }
+  void InsertParagraph() { Run("InsertParagraph"); }
+  void InsertDivision() { Run("InsertDivision"); }
+  void InsertNoBreakSpace() { Run("InsertNoBreakSpace"); }
+  /// All elements that a selector finds, such as "a[href]", "img" or "bgsound".
+  void FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then);
+
+  // Tables: each acts on the cell of the caret
+
+  /// The attributes are written as they stand in a tag: " border=\"0\"".
+  void InsertTable(int rows, int columns, const std::string &tableAttributes = "",
+                   const std::string &cellAttributes = "");
+  void AlterTable(int rows, int columns) { Run("AlterTable", {rows, columns}); }
+  void TableInsertRow() { Run("TableInsertRow"); }
+  void TableInsertColumn() { Run("TableInsertColumn"); }
+  void TableInsertCell() { Run("TableInsertCell"); }
+  void TableDeleteRow() { Run("TableDeleteRow"); }
+  void TableDeleteColumn() { Run("TableDeleteColumn"); }
+  void TableDeleteCell() { Run("TableDeleteCell"); }
+  void TableMergeCells() { Run("TableMergeCells"); }
+  void TableSplitCell() { Run("TableSplitCell"); }
+  /// Tables without lines show where their cells are.
+  void SetShowBorders(bool shown);
+  bool ShowBorders() const { return showBorders_; }
+
+  // For rooms that need more of the page: their script runs beside those of surface/ and finds the page's side of
+  // all this in the object `editor` (step, element, commands, tell).
+
+  /// A script from the resources. `told` hears what it hands to editor.tell(kind, value).
+  void AddScript(const QString &resource) { scripts_.push_back(resource); }
+  void OnTold(const std::string &kind, std::function<void(const QJsonValue &value)> told);
+  /// Calls editor.commands[name].
+  void Run(const char *name, const QJsonArray &arguments = {});
+  /// The value of an expression.
+  void Ask(const QString &script, std::function<void(const QVariant &)> then);
+
+signals:
+  void Ready();
+  /// The caret moved, or what it stands in changed.
+  void DisplayChanged();
+  /// The first edit since the source was taken.
+  void ModifiedChanged();
+  /// After an edit and a pause, with what the page shows now.
+  void SourceChanged(const std::string &html);
+  /// The person resized a picture with its handles.
+  void ImageResized(int id, int width, int height);
+  /// The address of the link under the mouse; empty when there is none.
+  void LinkHovered(const QString &address);
+  void DoubleClicked(const TEditorElement &element);
+  /// A key or a menu of the desktop asks for the clipboard.
+  void PasteWanted();
+  /// Something from outside was dropped; the caret stands there.
+  void Dropped(const std::shared_ptr<QMimeData> &data);
+  void ContextMenuWanted(const QPoint &place);
+  void Entered();
+  void Left();
+
+protected:
+  void contextMenuEvent(QContextMenuEvent *event) override;
+  void dragEnterEvent(QDragEnterEvent *event) override;
+  void dragMoveEvent(QDragMoveEvent *event) override;
+  void dropEvent(QDropEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+  void Hear(const std::string &kind, const QJsonValue &value);
+  void ReadState(const QJsonObject &state);
+  void Load();
+  void Merge(const QVariant &answer, std::function<void(const std::string &)> then);
+  void CleanClipboard();
+
+  TEditorPage *page_;
+  std::shared_ptr<TSourceMap> map_;
+  std::string origin_;
+  std::unique_ptr<QObject> content_;
+  TEditorState state_;
+  std::vector<QString> scripts_;
+  std::map<std::string, std::function<void(const QJsonValue &)>> told_;
+  std::vector<std::function<void()>> waiting_; // for the page
+  bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, isForeignDrag_ = false;
+  int document_ = 0;
+};

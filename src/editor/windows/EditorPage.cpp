@@ -1,0 +1,49 @@
+#include "editor/windows/EditorPage.h"
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QTimer>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+
+namespace {
+
+QString ScriptText(const QString &resource) {
+  QFile file(resource);
+  return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) + "\n" : QString();
+}
+
+} // namespace
+
+TEditorPage::TEditorPage(QObject *parent) : TBrowserPage(PageKind::Content, parent) {
+  settings()->setAttribute(QWebEngineSettings::PluginsEnabled, false);
+}
+
+void TEditorPage::UseScripts(const std::vector<QString> &resources, int document) {
+  document_ = document;
+  QString text = QString("(globalThis.editor = {}).document = %1;\n").arg(document);
+  for (const char *own : {"history", "sourcemap", "tables"}) text += ScriptText(QString(":/surface/%1.js").arg(own));
+  for (const QString &resource : resources) text += ScriptText(resource);
+  text += ScriptText(":/surface/surface.js"); // begins to watch
+  QWebEngineScript script;
+  script.setInjectionPoint(QWebEngineScript::DocumentReady);
+  script.setWorldId(QWebEngineScript::ApplicationWorld);
+  script.setRunsOnSubFrames(false);
+  script.setSourceCode(text);
+  scripts().clear();
+  scripts().insert(script);
+}
+
+void TEditorPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &message, int line,
+                                           const QString &source) {
+  if (!message.startsWith('\x01')) {
+    if (level == ErrorMessageLevel && !source.startsWith("content:"))
+      qWarning("editor:%d: %s", line, qPrintable(message));
+    return;
+  }
+  const QJsonArray told = QJsonDocument::fromJson(message.mid(1).toUtf8()).array();
+  QTimer::singleShot(0, this, [this, told] {
+    if (told.at(2).toInt() == document_) emit Told(told.at(0).toString().toStdString(), told.at(1));
+  });
+}

@@ -1,0 +1,294 @@
+// The page as an editor: what the caret stands in, the commands, and what the program is told.
+(editor => {
+  const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
+  const elements = new Map(), numbers = new WeakMap();
+  let last = 0, picture = null, wrote = 0, pause = 0, state = 0, shownState = '';
+  editor.tell = tell;
+
+  // The program knows elements by numbers, which hold as long as the page is shown.
+  const numberOf = element => {
+    if (!numbers.has(element)) numbers.set(element, ++last), elements.set(last, new WeakRef(element));
+    return numbers.get(element);
+  };
+  const element = number => elements.get(number)?.deref() || null;
+  const describe = e => {
+    const values = {};
+    for (const {name, value} of e.attributes) values[name] = editor.original(value);
+    return {id: numberOf(e), name: e.localName, attributes: values};
+  };
+  editor.element = element;
+  editor.describe = describe;
+
+  // Where the caret is
+
+  const selection = () => document.getSelection();
+  const selectedPicture = () => {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed) return null;
+    const range = s.getRangeAt(0);
+    const pictures = [...range.cloneContents().querySelectorAll('img')];
+    if (pictures.length !== 1 || String(s).trim()) return null;
+    return [...document.images].find(image => s.containsNode(image, true)) || null;
+  };
+  const caretElement = () => {
+    const s = selection();
+    if (picture?.isConnected) return picture;
+    if (!s.rangeCount) return document.body;
+    const range = s.getRangeAt(0);
+    // With a whole element chosen, that is meant and not what it stands in.
+    let node = range.startContainer;
+    if (node.nodeType === 1 && !range.collapsed && node.childNodes[range.startOffset]) node = node.childNodes[range.startOffset];
+    return node.nodeType === 1 ? node : node.parentElement || document.body;
+  };
+  editor.around = name => caretElement()?.closest(name) || null;
+
+  function fontSize(from) {
+    for (let e = from; e && e !== document.body; e = e.parentElement) {
+      if (e.style.fontSize || e.style.font) return 0;
+      if (e.localName === 'font' && e.getAttribute('size')) {
+        const size = e.getAttribute('size').trim(), n = parseInt(size, 10);
+        return Math.min(7, Math.max(1, /^[+-]/.test(size) ? 3 + n : n)) || 0;
+      }
+    }
+    return 0;
+  }
+
+  function sendState() {
+    state = 0;
+    const s = selection(), at = caretElement();
+    if (!at || !at.isConnected) return;
+    const style = getComputedStyle(at), path = [];
+    let underline = false, strike = false;
+    for (let e = at; e && e !== document.documentElement; e = e.parentElement) {
+      if (path.length < 40) path.push(describe(e));
+      const line = e.style.textDecorationLine || e.style.textDecoration;
+      underline ||= e.localName === 'u' || e.localName === 'ins' || /underline/.test(line) ||
+        (e.localName === 'a' && e.hasAttribute('href') && /underline/.test(getComputedStyle(e).textDecorationLine));
+      strike ||= /^(s|strike|del)$/.test(e.localName) || /line-through/.test(line);
+    }
+    const list = at.closest('ul,ol');
+    const table = at.closest('table');
+    const message = {
+      bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline, strike,
+      numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
+      justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
+      font: style.fontFamily, size: fontSize(at), px: parseFloat(style.fontSize) || 0,
+      undo: editor.canUndo(), redo: editor.canRedo(),
+      selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!picture?.isConnected,
+      table: table ? editor.tableSize(table) : null, cells: s.isCollapsed || !table ? 1 : editor.selectedCells().length,
+      path};
+    const text = JSON.stringify(message);
+    if (text !== shownState) tell('state', message);
+    shownState = text;
+  }
+  const stateChanged = () => { state ||= setTimeout(sendState, 0); };
+  editor.stateChanged = stateChanged;
+
+  // Pictures: a click takes one, its corners change its size
+
+  const overlay = document.createElement('editor-handles');
+  const shadow = overlay.attachShadow({mode: 'closed'});
+  shadow.innerHTML = `<style>
+    :host { all: initial !important; position: absolute !important; left: 0; top: 0; z-index: 2147483647 !important }
+    #frame { position: absolute; outline: 2px solid #3574e2; box-sizing: border-box; pointer-events: none }
+    #frame[hidden] { display: none }
+    i { position: absolute; width: 10px; height: 10px; margin: -5px; background: #fff; border: 2px solid #3574e2;
+        border-radius: 50%; box-sizing: border-box; pointer-events: auto }
+    b { position: absolute; right: 4px; bottom: 4px; font: 12px sans-serif; color: #fff; background: #000a; padding: 2px 6px;
+        border-radius: 3px }
+    b:empty { display: none }
+  </style><div id=frame hidden><b></b></div>`;
+  const frame = shadow.getElementById('frame'), label = shadow.querySelector('b');
+  for (const [x, y] of [[0, 0], [.5, 0], [1, 0], [0, .5], [1, .5], [0, 1], [.5, 1], [1, 1]]) {
+    const handle = document.createElement('i');
+    handle.style.cssText = `left:${x * 100}%;top:${y * 100}%;cursor:` +
+      (x === .5 ? 'ns' : y === .5 ? 'ew' : x === y ? 'nwse' : 'nesw') + '-resize';
+    handle.addEventListener('mousedown', event => resize(event, x, y));
+    frame.append(handle);
+  }
+  editor.overlay = overlay;
+
+  function showHandles() {
+    frame.hidden = !picture?.isConnected;
+    if (frame.hidden) return;
+    const box = picture.getBoundingClientRect();
+    frame.style.cssText = `left:${box.left + scrollX}px;top:${box.top + scrollY}px;width:${box.width}px;height:${box.height}px`;
+  }
+
+  function resize(start, x, y) {
+    start.preventDefault();
+    start.stopPropagation();
+    const image = picture, box = image.getBoundingClientRect(), ratio = box.width / box.height;
+    let width = box.width, height = box.height;
+    const move = event => {
+      const dx = (event.clientX - start.clientX) * (x ? 1 : -1), dy = (event.clientY - start.clientY) * (y ? 1 : -1);
+      width = Math.max(4, x === .5 ? box.width : box.width + dx);
+      height = Math.max(4, y === .5 ? box.height : box.height + dy);
+      if (x !== .5 && y !== .5) height = width / ratio;
+      frame.style.width = width + 'px';
+      frame.style.height = height + 'px';
+      label.textContent = Math.round(width) + ' \u00d7 ' + Math.round(height);
+    };
+    const end = () => {
+      removeEventListener('mousemove', move, true);
+      removeEventListener('mouseup', end, true);
+      label.textContent = '';
+      setSize(image, Math.round(width), Math.round(height));
+      tell('resized', {id: numberOf(image), width: Math.round(width), height: Math.round(height)});
+    };
+    addEventListener('mousemove', move, true);
+    addEventListener('mouseup', end, true);
+  }
+
+  function setSize(image, width, height) {
+    editor.step(() => {
+      for (const [name, value] of [['width', width], ['height', height]]) {
+        image.setAttribute(name, value);
+        if (image.style[name]) image.style[name] = value + 'px';
+      }
+      if (image.style.maxWidth && parseFloat(image.style.maxWidth) < width) image.style.maxWidth = width + 'px';
+    });
+    showHandles();
+  }
+
+  function take(image) {
+    picture = image;
+    if (image) {
+      const range = document.createRange();
+      range.selectNode(image);
+      selection().removeAllRanges();
+      selection().addRange(range);
+    }
+    showHandles();
+    stateChanged();
+  }
+
+  // Commands
+
+  const run = (name, value) => editor.step(() => document.execCommand(name, false, value));
+  const style = name => () => run(name);
+  const into = html => run('insertHTML', html);
+  const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
+  editor.commands = Object.assign(editor.commands || {}, {
+    Undo: () => editor.undo(), Redo: () => editor.redo(),
+    ToggleBold: style('bold'), ToggleItalic: style('italic'), ToggleUnderline: style('underline'),
+    ToggleNumbering: style('insertOrderedList'), ToggleBullets: style('insertUnorderedList'),
+    IncreaseIndentation: style('indent'), DecreaseIndentation: style('outdent'),
+    SetJustify: n => run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]),
+    SetFontName: name => run('fontName', name),
+    SetFontHTMLSize: size => run('fontSize', size),
+    SetForeColor: color => run('foreColor', color), SetBackColor: color => run('hiliteColor', color),
+    RemoveFormat: style('removeFormat'),
+    SelectAll: () => selection().selectAllChildren(document.body),
+    ClearSelection: () => run('delete'),
+    SetSelText: value => run('insertText', value),
+    InsertHTML: into,
+    InsertHorizontalLine: () => run('insertHorizontalRule'), InsertLineBreak: () => run('insertLineBreak'),
+    InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
+    InsertNoBreakSpace: () => into('&nbsp;'),
+    CreateHyperlink: href => {
+      const image = picture;
+      editor.step(() => {
+        if (selection().isCollapsed) into(`<a href="${text(href).replace(/"/g, '&quot;')}">${text(href)}</a>`);
+        else run('createLink', href);
+        if (image?.isConnected) image.setAttribute('border', '0');
+      });
+    },
+    RemoveHyperlink: () => {
+      const link = editor.around('a');
+      if (link) editor.step(() => link.replaceWith(...link.childNodes));
+    },
+    // One step: {number: {attribute: value, or null to take it away}}.
+    SetAttributes: changes => editor.step(() => {
+      for (const [number, values] of Object.entries(changes)) {
+        const e = element(+number);
+        for (const [name, value] of e ? Object.entries(values) : [])
+          if (value === null) e.removeAttribute(name);
+          else e.setAttribute(name, value);
+      }
+    }),
+    ReplaceElement: (number, html) => editor.step(() => {
+      const e = element(number), parts = document.createRange().createContextualFragment(html);
+      if (e?.isConnected) e.replaceWith(parts);
+    }),
+    SelectElement: number => {
+      const e = element(number);
+      if (!e) return;
+      e.scrollIntoView({block: 'nearest'});
+      if (e.localName === 'img') take(e);
+      else selection().selectAllChildren(e);
+    },
+    CaretToPoint: (x, y) => {
+      const range = document.caretRangeFromPoint(x, y);
+      if (!range) return;
+      take(null);
+      selection().removeAllRanges();
+      selection().addRange(range);
+    },
+    // Pictures that have been fetched meanwhile are shown.
+    ShowFetched: () => editor.silently(() => {
+      for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
+    }),
+    ShowBorders: on => document.documentElement && borders(on),
+  });
+
+  const lines = new CSSStyleSheet();
+  lines.replaceSync('table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 }');
+  const borders = on => { document.adoptedStyleSheets = on ? [lines] : []; };
+
+  // {found}: forward or backward from the selection, or from the start.
+  editor.find = (wanted, fromStart, backward) => {
+    take(null);
+    const s = selection();
+    if (fromStart) s.setPosition(document.body, 0);
+    return window.find(wanted, false, backward, false, false, false, false);
+  };
+  editor.links = () => [...document.links].map(describe);
+
+  // What the program hears
+
+  editor.onChange = () => {
+    if (!wrote) wrote = 1, tell('changed');
+    clearTimeout(pause);
+    pause = setTimeout(() => tell('paused'), editor.pause || 700);
+    if (picture) requestAnimationFrame(showHandles);
+    stateChanged();
+  };
+  editor.taken = () => { wrote = 0; };
+
+  document.addEventListener('selectionchange', () => {
+    const now = selectedPicture();
+    if (now !== picture) picture = now, showHandles();
+    stateChanged();
+  });
+  document.addEventListener('mousedown', event => {
+    if (event.target.localName === 'img') event.preventDefault(), window.focus(), take(event.target);
+    else if (event.target !== overlay && picture) take(null);
+  });
+  document.addEventListener('dblclick', event => tell('dblclick', describe(event.target)));
+  let hovered = '';
+  document.addEventListener('mouseover', event => {
+    const href = event.target.closest?.('a[href],area[href]')?.getAttribute('href') || '';
+    if (href !== hovered) tell('hover', hovered = href);
+  });
+  document.addEventListener('click', event => event.target.closest?.('a') && event.preventDefault(), true);
+  addEventListener('resize', showHandles);
+  document.addEventListener('load', event => event.target === picture && showHandles(), true);
+  // The program reads the clipboard itself: what comes in has to be cleaned first.
+  document.addEventListener('paste', event => { event.preventDefault(); tell('paste'); }, true);
+  document.addEventListener('keydown', event => {
+    const key = event.key.toLowerCase();
+    if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
+    event.preventDefault();
+    if (key === 'z' && !event.shiftKey) editor.undo();
+    else editor.redo();
+  });
+
+  document.documentElement.append(overlay);
+  document.designMode = 'on';
+  document.execCommand('styleWithCSS', false, false);
+  document.execCommand('defaultParagraphSeparator', false, 'div');
+  editor.startHistory();
+  selection().setPosition(document.body, 0);
+  tell('ready');
+})(globalThis.editor ||= {});

@@ -1,0 +1,156 @@
+// Rows, columns and cells of the table around the caret, with cells that span several.
+(editor => {
+  const around = name => editor.around(name);
+
+  // The cells by their places: grid[row][column]; a cell that spans several stands in all of them.
+  function grid(table) {
+    const rows = [...table.rows], cells = rows.map(() => []);
+    rows.forEach((row, r) => {
+      let c = 0;
+      for (const cell of row.cells) {
+        while (cells[r][c]) ++c;
+        for (let y = r; y < Math.min(rows.length, r + (cell.rowSpan || rows.length)); ++y)
+          for (let x = c; x < c + cell.colSpan; ++x) cells[y][x] = cell;
+        c += cell.colSpan;
+      }
+    });
+    return cells;
+  }
+
+  function place(cells, cell) {
+    for (let r = 0; r < cells.length; ++r) {
+      const c = cells[r].indexOf(cell);
+      if (c >= 0) return {r, c};
+    }
+    return null;
+  }
+
+  function emptyCell(like) {
+    const cell = document.createElement(like ? like.localName : 'td');
+    for (const {name, value} of like ? like.attributes : [])
+      if (!/^(id|colspan|rowspan|width|height)$/i.test(name)) cell.setAttribute(name, value);
+    cell.innerHTML = '&nbsp;';
+    return cell;
+  }
+
+  const span = (cell, name, size) => size > 1 ? cell.setAttribute(name, size) : cell.removeAttribute(name);
+
+  // Puts a cell into a row so that it comes to stand in that column.
+  function putCell(table, cells, r, c, cell) {
+    const row = table.rows[r];
+    for (let x = c; x < cells[r].length; ++x)
+      if (cells[r][x]?.parentNode === row) return row.insertBefore(cell, cells[r][x]);
+    return row.appendChild(cell);
+  }
+
+  function insertRow(table, r) { // below that row; -1 at the top
+    const cells = grid(table), model = table.rows[Math.max(r, 0)], row = document.createElement('tr');
+    for (const {name, value} of model ? model.attributes : []) if (name !== 'id') row.setAttribute(name, value);
+    const above = cells[r] || [], below = cells[r + 1] || [], grown = new Set();
+    for (let c = 0; c < (cells[Math.max(r, 0)] || []).length; ++c) {
+      const cell = above[c];
+      if (cell && cell === below[c]) {
+        if (!grown.has(cell)) span(cell, 'rowspan', cell.rowSpan + 1);
+        grown.add(cell);
+      } else row.append(emptyCell(cell || below[c]));
+    }
+    if (!model) (table.tBodies[0] || table).append(row);
+    else if (r < 0) model.before(row);
+    else model.after(row);
+  }
+
+  function insertColumn(table, c) { // right of that column
+    const cells = grid(table), grown = new Set();
+    cells.forEach((row, r) => {
+      const cell = row[c];
+      if (cell && cell === row[c + 1]) {
+        if (!grown.has(cell)) span(cell, 'colspan', cell.colSpan + 1);
+        grown.add(cell);
+      } else putCell(table, cells, r, c + 1, emptyCell(cell));
+    });
+  }
+
+  function deleteRow(table, r) {
+    const cells = grid(table);
+    for (const [c, cell] of cells[r].entries()) {
+      if (!cell || cells[r][c - 1] === cell) continue;
+      const begins = cells[r - 1]?.[c] !== cell, goesOn = cells[r + 1]?.[c] === cell;
+      if (!begins || goesOn) span(cell, 'rowspan', cell.rowSpan - 1);
+      if (begins && goesOn) putCell(table, cells, r + 1, c + cell.colSpan, cell);
+    }
+    table.rows[r].remove();
+    if (!table.rows.length) table.remove();
+  }
+
+  function deleteColumn(table, c) {
+    for (const cell of new Set(grid(table).map(row => row[c]).filter(Boolean)))
+      if (cell.colSpan > 1) span(cell, 'colspan', cell.colSpan - 1);
+      else cell.remove();
+    if (![...table.rows].some(row => row.cells.length)) table.remove();
+  }
+
+  const selectedCells = () => {
+    const table = around('table'), selection = document.getSelection();
+    return table && selection.rangeCount
+      ? [...table.querySelectorAll('td,th')].filter(cell => cell.closest('table') === table && selection.containsNode(cell, true)) : [];
+  };
+
+  function merge() {
+    const chosen = selectedCells(), table = around('table'), cells = grid(table);
+    const places = cells.flatMap((row, r) => row.map((cell, c) => chosen.includes(cell) ? {r, c} : null)).filter(Boolean);
+    const [top, left] = [Math.min(...places.map(p => p.r)), Math.min(...places.map(p => p.c))];
+    const [bottom, right] = [Math.max(...places.map(p => p.r)), Math.max(...places.map(p => p.c))];
+    const all = new Set(cells.slice(top, bottom + 1).flatMap(row => row.slice(left, right + 1)));
+    const [into, ...others] = all;
+    for (const cell of others) {
+      if (cell.textContent.trim() || cell.querySelector('img')) into.append(document.createElement('br'), ...cell.childNodes);
+      cell.remove();
+    }
+    span(into, 'colspan', right - left + 1);
+    span(into, 'rowspan', bottom - top + 1);
+  }
+
+  function split() {
+    const cell = editor.cell(), table = around('table'), cells = grid(table), {r, c} = place(cells, cell);
+    const [width, height] = [cell.colSpan, cell.rowSpan];
+    if (width === 1 && height === 1) { // the other cells of the column grow
+      for (const other of new Set(cells.map(row => row[c]))) if (other && other !== cell) span(other, 'colspan', other.colSpan + 1);
+      return cell.after(emptyCell(cell));
+    }
+    span(cell, 'colspan', 1);
+    span(cell, 'rowspan', 1);
+    for (let y = r; y < Math.min(r + height, cells.length); ++y)
+      for (let x = c; x < c + width; ++x) if (x !== c || y !== r) putCell(table, cells, y, c + width, emptyCell(cell));
+  }
+
+  editor.cell = () => around('td') && around('th') ? (around('td').contains(around('th')) ? around('th') : around('td'))
+                                                   : around('td') || around('th');
+  const onTable = run => () => {
+    const cell = editor.cell(), table = cell && cell.closest('table');
+    if (table) editor.step(() => run(table, place(grid(table), cell), cell));
+  };
+  const resize = (table, rows, columns) => {
+    while (table.rows.length < rows) insertRow(table, table.rows.length - 1);
+    while (table.rows.length > rows && table.rows.length > 1) deleteRow(table, table.rows.length - 1);
+    const width = () => Math.max(0, ...grid(table).map(row => row.length));
+    while (width() < columns) insertColumn(table, width() - 1);
+    while (width() > columns && width() > 1) deleteColumn(table, width() - 1);
+  };
+  Object.assign(editor.commands ||= {}, {
+    TableInsertRow: onTable((table, at) => insertRow(table, at.r)),
+    TableInsertColumn: onTable((table, at) => insertColumn(table, at.c)),
+    TableInsertCell: onTable((table, at, cell) => cell.after(emptyCell(cell))),
+    TableDeleteRow: onTable((table, at) => deleteRow(table, at.r)),
+    TableDeleteColumn: onTable((table, at) => deleteColumn(table, at.c)),
+    TableDeleteCell: onTable((table, at, cell) => cell.remove()),
+    TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
+    TableSplitCell: () => editor.cell() && editor.step(split),
+    AlterTable: (rows, columns) => around('table') && editor.step(() => resize(around('table'), rows, columns)),
+    InsertTable: (rows, columns, table, cell) => {
+      const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>';
+      editor.commands.InsertHTML(`<table${table}><tbody>${row.repeat(rows)}</tbody></table>`);
+    },
+  });
+  editor.selectedCells = selectedCells;
+  editor.tableSize = table => ({rows: table.rows.length, columns: Math.max(0, ...grid(table).map(row => row.length))});
+})(globalThis.editor ||= {});

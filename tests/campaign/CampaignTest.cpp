@@ -1,0 +1,56 @@
+#include "campaign/Campaign.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+TEST(Campaign, EachChangeOfARecordMakesItDirtyAndIsTold) {
+  using T = TMessageContent;
+  const struct {
+    std::function<void(TMessageRecords &)> edit;
+    unsigned changes;
+  } cases[] = {
+      {[](TMessageRecords &m) { m.HeaderInfos.Subject = "Sale"; }, T::HeaderChanged},
+      {[](TMessageRecords &m) { m.HeaderUse.Cc = true; }, T::HeaderChanged},
+      {[](TMessageRecords &m) { m.Attachments = {"/a.pdf"}; }, T::AttachmentsChanged},
+      {[](TMessageRecords &m) { m.Links.AddTrackedLink("http://a.example/", false); }, T::LinksChanged},
+      {[](TMessageRecords &m) { m.TrackingActive = false; }, T::TrackingChanged},
+      {[](TMessageRecords &m) { m.OpenTracking = false, m.Attachments.clear(); },
+       T::AttachmentsChanged | T::TrackingChanged},
+  };
+  TCampaign campaign;
+  unsigned told = 0;
+  QObject::connect(&campaign, &TCampaign::ContentChanged, [&](unsigned changes) { told = changes; });
+  for (const auto &[edit, changes] : cases) {
+    campaign.SetDirty(false);
+    told = 0;
+    campaign.Content.Change(edit);
+    EXPECT_EQ(told, changes);
+    EXPECT_TRUE(campaign.IsDirty());
+    campaign.SetDirty(false);
+    told = 0;
+    campaign.Content.Change(edit);
+    EXPECT_EQ(told, 0u) << "the same once more is no change";
+    EXPECT_FALSE(campaign.IsDirty());
+  }
+}
+
+TEST(Campaign, ChangedSettingsAreToldWithWhatTheyWere) {
+  TCampaign campaign;
+  std::string before;
+  QObject::connect(&campaign, &TCampaign::PreferencesChanged,
+                   [&](const TCampaignPreferences &settings) { before = settings.SignatureId; });
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SignatureId = "7"; });
+  EXPECT_EQ(campaign.Preferences.SignatureId, "7");
+  EXPECT_EQ(before, TCampaignPreferences::NoId);
+  EXPECT_TRUE(campaign.IsDirty());
+}
+
+TEST(Campaign, ACopyHasRecordsOfItsOwn) {
+  TCampaign campaign;
+  campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Sale"; });
+  TCampaignDocument copy = campaign.Copy();
+  campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Other"; });
+  EXPECT_EQ(copy.Content.HeaderInfos.Subject, "Sale");
+  campaign.Open(copy, false);
+  EXPECT_EQ(campaign.Content.HeaderInfos.Subject, "Sale");
+}
