@@ -57,14 +57,13 @@ void AnalyticsFields(TIniRecord &ini, TCampaignPreferences::TAnalytics &analytic
   ini.Utf8Field("GoogleAnalytics", "utm_campaign", analytics.Campaign, missing.Analytics.Campaign);
 }
 
-/// [Blacklists]: 0=first file, 1=second file ... Without a list the section stays as it is.
+/// [Blacklists]: 0=first file, 1=second file ...
 void LoadBlacklists(const TIni &ini, std::vector<std::string> &blacklists, int codePage) {
-  blacklists.clear();
+  blacklists = ini.Values("Blacklists").empty() ? TCampaignPreferences().Blacklists : std::vector<std::string>();
   for (const auto &[number, name] : ini.Values("Blacklists")) blacklists.push_back(DecodeStored(name, codePage));
 }
 
 void SaveBlacklists(TIni &ini, const std::vector<std::string> &blacklists, int codePage) {
-  if (blacklists.empty()) return;
   ini.EraseSection("Blacklists");
   for (size_t i = 0; i < blacklists.size(); ++i)
     ini.WriteString("Blacklists", std::to_string(i), EncodeStored(blacklists[i], codePage));

@@ -63,8 +63,8 @@ struct TCampaignPreferences {
     bool operator==(const TRouting &) const = default;
   } Routing;
 
-  /// Files of the blacklists folder whose people this campaign doesn't write to; none: those that everybody has.
-  std::vector<std::string> Blacklists;
+  /// Files of the blacklists folder whose people this campaign doesn't write to.
+  std::vector<std::string> Blacklists{"DefaultDomains.dbd", "DefaultEmails.dbe"};
 
   TAutoLanguage Language;
 

@@ -37,7 +37,7 @@ std::string TDataItem::DisplayName() const {
 }
 
 TBlacklistPool::TBlacklistPool(TSession &session) : session_(session) {
-  connect(&session.Campaign, &TCampaign::Opened, this, [this] { InitPool(); });
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] { ReadFolder(true); });
 }
 
 void TBlacklistPool::Tell(const std::string &text) const {
@@ -46,7 +46,7 @@ void TBlacklistPool::Tell(const std::string &text) const {
 
 // The folder
 
-void TBlacklistPool::InitPool() {
+void TBlacklistPool::ReadFolder(bool tellMissing) {
   folder_ = session_.Folders.Blacklists;
   MakeDefaults();
   pool_.clear();
@@ -56,7 +56,7 @@ void TBlacklistPool::InitPool() {
     if (a.IsDefault() || b.IsDefault()) return a.IsDefault() && (!b.IsDefault() || a.Kind < b.Kind);
     return CompareFolded(FileNameOf(a.FileName), FileNameOf(b.FileName)) < 0;
   });
-  LoadPrefs();
+  LoadPrefs(tellMissing);
   emit Changed();
 }
 
@@ -105,36 +105,41 @@ std::string TBlacklistPool::InfoTip(const TDataItem &item) {
 // Ticks
 
 /// A campaign may come from somebody else: it names lists that aren't here, or files that are none.
-void TBlacklistPool::LoadPrefs() {
-  std::vector<std::string> &names = session_.Campaign.Preferences.Blacklists, found;
+void TBlacklistPool::LoadPrefs(bool tellMissing) {
+  ticked_.clear();
+  missing_.clear();
   std::string missing;
-  for (const std::string &name : names) {
+  for (const std::string &name : session_.Campaign.Preferences.Blacklists) {
     if (!IsBlacklistName(name)) continue;
     const int index = IndexOf(folder_ + name);
-    if (index < 0) missing += "\r\n" + ExtractFilenameNoExt(name);
-    else if (std::none_of(found.begin(), found.end(), IsNamed(name)))
-      found.push_back(FileNameOf(pool_[static_cast<size_t>(index)].FileName));
+    if (index < 0) {
+      missing_.push_back(name);
+      missing += "\r\n" + ExtractFilenameNoExt(name);
+    } else if (!ListsAlreadySelected(pool_[static_cast<size_t>(index)])) {
+      ticked_.push_back(FileNameOf(pool_[static_cast<size_t>(index)].FileName));
+    }
   }
-  names = found.empty() ? DefaultLists() : found;
-  if (missing.empty()) return;
+  if (ticked_.empty()) ticked_ = DefaultLists();
+  if (missing.empty() || !tellMissing) return;
   QMetaObject::invokeMethod( // the campaign is still being opened
       this, [this, missing] { Tell(LocFormat("qsListsMissing", missing)); }, Qt::QueuedConnection);
 }
 
 bool TBlacklistPool::ListsAlreadySelected(const TDataItem &item) const {
-  const std::vector<std::string> &names = session_.Campaign.Preferences.Blacklists;
-  return std::any_of(names.begin(), names.end(), IsNamed(FileNameOf(item.FileName)));
+  return std::any_of(ticked_.begin(), ticked_.end(), IsNamed(FileNameOf(item.FileName)));
 }
 
 std::vector<std::string> TBlacklistPool::Selection() const {
   std::vector<std::string> paths;
-  for (const std::string &name : session_.Campaign.Preferences.Blacklists) paths.push_back(folder_ + name);
+  for (const auto *names : {&ticked_, &missing_})
+    for (const std::string &name : *names) paths.push_back(folder_ + name);
   return paths;
 }
 
-void TBlacklistPool::SetTicked(std::vector<std::string> names) {
-  session_.Campaign.Preferences.Blacklists = std::move(names);
-  if (session_.Campaign.IsOpen()) session_.Campaign.SetDirty(true);
+void TBlacklistPool::SetTicked(const std::vector<std::string> &names) {
+  ticked_ = names;
+  missing_.clear();
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = names; });
   emit Changed();
 }
 
@@ -150,18 +155,18 @@ void TBlacklistPool::Tick(const TDataItem &item, bool ticked) {
     Tell(Loc("qsUnselectLastBlacklistType"));
     return emit Changed();
   }
-  std::vector<std::string> names = session_.Campaign.Preferences.Blacklists;
+  std::vector<std::string> names = ticked_;
   const std::string name = FileNameOf(item.FileName);
   if (ticked) names.push_back(name);
   else std::erase_if(names, IsNamed(name));
-  SetTicked(std::move(names));
+  SetTicked(names);
 }
 
 void TBlacklistPool::TickAll() {
-  std::vector<std::string> names = session_.Campaign.Preferences.Blacklists;
+  std::vector<std::string> names = ticked_;
   for (const TDataItem &item : pool_)
     if (!ListsAlreadySelected(item)) names.push_back(FileNameOf(item.FileName));
-  SetTicked(std::move(names));
+  SetTicked(names);
 }
 
 void TBlacklistPool::UntickAll() { SetTicked(DefaultLists()); }
@@ -238,14 +243,14 @@ bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<vo
     Tell(error.what());
     return false;
   }
-  std::vector<std::string> names = session_.Campaign.Preferences.Blacklists;
+  std::vector<std::string> names = ticked_;
   if (ListsAlreadySelected(item)) {
     if (IsLatestBlacklistType(item.Kind, false)) {
       Tell(Loc("qsDeleteBlacklistSelectDefault"));
       names.push_back(DefaultList(item.Kind));
     }
     std::erase_if(names, IsNamed(FileNameOf(item.FileName)));
-    SetTicked(std::move(names));
+    SetTicked(names);
   }
   InitPool();
   return true;

@@ -1,7 +1,8 @@
 // The blacklists of the person: the files of the blacklists folder, and which of them the open campaign minds. Everybody
 // has one of addresses and one of domains that can't be deleted; a campaign always minds at least one of each kind.
 //
-// The campaign keeps the names of its lists, so ticks stay when the folder is read again.
+// The campaign keeps the names of its lists, so ticks stay when the folder is read again, and come back with a file that
+// was gone.
 #pragma once
 #include "deliverability/lists/ListFiles.h"
 #include "session/Session.h"
@@ -25,7 +26,7 @@ public:
   explicit TBlacklistPool(TSession &session);
 
   /// Reads the folder again, which may be another one now.
-  void InitPool();
+  void InitPool() { ReadFolder(false); }
   /// The lists that everybody has, then the others by name.
   const std::vector<TDataItem> &Items() const { return pool_; }
   int IndexOf(std::string_view path) const;
@@ -58,9 +59,11 @@ signals:
   void Changed();
 
 private:
-  void LoadPrefs();
+  void ReadFolder(bool tellMissing);
+  /// Takes the ticks from the campaign. Lists whose files are gone are told when wanted.
+  void LoadPrefs(bool tellMissing);
   void MakeDefaults();
-  void SetTicked(std::vector<std::string> names);
+  void SetTicked(const std::vector<std::string> &names);
   bool IsLatestBlacklistType(ListKind kind, bool inPool) const;
   std::string AskName(const std::string &proposal, ListKind kind);
   void Tell(const std::string &text) const;
@@ -73,5 +76,6 @@ private:
   TSession &session_;
   std::string folder_;
   std::vector<TDataItem> pool_;
+  std::vector<std::string> ticked_, missing_; // names of files
   std::vector<TCount> counts_;
 };
