@@ -1,5 +1,6 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "deliverability/windows/ListsPage.h"
 #include "recipients/windows/RecipientsPage.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -18,14 +19,7 @@ const std::vector<TPageEntry> &Pages() {
                                 {"tsAttachements", "paperclip"},
                                 {"tsSubstitutions", "git-branch"}});
        }},
-      {"nbpFiltres", "TBXItemFiltres", "shield-check",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("ListsPage", workspace,
-                               {{"tsSelLists", "prohibit"},
-                                {"tsBounces", "arrow-u-down-left"},
-                                {"tsRoutingBounces", "arrows-split"},
-                                {"tsAbuses", "flag"}});
-       }},
+      {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          return new TEmptyPage("SendPage", workspace,

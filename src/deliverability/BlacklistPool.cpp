@@ -98,8 +98,8 @@ std::string TBlacklistPool::InfoTip(const TDataItem &item) {
   const int count = CountOf(item);
   if (count < 0) return Loc("qsListUnreadable");
   const int64_t milliseconds = FileTime(item.FileName) / 1'000'000;
-  return InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(milliseconds))) + "\n" +
-         LocFormat(count == 1 ? "qsOneEntry" : "qsManyEntries", count);
+  return InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(milliseconds))) + "\n" + std::to_string(count) + " " +
+         Loc(count == 1 ? "qsEntry" : "qsEntries");
 }
 
 // Ticks

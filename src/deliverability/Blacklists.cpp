@@ -87,17 +87,29 @@ void TBlacklists::OpenBlacklist(const std::string &path) {
   if (path == Blacklist.Edited.Path()) return;
   DirtyWork(Blacklist, Question::SaveOrKeep);
   const bool wasDomains = Blacklist.Edited.Kind() == ListKind::Domains;
-  if (path.empty()) {
-    Blacklist.Edited.Close();
-    emit Changed();
-  } else if (OpenList(Blacklist, path) && !wasDomains && Blacklist.Edited.Kind() == ListKind::Domains &&
-             Blacklist.Shown.Grouped() == GroupedBy::Domain) {
+  if (path.empty()) CloseBlacklist();
+  else if (OpenList(Blacklist, path) && !wasDomains && Blacklist.Edited.Kind() == ListKind::Domains &&
+           Blacklist.Shown.Grouped() == GroupedBy::Domain) {
     Blacklist.Shown.GroupBy(GroupedBy::Nothing);
     emit Changed();
   }
 }
 
+void TBlacklists::CloseBlacklist() {
+  Blacklist.Edited.Close();
+  emit Changed();
+}
+
 void TBlacklists::Reload(TList &list) { OpenList(list, std::string(list.Edited.Path())); }
+
+void TBlacklists::AskToReload(TList &list) {
+  const TAnswer answer = session_.Ask.Ask({.text = Loc("qsReloadConfirmation"),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .destroys = list.Edited.IsDirty()});
+  if (answer.button == Modal::Yes) Reload(list);
+}
 
 void TBlacklists::Refresh(TList &list) {
   list.Shown.Refresh();

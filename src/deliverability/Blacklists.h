@@ -44,8 +44,12 @@ public:
   void Load();
   /// Shows another blacklist, or none. The person is asked about changes of the present one.
   void OpenBlacklist(const std::string &path);
+  /// Its changes are lost.
+  void CloseBlacklist();
   /// Reads the list anew from its file, and the changes are lost. A failure is told.
   void Reload(TList &list);
+  /// The same when the person agrees.
+  void AskToReload(TList &list);
   void ReloadBouncesDef();
   /// After rows were changed.
   void Refresh(TList &list);

@@ -165,8 +165,10 @@ void TShownRows::Refresh() {
     CountGroups();
     keys.EndUpdate();
     CollectOtherCodes();
+    allCount_ = rows.GetFlagCount(RowFlag::Shown);
   } else {
     rows.RefreshKeys();
+    allCount_ = rows.GetCount();
   }
   ShowTicked();
   rows.EndUpdate();

@@ -37,6 +37,8 @@ public:
   // Groups. The ticked ones are the filters of the table, which a key view changes.
   void GroupBy(GroupedBy by);
   GroupedBy Grouped() const { return groups_[Index()].By; }
+  /// The rows that are shown while nothing is ticked.
+  int GetAllCount() const { return allCount_; }
   /// To be called before the rows are read again; Refresh then ticks the same groups. For a campaign without rows it
   /// ticks the open one, or all others.
   void KeepGroups();
@@ -71,7 +73,7 @@ private:
   TGroups groups_[3];
   std::set<std::string, std::less<>> hiddenCodes_;
   TNameMap<int> causeCounts_;
-  int count_ = 0;
+  int count_ = 0, allCount_ = 0;
 
   TRowList order_;               // by address, then by source
   std::vector<uint32_t> people_; // for each of them the number of its address
