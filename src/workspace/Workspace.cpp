@@ -112,4 +112,10 @@ std::string TWorkspace::CaptionTitle() const {
 
 bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCampaign(); }
 
-TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool) { return ReadRowlists(w_.Folders.Blacklists, {}); }
+TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
+  return w_.Blacklists.CreateRowlists(refreshSql);
+}
+
+void TWorkspace::TRoomsForSending::DeleteDatasOf(const std::vector<std::string> &addresses) {
+  w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
+}

@@ -5,6 +5,7 @@
 //   workspace.CheckWorkFolders();
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
+#include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
@@ -21,8 +22,9 @@ public:
 
   TCampaignDialogs &Dialogs;
   TRecentCampaigns RecentCampaigns;
-  TRecipients Recipients{Campaign, Ask}; // what people do to the list
-  TCampaigns Campaigns{*this};           // opening, saving, copying, deleting
+  TRecipients Recipients{Campaign, Ask};     // what people do to the list
+  TBlacklists Blacklists{*this, Recipients}; // who isn't written to
+  TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
@@ -46,6 +48,7 @@ private:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
     bool SaveCampaign() override;
     TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    void DeleteDatasOf(const std::vector<std::string> &addresses) override;
 
   private:
     TWorkspace &w_;
