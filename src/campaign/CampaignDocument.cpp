@@ -260,8 +260,7 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.EmbeddedObjects.assign(Content.EmbedList().begin(), Content.EmbedList().end());
   snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
 
-  for (const TFieldDef &field : Recipients.Fields())
-    snapshot.Columns.push_back({field.GetCaption(), static_cast<uint16_t>(field.Content)});
+  for (const TFieldDef &field : Recipients.Fields()) snapshot.Columns.push_back({field.GetCaption(), field.Content});
   snapshot.References = std::make_shared<TReferences>(References);
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());

@@ -183,7 +183,7 @@ THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle)
     item.Kind = closing ? HtmlItemKind::ClosingTag : HtmlItemKind::OpeningTag;
     item.Tag = TagByName(html.substr(name, at - name));
     auto params = ReadParams(html, at);
-    if (!closing && item.Tag != HtmlTag::UNKNOWN) item.params_ = std::move(params);
+    if (!closing) item.params_ = std::move(params);
   }
   item.Source = html.substr(start, at - start);
   return item;

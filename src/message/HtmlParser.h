@@ -120,7 +120,7 @@ public:
 
   bool Opens(HtmlTag tag) const { return Kind == HtmlItemKind::OpeningTag && Tag == tag; }
   bool Closes(HtmlTag tag) const { return Kind == HtmlItemKind::ClosingTag && Tag == tag; }
-  /// Of a known opening tag, in their order.
+  /// Of an opening tag, in their order.
   const std::vector<TTAGPARAM> &Params() const { return params_; }
   const TTAGPARAM *Find(std::string_view name) const;
   /// Empty when the tag has no such attribute.
