@@ -7,6 +7,8 @@
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
+#include "message/Entities.h"
+#include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -18,6 +20,7 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <set>
 #include <unistd.h>
 
 namespace {
@@ -100,6 +103,19 @@ std::string LossIn(std::string_view text, int codePage) {
   for (const std::string &line : StringToList(text, '\n'))
     if (EncodeText(line, codePage, &lost), lost) return Trim(line);
   return Trim(text);
+}
+
+/// Adds the texts of the conditional contents that the texts name, and of those that these name.
+void AddContents(std::vector<std::string> &texts, const TReferences &references) {
+  std::set<const TReference *> seen;
+  for (size_t i = 0; i < texts.size(); ++i) {
+    const std::string text = texts[i]; // the list grows
+    for (const std::string_view field : FieldsOf(text)) {
+      const TReference *reference = references.GetReferenceWithID(DecodeEntities(field));
+      if (!reference || !seen.insert(reference).second) continue;
+      for (const TContenu &content : reference->Contents) texts.push_back(content.Text);
+    }
+  }
 }
 
 /// A file that makes no sense here may still make some to somebody: it gets another name before its place is taken.
@@ -237,8 +253,9 @@ std::string TCampaignDocument::FindLoss() const {
   const THeaderInfos &infos = Content.HeaderInfos;
   const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject +
                              "\n" + infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
-  for (const std::string_view text :
-       {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
+  std::vector<std::string> texts = {header, Content.GetText(), Content.GetSource()};
+  AddContents(texts, References);
+  for (const std::string &text : texts)
     if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
   for (const TFieldDef &column : Recipients.Fields())
     if (column.Content != ContentKind::Sent)

@@ -163,4 +163,5 @@ private:
 };
 
 /// Every "&" of texts and tags that begins no character reference written as "&amp;"; scripts, styles and comments stay.
+/// References without ";" count where browsers read them.
 std::string CorrectAmpersands(std::string_view html);

@@ -174,7 +174,9 @@ std::string AddressInHtml(std::string_view address, bool correctSeparator) {
   std::string text;
   for (size_t at = 0; at < address.size(); ++at) {
     text += address[at];
-    if (address[at] == '&' && (correctSeparator || ReferenceSize(address.substr(at)) > 0)) text += "amp;";
+    const std::string_view rest = address.substr(at);
+    const bool isMisread = rest[0] == '&' && (ReferenceSize(rest) > 0 || OpenReferenceSize(rest, true) > 0);
+    if (isMisread || (correctSeparator && rest[0] == '&')) text += "amp;";
   }
   return text;
 }
