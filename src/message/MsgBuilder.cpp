@@ -6,6 +6,7 @@
 #include "message/LocalAddresses.h"
 #include "message/MessageWriter.h"
 #include "message/PlatformText.h"
+#include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
@@ -44,6 +45,15 @@ TMessageSnapshot WithKnownCharset(TMessageSnapshot campaign) {
 /// A name that can stand between quotes as it is.
 bool IsPlainName(std::string_view name) {
   return std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
+}
+
+/// Mail programs may then unsubscribe without a page; they ask for a secure address.
+bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
+  const TTrackingInfos &tracking = campaign.Tracking;
+  const std::string_view service = tracking.UsbKind == UnsubscribeKind::Service            ? tracking.HitUrl
+                                   : tracking.UsbKind == UnsubscribeKind::ServiceConfirmed ? tracking.UsbUrl
+                                                                                           : std::string_view();
+  return BeginsNoCase(service, "https://") && !GetBuildUSBLink(campaign).empty();
 }
 
 } // namespace
@@ -103,7 +113,10 @@ void TMsgBuilder::Header() {
     const auto line = std::find_if(campaign_.HeaderLines.begin(), campaign_.HeaderLines.end(),
                                    [&](const auto &candidate) { return HeaderIndex(candidate.first) == index; });
     const std::string_view value = line == campaign_.HeaderLines.end() ? std::string_view() : TrimView(line->second);
-    if (!value.empty() && value != "<>") HeaderLine(kind, value);
+    if (value.empty() || value == "<>") continue;
+    HeaderLine(kind, value);
+    if (kind == HeaderKind::ListUnsubscribe && value == "{$List-Unsubscribe}" && UnsubscribesByPost(campaign_))
+      Fixed() += "List-Unsubscribe-Post: List-Unsubscribe=One-Click\r\n";
   }
   for (const auto &line : options_.ExtraHeaders)
     if (!line.empty()) Fixed() += line + "\r\n";

@@ -32,11 +32,12 @@ using TTransferProgress = std::function<void(int64_t done, int64_t total, std::s
 
 struct THttpParams {
   std::string Host, Port, Path;
-  bool Secure = false;  // https, whatever the port; port "443" means it too
-  std::string Headers;  // lines with CR LF between them
-  int Timeout = 30000;  // milliseconds in which nothing moves
-  TCredentials Proxy;   // its login, which no server ever gets
-  std::stop_token Stop; // ends the call at once
+  bool Secure = false;       // https, whatever the port; port "443" means it too
+  std::string Headers;       // lines with CR LF between them
+  int Timeout = 30000;       // milliseconds in which nothing moves
+  TCredentials Proxy;        // its login, which no server ever gets
+  std::string ServiceSecret; // for addresses of the online service: what it knows us by (see shared/ServiceSecret.h)
+  std::stop_token Stop;      // ends the call at once
   TTransferProgress OnProgress;
   std::function<bool()> KeepWaiting; // asked at least once a second; false stops the exchange
 

@@ -67,6 +67,7 @@ TJobHandle TestUrl(TJobs &jobs, TTestUrlJob request, TJobCallbacks<TTestUrlResul
         params.SetAddress(ParseURL(request.Url));
         params.Timeout = request.TimeOut;
         params.Proxy = request.Proxy;
+        params.ServiceSecret = request.Secret;
         params.FollowRedirects = request.FollowRedirects;
         params.UseCache = request.UseCache;
         ConnectToJob(params, job);

@@ -20,7 +20,8 @@ struct TTestUrlJob {
   std::string Url = {};
   int TimeOut = 5000;
   TCredentials Proxy = {};
-  bool NoHeaders = true; // else the answer begins with the headers and an empty line
+  std::string Secret = {}; // of the online service, when the address is one of it
+  bool NoHeaders = true;   // else the answer begins with the headers and an empty line
   bool FollowRedirects = true;
   bool UseCache = false;
 };

@@ -4,7 +4,6 @@
 #include "online/HttpClient.h"
 #include "online/IECache.h"
 #include "online/ProxyAuthenticate.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
 #include <chrono>
@@ -55,15 +54,11 @@ private:
   }
 };
 
-TPageObjects::TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData)
-    : jobs_(jobs), ask_(ask), internet_(internet), applicationData_(std::move(applicationData)) {}
-
 TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   TFetcher fetcher;
-  fetcher.timeout =
-      static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Get", 15000));
+  fetcher.timeout = session_.Options.TimeOut_Get;
   fetcher.skipCache = SkipCache;
-  fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+  fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   const bool connected = internet_.GetConnected();
   fetcher.canReach = [connected](const std::string &url) {
     return connected || TInternetContext::IsOnThisMachine(url);
@@ -74,7 +69,7 @@ TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
 bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGetUrl &)> onGetDone) {
   if (busy_) return false;
   busy_ = true;
-  job_ = jobs_.Start<TGetUrl>(
+  job_ = session_.Jobs.Start<TGetUrl>(
       [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) {
         object.Url = url;
         fetcher.Fetch(object, job.Stop(), job);
@@ -100,7 +95,7 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
     stopped = !progress.Step(0, 0);
   };
   try {
-    ask_.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
+    session_.Ask.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
   } catch (...) {
     busy_ = false;
     throw;

@@ -3,6 +3,7 @@
 #pragma once
 #include "jobs/Jobs.h"
 #include "online/InternetContext.h"
+#include "session/Session.h"
 #include <functional>
 #include <string>
 #include <vector>
@@ -16,8 +17,7 @@ struct TGetUrl {
 
 class TPageObjects {
 public:
-  /// `applicationData` holds "Options.Ini": [HOT] "TimeOut_Get" in milliseconds, 15000 without.
-  TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData);
+  TPageObjects(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
 
   /// Fetch anew even what there is a copy of.
   bool SkipCache = false;
@@ -30,10 +30,8 @@ public:
 private:
   class TFetcher;
   TFetcher MakeFetcher() const;
-  TJobs &jobs_;
-  TAsk &ask_;
+  TSession &session_;
   const TInternetContext &internet_;
-  std::string applicationData_;
   TJobHandle job_;
   bool busy_ = false;
 };

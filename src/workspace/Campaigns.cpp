@@ -20,7 +20,6 @@ namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
 constexpr const char *lastRulesFile = "LastRules.dat";
-constexpr int noMoreSaveAs = 4; // bit of TProgramSettings::NoMore
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
   return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
@@ -225,17 +224,13 @@ bool TCampaigns::SaveCampaignAs() {
   if (!GoogleAnalyticsParamsOK()) return false;
   if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
     DirtyWork(); // the copy has the changes in any case
-    if (!(w_.Program.NoMore & noMoreSaveAs)) {
-      const bool tracked = !campaign.Preferences.Tracking.Id.empty();
-      const TAnswer answer =
-          w_.Ask.Ask({.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
-                      .caption = Loc("qsDialogCaptionWarning"),
-                      .buttons = Buttons::OkCancel,
-                      .picture = Picture::Stopped,
-                      .noMoreText = Loc("qsNoMoreAsk")});
-      if (answer.button != Modal::Ok) return false;
-      if (answer.noMore) w_.Program.NoMore |= noMoreSaveAs;
-    }
+    const bool tracked = !campaign.Preferences.Tracking.Id.empty();
+    const std::optional<int> answer = w_.Questions.Ask(
+        NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
+                         .caption = Loc("qsDialogCaptionWarning"),
+                         .buttons = Buttons::OkCancel,
+                         .picture = Picture::Stopped});
+    if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
   if (folder.empty()) return false;

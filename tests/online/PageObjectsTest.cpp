@@ -3,8 +3,7 @@
 #include "online/HttpClient.h"
 #include "online/IECache.h"
 #include "peers/RawServer.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
+#include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
 
@@ -19,11 +18,9 @@ protected:
     WaitUntil([&] { return got.has_value(); });
     return got.value_or(TGetUrl());
   }
-  TTemporaryFolder folder;
-  TScriptedAsk ask;
-  TJobs jobs{ask};
+  TTestSession session;
   TInternetContext internet;
-  TPageObjects objects{jobs, ask, internet, folder.Path()};
+  TPageObjects objects{session, internet};
 };
 
 TEST_F(PageObjects, TakesCopiesUnlessTold) {
@@ -80,7 +77,7 @@ TEST_F(PageObjects, AListIsJudgedByItsLastAddress) {
   urls = {{yes}, {no}};
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::Abort);
   urls = {{yes}};
-  ask.StopAtStep(1);
+  session.Person.StopAtStep(1);
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::Abort);
   urls.clear();
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::None);

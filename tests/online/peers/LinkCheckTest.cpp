@@ -3,7 +3,7 @@
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
-#include "support/ScriptedAsk.h"
+#include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
 
@@ -33,12 +33,10 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
       {"ftp://me:wrong@" + ftpHost + "/pub", StartsWith("[530] ")},
       {"ftp://me:secret@" + ftpHost + "/missing", StartsWith("[550] ")},
   };
-  const TTemporaryFolder folder;
-  WriteFile(folder / "Options.Ini", "[HOT]\r\nTimeOut_Check=300\r\n");
-  TScriptedAsk ask;
-  TJobs jobs(ask);
+  TTestSession session;
+  session.Options.TimeOut_Check = 300;
   const TInternetContext internet;
-  TLinkCheck check(jobs, internet, folder.Path());
+  TLinkCheck check(session, internet);
   std::vector<std::string> addresses;
   for (const auto &each : cases) addresses.push_back(each.first);
   size_t told = 0;
