@@ -2,7 +2,9 @@
 // slow connections hang on, the service is killed every minute, and results are fetched meanwhile. Tells how fast people
 // were answered, and whether each answered click was fetched exactly once.
 //
-//   service_load_trial [HITS] [HITS A SECOND]        1000000 and 2600 without; the machine must have room for it
+//   service_load_trial [HITS] [HITS A SECOND] [SECONDS BETWEEN KILLS]
+//
+// Without numbers 1000000, 2500 and 60: seven minutes. The machine must have room for it.
 #include "base/Files.h"
 #include "peers/CompanyPeer.h"
 #include "peers/ServiceClient.h"
@@ -34,7 +36,7 @@ using namespace std::chrono_literals;
 using TTrialClock = std::chrono::steady_clock;
 
 constexpr int people = 2000, slowOnes = 5000, peopleThreads = 2;
-constexpr auto betweenKills = 60s, betweenFetches = 15s;
+constexpr auto betweenFetches = 15s;
 
 /// Each visitor has an address of his own, as the limits of nginx expect. -1 when nobody listens.
 int ConnectTo(int port, int visitor, int network) {
@@ -222,11 +224,12 @@ int main(int argc, char **argv) {
   TCompanyPeer company;
   TServicePeer &service = company.Service;
   TClicks clicks{.count = argc > 1 ? std::atoi(argv[1]) : 1'000'000,
-                 .aSecond = argc > 2 ? std::atoi(argv[2]) : 2600,
+                 .aSecond = argc > 2 ? std::atoi(argv[2]) : 2500,
                  .port = company.Port(),
                  .campaign = CreateCampaign(service)};
   SaveLinks(service, {{clicks.campaign, 1, "http://shop.example.com/offer"}});
 
+  const std::chrono::seconds betweenKills(argc > 3 ? std::atoi(argv[3]) : 60);
   std::vector<std::string> fetched;
   int kills = 0, fetches = 0;
   {
