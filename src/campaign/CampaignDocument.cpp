@@ -7,6 +7,9 @@
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
+#include "message/Entities.h"
+#include "message/MergeFields.h"
+#include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -18,6 +21,7 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <set>
 #include <unistd.h>
 
 namespace {
@@ -78,7 +82,10 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &rea
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
   });
   if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) { files.Remove(CampaignFile::Received); });
+    save.Write(CampaignFile::Received, [](TFileSet &files) {
+      files.Remove(CampaignFile::Received);
+      files.Remove(CampaignFile::Announced);
+    });
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -100,6 +107,19 @@ std::string LossIn(std::string_view text, int codePage) {
   for (const std::string &line : StringToList(text, '\n'))
     if (EncodeText(line, codePage, &lost), lost) return Trim(line);
   return Trim(text);
+}
+
+/// Adds the texts of the conditional contents that the texts name, and of those that these name.
+void AddContents(std::vector<std::string> &texts, const TReferences &references) {
+  std::set<const TReference *> seen;
+  for (size_t i = 0; i < texts.size(); ++i) {
+    const std::string text = texts[i]; // the list grows
+    for (const std::string_view field : FieldsOf(text)) {
+      const TReference *reference = references.GetReferenceWithID(DecodeEntities(field));
+      if (!reference || !seen.insert(reference).second) continue;
+      for (const TContenu &content : reference->Contents) texts.push_back(content.Text);
+    }
+  }
 }
 
 /// A file that makes no sense here may still make some to somebody: it gets another name before its place is taken.
@@ -205,7 +225,13 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
-  return save.Commit();
+  if (!save.Commit()) return false;
+  try {
+    ClearUnusedFromHtmlCacheIncluded(folder);
+  } catch (const EFileError &) {
+    // They only take room, and the next save tries again.
+  }
+  return true;
 }
 
 bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
@@ -237,8 +263,9 @@ std::string TCampaignDocument::FindLoss() const {
   const THeaderInfos &infos = Content.HeaderInfos;
   const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject +
                              "\n" + infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
-  for (const std::string_view text :
-       {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
+  std::vector<std::string> texts = {header, Content.GetText(), Content.GetSource()};
+  AddContents(texts, References);
+  for (const std::string &text : texts)
     if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
   for (const TFieldDef &column : Recipients.Fields())
     if (column.Content != ContentKind::Sent)
@@ -260,8 +287,7 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.EmbeddedObjects.assign(Content.EmbedList().begin(), Content.EmbedList().end());
   snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
 
-  for (const TFieldDef &field : Recipients.Fields())
-    snapshot.Columns.push_back({field.GetCaption(), static_cast<uint16_t>(field.Content)});
+  for (const TFieldDef &field : Recipients.Fields()) snapshot.Columns.push_back({field.GetCaption(), field.Content});
   snapshot.References = std::make_shared<TReferences>(References);
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());
@@ -296,11 +322,11 @@ void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_
   References.RenameDatabaseFieldInAllRules(oldText, newText);
 }
 
-void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
+void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {
   std::vector<std::string> included, cached;
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
-    else cached.push_back(GetFileName(object));
+    else cached.push_back(TObjectCache::NameOf(object));
   for (const std::string &attachment : Content.Attachments) included.push_back(FileNameOf(attachment));
 
   // Comments for some mail programs, and conditional contents, show pictures that are no objects of the page.
@@ -308,8 +334,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
   for (const TReference &reference : References.Items)
     for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
 
-  const auto clear = [&](const char *folder, const std::vector<std::string> &used) {
-    for (const std::string &file : GetFiles(Folder + folder, "*.*")) {
+  const auto clear = [&](const char *part, const std::vector<std::string> &used) {
+    for (const std::string &file : GetFiles(folder + part, "*.*")) {
       const std::string name = FileNameOf(file);
       const bool isUsed =
           std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
@@ -362,6 +388,12 @@ bool TCampaignDocument::OnlyTestsHaveReceived() const {
     for (const TRow row : Recipients.Rows())
       if (IsSent(row, sent) && (email < 0 || !isTest(row.GetField(email)))) return false;
   return true;
+}
+
+void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
+  for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+    DeleteFile(folder + file);
+  for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures}) DelTree(folder + part);
 }
 
 void TCampaignDocument::ForgetSending() {
