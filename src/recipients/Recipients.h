@@ -37,6 +37,8 @@ public:
   // Marks
 
   void MarkDest(unsigned rules);
+  /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
+  void MarkLostLetters();
   /// Of the whole list. False when nothing was deleted.
   bool DeleteMarked();
   /// Asks `question`, a key, when people are among the rows who have received the campaign.

@@ -7,6 +7,7 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/FontBox.h"
 #include "editor/windows/HeaderView.h"
+#include "editor/windows/ObjectsGrid.h"
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "shared/Loc.h"
@@ -151,6 +152,24 @@ void TMessagePage::MakeTabs() {
   textBar->AddStretch();
   textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
+
+  const auto objectsBar = bar("TBXToolbarObjects");
+  objectsBar->Add({"TBXItem3", "TBXItem4", "-", "tbxEditImage"});
+  objectsBar->AddStretch();
+  const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
+  const auto frame = new QWidget;
+  const auto column = new QVBoxLayout(frame);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(objectsBar);
+  column->addWidget(objects, 1);
+  AddTab(frame, "tsObjects");
+  const auto isShown = [objects] { return objects->isVisible(); };
+  commands_->Connect(
+      "TBXItem3", [objects] { objects->EmbedAll(true); }, isShown);
+  commands_->Connect(
+      "TBXItem4", [objects] { objects->EmbedAll(false); }, isShown);
+  connect(missing_, &TMissingObjects::Fetched, objects, &TObjectsGrid::Refresh);
 
   for (QWidget *view : std::initializer_list<QWidget *>{source_->focusProxy(), text_}) {
     view->setContextMenuPolicy(Qt::CustomContextMenu);
