@@ -354,6 +354,7 @@ void TRecipients::SetCurrent(const TRow &row) {
 }
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
+  const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
     const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
     return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
