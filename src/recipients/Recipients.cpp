@@ -43,6 +43,10 @@ std::string_view TrimLineEnd(std::string_view line) {
   return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
 }
 
+std::string NumberToDelete(const std::vector<TRow> &rows) {
+  return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
+}
+
 } // namespace
 
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {
@@ -73,8 +77,12 @@ std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 
+bool TRecipients::IsTracked() const {
+  return campaign_.Content.TrackingActive && !campaign_.Preferences.Tracking.Id.empty();
+}
+
 bool TRecipients::MayForgetTracking() {
-  if (!List().GetCount() || !campaign_.Content.TrackingActive || campaign_.Preferences.Tracking.Id.empty()) return true;
+  if (!List().GetCount() || !IsTracked()) return true;
   const TQuestion question{.text = Loc("qsConfirmRAZTracking"),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
@@ -162,17 +170,16 @@ bool TRecipients::KeepReached(TDataList &list) {
 }
 
 void TRecipients::OfferToClean() {
-  const auto asks = [this](const std::string &question) {
-    return ask_.Ask({.text = question,
-                     .caption = Loc("qsDialogCaptionAttention"),
-                     .buttons = Buttons::YesNo,
-                     .picture = Picture::Question})
-               .button == Modal::Yes;
-  };
-  if (!asks(Loc("qsMarkDupesAndInvalidsRecipients"))) return;
+  const TQuestion question{.text = Loc("qsMarkDupesAndInvalidsRecipients"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
+  if (ask_.Ask(question).button != Modal::Yes) return;
   MarkDest(MarkRule::All);
-  if (const int marked = List().GetFlagCount(RowFlag::Marked); marked && asks(LocFormat("qsDeleteMarkedLines", marked)))
-    DeleteMarked();
+  const std::vector<TRow> marked = MarkedRows();
+  if (!marked.empty() && MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked,
+                                   "qsDeleteSentFromMarked"))
+    Delete(marked);
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -180,6 +187,7 @@ void TRecipients::DVDestFileChangeTimer() {
   const int64_t time = FileTime(List().GetFileName());
   if (std::exchange(seenFileTime_, time) != time) return;
   const QScopedValueRollback asking(isAsking_, true);
+  emit campaign_.FlushEdits(); // a cell that is being edited counts too
   const bool losesEdits = List().IsDirty();
   const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"),
                            .caption = Loc("qsDestFileModifiedTitle"),
@@ -262,25 +270,46 @@ void TRecipients::MarkDest(unsigned rules) {
               .picture = Picture::Information});
 }
 
-bool TRecipients::DeleteMarked() {
+std::vector<TRow> TRecipients::MarkedRows() const {
   std::vector<TRow> rows;
   for (const TRow row : List().Rows())
     if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
-  return DeleteRows(rows, "qsDeleteSentFromMarked");
+  return rows;
 }
 
-bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question) {
-  TDataList &list = List();
-  const int sent = list.GetFieldByContent(ContentKind::Sent);
+bool TRecipients::DeleteMarked() {
+  const std::vector<TRow> rows = MarkedRows();
+  if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
+  Delete(rows);
+  return true;
+}
+
+bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
+  if (rows.empty()) return false;
+  const bool matters = rows.size() > 1 || IsSent(rows[0]) || IsTracked();
+  if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
+    return false;
+  Delete(rows);
+  return true;
+}
+
+/// `which` tells whom it is about. There is no way back, so Enter means No.
+bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
+  const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
-  if (hasSent && question) {
-    const TAnswer answer = ask_.Ask({.text = Loc(question),
-                                     .caption = Loc("qsDialogCaptionAttention"),
-                                     .buttons = Buttons::YesNo,
-                                     .picture = Picture::Question,
-                                     .destroys = true});
-    if (answer.button != Modal::Yes) return false;
-  }
+  const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
+  return ask_
+             .Ask({.text = which + "|" + Loc(question),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .defaultButton = Modal::No,
+                   .destroys = true})
+             .button == Modal::Yes;
+}
+
+void TRecipients::Delete(const std::vector<TRow> &rows) {
+  TDataList &list = List();
   list.BeginUpdate();
   for (const TRow &row : rows) {
     campaign_.Reached.Remember(row);
@@ -288,7 +317,6 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question
   }
   list.Rows().PackToDelete();
   list.EndUpdate();
-  return !rows.empty();
 }
 
 // Rows

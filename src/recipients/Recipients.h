@@ -37,10 +37,11 @@ public:
   // Marks
 
   void MarkDest(unsigned rules);
-  /// Of the whole list. False when nothing was deleted.
+  /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
   bool DeleteMarked();
-  /// Asks `question`, a key, when people are among the rows who have received the campaign.
-  bool DeleteRows(const std::vector<TRow> &rows, const char *question);
+  /// Asks with the number of people: always, or when several go or the campaign knows something of one.
+  enum class Asking { Always, WhenItMatters };
+  bool DeleteRows(const std::vector<TRow> &rows, Asking asking = Asking::WhenItMatters);
 
   // Rows
 
@@ -68,9 +69,13 @@ signals:
   void RowsMarked();
 
 private:
+  std::vector<TRow> MarkedRows() const;
+  bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
+  void Delete(const std::vector<TRow> &rows);
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   void AddressChanged(const TRow &row);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  bool IsTracked() const;
   bool MayForgetTracking();
   int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
   bool Replace(TDataList &list, bool isImport);

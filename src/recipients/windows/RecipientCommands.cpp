@@ -126,38 +126,27 @@ void TRecipientCommands::OpenInOtherProgram() {
   if (!QDesktopServices::openUrl(file)) workspace_.Ask.Tell(Loc("qsNoProgramForList"), Picture::Error);
 }
 
-bool TRecipientCommands::IsTracked() const {
-  return workspace_.Campaign.Content.TrackingActive && !workspace_.Campaign.Preferences.Tracking.Id.empty();
-}
-
-void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
+/// With cells chosen, people may mean their texts.
+void TRecipientCommands::DeleteChosenRows() {
   const int place = grid_.GetFirstRow();
-  if (rows.empty() || !recipients_.DeleteRows(rows, "qsDeleteSentFromSelection")) return;
+  const bool areRows = grid_.GetSelectMode() == SelectMode::Rows;
+  const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
+  if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
   grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
   emit Edited();
 }
 
 void TRecipientCommands::DeleteSelection() {
-  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows());
+  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteChosenRows();
 }
 
 void TRecipientCommands::DVDoDelete() {
   switch (grid_.GetSelectMode()) {
   case SelectMode::Cell: return EmptyCell();
   case SelectMode::Column: return DeleteColumn();
-  case SelectMode::Rows: break;
+  case SelectMode::Rows: return DeleteChosenRows();
   default: return;
   }
-  if (IsTracked()) {
-    const TQuestion question{.text = Loc("qsConfirmDeleteDest"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .defaultButton = Modal::No,
-                             .destroys = true};
-    if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
-  }
-  DeleteRows(SelectedRows());
 }
 
 void TRecipientCommands::EmptyCell() {

@@ -51,8 +51,7 @@ private:
   void AddIndexCommands();
 
   std::vector<TRow> SelectedRows() const;
-  bool IsTracked() const;
-  void DeleteRows(const std::vector<TRow> &rows);
+  void DeleteChosenRows();
   TPastedRows PastedRows(const std::string &text, const std::string &source) const;
   void MarkShown(int first, int last, bool mark);
   void InvertMarks();
