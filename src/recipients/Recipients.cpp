@@ -127,6 +127,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
@@ -144,6 +145,7 @@ bool TRecipients::Replace(TDataList &list, bool isImport) {
     CorrectAddresses(list, progress);
     ShareSentFlags(list);
   });
+  if (isImport) MarkUnusableAddresses(list);
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
