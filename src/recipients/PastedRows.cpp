@@ -41,7 +41,7 @@ TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string
 
 std::string TextOfSpreadsheet(std::string text) {
   TListFormat format;
-  format.Quoted = true;
+  format.Quoted = Quotes::WhereNeeded;
   size_t taken = 0;
   text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
   return text;

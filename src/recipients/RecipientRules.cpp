@@ -32,10 +32,6 @@ private:
   std::string lower_;
 };
 
-} // namespace
-
-namespace {
-
 struct TNameOfRow {
   TRow Row;
   std::string Name;
