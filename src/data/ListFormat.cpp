@@ -77,12 +77,6 @@ TRows RowsOf(const TFirstLines &lines, char separator, Quotes quotes) {
   return rows;
 }
 
-bool LooksLikeAddress(std::string_view text) {
-  const size_t at = text.find('@');
-  return at != std::string_view::npos && at > 0 && text.find('.', at + 2) < text.size() - 1 &&
-         text.find_first_of(" ,;<>", 0) == std::string_view::npos && text.find('@', at + 1) == std::string_view::npos;
-}
-
 /// Perhaps with a name beside it.
 bool MentionsAddress(const std::vector<std::string> &row) {
   return std::any_of(row.begin(), row.end(), [](const std::string &field) {
@@ -90,8 +84,6 @@ bool MentionsAddress(const std::vector<std::string> &row) {
     return at != std::string::npos && field.find('.', at) != std::string::npos;
   });
 }
-
-bool HasAddress(const std::vector<std::string> &row) { return std::any_of(row.begin(), row.end(), LooksLikeAddress); }
 
 /// How many of the rows have as many fields as most have; 0 when that is one field.
 size_t SameFields(const TRows &rows) {
@@ -111,7 +103,8 @@ char RecogniseSeparator(const TFirstLines &lines) {
     TRows rows = RowsOf(lines, separator, Quotes::Any);
     if (!rows.empty() && SameFields(rows) == rows.size()) return separator;
     // Reports have titles and totals: the header and the rows of people tell.
-    if (!rows.empty()) rows.erase(std::remove_if(rows.begin() + 1, rows.end(), std::not_fn(MentionsAddress)), rows.end());
+    if (!rows.empty())
+      rows.erase(std::remove_if(rows.begin() + 1, rows.end(), std::not_fn(MentionsAddress)), rows.end());
     const size_t count = SameFields(rows);
     if (count * 2 > rows.size() && count > std::max<size_t>(1, bestCount)) {
       best = separator;
@@ -138,10 +131,10 @@ bool IsLinkId(const std::string &text) {
 }
 
 bool IsHeaderLine(const TRows &lines) {
-  if (HasAddress(lines[0])) return false;
+  if (MentionsAddress(lines[0])) return false;
   const auto isKnown = [](const std::string &field) { return TDataContents::FromHeader(field) != ContentKind::None; };
   return std::any_of(lines[0].begin(), lines[0].end(), isKnown) ||
-         std::any_of(lines.begin() + 1, lines.end(), HasAddress);
+         std::any_of(lines.begin() + 1, lines.end(), MentionsAddress);
 }
 
 /// A foreign file names its columns; what they mean is known from the names alone.

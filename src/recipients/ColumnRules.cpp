@@ -214,9 +214,9 @@ bool IsOwnColumn(const TFieldDef &column) {
 }
 
 bool IsReservedCaption(std::string_view caption) {
-  return std::any_of(caption.begin(), caption.end(), IsBrace) ||
-         IsMinusDigit(caption) || BeginsNoCase(caption, "ref_") || IsSentCaption(caption) ||
-         SameCaption(caption, Md5Caption) || BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
+  return std::any_of(caption.begin(), caption.end(), IsBrace) || IsMinusDigit(caption) ||
+         BeginsNoCase(caption, "ref_") || IsSentCaption(caption) || SameCaption(caption, Md5Caption) ||
+         BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
 }
 
 std::vector<int> PlaceholderColumns(const TCustomDataList &list) {

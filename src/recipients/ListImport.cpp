@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "base/Utf8.h"
 #include "data/DataContents.h"
+#include "recipients/Mailboxes.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -200,6 +201,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name) {
   if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
   if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
   MendLineEnds(text);
+  if (std::string people = RowsOfMailboxes(text); !people.empty()) text = std::move(people);
   std::string_view list = text;
   const char separator = TakeSeparatorLine(list);
   SkipTitle(list);

@@ -39,8 +39,12 @@ void CheckStopped(TProgress *progress) {
   if (progress && !progress->Step(1, 1)) throw EAbort();
 }
 
-std::string_view TrimLineEnd(std::string_view line) {
-  return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
+/// Those of the next line, which is cut off.
+std::vector<std::string> TakeValues(std::string_view &lines) {
+  std::string_view line = lines.substr(0, lines.find('\n'));
+  lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return StringToList(line, '\t');
 }
 
 std::string NumberToDelete(const std::vector<TRow> &rows) {
@@ -179,8 +183,8 @@ void TRecipients::OfferToClean() {
   if (ask_.Ask(question).button != Modal::Yes) return;
   MarkDest(MarkRule::All);
   const std::vector<TRow> marked = MarkedRows();
-  if (!marked.empty() && MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked,
-                                   "qsDeleteSentFromMarked"))
+  if (!marked.empty() &&
+      MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
     Delete(marked);
 }
 
@@ -300,8 +304,7 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
-  return ask_
-             .Ask({.text = which + "|" + Loc(question),
+  return ask_.Ask({.text = which + "|" + Loc(question),
                    .caption = Loc("qsDialogCaptionAttention"),
                    .buttons = Buttons::YesNo,
                    .picture = Picture::Question,
@@ -334,6 +337,23 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
   if (kind == ContentKind::Email) AddressChanged(row);
 }
 
+void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
+  TDataList &list = List();
+  list.BeginUpdate();
+  for (size_t i = 0; !cells.empty(); ++i) {
+    const std::vector<std::string> values = TakeValues(cells);
+    AddColumnsFor(values, fields);
+    const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
+    for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
+  }
+  list.EndUpdate();
+}
+
+void TRecipients::AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const {
+  while (fields.size() < values.size())
+    fields.push_back(List().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(List())));
+}
+
 void TRecipients::AddressesChanged() {
   TDataList &list = List();
   list.BeginUpdate();
@@ -358,11 +378,8 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TRow last;
   list.BeginUpdate();
   for (std::string_view lines = rows.Lines; !lines.empty();) {
-    const size_t end = std::min(lines.find('\n'), lines.size());
-    const std::vector<std::string> values = StringToList(TrimLineEnd(lines.substr(0, end)), '\t');
-    lines.remove_prefix(std::min(end + 1, lines.size()));
-    while (rows.Columns.size() < values.size())
-      rows.Columns.push_back(list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list)));
+    const std::vector<std::string> values = TakeValues(lines);
+    AddColumnsFor(values, rows.Columns);
     last = list.InsertLine(index < 0 ? -1 : index++, "");
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));

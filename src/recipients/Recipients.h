@@ -47,6 +47,9 @@ public:
 
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
+  /// Cells of a spreadsheet, with tabs and line ends between them, into these rows and fields. What goes beyond them gets
+  /// new rows at the end and new columns.
+  void SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells);
   /// Before the row at `index`, at the end for -1. The last new row.
   TRow InsertLines(int index, TPastedRows rows);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
@@ -74,6 +77,7 @@ private:
   void Delete(const std::vector<TRow> &rows);
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   void AddressChanged(const TRow &row);
+  void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   bool IsTracked() const;
   bool MayForgetTracking();

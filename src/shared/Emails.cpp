@@ -72,8 +72,8 @@ Surplus SurplusOf(std::string_view text, std::string_view address) {
   const bool isWrapped = !before.empty() && !after.empty() && (before.back() == '<' || before.back() == '(') &&
                          (after.front() == '>' || after.front() == ')');
   const size_t words = after.find_first_not_of(",;");
-  const bool hasRemark = isBlank(before) && words != npos && after[words] == ' ' &&
-                         TrimView(after.substr(words)).size() > longestEnd;
+  const bool hasRemark =
+      isBlank(before) && words != npos && after[words] == ' ' && TrimView(after.substr(words)).size() > longestEnd;
   return isWrapped || hasRemark ? Surplus::Harmless : Surplus::Doubtful;
 }
 
@@ -154,8 +154,8 @@ std::string CorrectEmail(std::string_view text) {
   const std::string unwrapped = Unquote(Replace(text, "\u00A0", " "));
   const std::vector<std::string_view> complete = CompleteAddresses(unwrapped);
   const std::string_view first = complete.empty() ? std::string_view() : complete[0];
-  const bool areOne = std::all_of(complete.begin(), complete.end(),
-                                  [&](std::string_view other) { return EqualNoCase(other, first); });
+  const bool areOne =
+      std::all_of(complete.begin(), complete.end(), [&](std::string_view other) { return EqualNoCase(other, first); });
   const Surplus surplus = complete.empty() ? Surplus::None : SurplusOf(unwrapped, complete.back());
   if (!areOne || surplus == Surplus::Doubtful) return std::string(text);
   if (surplus == Surplus::Harmless) return std::string(first);

@@ -1,6 +1,7 @@
 #include "recipients/windows/RecipientCommands.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Mailboxes.h"
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
@@ -18,6 +19,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QUrl>
+#include <algorithm>
 
 namespace {
 /// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
@@ -181,19 +183,36 @@ void TRecipientCommands::DVDoPaste() {
   std::string text = data ? data->text().toStdString() : "";
   if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
+  const bool areRecipients = data->hasFormat(RowsFormat);
+  const bool mayBeMailboxes = !areRecipients && std::count(text.begin(), text.end(), '@') > 1;
+  if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+  const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   const TRow row = grid_.GetCurrentRow();
   const TCol *col = grid_.GetSelectedCol();
-  const bool areRows = data->hasFormat(RowsFormat) || TrimView(text).find_first_of("\n\t") != std::string_view::npos;
-  if (!recipients_.List().GetCount() && !data->hasFormat(RowsFormat)) {
+  const bool onCell = grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRecipients;
+  if (!recipients_.List().GetCount() && !areRecipients) {
     recipients_.ImportText(text);
-  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRows) {
+  } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
+  } else if (onCell && !HoldPeople(text)) {
+    PasteCells(text);
   } else if (grid_.GetSelectMode() != SelectMode::Column) {
     const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1,
                                               PastedRows(text, data->data(RowsFormat).toStdString()));
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();
+}
+
+/// From the current cell on, down and to the right, as in a spreadsheet.
+void TRecipientCommands::PasteCells(const std::string &cells) {
+  std::vector<int> fields = grid_.ShownFields();
+  fields.erase(fields.begin(), std::find(fields.begin(), fields.end(), grid_.GetSelectedCol()->Field));
+  std::vector<TRow> rows;
+  const auto lines = std::count(cells.begin(), cells.end(), '\n') + 1;
+  for (int row = grid_.GetSelectedRow(); row < grid_.GetRowCount() && std::ssize(rows) < lines; ++row)
+    rows.push_back(grid_.GetRow(row));
+  recipients_.SetCells(rows, std::move(fields), cells);
 }
 
 /// Who received another campaign is still to receive this one.

@@ -131,6 +131,21 @@ TEST_F(RecipientsPage, RowsOfASpreadsheetFillAnEmptyList) {
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("", ""));
 }
 
+TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
+  Open("Email\tNom\tVille\r\na@x.example\tAnn\t\r\nb@x.example\tBob\t\r\n");
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+  Copy("Anna\tLyon\nRob\tNice\n");
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Anna", "Rob"));
+  EXPECT_THAT(Shown("Ville"), ElementsAre("Lyon", "Nice"));
+  Copy("Martin, Zoe <zoe@x.example>; \"Dan\" <dan@x.example>, eve@x.example");
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Email"),
+              ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@x.example", "b@x.example"));
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Martin, Zoe", "Dan", "", "Anna", "Rob"));
+}
+
 TEST_F(RecipientsPage, RecipientsAreInsertedDuplicatedAndDeleted) {
   Click(*page, "BtnEmptyInsert");
   EXPECT_EQ(List().GetCount(), 1);
