@@ -1,4 +1,5 @@
 #include "service/LinkTarget.h"
+#include "engine/suffixes/HostToDomain.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -28,6 +29,7 @@ void AppendAddressText(std::string &url, std::string_view text) {
 }
 
 size_t SiteEnd(std::string_view url) {
+  if (BeginsNoCase(url, "mailto:")) return std::min(url.find('?'), url.size()); // whom the mail goes to
   const size_t scheme = url.find("://");
   return scheme == std::string_view::npos ? 0 : std::min(url.find_first_of("/?#\\", scheme + 3), url.size());
 }
@@ -39,10 +41,15 @@ bool HasWholeSite(std::string_view url, std::string_view next) {
   return end > 0 && (end < url.size() || (siteMayEnd && !url.ends_with("//")));
 }
 
-/// True for what can only be a part of a name before a site that is fixed: "anna" in "anna.shop.example.com".
+/// True for what can only be a part of a name before a site that is fixed: "anna" in "anna.shop.example.com", but not in
+/// "anna.co.uk", which anybody can register.
 bool IsSiteLabel(std::string_view value, std::string_view fixedAfter) {
-  const std::string_view site = fixedAfter.substr(0, fixedAfter.find_first_of("/?#:{"));
-  return site.starts_with('.') && CharCount('.', site) >= 2 && !site.ends_with('.') && !value.empty() &&
+  const std::string site = "x" + std::string(fixedAfter.substr(0, fixedAfter.find_first_of("/?#:{")));
+  TBlock domain, suffix;
+  HostToDomain(site, domain, suffix);
+  const bool belongsToSite =
+      site.starts_with("x.") && !site.ends_with('.') && IsNotEmptyBlock(domain) && domain.View().size() < site.size();
+  return belongsToSite && !value.empty() &&
          std::ranges::all_of(value, [](unsigned char c) { return std::isalnum(c) || c == '-'; });
 }
 

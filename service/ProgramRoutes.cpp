@@ -33,26 +33,12 @@ TStore::TLinks ReadLinks(std::string_view body, std::string &campaign) {
   return links;
 }
 
-/// A name that a web site could have made lead here. Addresses and the short names of a local network are no such.
-bool IsForeignName(const std::string &host, const std::string &own) {
-  const bool isAddress = host.starts_with('[') || host.find_first_not_of("0123456789.") == std::string::npos;
-  return !isAddress && host.find('.') != std::string::npos && !EqualNoCase(host, own);
-}
-
-/// A page of some web site that a browser on this machine shows. It could name a campaign, since every recipient can.
-bool ComesFromWebSite(const httplib::Request &request, const std::string &ownHost) {
-  const std::string site = request.get_header_value("Sec-Fetch-Site");
-  return request.has_header("Origin") || site == "cross-site" || site == "same-site" ||
-         IsForeignName(ParseURL("http://" + request.get_header_value("Host")).Host, ownHost);
-}
-
 } // namespace
 
 void TProgramRoutes::AddTo(TWebServer &server) {
   const auto bind = [this](auto method) {
     return [this, method](const httplib::Request &request, httplib::Response &response) {
-      if (ComesFromWebSite(request, ParseURL(settings_.ProgramsUrl).Host)) response.status = 403;
-      else (this->*method)(request, response);
+      (this->*method)(request, response);
     };
   };
   for (const char *method : {"GET", "POST"}) server.Route(method, "/qv/account", bind(&TProgramRoutes::Account));
@@ -60,8 +46,9 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
-  server.Route("GET", "/",
-               [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); });
+  server.Route(
+      "GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); },
+      RouteFor::Everybody);
 }
 
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {

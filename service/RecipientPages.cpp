@@ -73,13 +73,20 @@ std::string TRecipientPages::Page(const TPageVisitor &visitor, std::string_view 
                      theme.Picture, heading, text, std::string(rest) + contact);
 }
 
-std::string TRecipientPages::Question(const TPageVisitor &visitor, std::string_view action, bool post) const {
-  return Page(visitor, "qsWebPage_Question", WithAddress(visitor, "qsWebPage_QuestionText"),
-              Button(action, post, texts_.Html(visitor.Language, "qsWebPage_Unsubscribe")));
+std::string TRecipientPages::Question(const TPageVisitor &visitor, std::string_view action,
+                                      Confirmation confirmation) const {
+  std::string button =
+      Button(action, confirmation != Confirmation::Preview, texts_.Html(visitor.Language, "qsWebPage_Unsubscribe"));
+  if (confirmation == Confirmation::ByPage) button += fmt::format("<script>{}</script>\n", PageScript);
+  return Page(visitor, "qsWebPage_Question", WithAddress(visitor, "qsWebPage_QuestionText"), button);
 }
 
 std::string TRecipientPages::Unsubscribed(const TPageVisitor &visitor) const {
   return Page(visitor, "qsWebPage_Done", WithAddress(visitor, "qsWebPage_DoneText"));
+}
+
+std::string TRecipientPages::Damaged(const TPageVisitor &visitor) const {
+  return Page(visitor, "qsWebPage_Damaged", texts_.Html(visitor.Language, "qsWebPage_DamagedText"));
 }
 
 std::string TRecipientPages::NoLink(const TPageVisitor &visitor) const {

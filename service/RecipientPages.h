@@ -2,6 +2,7 @@
 // picture, style or script is fetched from anywhere.
 #pragma once
 #include "service/PageTexts.h"
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -12,13 +13,26 @@ struct TPageVisitor {
   std::string Email, Admin;         // from the address of the page, so only shown
 };
 
+/// Who sends the post that unsubscribes.
+enum class Confirmation : uint8_t {
+  ByPerson,
+  ByPage, // at once; where scripts are off there is the button
+  Preview // nobody: the button shows the next page
+};
+
+/// The only script of the pages, and its SHA-256 digest, by which they allow it.
+constexpr std::string_view PageScript = "document.forms[0].submit()";
+constexpr std::string_view PageScriptDigest = "ePniVEkSivX/c7XWBGafqh8tSpiRrKiqYeqbG7N1TOE=";
+
 class TRecipientPages {
 public:
   explicit TRecipientPages(const TPageTexts &texts) : texts_(texts) {}
 
-  /// Asks before it unsubscribes; the button posts to `action`, or opens it.
-  std::string Question(const TPageVisitor &visitor, std::string_view action, bool post) const;
+  /// Asks before it unsubscribes, by `action`.
+  std::string Question(const TPageVisitor &visitor, std::string_view action, Confirmation confirmation) const;
   std::string Unsubscribed(const TPageVisitor &visitor) const;
+  /// The link of an unsubscription doesn't say any more who it was sent to.
+  std::string Damaged(const TPageVisitor &visitor) const;
   std::string NoLink(const TPageVisitor &visitor) const;
   /// Names the site that a link leads to, for links whose sender can't answer for it.
   std::string Leave(const TPageVisitor &visitor, std::string_view url) const;

@@ -1,7 +1,7 @@
 #include "service/RecipientRoutes.h"
-#include "service/LinkTarget.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -23,7 +23,11 @@ TPageVisitor VisitorOf(const TTrackedAddress &address, const TVisit &visit) {
   return {TPageTexts::LanguageOf(address.Language, visit.AcceptLanguage), address.Theme, address.Email, address.Admin};
 }
 
-bool IsWebAddress(std::string_view url) { return url.starts_with("http://") || url.starts_with("https://"); }
+/// What a message may link to. Everything else stays unfollowed: a browser could run it.
+bool MayBeFollowed(std::string_view url) {
+  constexpr std::array<std::string_view, 4> schemes = {"http://", "https://", "ftp://", "mailto:"};
+  return std::ranges::any_of(schemes, [&](std::string_view scheme) { return BeginsNoCase(url, scheme); });
+}
 
 THit HitOf(const TTrackedAddress &address, const TRegisteredLink &link) {
   THit hit{.Campaign = link.Campaign, .Link = address.Link};
@@ -45,48 +49,44 @@ TAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
   const auto link = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
   if (!link) return NoLink(visit);
   TAnswer answer;
-  if (address->Link != -1) answer = Follow(*address, link->Address, visit);
+  if (address->Link != -1) {
+    const std::optional<TLinkTarget> target = TargetOf(*address, link->Address);
+    if (!target) return NoLink(visit);
+    if (const auto page = ReadPageAddress(target->Url))
+      return Unsubscribe(visit, VisitorOf(*page, visit), *address, *link, Confirmation::ByPage);
+    if (!MayBeFollowed(target->Url)) return NoLink(visit);
+    if (target->Registered) answer = {.Status = 302, .Location = target->Url};
+    else answer.Page = pages_.Leave(VisitorOf(visit), target->Url);
+  }
   // A damaged address still leads the person on, but nobody can be named for the hit.
   if (!address->Recipient.empty() && visit.Method != "HEAD") answer.Hit = HitOf(*address, *link);
   return answer;
 }
 
-TAnswer TRecipientRoutes::Follow(const TTrackedAddress &address, const std::string &registered,
-                                 const TVisit &visit) const {
-  TLinkTarget target;
-  if (address.Own.empty()) {
-    target = FillTarget(registered, address.Fields);
-  } else {
-    const auto values = MatchTarget(registered, address.Own);
-    if (!values) { // the relay writes the whole address of the unsubscribe page
-      const auto page = ReadPageAddress(address.Own);
-      return page ? TAnswer{.Page = pages_.Unsubscribed(VisitorOf(*page, visit)), .MustBeKept = true} : NoLink(visit);
-    }
-    target = FillTarget(registered, *values);
-  }
-  if (!IsWebAddress(target.Url)) return NoLink(visit);
-  if (!target.Registered) return {.Page = pages_.Leave(VisitorOf(visit), target.Url)};
-  const bool unsubscribes = ReadPageAddress(target.Url).has_value();
-  return {.Status = 302, .Location = std::move(target.Url), .MustBeKept = unsubscribes};
+std::optional<TLinkTarget> TRecipientRoutes::TargetOf(const TTrackedAddress &address, const std::string &registered) {
+  if (address.Own.empty()) return FillTarget(registered, address.Fields);
+  if (const auto values = MatchTarget(registered, address.Own)) return FillTarget(registered, *values);
+  // The relay writes the whole address of the unsubscribe page.
+  return ReadPageAddress(address.Own) ? std::optional(TLinkTarget{address.Own}) : std::nullopt;
 }
 
 TAnswer TRecipientRoutes::Question(const TVisit &visit) const {
   if (ReadPageAddress(QueryOf(visit))) return ShowPage(visit);
   const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
-  const auto link = address && address->AsksFirst && !address->Recipient.empty()
-                        ? store_.FindLink(address->Campaign, address->Link)
-                        : std::nullopt;
-  if (!link) return NoLink(visit);
-  const TPageVisitor visitor = VisitorOf(*address, visit);
-  if (visit.Method != "POST") return {.Page = pages_.Question(visitor, visit.Target, true)};
-  return {.Page = pages_.Unsubscribed(visitor), .Hit = HitOf(*address, *link), .MustBeKept = true};
+  const auto link = address && address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
+  if (!link) return {.Status = 404, .Page = pages_.Damaged(VisitorOf(visit))};
+  return Unsubscribe(visit, VisitorOf(*address, visit), *address, *link, Confirmation::ByPerson);
 }
 
-TAnswer TRecipientRoutes::AskAgain(const TVisit &visit, const TAnswer &lost) const {
-  TPageVisitor visitor = VisitorOf(visit);
-  if (const auto page = ReadPageAddress(lost.Location)) visitor = VisitorOf(*page, visit);
-  else if (const auto address = ReadTrackedAddress(QueryOf(visit))) visitor = VisitorOf(*address, visit);
-  return {.Status = 503, .Page = pages_.Question(visitor, visit.Target, true)};
+TAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
+                                      const TRegisteredLink &link, Confirmation confirmation) const {
+  if (address.Recipient.empty()) return {.Status = 404, .Page = pages_.Damaged(visitor)};
+  // The page posts to where it was opened, which a web server before this one may have under another path.
+  const std::string here = "?" + std::string(QueryOf(visit));
+  if (visit.Method != "POST") return {.Page = pages_.Question(visitor, here, confirmation)};
+  return {.Page = pages_.Unsubscribed(visitor),
+          .Hit = HitOf(address, link),
+          .PageIfLost = pages_.Question(visitor, here, Confirmation::ByPerson)};
 }
 
 TAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
@@ -94,8 +94,9 @@ TAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
   if (!address) return NoLink(visit);
   const TPageVisitor visitor = VisitorOf(*address, visit);
   if (address->Page != "vl") return {.Page = pages_.Unsubscribed(visitor)};
-  const std::string next = Replace(visit.Target.substr(0, visit.Target.find("&lnk=")), "&p=vl", "&p=vcf");
-  return {.Page = pages_.Question(visitor, next, false)};
+  const std::string_view query = QueryOf(visit);
+  const std::string next = "?" + Replace(query.substr(0, query.find("&lnk=")), "&p=vl", "&p=vcf");
+  return {.Page = pages_.Question(visitor, next, Confirmation::Preview)};
 }
 
 TAnswer TRecipientRoutes::NoLink(const TVisit &visit) const {

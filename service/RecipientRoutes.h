@@ -1,9 +1,13 @@
 // What the recipients of messages reach: followed links, the opening picture, the unsubscribe pages.
 //
 //   /qv/ev?...            a hit: leads to the link's address, or gives the picture of the opening
-//   /qv/ub?...            asks, and unsubscribes when the person confirms by a post
+//   /qv/ub?...            asks the person before it unsubscribes
 //   /usb/<theme>/usb.htm  the pages alone, as the program shows them in its previews
+//
+// Programs that check mails follow every link, so only a post unsubscribes: from the page that both kinds of unsubscribe
+// links open, or from a mail program that has a button of its own for it.
 #pragma once
+#include "service/LinkTarget.h"
 #include "service/RecipientPages.h"
 #include "service/Store.h"
 #include "service/TrackedAddress.h"
@@ -14,13 +18,14 @@ public:
   TRecipientRoutes(const TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
 
   TAnswer AnswerOf(const TVisit &visit) const;
-  /// Instead of an answer whose hit must be kept, but could not be.
-  TAnswer AskAgain(const TVisit &visit, const TAnswer &lost) const;
 
 private:
   TAnswer Hit(const TVisit &visit) const;
-  TAnswer Follow(const TTrackedAddress &address, const std::string &registered, const TVisit &visit) const;
+  /// Where a hit leads; none when its own address isn't the registered one.
+  static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);
   TAnswer Question(const TVisit &visit) const;
+  TAnswer Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
+                      const TRegisteredLink &link, Confirmation confirmation) const;
   TAnswer ShowPage(const TVisit &visit) const;
   TAnswer NoLink(const TVisit &visit) const;
   const TStore &store_;

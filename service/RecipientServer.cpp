@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <fmt/format.h>
 #include <microhttpd.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -16,7 +17,7 @@
 namespace {
 
 constexpr unsigned mostLoops = 8, mostConnections = 8000, idleSeconds = 5;
-constexpr std::time_t secondsOfRequest = 20;
+constexpr std::time_t secondsOfRequest = 20, secondsWhenCrowded = 6;
 constexpr size_t largestBody = 64 << 10;
 
 // A transparent picture of one pixel.
@@ -24,14 +25,15 @@ constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\
                                           "\x01\0\x01\0\0\x02\x02\x44\x01\0;",
                                           43);
 
-constexpr std::pair<const char *, const char *> pageHeaders[] = {
-    {"Content-Type", "text/html; charset=utf-8"},
-    {"Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors *"},
-    {"Referrer-Policy", "no-referrer"}};
+const std::string pagePolicy = fmt::format(
+    "default-src 'none'; style-src 'unsafe-inline'; script-src 'sha256-{}'; frame-ancestors *", PageScriptDigest);
+const std::pair<const char *, const char *> pageHeaders[] = {{"Content-Type", "text/html; charset=utf-8"},
+                                                             {"Content-Security-Policy", pagePolicy.c_str()},
+                                                             {"Referrer-Policy", "no-referrer"}};
 
 /// How many connections the system lets this process have.
 unsigned AllowedConnections() {
-  constexpr rlim_t forTheRest = 100;
+  constexpr rlim_t forTheRest = 200; // files, and the connections of programs
   rlimit files{};
   if (getrlimit(RLIMIT_NOFILE, &files) != 0) return 500;
   const rlim_t wanted = std::min<rlim_t>(files.rlim_max, mostConnections + forTheRest);
@@ -98,6 +100,8 @@ private:
 
   const TRecipientServer &server_;
   std::unordered_set<TConnection *> connections_;
+  const size_t mostConnections_;
+  bool closed_ = false;             // a connection was, in the last run
   std::vector<TRequest *> waiting_; // for their hits to be kept
   std::vector<THit> hits_;
   int end_;
@@ -130,12 +134,13 @@ struct TRecipientServer::TLoop::TCallbacks {
     } else {
       connections.erase(static_cast<TConnection *>(*kept));
       delete static_cast<TConnection *>(*kept);
+      static_cast<TLoop *>(loop)->closed_ = true;
     }
   }
 };
 
 TRecipientServer::TLoop::TLoop(const TRecipientServer &server, int listeningSocket, unsigned connections)
-    : server_(server), end_(eventfd(0, EFD_CLOEXEC)),
+    : server_(server), mostConnections_(connections), end_(eventfd(0, EFD_CLOEXEC)),
       daemon_(MHD_start_daemon(MHD_USE_EPOLL, 0, nullptr, nullptr, TCallbacks::Handle, this, MHD_OPTION_LISTEN_SOCKET,
                                listeningSocket, MHD_OPTION_CONNECTION_LIMIT, connections, MHD_OPTION_CONNECTION_TIMEOUT,
                                idleSeconds, MHD_OPTION_URI_LOG_CALLBACK, TCallbacks::Begin, nullptr,
@@ -162,6 +167,8 @@ void TRecipientServer::TLoop::Run() {
       KeepHits();
       continue;
     }
+    // Only a new run accepts connections again after there were as many as there may be.
+    if (std::exchange(closed_, false)) continue;
     if (const std::time_t now = std::time(nullptr); now != lastCheck) EndSlowConnections(lastCheck = now);
     MHD_UNSIGNED_LONG_LONG wait = 0;
     const bool waits = MHD_get_timeout(daemon_, &wait) == MHD_YES;
@@ -181,8 +188,10 @@ void TRecipientServer::TLoop::KeepHits() {
 }
 
 void TRecipientServer::TLoop::EndSlowConnections(std::time_t now) {
+  const bool crowded = connections_.size() > mostConnections_ / 4 * 3;
+  const std::time_t seconds = crowded ? secondsWhenCrowded : secondsOfRequest;
   for (const TConnection *connection : connections_)
-    if (connection->since < now - secondsOfRequest) shutdown(connection->socket, SHUT_RDWR);
+    if (connection->since < now - seconds) shutdown(connection->socket, SHUT_RDWR);
 }
 
 bool TRecipientServer::TLoop::Handle(MHD_Connection *connection, TRequest &request, const char *method,
@@ -191,8 +200,10 @@ bool TRecipientServer::TLoop::Handle(MHD_Connection *connection, TRequest &reque
   if (!request.begun) { // the headers are there
     request.begun = true;
     const bool tooLarge = std::strtoull(HeaderOf(connection, "Content-Length").data(), nullptr, 10) > largestBody;
-    if (tooLarge) request.answer.Status = 413;
-    return !tooLarge || Send(connection, request);
+    const bool isVisit = visit.Method == "GET" || visit.Method == "POST" || visit.Method == "HEAD";
+    if (!tooLarge && isVisit) return true;
+    request.answer.Status = isVisit ? 413 : 405;
+    return Send(connection, request);
   }
   if (bodyBytes > 0) { // nothing that is posted matters
     request.bodySize += std::exchange(bodyBytes, 0);
@@ -204,7 +215,8 @@ bool TRecipientServer::TLoop::Handle(MHD_Connection *connection, TRequest &reque
     if (request.answer.Hit) waiting_.push_back(&request);
   }
   if (request.answer.Hit) return true; // called again when it is kept
-  if (request.lost && request.answer.MustBeKept) request.answer = server_.routes_.AskAgain(visit, request.answer);
+  if (request.lost && !request.answer.PageIfLost.empty())
+    request.answer = {.Status = 503, .Page = std::move(request.answer.PageIfLost)};
   return Send(connection, request);
 }
 
@@ -224,6 +236,7 @@ bool TRecipientServer::TLoop::Send(MHD_Connection *connection, const TRequest &r
   const auto add = [&](const char *name, const char *value) { MHD_add_response_header(response.get(), name, value); };
   add("Cache-Control", "no-store");
   if (isPicture) add("Content-Type", "image/gif");
+  if (status == 405) add("Allow", "GET, HEAD, POST");
   if (!answer.Location.empty()) add("Location", answer.Location.c_str());
   if (!answer.Page.empty())
     for (const auto &[name, value] : pageHeaders) add(name, value);

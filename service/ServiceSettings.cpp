@@ -1,11 +1,15 @@
 #include "service/ServiceSettings.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
+#include "shared/Services.h"
 #include "shared/Settings.h"
 #include "shared/Strings.h"
+#include <cerrno>
 #include <charconv>
+#include <fmt/format.h>
 
 namespace {
 
@@ -28,9 +32,19 @@ std::string UrlOf(const TIni &ini, std::string_view key, const std::string &list
   return TrimRightChars(url, "/");
 }
 
+/// Throws for what nobody could follow, such as the address that means "all network cards" to a server.
+void CheckUrl(std::string_view key, const std::string &url) {
+  const std::string host = ParseURL(url).Host;
+  if (host.find_first_not_of("0.") == std::string::npos || host == "[::]" || host == "*")
+    throw ETovarelle(fmt::format("Service.ini: \"{0}\" leads nowhere. {1}={0} must name the address at which {2} reach "
+                                 "this service.",
+                                 url, key, key == "RecipientsUrl" ? "recipients" : "programs"));
+}
+
 } // namespace
 
 TServiceSettings TServiceSettings::FromFile(const std::string &path) {
+  if (!FileExists(path)) throw EFileError(path, ENOENT);
   const TIni ini = TIni::FromFile(path);
   const std::string programs = ini.ReadString("Service", "Programs", "127.0.0.1:8750");
   const std::string recipients = ini.ReadString("Service", "Recipients", "127.0.0.1:8751");
@@ -39,6 +53,8 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   settings.Recipients = ReadListenAddress(recipients);
   settings.ProgramsUrl = UrlOf(ini, "ProgramsUrl", programs);
   settings.RecipientsUrl = UrlOf(ini, "RecipientsUrl", recipients);
+  CheckUrl("ProgramsUrl", settings.ProgramsUrl);
+  CheckUrl("RecipientsUrl", settings.RecipientsUrl);
   settings.Account = ini.Values("Account");
   const std::string data = ini.ReadString("Service", "Data");
   settings.Data = data.empty() ? TFolders(TSettings(SettingsFile())).ApplicationData() + "Service/" : AddEndSlash(data);

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "service/Migrations.h"
+#include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -10,7 +11,6 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/file.h>
-#include <sys/random.h>
 #include <unistd.h>
 
 namespace {
@@ -42,16 +42,6 @@ std::string HitTime(int64_t seconds) {
 }
 
 } // namespace
-
-std::string NewSecretName() {
-  constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
-  std::array<unsigned char, 26> random{};
-  if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size()))
-    throw ETovarelle("no random numbers");
-  std::string name;
-  for (const unsigned char byte : random) name += letters[byte % 32];
-  return name;
-}
 
 TStore::TStore(const std::string &folder) {
   ForcePath(folder);

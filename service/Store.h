@@ -109,6 +109,3 @@ private:
   TBatch batch_;         // what comes while the one before is written
   std::jthread writer_;
 };
-
-/// 26 letters and digits that nobody can guess.
-std::string NewSecretName();

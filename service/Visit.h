@@ -15,5 +15,5 @@ struct TAnswer {
   std::string Location = {};    // the address to go to
   std::string Page = {};        // or a page; without both it is the picture that tells of an opening
   std::optional<THit> Hit = {}; // to be kept before the answer leaves
-  bool MustBeKept = false;      // without it the person gets to know that it didn't work
+  std::string PageIfLost = {};  // what is answered when it can't be kept, where that matters to the person
 };

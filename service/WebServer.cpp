@@ -1,22 +1,56 @@
 #include "service/WebServer.h"
+#include "service/ClientStream.h"
 #include "service/ListeningSocket.h"
+#include "shared/ServiceSecret.h"
+#include <algorithm>
 #include <fmt/format.h>
+#include <semaphore>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
-// A connection keeps its thread while it is open, so idle ones are closed soon.
-constexpr size_t threads = 32;
-constexpr int idleSeconds = 2, readSeconds = 10, requestsOfOneConnection = 1000;
+
+constexpr size_t threads = 96;
+constexpr std::ptrdiff_t mostConnections = 128; // the rest waits in the system
+constexpr auto idleTime = 2s;                   // a connection keeps its thread while it is open
+
+class TThreads : public httplib::ThreadPool {
+public:
+  TThreads() : ThreadPool(threads) {}
+  void enqueue(std::function<void()> serve) override {
+    free_.acquire();
+    ThreadPool::enqueue([this, serve = std::move(serve)] {
+      serve();
+      free_.release();
+    });
+  }
+
+private:
+  std::counting_semaphore<> free_{mostConnections};
+};
+
+/// Takes as long for a wrong text as for the right one.
+bool IsSecret(std::string_view text, std::string_view secret) {
+  unsigned difference = text.size() == secret.size() ? 0 : 1;
+  for (size_t i = 0; i < std::min(text.size(), secret.size()); ++i)
+    difference |= static_cast<unsigned char>(text[i] ^ secret[i]);
+  return difference == 0;
+}
+
 } // namespace
 
-TWebServer::TWebServer(size_t largestBody, TFaults *faults) : faults_(faults) {
-  Server.new_task_queue = [] { return new httplib::ThreadPool(threads); };
-  Server.set_tcp_nodelay(true);
-  Server.set_keep_alive_timeout(idleSeconds);
-  Server.set_keep_alive_max_count(requestsOfOneConnection);
-  Server.set_read_timeout(readSeconds);
-  Server.set_write_timeout(readSeconds);
-  Server.set_payload_max_length(largestBody);
-  Server.set_exception_handler(
+TWebServer::TWebServer(std::string secret, size_t largestBody, TFaults *faults)
+    : secret_(std::move(secret)), faults_(faults) {
+  server_.new_task_queue = [] { return new TThreads; };
+  server_.set_payload_max_length(largestBody);
+  server_.set_pre_routing_handler([this](const httplib::Request &request, httplib::Response &response) {
+    if (MayAsk(request)) return httplib::Server::HandlerResponse::Unhandled;
+    response.status = 403;
+    response.set_content("This service answers only programs that know its secret\r\n", "text/plain");
+    return httplib::Server::HandlerResponse::Handled;
+  });
+  server_.set_exception_handler(
       [](const httplib::Request &request, httplib::Response &response, std::exception_ptr thrown) {
         try {
           std::rethrow_exception(thrown);
@@ -27,25 +61,44 @@ TWebServer::TWebServer(size_t largestBody, TFaults *faults) : faults_(faults) {
       });
 }
 
-void TWebServer::Route(const std::string &method, const std::string &path, httplib::Server::Handler handler) {
+bool TWebServer::MayAsk(const httplib::Request &request) const {
+  return IsSecret(request.get_header_value(ServiceSecretHeader), ServiceSecretValue(secret_)) ||
+         std::ranges::any_of(open_, [&](const std::regex &path) { return std::regex_match(request.path, path); });
+}
+
+void TWebServer::Route(const std::string &method, const std::string &path, httplib::Server::Handler handler,
+                       RouteFor whom) {
+  if (whom == RouteFor::Everybody) open_.emplace_back(path);
   if (faults_)
     handler = [faults = faults_, path, plain = std::move(handler)](const httplib::Request &request,
                                                                    httplib::Response &response) {
       faults->Answer(path, plain, request, response);
     };
-  if (method == "GET") Server.Get(path, std::move(handler));
-  else Server.Post(path, std::move(handler));
+  if (method == "GET") server_.Get(path, std::move(handler));
+  else server_.Post(path, std::move(handler));
+}
+
+bool TWebServer::TServer::process_and_close_socket(socket_t socket) {
+  TClientStream client(socket);
+  bool goesOn = true, closed = false, refused = false;
+  while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime))
+    goesOn = process_request(client, false, closed,
+                             [&](const httplib::Request &request) { refused = !owner_.MayAsk(request); });
+  if (refused) client.Drain();
+  shutdown(socket, SHUT_RDWR);
+  close(socket);
+  return goesOn;
 }
 
 int TWebServer::Start(TListenAddress address) {
-  Server.Take(OpenListeningSocket(address));
-  thread_ = std::thread([this] { Server.listen_after_bind(); });
+  server_.Take(OpenListeningSocket(address));
+  thread_ = std::thread([this] { server_.listen_after_bind(); });
   return address.Port;
 }
 
 void TWebServer::Stop() {
   if (!thread_.joinable()) return;
-  while (!Server.is_running()) std::this_thread::yield(); // stop() before that would do nothing
-  Server.stop();
+  while (!server_.is_running()) std::this_thread::yield(); // stop() before that would do nothing
+  server_.stop();
   thread_.join();
 }

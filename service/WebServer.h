@@ -1,32 +1,50 @@
 // The address that the company's programs reach: each connection has a thread. Requests are bounded in size and time.
+//
+// A route answers only who knows the secret of this service (see shared/ServiceSecret.h); the bodies of others aren't
+// even read. What people open in their browser is open to everybody, so it tells and changes nothing that isn't named by
+// something that can't be guessed (NewSecretName).
 #pragma once
 #include "service/Faults.h"
 #include "service/ServiceSettings.h"
+#include <cstdint>
 #include <httplib.h>
+#include <regex>
 #include <string>
 #include <thread>
+#include <vector>
 
-class TSocketServer : public httplib::Server {
-public:
-  /// To be followed by listen_after_bind. The library's own sockets share their port with other programs.
-  void Take(int socket) { svr_sock_ = socket; }
-};
+enum class RouteFor : uint8_t { Programs, Everybody };
 
 class TWebServer {
 public:
   /// `faults`: none outside of tests.
-  TWebServer(size_t largestBody, TFaults *faults);
+  TWebServer(std::string secret, size_t largestBody, TFaults *faults);
   ~TWebServer() { Stop(); }
 
-  /// Answers requests of this method ("GET" or "POST") and path.
-  void Route(const std::string &method, const std::string &path, httplib::Server::Handler handler);
+  /// Answers requests of this method ("GET" or "POST") and path, which is a regular expression.
+  void Route(const std::string &method, const std::string &path, httplib::Server::Handler handler,
+             RouteFor whom = RouteFor::Programs);
   /// Begins to listen and gives the port. Throws ETovarelle when it can't.
   int Start(TListenAddress address);
   void Stop();
 
-  TSocketServer Server;
-
 private:
+  /// The library's server on a socket of our own: its sockets share their port with other programs, and its
+  /// connections wait for ever.
+  class TServer : public httplib::Server {
+  public:
+    explicit TServer(TWebServer &owner) : owner_(owner) {}
+    void Take(int socket) { svr_sock_ = socket; }
+
+  private:
+    bool process_and_close_socket(socket_t socket) override;
+    TWebServer &owner_;
+  };
+  bool MayAsk(const httplib::Request &request) const;
+
+  std::string secret_;
+  std::vector<std::regex> open_; // paths for everybody
   TFaults *faults_;
+  TServer server_{*this};
   std::thread thread_;
 };

@@ -5,6 +5,7 @@
 #include "service/ProgramRoutes.h"
 #include "service/RecipientServer.h"
 #include "shared/Folders.h"
+#include "shared/ServiceSecret.h"
 #include <csignal>
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -23,14 +24,15 @@ int Run(const std::string &settingsFile, bool testFaults) {
   const TRecipientPages pages(texts);
   TFaults faults;
 
-  TWebServer programs(64 << 20, testFaults ? &faults : nullptr);
+  TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
   TProgramRoutes programRoutes(store, settings);
   programRoutes.AddTo(programs);
   const TRecipientRoutes recipientRoutes(store, pages);
   TRecipientServer recipients(store, recipientRoutes, testFaults ? &faults : nullptr);
   if (testFaults)
-    programs.Server.Get("/test/fault",
-                        [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); });
+    programs.Route(
+        "GET", "/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); },
+        RouteFor::Everybody);
 
   const int recipientsPort = recipients.Start(settings.Recipients);
   TellPort(settings.RecipientsUrl, recipientsPort);

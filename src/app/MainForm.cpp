@@ -156,8 +156,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         workspace_.Tracking.TIMEOUTTRACK = workspace_.Options.TimeOut_Com;
-         workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account});
+         workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account}).Detach();
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},

@@ -1,5 +1,6 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -7,17 +8,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("MessagePage", workspace,
-                               {{"tsHeader", "identification-card"},
-                                {"tsWysiwyg", "layout"},
-                                {"tsSource", "code"},
-                                {"tsLinks", "link"},
-                                {"tsText", "text-aa"},
-                                {"tsObjects", "images"},
-                                {"tsAttachements", "paperclip"},
-                                {"tsSubstitutions", "git-branch"}});
-       }},
+       [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check",
        [](TWorkspace &workspace) {
          return new TEmptyPage("ListsPage", workspace,

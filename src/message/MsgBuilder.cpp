@@ -4,7 +4,9 @@
 #include "message/Addresses.h"
 #include "message/Base64File.h"
 #include "message/MessageWriter.h"
+#include "message/ObjectCache.h"
 #include "message/PlatformText.h"
+#include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
@@ -27,11 +29,6 @@ std::string Digits(std::mt19937 &random, int count) {
   return digits;
 }
 
-/// Where an outside object lies when it was fetched.
-std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address) {
-  return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
-}
-
 /// A charset that nobody knows, perhaps from a damaged file, would make every letter unreadable.
 TMessageSnapshot WithKnownCharset(TMessageSnapshot campaign) {
   if (GetCodepageFromCharset(campaign.Charset) < 0) campaign.Charset = "UTF-8";
@@ -41,6 +38,15 @@ TMessageSnapshot WithKnownCharset(TMessageSnapshot campaign) {
 /// A name that can stand between quotes as it is.
 bool IsPlainName(std::string_view name) {
   return std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
+}
+
+/// Mail programs may then unsubscribe without a page; they ask for a secure address.
+bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
+  const TTrackingInfos &tracking = campaign.Tracking;
+  const std::string_view service = tracking.UsbKind == UnsubscribeKind::Service            ? tracking.HitUrl
+                                   : tracking.UsbKind == UnsubscribeKind::ServiceConfirmed ? tracking.UsbUrl
+                                                                                           : std::string_view();
+  return BeginsNoCase(service, "https://") && !GetBuildUSBLink(campaign).empty();
 }
 
 } // namespace
@@ -95,7 +101,10 @@ void TMsgBuilder::Header() {
     const auto line = std::find_if(campaign_.HeaderLines.begin(), campaign_.HeaderLines.end(),
                                    [&](const auto &candidate) { return HeaderIndex(candidate.first) == index; });
     const std::string_view value = line == campaign_.HeaderLines.end() ? std::string_view() : TrimView(line->second);
-    if (!value.empty() && value != "<>") HeaderLine(kind, value);
+    if (value.empty() || value == "<>") continue;
+    HeaderLine(kind, value);
+    if (kind == HeaderKind::ListUnsubscribe && value == "{$List-Unsubscribe}" && UnsubscribesByPost(campaign_))
+      Fixed() += "List-Unsubscribe-Post: List-Unsubscribe=One-Click\r\n";
   }
   for (const auto &line : options_.ExtraHeaders)
     if (!line.empty()) Fixed() += line + "\r\n";
@@ -213,7 +222,7 @@ void TMsgBuilder::FindEmbeddedObjects() {
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
-    TPartFile object{.path = isFile ? CampaignFile(address) : CacheFile(campaign_, address),
+    TPartFile object{.path = isFile ? CampaignFile(address) : TObjectCache(campaign_.CampaignFolder).FileOf(address),
                      .reference = address,
                      .contentId = {},
                      .location = {}};

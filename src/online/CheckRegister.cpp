@@ -52,6 +52,7 @@ void AskService(TJob &job, const TCheckRegisterJob &request, TCheckRegisterResul
     params.Path += "?" + AccountQuery(request.Infos, InterfaceLanguage());
     params.Timeout = request.TimeOut;
     params.Proxy = request.Proxy;
+    params.ServiceSecret = request.Secret;
     ConnectToJob(params, job);
     params.OnProgress = nullptr;
     job.StepNumber = 4002;
@@ -61,6 +62,7 @@ void AskService(TJob &job, const TCheckRegisterJob &request, TCheckRegisterResul
     result.ErrorNumber = params.ErrorNumber;
     result.ErrorText = params.ErrorText;
     CheckFiltered(params, job);
+    if (result.Status == 403) result.ErrorText = Loc("qsServiceSecretUnknown");
   };
   if (request.Infos.PostStream) {
     TPostHttpParams params;

@@ -42,6 +42,7 @@ struct TCheckRegisterJob {
   TCheckRegisterInfos Infos = {};
   int TimeOut = 5000;
   TCredentials Proxy = {};
+  std::string Secret = {}; // of the service
 };
 
 [[nodiscard]] TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request,

@@ -18,6 +18,14 @@ std::optional<std::string> DesktopProxyFor(const std::string &url, const std::st
   return *proxies;
 }
 
+std::string EnvironmentProxyFor(const std::string &url) {
+  const std::string own = url.substr(0, url.find(':')) + "_proxy"; // "https_proxy"
+  const std::string capitals = own == "https_proxy" ? "HTTPS_PROXY" : "";
+  for (const std::string &name : {own, capitals, std::string("all_proxy"), std::string("ALL_PROXY")})
+    if (const char *value = std::getenv(name.c_str()); value && *value) return value;
+  return "";
+}
+
 std::optional<std::string> DesktopProxyScript() {
   constexpr const char *schema = "org.gnome.system.proxy"; // other desktops fill it too
   GSettingsSchemaSource *const source = g_settings_schema_source_get_default();

@@ -1,6 +1,5 @@
 #include "online/LinkCheck.h"
 #include "online/ProxyAuthenticate.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/Strings.h"
@@ -23,8 +22,8 @@ std::string FtpResultText(const TFtpResult &result) {
 
 } // namespace
 
-TLinkCheck::TLinkCheck(TJobs &jobs, const TInternetContext &internet, std::string applicationData)
-    : jobs_(jobs), internet_(internet), applicationData_(std::move(applicationData)), request_(jobs, session_) {
+TLinkCheck::TLinkCheck(TSession &session, const TInternetContext &internet)
+    : session_(session), internet_(internet), request_(session.Jobs, requests_) {
   request_.OnStateChange = [this](TInternetHttpRequest &request, bool &abort) { CheckStateChange(request, abort); };
   giveUp_.setSingleShot(true);
   next_.setSingleShot(true);
@@ -40,9 +39,10 @@ bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
   running_ = true;
   addresses_ = std::move(addresses);
   index_ = 0;
-  session_.Timeout =
-      static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Check", 5000));
-  request_.ProxyIdentification = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+  requests_.Timeout = session_.Options.TimeOut_Check;
+  request_.ProxyIdentification =
+      TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
+  request_.LocalServers = TLocalServers::Of(session_.Account);
   next_.start(0);
   return true;
 }
@@ -74,7 +74,7 @@ void TLinkCheck::CheckWeb(const std::string &url) {
   timedOut_ = false;
   request_.Url = url;
   request_.Open();
-  giveUp_.start(2 * session_.Timeout);
+  giveUp_.start(2 * requests_.Timeout);
 }
 
 void TLinkCheck::CheckStateChange(TInternetHttpRequest &request, bool &abort) {
@@ -100,7 +100,9 @@ void TLinkCheck::TestFTPSiteAccess(const std::string &url) {
     test.Password = "Kwidon@" + GetHostName(); // an address, as anonymous logins expect
   }
   test.ProxyHttp = request_.ProxyIdentification;
-  ftp_ = StartFtpUpload(jobs_, test, {.OnEnd = [this](const TFtpResult &result) { Finish(FtpResultText(result)); }});
+  test.LocalServers = request_.LocalServers;
+  ftp_ = StartFtpUpload(session_.Jobs, test,
+                        {.OnEnd = [this](const TFtpResult &result) { Finish(FtpResultText(result)); }});
 }
 
 void TLinkCheck::Finish(const std::string &result) {

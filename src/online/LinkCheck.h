@@ -4,6 +4,7 @@
 #include "online/FtpUpload.h"
 #include "online/InternetContext.h"
 #include "online/InternetHttpRequest.h"
+#include "session/Session.h"
 #include <QTimer>
 #include <functional>
 #include <string>
@@ -11,8 +12,7 @@
 
 class TLinkCheck {
 public:
-  /// `applicationData` holds "Options.Ini": [HOT] "TimeOut_Check" in milliseconds, 5000 without.
-  TLinkCheck(TJobs &jobs, const TInternetContext &internet, std::string applicationData);
+  TLinkCheck(TSession &session, const TInternetContext &internet);
 
   /// The status of a web link, "-1" for one that can't be tested, else a text.
   std::function<void(size_t index, const std::string &result)> OnResult;
@@ -28,13 +28,12 @@ private:
   void CheckStateChange(TInternetHttpRequest &request, bool &abort);
   void Finish(const std::string &result);
 
-  TJobs &jobs_;
+  TSession &session_;
   const TInternetContext &internet_;
-  std::string applicationData_;
   std::vector<std::string> addresses_;
   size_t index_ = 0;
   bool running_ = false, timedOut_ = false;
-  TInternetSession session_;
+  TInternetSession requests_;
   TInternetHttpRequest request_;
   TJobHandle ftp_;
   QTimer giveUp_, next_;

@@ -67,6 +67,8 @@ TJobHandle TestUrl(TJobs &jobs, TTestUrlJob request, TJobCallbacks<TTestUrlResul
         params.SetAddress(ParseURL(request.Url));
         params.Timeout = request.TimeOut;
         params.Proxy = request.Proxy;
+        params.ServiceSecret = request.Secret;
+        params.LocalServers = request.LocalServers;
         params.FollowRedirects = request.FollowRedirects;
         params.UseCache = request.UseCache;
         ConnectToJob(params, job);

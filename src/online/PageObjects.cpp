@@ -4,7 +4,6 @@
 #include "online/HttpClient.h"
 #include "online/IECache.h"
 #include "online/ProxyAuthenticate.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
 #include <chrono>
@@ -14,10 +13,12 @@ class TPageObjects::TFetcher {
 public:
   int timeout = 15000;
   bool skipCache = false;
+  TLocalServers localServers;
+  int64_t room = 128 << 20; // bytes for all that it fetches: a page can't be larger and travel
   TCredentials proxy;
   std::function<bool(const std::string &url)> canReach;
 
-  void Fetch(TGetUrl &object, std::stop_token stop, TProgress &progress) const {
+  void Fetch(TGetUrl &object, std::stop_token stop, TProgress &progress) {
     object = {object.Url};
     if (object.Url.empty() || TakeCopy(object) || !canReach(object.Url)) return;
     const auto start = std::chrono::steady_clock::now();
@@ -27,6 +28,8 @@ public:
     params.Attempts = 1;
     params.Timeout = timeout;
     params.Proxy = proxy;
+    params.LocalServers = localServers;
+    params.LargestAnswer = room;
     params.Stop = std::move(stop);
     int64_t done = 0, total = 0;
     params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) {
@@ -38,6 +41,7 @@ public:
     if (!goOn()) object.ErrorText = "Timeout";
     else if (status >= 1000) object.ErrorText = "[" + std::to_string(params.ErrorNumber) + "] " + params.ErrorText;
     if (!IsStatusError(object.Status)) object.Content = std::move(params.Content);
+    room -= static_cast<int64_t>(object.Content.size());
   }
 
 private:
@@ -55,27 +59,23 @@ private:
   }
 };
 
-TPageObjects::TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData)
-    : jobs_(jobs), ask_(ask), internet_(internet), applicationData_(std::move(applicationData)) {}
-
 TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   TFetcher fetcher;
-  fetcher.timeout =
-      static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Get", 15000));
+  fetcher.timeout = session_.Options.TimeOut_Get;
   fetcher.skipCache = SkipCache;
-  fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+  fetcher.localServers = TLocalServers::Of(session_.Account);
+  fetcher.localServers.All = IsOnThisMachine(Page);
+  fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   const bool connected = internet_.GetConnected();
-  fetcher.canReach = [connected](const std::string &url) {
-    return connected || TInternetContext::IsOnThisMachine(url);
-  };
+  fetcher.canReach = [connected](const std::string &url) { return connected || IsOnThisMachine(url); };
   return fetcher;
 }
 
 bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGetUrl &)> onGetDone) {
   if (busy_) return false;
   busy_ = true;
-  job_ = jobs_.Start<TGetUrl>(
-      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) {
+  job_ = session_.Jobs.Start<TGetUrl>(
+      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) mutable {
         object.Url = url;
         fetcher.Fetch(object, job.Stop(), job);
       },
@@ -91,7 +91,7 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
   if (urls.empty()) return Modal::None;
   busy_ = true;
   bool stopped = false;
-  const auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) {
+  auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) mutable {
     for (TGetUrl &object : urls) {
       progress.Say(ShortDisplayUrl(object.Url));
       if ((stopped = !progress.Step(0, 0))) return;
@@ -100,7 +100,7 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
     stopped = !progress.Step(0, 0);
   };
   try {
-    ask_.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
+    session_.Ask.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
   } catch (...) {
     busy_ = false;
     throw;

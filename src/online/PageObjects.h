@@ -1,8 +1,8 @@
 // Pictures, pages and other objects that the editors fetch from the web: one in the background, or a list behind a
 // progress window. A copy on this machine is taken when there is one. One download runs at a time.
 #pragma once
-#include "jobs/Jobs.h"
 #include "online/InternetContext.h"
+#include "session/Session.h"
 #include <functional>
 #include <string>
 #include <vector>
@@ -16,9 +16,11 @@ struct TGetUrl {
 
 class TPageObjects {
 public:
-  /// `applicationData` holds "Options.Ini": [HOT] "TimeOut_Get" in milliseconds, 15000 without.
-  TPageObjects(TJobs &jobs, TAsk &ask, const TInternetContext &internet, std::string applicationData);
+  TPageObjects(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
 
+  /// The page whose objects are fetched, when it comes from the web. One that a person opened from this very machine may
+  /// have its objects here too; other pages reach nothing here but the service's pages for recipients.
+  std::string Page;
   /// Fetch anew even what there is a copy of.
   bool SkipCache = false;
   /// Returns at once; false when a download runs already.
@@ -30,10 +32,8 @@ public:
 private:
   class TFetcher;
   TFetcher MakeFetcher() const;
-  TJobs &jobs_;
-  TAsk &ask_;
+  TSession &session_;
   const TInternetContext &internet_;
-  std::string applicationData_;
   TJobHandle job_;
   bool busy_ = false;
 };

@@ -1,7 +1,7 @@
 #include "online/ProxyAuthenticate.h"
 #include "online/DesktopProxy.h"
 #include "shared/Ciphers.h"
-#include "shared/Ini.h"
+#include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include <cstdlib>
 
@@ -16,22 +16,23 @@ std::string EnvironmentText(const char *lower, const char *upper = "") {
 } // namespace
 
 TProxyAuthenticate TProxyAuthenticate::InitProxyAuthenticate(const std::string &applicationData) {
-  const TIni options = TIni::FromFile(applicationData + "Options.Ini");
+  const TIni options = TOptionsFile(applicationData).Read();
   TProxyAuthenticate proxy;
   proxy.Active = options.ReadBool(proxySection, "Active");
   proxy.Login = options.ReadString(proxySection, "Login");
+  proxy.Server = options.ReadString(proxySection, "Server");
   const std::string stored = options.ReadString(proxySection, "Password");
   if (!stored.empty()) proxy.Password = DecodeBlowfish(stored);
   return proxy;
 }
 
 void TProxyAuthenticate::MemProxyAuthenticate(const std::string &applicationData) const {
-  const std::string file = applicationData + "Options.Ini";
-  TIni options = TIni::FromFile(file);
-  options.WriteBool(proxySection, "Active", Active);
-  options.WriteString(proxySection, "Login", Login);
-  options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
-  options.SaveTo(file);
+  TOptionsFile(applicationData).Change([this](TIni &options) {
+    options.WriteBool(proxySection, "Active", Active);
+    options.WriteString(proxySection, "Login", Login);
+    options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
+    options.WriteString(proxySection, "Server", GetDefaultProxyServer().Proxy);
+  });
 }
 
 TSystemProxy GetDefaultProxyServer() {

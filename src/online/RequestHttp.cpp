@@ -3,6 +3,7 @@
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
 #include <algorithm>
+#include <array>
 #include <sstream>
 
 namespace {
@@ -98,9 +99,10 @@ THttpAttempt RequestOnce(TRequest &request) {
     const int status = exchange.Run({silence, silence});
     request.Log("reqhttp.Status");
     if (status >= 1000 || params.Filtered) {
+      constexpr std::array final = {CURLE_URL_MALFORMAT, LocalServerRefused, CURLE_FILESIZE_EXCEEDED};
       const bool repeatsNothing = params.IsGet || !exchange.RequestLeft();
-      return {status,
-              status == HttpResult::NotExchanged && repeatsNothing && params.ErrorNumber != CURLE_URL_MALFORMAT};
+      const bool mayHelp = std::ranges::find(final, params.ErrorNumber) == final.end();
+      return {status, status == HttpResult::NotExchanged && repeatsNothing && mayHelp};
     }
     if (status == 304 && request.cached) {
       TIECache().Renew(*request.cached);
@@ -110,6 +112,9 @@ THttpAttempt RequestOnce(TRequest &request) {
 
     const bool forProxy = status == 407;
     TCredentials &login = forProxy ? params.Proxy : request.serverLogin;
+    login.forProxy = forProxy;
+    login.server =
+        forProxy ? exchange.Transfer.ProxyHost() : ParseURL(exchange.Transfer.TextInfo(CURLINFO_EFFECTIVE_URL)).Host;
     if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
   }
 }

@@ -1,66 +1,105 @@
 #include "online/TrackingActions.h"
+#include "base/Errors.h"
 #include "online/ProxyAuthenticate.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 
-TTrackingActions::TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData,
-                                   TAccountAnswer &account)
-    : Account(account), jobs_(jobs), internet_(internet), applicationData_(std::move(applicationData)) {}
+namespace {
 
-bool TTrackingActions::StartAllowed(const std::string &url) {
-  if (internet_.CanReach(url)) return true;
-  if (const TOnEnd onEnd = OnEnd) onEnd(*this, TrackingResult::Offline);
-  return false;
+TrackingResult ResultOf(int status) { return status == 200 ? TrackingResult::Done : TrackingResult::Failed; }
+
+TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
+  session.Account = result.Account;
+  return {.Result = ResultOf(result.Status),
+          .LastStatus = result.Status,
+          .LastErrorText = result.ErrorText,
+          .LastErrorCode = result.ErrorNumber,
+          .AnswerText = result.Answer};
 }
 
-int TTrackingActions::CheckTimeout() const {
-  return static_cast<int>(TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "TimeOut_Check", 5000));
+TTrackingAnswer EndTestUrlJob(TSession &, TTestUrlResult &result) {
+  return {.Result = ResultOf(result.Status),
+          .LastStatus = result.Status,
+          .LastErrorText = result.ErrorText,
+          .LastErrorCode = result.ErrorNumber,
+          .AnswerText = result.Answer,
+          .TestedUrl = result.Url,
+          .RedirectUrl = result.Redirect};
 }
+
+TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
+  return {.Result = TrackingResult::Done, .LastStatus = result.Status, .AnswerText = result.Answer};
+}
+
+} // namespace
 
 TCredentials TTrackingActions::ProxyLogin() const {
-  return TProxyAuthenticate::InitProxyAuthenticate(applicationData_).Authenticate();
+  return TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
 }
 
-void TTrackingActions::Wait(bool waiting) const {
-  if (OnWaiting) OnWaiting(waiting);
+std::string TTrackingActions::Secret() const {
+  try {
+    return ServiceSecret(ServiceSecretFolder(session_.Folders.ApplicationData()));
+  } catch (const ETovarelle &) {
+    return "";
+  }
+}
+
+std::shared_ptr<void> TTrackingActions::Wait() {
+  if (++*running_ == 1 && OnWaiting) OnWaiting(true);
+  // The last request may end after this object.
+  return {nullptr, [this, running = std::weak_ptr<int>(running_)](void *) {
+            const auto count = running.lock();
+            if (count && --*count == 0 && OnWaiting) OnWaiting(false);
+          }};
 }
 
 template <class TResult>
-TJobCallbacks<TResult> TTrackingActions::EndWith(TrackingResult (TTrackingActions::*take)(TResult &)) {
-  return {.OnEnd = [this, take, onEnd = OnEnd](TResult &result) {
-    Wait(false);
-    const TrackingResult code = (this->*take)(result);
-    if (onEnd) onEnd(*this, code);
+TJobCallbacks<TResult> TTrackingActions::EndWith(TTrackingAnswer (*take)(TSession &, TResult &), TOnEnd onEnd) {
+  return {.OnEnd = [&session = session_, take, onEnd = std::move(onEnd), waiting = Wait()](TResult &result) mutable {
+    const TTrackingAnswer answer = take(session, result);
+    waiting.reset();
+    if (onEnd) onEnd(answer);
   }};
 }
 
-void TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos) {
-  if (!StartAllowed(Loc("~qvservice"))) return;
-  job_ = ::CheckRegister(jobs_, {.Infos = infos, .TimeOut = TIMEOUTTRACK, .Proxy = ProxyLogin()},
-                         EndWith(&TTrackingActions::EndCheckRegisterJob));
-  Wait(true);
+TJobHandle TTrackingActions::TellOffline(TOnEnd onEnd) {
+  return session_.Jobs.Start<TTrackingAnswer>([](TJob &, TTrackingAnswer &) {},
+                                              {.OnEnd = [onEnd = std::move(onEnd)](const TTrackingAnswer &) {
+                                                if (onEnd) onEnd({.Result = TrackingResult::Offline});
+                                              }});
 }
 
-void TTrackingActions::TestUrl(const TTestUrlInfos &infos) {
+TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOnEnd onEnd) {
+  if (!internet_.CanReach(Loc("~qvservice"))) return TellOffline(std::move(onEnd));
+  return ::CheckRegister(
+      session_.Jobs,
+      {.Infos = infos, .TimeOut = session_.Options.TimeOut_Com, .Proxy = ProxyLogin(), .Secret = Secret()},
+      EndWith(&EndCheckRegisterJob, std::move(onEnd)));
+}
+
+TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
   std::string url = infos.Url;
+  const bool toService = infos.ToService || url.empty();
   if (url.empty()) {
-    const TUrlParts server = ParseURL(Account.GetUrl);
+    const TUrlParts server = ParseURL(session_.Account.GetUrl);
     url = (server.Secure ? "https://" : "http://") + server.Host + ":" + server.Port;
   }
-  if (!StartAllowed(url)) return;
-  job_ = ::TestUrl(jobs_,
+  if (!internet_.CanReach(url)) return TellOffline(std::move(onEnd));
+  return ::TestUrl(session_.Jobs,
                    {.Url = url,
-                    .TimeOut = CheckTimeout(),
+                    .TimeOut = session_.Options.TimeOut_Check,
                     .Proxy = ProxyLogin(),
+                    .Secret = toService ? Secret() : "",
+                    .LocalServers = toService ? std::nullopt : std::optional(TLocalServers::Of(session_.Account)),
                     .NoHeaders = infos.BodyOnly,
                     .FollowRedirects = infos.FollowRedirects,
                     .UseCache = infos.UseCache},
-                   EndWith(&TTrackingActions::EndTestUrlJob));
-  Wait(true);
+                   EndWith(&EndTestUrlJob, std::move(onEnd)));
 }
 
-void TTrackingActions::HttpPost(const THttpPostInfos &infos) {
-  if (!StartAllowed("http://" + infos.Host)) return;
+TJobHandle TTrackingActions::HttpPost(const THttpPostInfos &infos, TOnEnd onEnd) {
+  if (!internet_.CanReach("http://" + infos.Host)) return TellOffline(std::move(onEnd));
   TPostHttpParams request;
   request.Host = infos.Host;
   request.Port = infos.Port;
@@ -69,33 +108,14 @@ void TTrackingActions::HttpPost(const THttpPostInfos &infos) {
   request.Referrer = infos.Referrer;
   request.Headers = infos.Headers;
   request.Body = infos.Body;
-  request.Timeout = CheckTimeout();
+  request.Timeout = session_.Options.TimeOut_Check;
   request.Proxy = ProxyLogin();
-  job_ = ::HttpPost(jobs_, std::move(request), EndWith(&TTrackingActions::EndHttpPost));
-  Wait(true);
+  request.ServiceSecret = Secret();
+  return ::HttpPost(session_.Jobs, std::move(request), EndWith(&EndHttpPost, std::move(onEnd)));
 }
 
-TrackingResult TTrackingActions::EndCheckRegisterJob(TCheckRegisterResult &result) {
-  LastStatus = result.Status;
-  LastErrorText = result.ErrorText;
-  LastErrorCode = result.ErrorNumber;
-  RawAnswer = result.Answer;
-  Account = result.Account;
-  return result.Status == 200 ? TrackingResult::Done : TrackingResult::Failed;
-}
-
-TrackingResult TTrackingActions::EndTestUrlJob(TTestUrlResult &result) {
-  LastStatus = result.Status;
-  LastErrorText = result.ErrorText;
-  LastErrorCode = result.ErrorNumber;
-  AnswerText = result.Answer;
-  TestedUrl = result.Url;
-  RedirectUrl = result.Redirect;
-  return result.Status == 200 ? TrackingResult::Done : TrackingResult::Failed;
-}
-
-TrackingResult TTrackingActions::EndHttpPost(THttpAnswer &result) {
-  LastStatus = result.Status;
-  AnswerText = result.Answer;
-  return TrackingResult::Done;
+std::string TTrackingActions::LinksWarning() const {
+  for (const std::string &url : {session_.Account.HitUrl, session_.Account.UsbUrl})
+    if (IsLoopback(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
+  return "";
 }

@@ -1,15 +1,16 @@
 // The one door of the program to its online services: the exchange with the account, the test of an address, a
-// post. One request runs at a time: the next one drops it. A call returns at once; its answer is in this object when
-// OnEnd is called.
+// post. Each call returns at once with the handle of its request and tells its own callback how it ended; any number of
+// them may run at the same time. Who drops the handle hears nothing more.
 //
-//   tracking.OnEnd = [](TTrackingActions &tracking, TrackingResult result) { ... };
-//   tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account});
+//   request_ = tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+//                                     [this](const TTrackingAnswer &answer) { ... });
 //
-// What the account service told last is in Account; other requests leave it alone.
+// What the account service told last is in the session's Account; other requests leave it alone.
 #pragma once
 #include "online/CheckRegister.h"
 #include "online/InternetContext.h"
 #include "online/NetworkJobs.h"
+#include "session/Session.h"
 #include <functional>
 #include <istream>
 #include <memory>
@@ -21,13 +22,24 @@ enum class TrackingResult : uint8_t {
   Offline = 3 // no request was made
 };
 
+struct TTrackingAnswer {
+  TrackingResult Result = TrackingResult::Failed;
+  int LastStatus = 0; // the server's or an HttpResult
+  std::string LastErrorText = {};
+  int LastErrorCode = 0;
+  std::string AnswerText = {};                  // as received
+  std::string TestedUrl = {}, RedirectUrl = {}; // of a test
+};
+
 struct TTestUrlInfos {
-  std::string Url = {}; // empty: the server of the results
+  std::string Url = {};   // empty: the server of the results
+  bool ToService = false; // an address of the online service, which answers only who knows its secret
   bool BodyOnly = true;
   bool FollowRedirects = true;
   bool UseCache = false;
 };
 
+/// A post to the online service.
 struct THttpPostInfos {
   std::string Host = {}, Port = {}, Referrer = {}, Path = {}, Headers = {};
   std::shared_ptr<std::istream> Body = {};
@@ -36,49 +48,36 @@ struct THttpPostInfos {
 
 class TTrackingActions {
 public:
-  /// `account` takes what the account service tells.
-  TTrackingActions(TJobs &jobs, const TInternetContext &internet, std::string applicationData, TAccountAnswer &account);
+  TTrackingActions(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
 
   // Set by whoever prepares a send
   bool IsTestSend = false;
   int TotalDest = 0, TotalCampaign = 0, GenericsCampaign = 0, TrapsCampaign = 0, MsgSize = 0;
 
-  // The last answers
-  TAccountAnswer &Account;
-  std::string RawAnswer; // of the account service
-  int LastStatus = 0;    // the server's or an HttpResult
-  std::string LastErrorText;
-  int LastErrorCode = 0;
-  std::string AnswerText; // of a test or post
-  std::string TestedUrl, RedirectUrl;
+  using TOnEnd = std::function<void(const TTrackingAnswer &)>;
+  [[nodiscard]] TJobHandle CheckRegister(const TCheckRegisterInfos &infos, TOnEnd onEnd = {});
+  [[nodiscard]] TJobHandle TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd);
+  [[nodiscard]] TJobHandle HttpPost(const THttpPostInfos &infos, TOnEnd onEnd);
 
-  /// Set before each request, which keeps it: a later request may have another.
-  std::function<void(TTrackingActions &, TrackingResult)> OnEnd;
-  /// True while a request runs: windows then show that people have to wait.
+  /// What the online service knows this program by, for jobs that ask it themselves. Empty when it can't be read: the
+  /// service then refuses the request, which is told.
+  std::string Secret() const;
+  /// What a person must know before recipients get links that only work on this machine; empty when all is well.
+  std::string LinksWarning() const;
+
+  /// True from the first request to the end of the last: windows then show that people have to wait.
   std::function<void(bool waiting)> OnWaiting;
-  /// Of the account exchange, in milliseconds.
-  int TIMEOUTTRACK = 5000;
-
-  void CheckRegister(const TCheckRegisterInfos &infos);
-  void TestUrl(const TTestUrlInfos &infos);
-  void HttpPost(const THttpPostInfos &infos);
-  /// The request ends at once, as a failed one.
-  void Cancel() { job_.Cancel(); }
 
 private:
-  using TOnEnd = decltype(OnEnd);
-  bool StartAllowed(const std::string &url);
-  int CheckTimeout() const;
+  TJobHandle TellOffline(TOnEnd onEnd);
   TCredentials ProxyLogin() const;
-  void Wait(bool waiting) const;
-  /// Takes an answer in, then tells the owner, who may destroy this object.
-  template <class TResult> TJobCallbacks<TResult> EndWith(TrackingResult (TTrackingActions::*take)(TResult &));
-  TrackingResult EndCheckRegisterJob(TCheckRegisterResult &result);
-  TrackingResult EndTestUrlJob(TTestUrlResult &result);
-  TrackingResult EndHttpPost(THttpAnswer &result);
+  /// For as long as somebody holds it, a request runs.
+  std::shared_ptr<void> Wait();
+  /// Turns the result of a job into the answer of its request.
+  template <class TResult>
+  TJobCallbacks<TResult> EndWith(TTrackingAnswer (*take)(TSession &session, TResult &), TOnEnd onEnd);
 
-  TJobs &jobs_;
+  TSession &session_;
   const TInternetContext &internet_;
-  std::string applicationData_;
-  TJobHandle job_;
+  std::shared_ptr<int> running_ = std::make_shared<int>(0);
 };

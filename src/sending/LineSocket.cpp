@@ -2,17 +2,20 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <arpa/inet.h>
 #include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -29,6 +32,15 @@ struct TAddressList {
     if (first) freeaddrinfo(first);
   }
 };
+
+bool IsPrivate(uint32_t address) {
+  struct {
+    uint32_t network;
+    int bits;
+  } const networks[] = {{0x0a000000, 8}, {0xac100000, 12}, {0xc0a80000, 16}, {0xa9fe0000, 16}};
+  return std::any_of(std::begin(networks), std::end(networks),
+                     [&](const auto &each) { return (address ^ each.network) >> (32 - each.bits) == 0; });
+}
 
 } // namespace
 
@@ -60,12 +72,23 @@ void TLineSocket::Fail(int systemError) {
     if (count > 0) lastWords = " (" + std::string(TrimView({text, static_cast<size_t>(count)})) + ")";
   }
   tls_.reset(); // without a farewell: it could carry what waits to be written
+  AbandonRest();
   Close();
   throw ESocketError(SystemErrorText(systemError) + lastWords);
 }
 
+/// What still waits in this machine must not leave after somebody was told that it hasn't.
+void TLineSocket::AbandonRest() {
+  int unsent = 0;
+  if (handle_ < 0 || ioctl(handle_, SIOCOUTQNSD, &unsent) != 0 || unsent <= 0) return;
+  const linger atOnce{1, 0};
+  setsockopt(handle_, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+  lostEnd_ = true;
+}
+
 void TLineSocket::Connect(const std::string &host, int port) {
   Close();
+  lostEnd_ = false;
   addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
   TAddressList addresses;
@@ -98,7 +121,7 @@ void TLineSocket::Connect(const std::string &host, int port) {
   throw ESocketError(host + ": " + lastError);
 }
 
-void TLineSocket::StartTls(const std::string &host) {
+void TLineSocket::StartTls(const std::string &host, bool anyCertificate) {
   // What was sent before the encryption began must not be read as if it had been encrypted.
   input_.clear();
   inputFrom_ = 0;
@@ -106,7 +129,7 @@ void TLineSocket::StartTls(const std::string &host) {
   tls->context = SSL_CTX_new(TLS_client_method());
   SSL_CTX_set_min_proto_version(tls->context, TLS1_2_VERSION);
   SSL_CTX_set_default_verify_paths(tls->context);
-  SSL_CTX_set_verify(tls->context, SSL_VERIFY_PEER, nullptr);
+  SSL_CTX_set_verify(tls->context, anyCertificate ? SSL_VERIFY_NONE : SSL_VERIFY_PEER, nullptr);
   tls->session = SSL_new(tls->context);
   SSL_set_mode(tls->session, SSL_MODE_AUTO_RETRY | SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
   SSL_set_fd(tls->session, handle_);
@@ -128,7 +151,7 @@ void TLineSocket::StartTls(const std::string &host) {
     const unsigned long reason = ERR_peek_error();
     tls.reset();
     Close();
-    if (verification != X509_V_OK)
+    if (verification != X509_V_OK && !anyCertificate)
       throw ECertificateError(LocFormat("qsSmtpCertificateError", host, X509_verify_cert_error_string(verification)));
     const char *text = reason ? ERR_reason_error_string(reason) : nullptr;
     throw ESocketError(host + ": " + (text ? text : SystemErrorText(ECONNRESET)));
@@ -151,6 +174,71 @@ bool TLineSocket::IsQuiet() {
   if (!tls_) return recv(handle_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
   ERR_clear_error();
   return SSL_get_error(tls_->session, SSL_peek(tls_->session, &byte, 1)) == SSL_ERROR_WANT_READ;
+}
+
+TLineSocket::TPeer TLineSocket::Peer() const {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  if (getpeername(handle_, reinterpret_cast<sockaddr *>(&address), &size) != 0) return TPeer::Public;
+  uint32_t ip4 = 0;
+  if (address.ss_family == AF_INET) {
+    ip4 = ntohl(reinterpret_cast<sockaddr_in &>(address).sin_addr.s_addr);
+  } else {
+    const in6_addr &ip6 = reinterpret_cast<sockaddr_in6 &>(address).sin6_addr;
+    if (IN6_IS_ADDR_LOOPBACK(&ip6)) return TPeer::ThisMachine;
+    if (IN6_IS_ADDR_LINKLOCAL(&ip6) || (ip6.s6_addr[0] & 0xfe) == 0xfc) return TPeer::PrivateNetwork;
+    if (!IN6_IS_ADDR_V4MAPPED(&ip6)) return TPeer::Public;
+    std::memcpy(&ip4, ip6.s6_addr + 12, sizeof ip4);
+    ip4 = ntohl(ip4);
+  }
+  if (ip4 >> 24 == 127) return TPeer::ThisMachine;
+  return IsPrivate(ip4) ? TPeer::PrivateNetwork : TPeer::Public;
+}
+
+std::string TLineSocket::AddressLiteral() const {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  char text[INET6_ADDRSTRLEN] = "127.0.0.1";
+  getsockname(handle_, reinterpret_cast<sockaddr *>(&address), &size);
+  if (address.ss_family == AF_INET6) {
+    inet_ntop(AF_INET6, &reinterpret_cast<sockaddr_in6 &>(address).sin6_addr, text, sizeof text);
+    return "[IPv6:" + std::string(text) + "]";
+  }
+  if (address.ss_family == AF_INET)
+    inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in &>(address).sin_addr, text, sizeof text);
+  return "[" + std::string(text) + "]";
+}
+
+/// False when the time is over.
+bool TLineSocket::IsReadable(std::chrono::milliseconds patience) {
+  pollfd waiting[] = {{handle_, POLLIN | POLLRDHUP, 0}, {wakeUp_, POLLIN, 0}};
+  const int ready = poll(waiting, 2, static_cast<int>(patience.count()));
+  if (interrupted_) Fail(ECANCELED);
+  return ready > 0 && waiting[0].revents != 0;
+}
+
+void TLineSocket::WaitUntilTaken(std::chrono::milliseconds quiet) {
+  const auto end = TClock::now() + TimeOut;
+  for (int untaken = 1; untaken > 0;) {
+    if (IsReadable(std::chrono::milliseconds(2))) break;
+    if (ioctl(handle_, SIOCOUTQ, &untaken) != 0) Fail(errno);
+    if (TClock::now() > end) Fail(ETIMEDOUT);
+  }
+  if (!IsReadable(quiet)) return;
+  char byte;
+  const ssize_t count = recv(handle_, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
+  if (count == 0) Fail(ECONNRESET);
+  if (count < 0 && errno != EAGAIN && errno != EWOULDBLOCK) Fail(errno);
+}
+
+void TLineSocket::Pause(std::chrono::milliseconds time) {
+  pollfd waiting{wakeUp_, POLLIN, 0};
+  for (const auto end = TClock::now() + time; !interrupted_;) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - TClock::now()).count();
+    if (left <= 0) return;
+    poll(&waiting, 1, static_cast<int>(std::min<long long>(left, INT_MAX)));
+  }
+  throw ESocketError(SystemErrorText(ECANCELED));
 }
 
 void TLineSocket::Wait(short events, TClock::time_point end) {

@@ -33,13 +33,18 @@ public:
   TLineSocket &operator=(const TLineSocket &) = delete;
 
   void Connect(const std::string &host, int port);
-  /// Encrypts the connection from here on and checks that the certificate is the host's.
-  void StartTls(const std::string &host);
+  /// Encrypts the connection from here on. Unless `anyCertificate`, its certificate must be the host's.
+  void StartTls(const std::string &host, bool anyCertificate = false);
   void Close();
   bool IsOpen() const { return handle_ >= 0; }
   bool IsEncrypted() const { return tls_ != nullptr; }
   /// The other side neither said anything that wasn't read yet nor hung up, as far as is known without waiting.
   bool IsQuiet();
+  /// The other side is this machine, or has an address that only a private network gives.
+  bool IsPeerLocal() const { return Peer() == TPeer::ThisMachine; }
+  bool IsPeerPrivate() const { return Peer() != TPeer::Public; }
+  /// This side's address as mail servers want it in a greeting: "[192.168.1.5]", "[IPv6:fd00::1]".
+  std::string AddressLiteral() const;
 
   /// Without its line end. All of it must have come by `end`.
   std::string ReadLine(TClock::time_point end);
@@ -47,6 +52,14 @@ public:
   /// All pieces in as few packets as possible. Whatever happens: when it returns, everything was handed over;
   /// when it throws, the last byte was not. `written` is told how many bytes have left so far.
   void Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written = {});
+
+  /// Returns when the other machine has taken all that was written and then neither spoke nor hung up for `quiet`.
+  /// Speaking ends the wait early; hanging up throws.
+  void WaitUntilTaken(std::chrono::milliseconds quiet);
+  /// The connection has failed before all that was written had left this machine. The rest never will.
+  bool HasLostEnd() const { return lostEnd_; }
+  /// Interrupt ends it like any other wait.
+  void Pause(std::chrono::milliseconds time);
 
   /// For a connection, and for each pause of a server that takes what is written.
   std::chrono::seconds TimeOut{60};
@@ -56,6 +69,10 @@ public:
 
 private:
   struct TTls;
+  enum class TPeer { ThisMachine, PrivateNetwork, Public };
+  TPeer Peer() const;
+  bool IsReadable(std::chrono::milliseconds patience);
+  void AbandonRest();
   void Wait(short events, TClock::time_point end);
   void WaitToWrite() { Wait(POLLOUT, TClock::now() + TimeOut); }
   size_t Read(char *buffer, size_t size, TClock::time_point end);
@@ -69,4 +86,5 @@ private:
   std::unique_ptr<TTls> tls_;
   std::string input_;
   size_t inputFrom_ = 0;
+  bool lostEnd_ = false;
 };

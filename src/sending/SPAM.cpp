@@ -13,7 +13,7 @@ namespace {
 
 constexpr int TlsPort = 465; // encrypted from the first byte
 constexpr size_t LongestReply = 256 * 1024;
-constexpr int MostPrompts = 10;
+constexpr std::string_view EndOfMessage = "\r\n.\r\n";
 constexpr std::string_view RelayGreeting = "220 Drovanta SMTP Relay";
 
 std::string Base64Of(std::string_view text) {
@@ -57,6 +57,17 @@ int CodeOf(std::string_view line) {
 
 constexpr int ClosingSession = 421;
 bool IsRefusal(int code) { return code >= 400 && code < 600; }
+
+/// A name that the person's own network gives. Any other could lead anywhere on a strange one.
+bool IsLocalName(std::string_view host) {
+  constexpr std::string_view endings[] = {".local",    ".lan",  ".home.arpa", ".internal", ".localdomain",
+                                          ".intranet", ".corp", ".home",      ".private"};
+  const bool isNumber =
+      host.find(':') != std::string_view::npos || host.find_first_not_of("0123456789.") == std::string_view::npos;
+  return isNumber || host.find('.') == std::string_view::npos ||
+         std::any_of(std::begin(endings), std::end(endings),
+                     [host = LowerText(host)](std::string_view ending) { return host.ends_with(ending); });
+}
 
 } // namespace
 
@@ -109,7 +120,6 @@ void TSPAM::StartLog() {
 TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
   const auto end = TLineSocket::TClock::now() + timeOut;
   TReply reply;
-  extensions_.clear();
   size_t size = 0;
   for (bool first = true, more = true; more; first = false) {
     reply.Text = socket_.ReadLine(end);
@@ -117,7 +127,7 @@ TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
     if (size > LongestReply) Refuse("qsSmtpOpenError", {});
     const int code = CodeOf(reply.Text);
     if (first) reply.Code = code;
-    if (reply.Text.size() > 4) extensions_.push_back(UpperText(reply.Text.substr(4)));
+    if (reply.Text.size() > 4) reply.Lines.push_back(reply.Text.substr(4));
     more = (code > 0 && reply.Text.size() > 3 && reply.Text[3] == '-') || code != reply.Code;
   }
   LogEvent("<<<", reply.Text);
@@ -146,14 +156,36 @@ template <class TError> void TSPAM::Refuse(std::string_view key, const TReply &r
   throw TError(text);
 }
 
-bool TSPAM::Greet() {
-  const std::string self = GetHostName();
-  return SendCommand("EHLO " + (self.empty() ? host_ : self)).Code == 250 || SendCommand("EHLO").Code == 250;
+/// EHLO tells what the server can do; old ones know only HELO. Some want no name.
+void TSPAM::Greet() {
+  const std::string machine = GetHostName();
+  const std::string self = machine.find('.') == std::string::npos ? socket_.AddressLiteral() : machine;
+  TReply reply;
+  for (const std::string &greeting : {"EHLO " + self, std::string("EHLO"), "HELO " + self, std::string("HELO")}) {
+    reply = SendCommand(greeting);
+    if (reply.Code != 250) continue;
+    offer_.clear();
+    for (const auto &line : reply.Lines) offer_.push_back(UpperText(line));
+    knowsLogin_ = greeting.starts_with('E');
+    return;
+  }
+  Refuse("qsSmtpOpenError", reply);
 }
 
+/// The server's line "AUTH LOGIN PLAIN" offers the extension "AUTH" with the value "PLAIN"; some write "AUTH=PLAIN".
+bool TSPAM::Offers(std::string_view extension, std::string_view value) const {
+  return std::any_of(offer_.begin(), offer_.end(), [&](const auto &line) {
+    const auto words = ParseTokens(line, " =");
+    return !words.empty() && words[0] == extension &&
+           (value.empty() || std::find(words.begin() + 1, words.end(), value) != words.end());
+  });
+}
+
+/// Without a login there is nothing to protect from a false server: a certificate that nobody vouches for is still
+/// better than none.
 void TSPAM::Encrypt() {
   try {
-    socket_.StartTls(host_);
+    socket_.StartTls(host_, !setup_.Authentification);
   } catch (const ECertificateError &error) {
     LogEvent("---", error.what());
     throw ELoginError(error.what());
@@ -161,24 +193,55 @@ void TSPAM::Encrypt() {
 }
 
 void TSPAM::SecureSession() {
-  const bool offered = std::find(extensions_.begin(), extensions_.end(), "STARTTLS") != extensions_.end();
-  if (socket_.IsEncrypted() || !offered) return;
-  if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) Refuse("qsSmtpOpenError", reply);
-  Encrypt();
-  if (!Greet()) Refuse("qsSmtpOpenError", {});
+  if (socket_.IsEncrypted() || encryptionFails_ || !Offers("STARTTLS")) return;
+  if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) {
+    if (setup_.Authentification) Refuse("qsSmtpOpenError", reply);
+    return;
+  }
+  try {
+    Encrypt();
+  } catch (const ESocketError &error) {
+    if (setup_.Authentification || stopping_) throw;
+    LogEvent("---", error.what());
+    encryptionFails_ = true;
+    return OpenSession();
+  }
+  Greet();
+}
+
+void TSPAM::CheckLoginIsPrivate() {
+  if (socket_.IsEncrypted() || socket_.IsPeerLocal() || (socket_.IsPeerPrivate() && IsLocalName(host_))) return;
+  const std::string text = LocFormat("qsSmtpLoginUnencrypted", host_);
+  LogEvent("---", text);
+  CloseSession();
+  throw ELoginError(text);
 }
 
 void TSPAM::Authenticate() {
-  TReply reply = SendCommand("AUTH LOGIN");
-  for (int prompts = 0; reply.Code == 334 && prompts < MostPrompts; ++prompts) {
-    std::string prompt;
-    if (reply.Text.size() >= 5) StrUnBase64(std::string_view(reply.Text).substr(4), prompt);
-    if (EqualNoCase(prompt, "username:")) reply = SendCommand(Base64Of(setup_.UserName), "XXXXXX");
-    else if (EqualNoCase(prompt, "password:")) reply = SendCommand(Base64Of(setup_.Password), "XXXXXX");
-    else reply = ReadReply();
+  CheckLoginIsPrivate();
+  TReply reply;
+  if (Offers("AUTH", "PLAIN") && !Offers("AUTH", "LOGIN")) {
+    const std::string login = Base64Of('\0' + setup_.UserName + '\0' + setup_.Password);
+    reply = SendCommand("AUTH PLAIN " + login, "AUTH PLAIN XXXXXX");
+    if (reply.Code == 334) reply = SendCommand(login, "XXXXXX");
+  } else {
+    reply = LogInByPrompts();
   }
   if (reply.Code / 100 == 5) Refuse<ELoginError>("qsSmtpAuthError", reply);
   if (reply.Code / 100 != 2) Refuse("qsSmtpAuthError", reply);
+}
+
+/// The server asks for name and password. Words that nobody knows are taken to ask for the name first.
+TSPAM::TReply TSPAM::LogInByPrompts() {
+  TReply reply = SendCommand("AUTH LOGIN");
+  for (bool nameGiven = false, passwordGiven = false; reply.Code == 334 && !(nameGiven && passwordGiven);) {
+    std::string prompt;
+    if (reply.Text.size() >= 5) StrUnBase64(std::string_view(reply.Text).substr(4), prompt);
+    const bool wantsPassword = nameGiven || EqualNoCase(prompt, "password:");
+    (wantsPassword ? passwordGiven : nameGiven) = true;
+    reply = SendCommand(Base64Of(wantsPassword ? setup_.Password : setup_.UserName), "XXXXXX");
+  }
+  return reply;
 }
 
 void TSPAM::OpenSession() {
@@ -188,14 +251,9 @@ void TSPAM::OpenSession() {
   const TReply greeting = ReadReply();
   isRelay_ = greeting.Text.find(RelayGreeting) != std::string::npos;
   if (greeting.Code != 220) Refuse("qsSmtpOpenError", greeting);
-  if (setup_.Authentification && Greet()) {
-    SecureSession();
-    return Authenticate();
-  }
-  const std::string self = GetHostName();
-  TReply reply = SendCommand("HELO " + (self.empty() ? host_ : self));
-  if (reply.Code != 250) reply = SendCommand("HELO");
-  if (reply.Code != 250) Refuse("qsSmtpOpenError", reply);
+  Greet();
+  SecureSession();
+  if (setup_.Authentification && knowsLogin_) Authenticate();
 }
 
 void TSPAM::CloseSession() {
@@ -246,21 +304,30 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
 }
 
 void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
-  const auto change = [&](DeliveryState from, DeliveryState to) {
+  const auto change = [&](DeliveryState to) {
     for (auto &delivery : deliveries)
-      if (delivery.State == from) delivery.State = to;
+      if (delivery.State == DeliveryState::Accepted) delivery.State = to;
   };
   WriteMessage(message);
   // The server has the message. Whatever happens now, only its refusal may lead to another try.
-  change(DeliveryState::Accepted, DeliveryState::Unconfirmed);
   const TReply reply = ReadVerdict();
-  if (reply.Code / 100 == 2) return change(DeliveryState::Unconfirmed, DeliveryState::Delivered);
-  if (!IsRefusal(reply.Code)) return CloseSession();
-  change(DeliveryState::Unconfirmed, DeliveryState::Waiting);
-  LogEvent("---", "Send Datas Error.");
-  Refuse("qsSmtpError", reply);
+  const bool taken = reply.Code / 100 == 2;
+  if (taken || IsRefusal(reply.Code)) lostAnswers_ = 0;
+  if (taken) {
+    ++goodMessages_;
+    return change(DeliveryState::Delivered);
+  }
+  goodMessages_ = 0;
+  if (IsRefusal(reply.Code)) {
+    LogEvent("---", "Send Datas Error.");
+    Refuse("qsSmtpError", reply);
+  }
+  change(DeliveryState::Unconfirmed);
+  CloseSession();
+  ++lostAnswers_;
 }
 
+/// When it returns, all of the message has left.
 void TSPAM::WriteMessage(const TBuiltMessage &message) {
   const size_t size = message.Size() + 1;
   const auto progress = [&](size_t written) {
@@ -273,11 +340,17 @@ void TSPAM::WriteMessage(const TBuiltMessage &message) {
   try {
     if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
-    pieces.push_back("\r\n.\r\n");
+    const bool holdsEndBack = goodMessages_ < GoodMessagesForTrust;
+    if (!holdsEndBack) pieces.push_back(EndOfMessage);
     if (!logFile_.empty()) LogEvent(">>>", message.Text());
     ExpectSilence();
     if (OnProgress) socket_.Write(pieces, progress);
     else socket_.Write(pieces);
+    if (holdsEndBack) {
+      socket_.WaitUntilTaken(QuietTime);
+      ExpectSilence();
+      socket_.Write(EndOfMessage);
+    }
   } catch (const ETovarelle &) {
     LogEvent("---", "Send Datas Error.");
     throw;
@@ -285,18 +358,35 @@ void TSPAM::WriteMessage(const TBuiltMessage &message) {
   if (OnProgress) progress(0);
 }
 
-/// A stop waits for the answer.
+/// A stop waits for the answer. Throws when the connection broke before the end of the message had left.
 TSPAM::TReply TSPAM::ReadVerdict() {
   SetCommitted(true);
   TReply reply;
+  std::string error;
   try {
     reply = ReadReply(std::max<std::chrono::seconds>(socket_.TimeOut, AnswerTimeOut));
-  } catch (const std::exception &error) {
+  } catch (const std::exception &failure) {
     reply = {};
-    LogEvent("---", "Unconfirmed: " + std::string(error.what()));
+    error = failure.what();
   }
   SetCommitted(false);
+  if (error.empty()) return reply;
+  LogEvent("---", (socket_.HasLostEnd() ? "Send Datas Error: " : "Unconfirmed: ") + error);
+  if (socket_.HasLostEnd()) throw ESocketError(error);
   return reply;
+}
+
+/// False when the tries are over.
+bool TSPAM::PauseBeforeTry(int tries) {
+  if (tries >= MaxTry) return false;
+  auto pause = RetryPause;
+  for (int i = 1; i < tries; ++i) pause *= 4;
+  try {
+    if (tries > 0) socket_.Pause(pause);
+  } catch (const ESocketError &) {
+    return false;
+  }
+  return !stopping_;
 }
 
 void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
@@ -305,17 +395,24 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     if (delivery.State == DeliveryState::Refused) delivery.Reply = Loc("qsSmtpBadAddress");
   }
   std::string lastError;
-  bool refused = false;
-  for (int tries = 0; tries < MaxTry && !stopping_ && !refused; ++tries) {
+  bool refused = false, sent = false;
+  for (int tries = 0; !refused && !sent && PauseBeforeTry(tries); ++tries) {
     try {
-      return SendToList(deliveries, message);
+      SendToList(deliveries, message);
+      sent = true;
     } catch (const std::exception &error) {
       lastError = error.what();
       refused = dynamic_cast<const ELoginError *>(&error);
+      goodMessages_ = 0;
       for (auto &delivery : deliveries)
         if (delivery.State == DeliveryState::Accepted) delivery.State = DeliveryState::Waiting;
       CloseSession();
     }
+  }
+  if (sent) {
+    if (lostAnswers_ < MostLostAnswers) return;
+    lostAnswers_ = 0; // the person may begin another session
+    throw ESpamError(Loc("qsSmtpAnswersLost"));
   }
   // What a stop left undone isn't a failure of the address.
   if (stopping_) throw EAbort();

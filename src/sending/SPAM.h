@@ -5,7 +5,7 @@
 // try over a new session, after a pause. From then on only the server knows: when its answer is lost, the addresses
 // are marked Unconfirmed, which counts as sent, and are never tried again. So that a server which breaks off in
 // every message can't turn a whole list into Unconfirmed, that last line is held back until the server has taken the
-// rest: for the first message, and after each lost answer.
+// rest, until a row of messages went well.
 //
 // Encryption is used whenever the server offers it. A password leaves only behind it, with a certificate that is the
 // server's own; without encryption only on this machine or in a private network.
@@ -52,6 +52,7 @@ struct TDelivery {
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;
+  static constexpr int GoodMessagesForTrust = 20;
 
   /// `logFile` empty: no protocol. Passwords never stand in it.
   explicit TSPAM(const TSmtpSetup &setup, std::string logFile = {});
@@ -80,13 +81,16 @@ public:
   int MaxTry = 3;
   /// Before the second try; before each further one four times as long as before the last.
   std::chrono::milliseconds RetryPause{3000};
+  /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
+  std::chrono::milliseconds QuietTime{100};
   /// How long the server may take to judge a message that it has.
   std::chrono::seconds AnswerTimeOut{600};
 
 private:
   struct TReply {
     int Code = 0;
-    std::string Text; // its last line
+    std::string Text;               // its last line
+    std::vector<std::string> Lines; // without their codes
   };
   TReply ReadReply(std::chrono::seconds timeOut);
   TReply ReadReply() { return ReadReply(socket_.TimeOut); }
@@ -98,10 +102,14 @@ private:
   TReply ReadVerdict();
   void EnsureSession();
   int AskRelay(std::string_view what, const std::function<int()> &ask);
-  bool Greet();
-  void Authenticate();
+  void Greet();
   void SecureSession();
   void Encrypt();
+  bool Offers(std::string_view extension, std::string_view value = {}) const;
+  void Authenticate();
+  void CheckLoginIsPrivate();
+  TReply LogInByPrompts();
+  bool PauseBeforeTry(int tries);
   /// Ends the session.
   template <class TError = ESpamError> [[noreturn]] void Refuse(std::string_view key, const TReply &reply);
   void LogTo(std::string_view line);
@@ -115,8 +123,12 @@ private:
   std::string host_;
   int port_ = 25;
   TLineSocket socket_;
-  std::vector<std::string> extensions_;
+  std::vector<std::string> offer_; // what the server says it can do, in capitals
   bool isRelay_ = false;
+  bool knowsLogin_ = false;      // it answers EHLO
+  bool encryptionFails_ = false; // though the server offers it
+  int goodMessages_ = 0;         // in a row
+  int lostAnswers_ = 0;          // in a row
   std::mutex stopMutex_;
   std::atomic<bool> stopping_ = false;
   bool committed_ = false; // the server has a message and owes its answer

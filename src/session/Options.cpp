@@ -2,12 +2,11 @@
 #include "base/Files.h"
 #include "campaign/IniRecord.h"
 #include "shared/Greetings.h"
+#include "shared/OptionsFile.h"
 #include "shared/OptionsIni.h"
 #include "shared/StoredPaths.h"
 
 namespace {
-
-constexpr const char *optionsFile = "Options.Ini";
 
 /// Older versions had one list of campaigns for both kinds of downloads at the start: it is taken for the second
 /// kind once, which "OnLaunchOneList4All" tells.
@@ -83,18 +82,15 @@ void TOptions::Fields(TIniRecord &ini) {
 }
 
 void TOptions::ReadOptionsAffichage(const std::string &applicationData) {
-  const std::string path = applicationData + optionsFile;
-  TIni ini = TIni::FromFile(path);
-  const std::string before = ini.Text();
-  SeparateRoutingList(ini);
-  TIniRecord reader = TIniRecord::Reader(ini);
-  ReadOnlyFields(reader);
-  Fields(reader);
-
-  TIniRecord writer = TIniRecord::Writer(ini);
-  Fields(writer);
-  ini.WriteInteger("Options", "CompressType", 1);
-  if (ini.Text() != before) ini.SaveTo(path);
+  TOptionsFile(applicationData).Change([this](TIni &ini) {
+    SeparateRoutingList(ini);
+    TIniRecord reader = TIniRecord::Reader(ini);
+    ReadOnlyFields(reader);
+    Fields(reader);
+    TIniRecord writer = TIniRecord::Writer(ini);
+    Fields(writer);
+    ini.WriteInteger("Options", "CompressType", 1);
+  });
   SetUseShortGreeting(UseShortGreeting);
   ReadWorkOptions(applicationData);
 }
@@ -117,7 +113,5 @@ void TOptions::ReadWorkOptions(const std::string &applicationData) {
 
 void TOptions::SetLastTemplate(const std::string &applicationData, const std::string &name) {
   LastTemplate = name;
-  TIni ini = TIni::FromFile(applicationData + optionsFile);
-  ini.WriteString("Options", "LastTemplate", name);
-  ini.SaveTo(applicationData + optionsFile);
+  TOptionsFile(applicationData).Change([&](TIni &ini) { ini.WriteString("Options", "LastTemplate", name); });
 }

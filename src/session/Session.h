@@ -12,6 +12,7 @@
 #include "session/MessageBuilds.h"
 #include "session/Options.h"
 #include "session/ProgramSettings.h"
+#include "session/Questions.h"
 #include "session/Signatures.h"
 #include "shared/Ask.h"
 #include "shared/Folders.h"
@@ -35,6 +36,7 @@ public:
   TAccountAnswer Account; // TTrackingActions fills it
   TCampaign Campaign;
   TJobs Jobs{Ask};
+  TQuestions Questions{*this};         // those with a box "don't ask again"
   TMessageBuilds MessageBuilds{*this}; // the size of the message, and whole messages for previews
 
   /// After the options dialog, and once at the start.

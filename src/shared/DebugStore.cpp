@@ -4,7 +4,7 @@
 #include "shared/Archive.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
-#include "shared/Ini.h"
+#include "shared/OptionsFile.h"
 #include <algorithm>
 #include <sys/stat.h>
 
@@ -14,7 +14,7 @@ TDebugStore::TDebugStore(const std::string &applicationData)
 
 void TDebugStore::MemDataForDebugIfNecessary(std::string_view mode) {
   DeleteDataForDebugIfNecessary();
-  if (TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "MemNbSessions") <= 0) return;
+  if (TOptionsFile(applicationData_).Read().ReadInteger("HOT", "MemNbSessions") <= 0) return;
   DelTree(current_); // of a program that was killed
   ForcePath(current_);
   chmod(sessions_.c_str(), 0700);
@@ -38,7 +38,7 @@ void TDebugStore::StoreDataForDebugIfNecessary(bool ok) {
   entries.push_back({"Report.txt", report_});
   CompressStreams(sessions_ + name_ + ".zip", entries);
   DeleteDataForDebugIfNecessary();
-  const int64_t kept = TIni::FromFile(applicationData_ + "Options.Ini").ReadInteger("HOT", "MemNbSessions");
+  const int64_t kept = TOptionsFile(applicationData_).Read().ReadInteger("HOT", "MemNbSessions");
   DropOldest(static_cast<size_t>(std::max<int64_t>(kept, 1)));
 }
 

@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "shared/Ini.h"
+#include "shared/OptionsFile.h"
 #include <array>
 #include <cstdlib>
 #include <pwd.h>
@@ -108,7 +108,7 @@ TFolders TFolders::Defaults() {
 }
 
 void TFolders::Load() {
-  const TIni options = TIni::FromFile(applicationData_ + "Options.Ini");
+  const TIni options = TOptionsFile(applicationData_).Read();
   for (const auto &[folder, key] : workFolders)
     if (const std::string stored = options.ReadString("Options", key); stored.starts_with('/'))
       this->*folder = AddEndSlash(stored);
@@ -116,10 +116,9 @@ void TFolders::Load() {
 
 void TFolders::MemAllFolders(TSettings &settings) const {
   settings.Write("\\Paths", "AppData", applicationData_);
-  const std::string path = applicationData_ + "Options.Ini";
-  TIni options = TIni::FromFile(path);
-  for (const auto &[folder, key] : workFolders) options.WriteString("Options", key, this->*folder);
-  options.SaveTo(path);
+  TOptionsFile(applicationData_).Change([this](TIni &options) {
+    for (const auto &[folder, key] : workFolders) options.WriteString("Options", key, this->*folder);
+  });
 }
 
 bool TFolders::IsInCampaignFolder(std::string_view folder) const { return IsInside(folder, Campaigns); }

@@ -1,18 +1,13 @@
 #include "shared/OptionsIni.h"
-#include "base/Paths.h"
 #include "shared/Dates.h"
-#include "shared/Ini.h"
+#include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 
 namespace {
 
-std::string OptionsPath(const std::string &applicationData) { return AddEndSlash(applicationData) + "Options.Ini"; }
-
 void WriteOption(const std::string &applicationData, std::string_view section, std::string_view key,
                  std::string_view value) {
-  TIni options = TIni::FromFile(OptionsPath(applicationData));
-  options.WriteString(section, key, value);
-  options.SaveTo(OptionsPath(applicationData));
+  TOptionsFile(applicationData).Change([&](TIni &options) { options.WriteString(section, key, value); });
 }
 
 const char *KeyOf(DatedJob job) {
@@ -25,7 +20,7 @@ const char *KeyOf(DatedJob job) {
 } // namespace
 
 bool HaveToMakeJob(const std::string &applicationData, DatedJob job) {
-  const std::string day = TIni::FromFile(OptionsPath(applicationData)).ReadString("JobsMade", KeyOf(job));
+  const std::string day = TOptionsFile(applicationData).Read().ReadString("JobsMade", KeyOf(job));
   const TDateTime made = day.size() == 8 ? ReadStamp(day + "0000") : TDateTime();
   return !made || TDateTime::Now() >= IncDay(made, 7);
 }
@@ -35,7 +30,7 @@ void MemJobMade(const std::string &applicationData, DatedJob job) {
 }
 
 std::string GetLatestAbusesTag(const std::string &applicationData) {
-  return TIni::FromFile(OptionsPath(applicationData)).ReadString("DNL", "AbusesTag", "0");
+  return TOptionsFile(applicationData).Read().ReadString("DNL", "AbusesTag", "0");
 }
 
 void SetLatestAbusesTag(const std::string &applicationData, std::string_view tag) {
@@ -43,12 +38,12 @@ void SetLatestAbusesTag(const std::string &applicationData, std::string_view tag
 }
 
 CompressionMethod GetCompressionMethod(const std::string &applicationData) {
-  const auto type = TIni::FromFile(OptionsPath(applicationData)).ReadInteger("Options", "CompressType", 1);
+  const auto type = TOptionsFile(applicationData).Read().ReadInteger("Options", "CompressType", 1);
   return type == 1 ? CompressionMethod::Deflate : type == 2 ? CompressionMethod::Best : CompressionMethod::Stored;
 }
 
 bool FirstSpellLaunch(const std::string &applicationData) {
-  return !TIni::FromFile(OptionsPath(applicationData)).HasSection("LiveSpell");
+  return !TOptionsFile(applicationData).Read().HasSection("LiveSpell");
 }
 
 std::vector<std::string> CleanIniSectionListIdx(const std::vector<std::string> &lines) {

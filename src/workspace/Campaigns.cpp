@@ -20,7 +20,6 @@ namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
 constexpr const char *lastRulesFile = "LastRules.dat";
-constexpr int noMoreSaveAs = 4; // bit of TProgramSettings::NoMore
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
   return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
@@ -215,7 +214,6 @@ bool TCampaigns::SaveCampaign() {
   w_.Program.TakeFrom(campaign.Preferences);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
-  NoteBeside(w_, [&] { campaign.ClearUnusedFromHtmlCacheIncluded(); });
   return true;
 }
 
@@ -225,17 +223,13 @@ bool TCampaigns::SaveCampaignAs() {
   if (!GoogleAnalyticsParamsOK()) return false;
   if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
     DirtyWork(); // the copy has the changes in any case
-    if (!(w_.Program.NoMore & noMoreSaveAs)) {
-      const bool tracked = !campaign.Preferences.Tracking.Id.empty();
-      const TAnswer answer =
-          w_.Ask.Ask({.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
-                      .caption = Loc("qsDialogCaptionWarning"),
-                      .buttons = Buttons::OkCancel,
-                      .picture = Picture::Stopped,
-                      .noMoreText = Loc("qsNoMoreAsk")});
-      if (answer.button != Modal::Ok) return false;
-      if (answer.noMore) w_.Program.NoMore |= noMoreSaveAs;
-    }
+    const bool tracked = !campaign.Preferences.Tracking.Id.empty();
+    const std::optional<int> answer = w_.Questions.Ask(
+        NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
+                         .caption = Loc("qsDialogCaptionWarning"),
+                         .buttons = Buttons::OkCancel,
+                         .picture = Picture::Stopped});
+    if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
   if (folder.empty()) return false;
@@ -272,9 +266,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   try {
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
-      for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
-        DeleteFile(folder + file);
-      for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures}) DelTree(folder + part);
+      TCampaignDocument::DeleteFilesOfSending(folder);
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
@@ -288,7 +280,6 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     w_.Ask.Tell(LocFormat("qsSaveAsError", problem), Picture::Error);
     return false;
   }
-  NoteBeside(w_, [&] { document.ClearUnusedFromHtmlCacheIncluded(); });
   return Open(folder, true);
 }
 
@@ -368,7 +359,6 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   TCampaign &campaign = w_.Campaign;
   try {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
-    DeleteFile(campaign.Folder + CampaignFile::RecipientColumns);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
     emit w_.Recipients.DestFileChanged();

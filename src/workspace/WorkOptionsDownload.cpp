@@ -5,6 +5,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
+#include "shared/OptionsFile.h"
 
 namespace {
 
@@ -17,12 +18,13 @@ std::string Today() { return FormatDateTime("yyyymmdd", TDateTime::Now()); }
 void TWorkOptionsDownload::Start() {
   const std::string &data = workspace_.Folders.ApplicationData();
   const std::string url = Loc("~qvupdatedownload") + "?qv/addons/WorkOptions.ini";
-  if (TIni::FromFile(data + "Options.Ini").ReadString("DNL", "WorkOptions") == Today() ||
-      !workspace_.Internet.CanReach(url))
+  if (TOptionsFile(data).Read().ReadString("DNL", "WorkOptions") == Today() || !workspace_.Internet.CanReach(url))
     return;
   const TCredentials proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
-  job_ = TestUrl(workspace_.Jobs, {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy},
-                 {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
+  job_ = TestUrl(
+      workspace_.Jobs,
+      {.Url = url, .TimeOut = workspace_.Options.TimeOut_Com, .Proxy = proxy, .Secret = workspace_.Tracking.Secret()},
+      {.OnEnd = [this](TTestUrlResult &answer) { Take(answer); }});
 }
 
 void TWorkOptionsDownload::Take(const TTestUrlResult &answer) {
@@ -31,9 +33,7 @@ void TWorkOptionsDownload::Take(const TTestUrlResult &answer) {
   const std::string &data = workspace_.Folders.ApplicationData();
   try {
     WriteFile(data + "WorkOptions.Ini", answer.Answer);
-    TIni options = TIni::FromFile(data + "Options.Ini");
-    options.WriteString("DNL", "WorkOptions", Today());
-    options.SaveTo(data + "Options.Ini");
+    TOptionsFile(data).Change([](TIni &options) { options.WriteString("DNL", "WorkOptions", Today()); });
     workspace_.Options.ReadWorkOptions(data);
   } catch (const ETovarelle &error) { // nobody asked for it, so nobody is told
     DebugHandleException(error, data);

@@ -25,7 +25,7 @@ public:
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
-  TTrackingActions Tracking{Jobs, Internet, Folders.ApplicationData(), Account}; // the online services
+  TTrackingActions Tracking{*this, Internet}; // the online services
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.

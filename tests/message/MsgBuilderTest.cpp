@@ -121,6 +121,27 @@ TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
   EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("<img")));
 }
 
+TEST(MsgBuilder, MailProgramsMayUnsubscribeByAPost) {
+  const struct {
+    UnsubscribeKind kind;
+    std::string hitUrl, usbUrl;
+    bool told;
+  } cases[] = {{UnsubscribeKind::Service, "https://hit/?", "http://usb/?", true},
+               {UnsubscribeKind::Service, "http://hit/?", "https://usb/?", false},
+               {UnsubscribeKind::ServiceConfirmed, "http://hit/?", "https://usb/?", true},
+               {UnsubscribeKind::Own, "https://hit/?", "https://usb/?", false}};
+  for (const auto &[kind, hitUrl, usbUrl, told] : cases) {
+    auto campaign = Campaign();
+    campaign.HeaderLines.emplace_back("List-Unsubscribe", "{$List-Unsubscribe}");
+    campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = hitUrl, .UsbUrl = usbUrl, .UsbKind = kind};
+    EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("List-Unsubscribe"))) << "no link unsubscribes";
+    campaign.Links.AddTrackedLink("http://a.fr/", true);
+    const std::string message = Build(campaign, Zoe);
+    EXPECT_THAT(message, HasSubstr("\r\nList-Unsubscribe: <http"));
+    EXPECT_EQ(message.find("\r\nList-Unsubscribe-Post: List-Unsubscribe=One-Click\r\n") != std::string::npos, told);
+  }
+}
+
 TEST(MsgBuilder, MissingFilesStopTheMessage) {
   auto campaign = Campaign();
   campaign.Attachments = {"/nowhere/price list.pdf"};

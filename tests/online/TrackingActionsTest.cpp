@@ -3,9 +3,9 @@
 #include "online/ProxyAuthenticate.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Urls.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
+#include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
 #include <sstream>
@@ -20,11 +20,13 @@ public:
 
 class TrackingActions : public Test {
 protected:
-  /// The code that OnEnd got.
-  int Await(const std::function<void()> &start) {
+  /// The code of its answer, which is in `answer` then.
+  int Await(const std::function<TJobHandle(TTrackingActions::TOnEnd)> &start) {
     int code = -1;
-    tracking.OnEnd = [&](TTrackingActions &, TrackingResult result) { code = static_cast<int>(result); };
-    start();
+    const TJobHandle request = start([&](const TTrackingAnswer &told) {
+      answer = told;
+      code = static_cast<int>(told.Result);
+    });
     WaitUntil([&] { return code != -1; });
     return code;
   }
@@ -36,34 +38,33 @@ protected:
   }
   void TearDown() override { TCheats().ApplyCheatsHosts(); }
 
-  TTemporaryFolder folder;
-  TScriptedAsk ask;
-  TJobs jobs{ask};
+  TTestSession session;
   TScriptedInternet internet;
-  TAccountAnswer account;
-  TTrackingActions tracking{jobs, internet, folder.Path(), account};
+  TTrackingActions tracking{session, internet};
+  TTrackingAnswer answer;
 };
 
 TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
-  const std::string answer =
+  const std::string told =
       "|COK|st=5|CanTrack=1|CampaignID= c1 |HitUrl=http://h/qv/ev?|RoutState=7|RoutPriority=0|"
       "NbRoutSrv=4|Routsrv1=smtp.a.com|Routsrv2=a.com|Routsrv3=smtp.a.com|RoutMonth=x|RoutYear=12|";
-  TRawServer server(TRawServer::Ok(EncodeURLBase64(answer, false)));
+  TRawServer server(TRawServer::Ok(EncodeURLBase64(told, false)));
   LetServiceBe(server.Address("/qv/account"));
-  EXPECT_EQ(Await([&] {
-              tracking.CheckRegister({.KindOfRequest = KindOfRequest::Results,
-                                      .CampaignID = "a b",
-                                      .TotalDest = 3,
-                                      .MsgSize = 9,
-                                      .ExtraParams = "ver=3",
-                                      .DRC = true});
+  EXPECT_EQ(Await([&](auto onEnd) {
+              return tracking.CheckRegister({.KindOfRequest = KindOfRequest::Results,
+                                             .CampaignID = "a b",
+                                             .TotalDest = 3,
+                                             .MsgSize = 9,
+                                             .ExtraParams = "ver=3",
+                                             .DRC = true},
+                                            onEnd);
             }),
             0);
   EXPECT_THAT(
       server.Requests().at(0),
       StartsWith("GET /qv/account?Lng=fr&KindOfRequest=3&CampaignID=YSBi&TotalDest=3&RoutID=&TotalRout=0&RoutPriority=0"
                  "&MsgSize=9&CallTime=&TotalCampaign=0&GenericsCampaign=0&TrapsCampaign=0&DRC=1&ver=3 HTTP"));
-  const TAccountAnswer &account = tracking.Account;
+  const TAccountAnswer &account = session.Account;
   EXPECT_EQ(account.AccountType, 4);
   EXPECT_TRUE(account.CanTrack && !account.CanRout);
   EXPECT_EQ(account.CampaignID + account.HitUrl, "c1http://h/qv/ev?");
@@ -71,18 +72,21 @@ TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
   EXPECT_EQ(account.RoutPriority, 1);
   EXPECT_EQ(account.RoutServers, "smtp.a.com\r\na.com") << "one address may be part of another";
   EXPECT_EQ(account.RoutMonth + account.RoutYear, 12);
-  EXPECT_EQ(tracking.RawAnswer, EncodeURLBase64(answer, false));
+  EXPECT_EQ(answer.AnswerText, EncodeURLBase64(told, false));
 }
 
 TEST_F(TrackingActions, AFailedExchangeForgetsTheAccount) {
   TRawServer server("HTTP/1.1 404 No\r\nContent-Length: 1\r\n\r\n-");
   LetServiceBe(server.Address());
-  tracking.Account.HitUrl = "old";
-  tracking.Account.RoutState = 1;
-  EXPECT_EQ(Await([&] { tracking.CheckRegister({.PostStream = std::make_shared<std::istringstream>("report")}); }), 2);
+  session.Account.HitUrl = "old";
+  session.Account.RoutState = 1;
+  EXPECT_EQ(Await([&](auto onEnd) {
+              return tracking.CheckRegister({.PostStream = std::make_shared<std::istringstream>("report")}, onEnd);
+            }),
+            2);
   EXPECT_THAT(server.Requests().at(0), AllOf(StartsWith("POST /?Lng="), EndsWith("\r\n\r\nreport")));
-  EXPECT_EQ(tracking.LastStatus, 404);
-  EXPECT_EQ(tracking.Account.HitUrl + std::to_string(tracking.Account.RoutState), "5");
+  EXPECT_EQ(answer.LastStatus, 404);
+  EXPECT_EQ(session.Account.HitUrl + std::to_string(session.Account.RoutState), "5");
 
   const std::pair<int, int> states[] = {{0, 5}, {1, 0}, {5, 4}, {6, 5}, {7, 0}};
   for (const auto &[told, kept] : states) {
@@ -101,54 +105,98 @@ TEST_F(TrackingActions, TestsAddressesAndPosts) {
   });
   std::string waiting;
   tracking.OnWaiting = [&](bool on) { waiting += on ? "on " : "off "; };
-  EXPECT_EQ(Await([&] { tracking.TestUrl({.Url = server.Address("/x")}); }), 0);
-  EXPECT_EQ(tracking.AnswerText + tracking.TestedUrl, "a\r\nb\r\n" + server.Address("/x"));
-  tracking.Account.GetUrl = server.Address("/qv/ev?");
-  EXPECT_EQ(Await([&] { tracking.TestUrl({.BodyOnly = false}); }), 0);
-  EXPECT_EQ(tracking.AnswerText, "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\na\r\nb\r\n");
+  EXPECT_EQ(
+      Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address("/x"), .ToService = true}, onEnd); }), 0);
+  EXPECT_EQ(answer.AnswerText + answer.TestedUrl, "a\r\nb\r\n" + server.Address("/x"));
+  session.Account.GetUrl = server.Address("/qv/ev?");
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.BodyOnly = false}, onEnd); }), 0);
+  EXPECT_EQ(answer.AnswerText, "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\na\r\nb\r\n");
 
   const THttpPostInfos post = {.Host = "127.0.0.1",
                                .Port = std::to_string(server.Port()),
                                .Path = "/qv/ev",
                                .Body = std::make_shared<std::istringstream>("links")};
-  EXPECT_EQ(Await([&] { tracking.HttpPost(post); }), 0) << "its owner judges the status";
-  EXPECT_EQ(std::to_string(tracking.LastStatus) + tracking.AnswerText, "500busy");
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.HttpPost(post, onEnd); }), 0) << "its owner judges the status";
+  EXPECT_EQ(std::to_string(answer.LastStatus) + answer.AnswerText, "500busy");
   EXPECT_EQ(waiting, "on off on off on off ");
 
-  tracking.Account.GetUrl.clear();
-  EXPECT_EQ(Await([&] { tracking.TestUrl({}); }), 2) << "no server is known yet";
+  session.Account.GetUrl.clear();
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({}, onEnd); }), 2) << "no server is known yet";
 }
 
 TEST_F(TrackingActions, OfflineNoRequestIsMade) {
   internet.Connected = false;
   bool waited = false;
   tracking.OnWaiting = [&](bool) { waited = true; };
-  int code = -1;
-  tracking.OnEnd = [&](TTrackingActions &, TrackingResult result) { code = static_cast<int>(result); };
-  tracking.TestUrl({.Url = "http://example.com/"});
-  EXPECT_EQ(code, 3) << "at once";
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = "http://example.com/"}, onEnd); }), 3);
   EXPECT_FALSE(waited);
 
   TRawServer server(TRawServer::Ok(""));
-  EXPECT_EQ(Await([&] { tracking.TestUrl({.Url = server.Address()}); }), 0)
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address(), .ToService = true}, onEnd); }), 0)
       << "a service on this machine needs no network";
+}
+
+TEST_F(TrackingActions, ForgetsNoRequest) {
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.starts_with("GET /never")) connection.WaitForEnd();
+    else connection.Send(TRawServer::Ok(request.substr(4, 2)));
+  });
+  std::string waiting, answers;
+  tracking.OnWaiting = [&](bool on) { waiting += on ? "on " : "off "; };
+  std::vector<TJobHandle> requests;
+  for (const char *path : {"/never", "/1", "/2"})
+    requests.push_back(tracking.TestUrl({.Url = server.Address(path), .ToService = true},
+                                        [&](const TTrackingAnswer &told) { answers += told.AnswerText; }));
+  WaitUntil([&] { return answers.size() == 4; });
+  EXPECT_THAT(answers, AnyOf("/1/2", "/2/1"));
+  EXPECT_EQ(waiting, "on ");
+  requests.clear(); // the first is given up: nobody hears of it, and nobody waits any more
+  WaitUntil([&] { return waiting == "on off "; });
+  EXPECT_EQ(waiting, "on off ");
+  EXPECT_EQ(answers.size(), 4u);
+}
+
+TEST_F(TrackingActions, OnlyTheServiceGetsItsSecret) {
+  TRawServer other(TRawServer::Ok("")), service([&](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send("HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: " + other.Address() + "\r\n\r\n");
+  });
+  const std::string secret = "Authorization: Bearer " + ServiceSecret(session.Disk / "data/Service/");
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = service.Address(), .ToService = true}, onEnd); }),
+            0);
+  EXPECT_THAT(service.Requests().at(0), HasSubstr(secret));
+  EXPECT_THAT(other.Requests().at(0), Not(HasSubstr("Bearer"))) << "also not when it is led there";
+  session.Account.HitUrl = other.Address("/qv/ev?");
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = other.Address()}, onEnd); }), 0);
+  EXPECT_THAT(other.Requests().at(1), Not(HasSubstr("Bearer")));
+}
+
+TEST_F(TrackingActions, WarnsOfLinksThatOnlyWorkHere) {
+  EXPECT_EQ(tracking.LinksWarning(), "");
+  session.Account.HitUrl = session.Account.UsbUrl = "https://mail.example.com/qv/ev?";
+  EXPECT_EQ(tracking.LinksWarning(), "");
+  session.Account.UsbUrl = "http://127.0.0.1:8751/qv/ub?";
+  EXPECT_THAT(tracking.LinksWarning(), HasSubstr("127.0.0.1"));
 }
 
 TEST_F(TrackingActions, AWebFilterIsTold) {
   TRawServer server(TRawServer::Ok("blocked by websense"));
-  EXPECT_EQ(Await([&] { tracking.TestUrl({.Url = server.Address()}); }), 2);
-  EXPECT_EQ(tracking.LastStatus, 403);
-  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address(), .ToService = true}, onEnd); }),
+            2);
+  EXPECT_EQ(answer.LastStatus, 403);
+  EXPECT_THAT(session.Person.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
 }
 
 TEST(ProxyAuthenticate, KeepsItsPasswordEnciphered) {
   const TTemporaryFolder folder;
   EXPECT_FALSE(TProxyAuthenticate::InitProxyAuthenticate(folder.Path()).Active);
   const TProxyAuthenticate stored{.Active = true, .Login = "me", .Password = "Pässword"};
+  setenv("http_proxy", "http://proxy:3128/", 1);
   stored.MemProxyAuthenticate(folder.Path());
+  unsetenv("http_proxy");
   EXPECT_THAT(ReadFile(folder / "Options.Ini"), Not(HasSubstr("ssword=P")));
   const TProxyAuthenticate read = TProxyAuthenticate::InitProxyAuthenticate(folder.Path());
   EXPECT_EQ(read.Login + read.Password, "mePässword");
+  EXPECT_EQ(read.Authenticate().server, "proxy");
   TProxyAuthenticate{.Active = true, .Login = "me"}.MemProxyAuthenticate(folder.Path());
   EXPECT_EQ(TProxyAuthenticate::InitProxyAuthenticate(folder.Path()).Password, "");
 }

@@ -1,5 +1,6 @@
 #include "peers/Peers.h"
 #include "base/Files.h"
+#include "shared/ServiceSecret.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
 #include <fmt/format.h>
@@ -17,19 +18,26 @@ void OpenFolder(const TTemporaryFolder &folder) { RunCommand("chmod 755 " + fold
 
 } // namespace
 
-TServicePeer::TServicePeer() {
+TServicePeer::TServicePeer(int files) : files_(files) {
   WriteFile(folder_ / "Service.ini", "[Service]\nPrograms=127.0.0.1:" + std::to_string(programsPort_) +
                                          "\nRecipients=127.0.0.1:" + std::to_string(recipientsPort_) +
                                          "\nData=" + (folder_ / "data") + "\n[Account]\nst=9\n");
   Start();
 }
 
+std::string TServicePeer::Secret() const { return ServiceSecret(folder_ / "data/"); }
+
+void TServicePeer::LetIn(const std::string &applicationData) const {
+  ForcePath(ServiceSecretFolder(applicationData));
+  WriteFile(ServiceSecretFolder(applicationData) + "secret", Secret());
+}
+
 void TServicePeer::Start() {
   const std::string output = folder_ / "output";
-  process_ =
-      std::make_unique<TChildProcess>(std::vector<std::string>{ProgramFolderOfBuild() + "TovarelleService",
-                                                               "--settings", folder_ / "Service.ini", "--test-faults"},
-                                      output);
+  std::vector<std::string> command = {ProgramFolderOfBuild() + "TovarelleService", "--settings",
+                                      folder_ / "Service.ini", "--test-faults"};
+  if (files_ > 0) command.insert(command.begin(), {"/usr/bin/prlimit", "--nofile=" + std::to_string(files_)});
+  process_ = std::make_unique<TChildProcess>(command, output);
   WaitForPort(programsPort_, *process_, output);
 }
 

@@ -9,17 +9,23 @@
 /// Our own online service.
 class TServicePeer {
 public:
-  TServicePeer();
+  /// `files`: how many files and connections the system lets it have; 0: as many as usual.
+  explicit TServicePeer(int files = 0);
   /// Also after Kill: with the same data and ports.
   void Start();
   void Kill() { process_->Kill(); }
   std::string ProgramsUrl() const { return "http://127.0.0.1:" + std::to_string(programsPort_); }
   std::string RecipientsUrl() const { return "http://127.0.0.1:" + std::to_string(recipientsPort_); }
   int RecipientsPort() const { return recipientsPort_; }
+  int ProgramsPort() const { return programsPort_; }
+  /// What its programs know.
+  std::string Secret() const;
+  /// Makes the program with this application-data folder one of them.
+  void LetIn(const std::string &applicationData) const;
 
 private:
   TTemporaryFolder folder_;
-  int programsPort_ = FreePort(), recipientsPort_ = FreePort();
+  int files_, programsPort_ = FreePort(), recipientsPort_ = FreePort();
   std::unique_ptr<TChildProcess> process_;
 };
 

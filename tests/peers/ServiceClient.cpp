@@ -5,9 +5,10 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 
-std::string Ask(const std::string &url, const std::string &body, int *status) {
+std::string Ask(const TServicePeer &service, const std::string &path, const std::string &body, int *status) {
   TRequestHttpParams params;
-  params.SetAddress(ParseURL(url));
+  params.SetAddress(ParseURL(service.ProgramsUrl() + path));
+  params.ServiceSecret = service.Secret();
   params.IsGet = body.empty();
   params.PostData = body;
   params.Headers = "Content-Type: application/octet-stream";
@@ -18,20 +19,19 @@ std::string Ask(const std::string &url, const std::string &body, int *status) {
 }
 
 std::string AskResults(const TServicePeer &service, const std::string &command, const std::string &campaign) {
-  return Ask(service.ProgramsUrl() + "/qv/ev?" + EncodeURLBase64("01\t" + command + "\t" + campaign, true));
+  return Ask(service, "/qv/ev?" + EncodeURLBase64("01\t" + command + "\t" + campaign, true));
 }
 
 std::vector<std::string> FetchResults(const TServicePeer &service, const std::string &campaign) {
   const std::vector<std::string> lines = ParseTokens(AskResults(service, "GetResults", campaign), "\r\n");
   if (lines.size() != 3) return lines;
-  return ParseTokens(Ask(service.ProgramsUrl() + "/qv/results/" + DecodeURLBase64(lines[2], true)), "\r\n");
+  return ParseTokens(Ask(service, "/qv/results/" + DecodeURLBase64(lines[2], true)), "\r\n");
 }
 
 std::string CreateCampaign(const TServicePeer &service) {
   TAccountAnswer account;
-  ReadAccountAnswer(
-      Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
-      account);
+  ReadAccountAnswer(Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
+                    account);
   return account.CampaignID;
 }
 
@@ -39,7 +39,7 @@ std::string SaveLinks(const TServicePeer &service, const std::vector<TListedLink
   std::string body = "UpdateLinksDatabase\r\n";
   for (const auto &[campaign, link, address] : links)
     body += campaign + "\t" + std::to_string(link) + "\t" + address + "\r\n";
-  return Ask(service.ProgramsUrl() + "/qv/ev", body);
+  return Ask(service, "/qv/ev", body);
 }
 
 std::string RecipientKey(int number) { return StringToMD5("r" + std::to_string(number) + "@example.com"); }

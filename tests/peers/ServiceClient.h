@@ -5,8 +5,9 @@
 #include <string>
 #include <vector>
 
-/// The body of the answer. A post when there is a body.
-std::string Ask(const std::string &url, const std::string &body = "", int *status = nullptr);
+/// The body of the answer to one of its programs. A post when there is a body.
+std::string Ask(const TServicePeer &service, const std::string &path, const std::string &body = "",
+                int *status = nullptr);
 /// A line of the answer to GetResults or DelResults.
 std::string AskResults(const TServicePeer &service, const std::string &command, const std::string &campaign);
 /// What GetResults has prepared: lines of time, recipient and link.

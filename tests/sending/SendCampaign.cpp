@@ -1,9 +1,10 @@
 // Builds the messages of a campaign folder and hands them to a mail server of this machine:
 //
-//   send_campaign FOLDER PORT [COUNT [USER PASSWORD]]
+//   send_campaign FOLDER PORT|SERVER:PORT [COUNT [USER PASSWORD]]
 //
 // Every recipient who wasn't sent to gets his message, over one connection; with COUNT the list is gone through
-// again until so many messages have left, each to an address of its own ("3.zoe@example.org").
+// again until so many messages have left, each to an address of its own ("3.zoe@example.org"). Whom the server puts
+// off gets his message at the end.
 #include "data/ContentKind.h"
 #include "message/MsgBuilder.h"
 #include "sending/SPAM.h"
@@ -12,10 +13,13 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
+#include <numeric>
+#include <thread>
 
 int main(int argc, char **argv) {
   if (argc < 3) {
-    std::fprintf(stderr, "send_campaign FOLDER PORT [COUNT [USER PASSWORD]]\n");
+    std::fprintf(stderr, "send_campaign FOLDER PORT|SERVER:PORT [COUNT [USER PASSWORD]]\n");
     return 2;
   }
   try {
@@ -31,8 +35,8 @@ int main(int argc, char **argv) {
     const TSession session(settings, ask);
     TMsgBuilder builder(session.Snapshot(campaign, BuildPurpose::Send));
     TSmtpSetup setup = campaign.Preferences.Smtp;
-    setup.Server = "localhost";
-    setup.Port = std::atoi(argv[2]);
+    const std::string server = argv[2];
+    setup.Server = server.find(':') == std::string::npos ? "localhost:" + server : server;
     setup.Sender = "shop@example.org";
     setup.Authentification = argc > 5;
     if (argc > 5) {
@@ -45,7 +49,12 @@ int main(int argc, char **argv) {
     size_t bytes = 0;
     int delivered = 0;
     const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < count; ++i) {
+    std::deque<int> waiting(static_cast<size_t>(count));
+    std::iota(waiting.begin(), waiting.end(), 0);
+    for (int asked = 0; !waiting.empty(); ++asked) {
+      const int i = waiting.front();
+      waiting.pop_front();
+      if (asked == count) std::this_thread::sleep_for(std::chrono::seconds(5));
       list.Get(i % list.GetCount()).GetFields(fields);
       std::string address(fields[static_cast<size_t>(email)]);
       if (argc > 3) address = std::to_string(i) + "." + address;
@@ -56,6 +65,9 @@ int main(int argc, char **argv) {
       std::vector<TDelivery> deliveries = {{address}};
       client.send(deliveries, message);
       delivered += deliveries[0].State == DeliveryState::Delivered;
+      if (deliveries[0].State == DeliveryState::Later && asked < count) waiting.push_back(i);
+      if (deliveries[0].State == DeliveryState::Refused)
+        std::fprintf(stderr, "%s: %s\n", address.c_str(), deliveries[0].Reply.c_str());
     }
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     std::printf("%d of %d messages taken by the server, %zu KB each, %.0f a second\n", delivered, count,

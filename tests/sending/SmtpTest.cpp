@@ -83,6 +83,14 @@ struct TMailServer {
   }
 };
 
+/// Wastes no time on loopback.
+struct TClient : TSPAM {
+  explicit TClient(const TSmtpSetup &setup, std::string log = {}) : TSPAM(setup, std::move(log)) {
+    RetryPause = std::chrono::milliseconds(0);
+    QuietTime = std::chrono::milliseconds(30);
+  }
+};
+
 struct TMessage {
   TMsgBuilder builder;
   TBuiltMessage built;
@@ -109,7 +117,7 @@ std::vector<int> States(const std::vector<TDelivery> &deliveries) {
 TEST(Smtp, OneRefusedAmongAccepted) {
   TMailServer server;
   TMessage message;
-  TSPAM client(server.Setup());
+  TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"evil>\r\nRCPT TO:<b@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1, -2, -2, 1}));
@@ -125,7 +133,7 @@ TEST(Smtp, OneRefusedAmongAccepted) {
 TEST(Smtp, ALoneDotEndsNothing) {
   TMailServer server;
   TMessage message(true);
-  TSPAM client(server.Setup());
+  TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   client.send(deliveries, message.built);
   ASSERT_EQ(server.messages.size(), 1u);
@@ -136,7 +144,7 @@ TEST(Smtp, RefusedThreeTimesIsAFailure) {
   TMailServer server;
   server.replies["."] = {"451 later\r\n", "451 later\r\n", "451 later\r\n"};
   TMessage message;
-  TSPAM client(server.Setup());
+  TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
   EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
@@ -145,12 +153,12 @@ TEST(Smtp, RefusedThreeTimesIsAFailure) {
 
 TEST(Smtp, OneTryAfterAFaultAtEachStep) {
   for (const std::string reply : {"", "421 closing\r\n", "what?\r\n", "2\r\n"})
-    for (const char *step : {"220", "HELO", "MAIL", "RCPT", "DATA"}) {
+    for (const char *step : {"220", "EHLO", "MAIL", "RCPT", "DATA"}) {
+      if (std::string(step) == "EHLO" && !reply.empty()) continue; // HELO follows
       TMailServer server;
-      server.replies[step] = {reply, reply}; // the second one for "HELO" without a name
-      if (std::string(step) != "HELO" || reply.empty()) server.replies[step].pop_back();
+      server.replies[step] = {reply};
       TMessage message;
-      TSPAM client(server.Setup());
+      TClient client(server.Setup());
       std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"b@x.fr"}};
       client.send(deliveries, message.built);
       EXPECT_EQ(States(deliveries), (std::vector<int>{1, 1})) << step << reply;
@@ -178,7 +186,7 @@ TEST(Smtp, OnlyAClearRefusalOfAMessageIsFollowedByAnotherTry) {
     TMailServer server;
     server.replies["."] = {reply};
     TMessage message;
-    TSPAM client(server.Setup());
+    TClient client(server.Setup());
     client.AnswerTimeOut = std::chrono::seconds(1);
     std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}};
     client.send(deliveries, message.built);
@@ -195,7 +203,7 @@ TEST(Smtp, RepliesNobodyAskedForMisleadNobody) {
   server.replies["RCPT"] = {"250 ok\r\n250 ok\r\n"}; // the second one would count for the next address
   server.replies["DATA"] = {"354 go\r\n250 taken\r\n"};
   TMessage message;
-  TSPAM client(server.Setup());
+  TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1, -2, 1}));
@@ -209,7 +217,7 @@ TEST(Smtp, ServersThatTalkInTheirOwnWay) {
     TMailServer server;
     server.inBytes = true;
     server.replies["220"] = {"220-" + std::string(2000, 'x') + "\r\n220-\r\n220\r\n"};
-    TSPAM client(server.Setup("secret"));
+    TClient client(server.Setup("secret"));
     std::vector<TDelivery> deliveries = {{"a@x.fr"}};
     client.send(deliveries, message.built);
     EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
@@ -221,13 +229,13 @@ TEST(Smtp, ServersThatTalkInTheirOwnWay) {
     for (std::string line = connection.ReadLine(); line != ".\r\n"; line = connection.ReadLine()) {
       if (line.empty()) return;
       if (line.starts_with("DATA")) connection.Write("354 go\r\n");
-      else if (line.starts_with("HELO") || line.starts_with("MAIL") || line.starts_with("RCPT"))
+      else if (line.starts_with("EHLO") || line.starts_with("MAIL") || line.starts_with("RCPT"))
         connection.Write("250 ok\r\n");
     }
     ++messages;
     connection.Write("250 ok\r\n421 one a connection\r\n");
   });
-  TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 2, .Port = server.Port()});
+  TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 2, .Port = server.Port()});
   for (int i = 0; i < 5; ++i) {
     std::vector<TDelivery> deliveries = {{"a@x.fr"}};
     client.send(deliveries, message.built);
@@ -240,7 +248,7 @@ TEST(Smtp, ServersThatTalkInTheirOwnWay) {
 TEST(Smtp, AFaultInTheProgressBarMailsNobodyTwice) {
   TMailServer server;
   TMessage message;
-  TSPAM client(server.Setup());
+  TClient client(server.Setup());
   client.OnProgress = [](int) { throw std::runtime_error("window gone"); };
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   client.send(deliveries, message.built);
@@ -262,7 +270,7 @@ TEST(Smtp, ARefusalInTheMiddleOfAMessageIsTold) {
   TMsgBuilder builder(campaign);
   TBuiltMessage message;
   builder.Substitute(nullptr, message);
-  TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
+  TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
   client.MaxTry = 1;
   std::vector<int> percents;
   client.OnProgress = [&](int percent) { percents.push_back(percent); };
@@ -290,7 +298,7 @@ TEST(Smtp, EndlessAnswersEnd) {
   for (const auto &play :
        {endless("", "220-x\r\n", 0), endless("", "x", 300'000), endless("220 x\r\n", "250 ok\r\n334 aG0=\r\n", 0)}) {
     TScriptedServer server(play);
-    TSPAM client(
+    TClient client(
         {.Server = "127.0.0.1", .Sender = "a@x.fr", .Authentification = true, .Timeout = 1, .Port = server.Port()});
     client.MaxTry = 1;
     std::vector<TDelivery> deliveries = {{"a@x.fr"}};
@@ -303,10 +311,92 @@ TEST(Smtp, NoSenderSlipsACommandIn) {
   TMessage message;
   auto setup = server.Setup();
   setup.Sender = "a@x.fr>\r\nRCPT TO:<b@x.fr";
-  TSPAM client(setup);
+  TClient client(setup);
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
   EXPECT_THAT(server.lines, Not(testing::Contains(HasSubstr("b@x.fr"))));
+}
+
+TEST(Smtp, WhoIsPutOffComesLater) {
+  TMailServer server;
+  server.replies["RCPT TO:<grey"] = {"450-4.2.0 Greylisted\r\n450 come back in 5 minutes\r\n"};
+  server.replies["RCPT TO:<full"] = {"552 mailbox full\r\n"};
+  TMessage message;
+  TClient client(server.Setup());
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"grey@x.fr"}, {"full@x.fr"}};
+  client.send(deliveries, message.built);
+  using enum DeliveryState;
+  EXPECT_EQ(States(deliveries), (std::vector<int>{int(Delivered), int(Later), int(Refused)}));
+  EXPECT_EQ(deliveries[1].Reply, "450 come back in 5 minutes");
+  client.send(deliveries = {{"grey@x.fr"}}, message.built);
+  EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
+  EXPECT_EQ(server.server.Connections(), 1);
+}
+
+TEST(Smtp, AServerThatBreaksOffInEveryMessageHasNone) {
+  // It hangs up with what it didn't read, as a crashed program does, or after a short part of it.
+  for (const int linesRead : {0, 3}) {
+    TScriptedServer server([&](TConnection &connection, int) {
+      connection.Write("220 x\r\n");
+      for (std::string line = connection.ReadLine(); !line.starts_with("DATA"); line = connection.ReadLine())
+        connection.Write("250 ok\r\n");
+      connection.Write("354 go\r\n");
+      for (int i = 0; i < linesRead; ++i) connection.ReadLine();
+    });
+    TMessage message;
+    TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
+    EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
+    EXPECT_EQ(server.Connections(), 3);
+  }
+}
+
+TEST(Smtp, ThreeLostAnswersInARowEndTheSession) {
+  TMailServer server;
+  server.replies["."] = {"", "", "250 ok\r\n", "", "", ""};
+  TMessage message;
+  TClient client(server.Setup());
+  std::vector<int> states;
+  std::vector<TDelivery> deliveries;
+  for (int i = 0; i < 5; ++i) {
+    client.send(deliveries = {{"a@x.fr"}}, message.built);
+    states.push_back(States(deliveries)[0]);
+  }
+  EXPECT_EQ(states, (std::vector<int>{3, 3, 1, 3, 3}));
+  EXPECT_THROW(client.send(deliveries = {{"a@x.fr"}}, message.built), ESpamError);
+  EXPECT_EQ(States(deliveries), (std::vector<int>{3}));
+  EXPECT_EQ(server.messages.size(), 6u);
+}
+
+TEST(Smtp, TheServerChoosesTheLogin) {
+  const std::string plain = "AUTH PLAIN AG1lAHNlY3JldA==\r\n", name = "bWU=\r\n", password = "c2VjcmV0\r\n";
+  struct {
+    const char *offer;
+    std::deque<std::string> prompts;
+    std::vector<std::string> login;
+  } const cases[] = {
+      {"250-x\r\n250-AUTH CRAM-MD5 plain\r\n250 SIZE\r\n", {"235 in\r\n"}, {plain}},
+      {"250-x\r\n250 AUTH=PLAIN LOGIN\r\n", {"334 VXNlcm5hbWU6\r\n"}, {"AUTH LOGIN\r\n", name, password}},
+      {"250 AUTH LOGIN\r\n", {"334 VXNlciBOYW1lAA==\r\n"}, {"AUTH LOGIN\r\n", name, password}}, // "User Name"
+      {"250 AUTH LOGIN\r\n", {"334 \r\n"}, {"AUTH LOGIN\r\n", name, password}},
+      {"250 AUTH LOGIN\r\n", {"334 UGFzc3dvcmQ6\r\n"}, {"AUTH LOGIN\r\n", password}},
+      {"502 what?\r\n", {}, {}}, // no EHLO, so no login either
+  };
+  for (const auto &each : cases) {
+    TMailServer server;
+    server.extensions = each.offer;
+    server.replies["AUTH"] = each.prompts;
+    TMessage message;
+    TClient client(server.Setup("secret"));
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.send(deliveries, message.built);
+    EXPECT_EQ(States(deliveries), (std::vector<int>{1})) << each.offer;
+    std::vector<std::string> login;
+    for (const auto &line : server.lines)
+      if (line.starts_with("AUTH") || line == name || line == password) login.push_back(line);
+    EXPECT_EQ(login, each.login) << each.offer;
+  }
 }
 
 TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
@@ -314,7 +404,7 @@ TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
   TMessage message;
   const std::string log = std::string(std::getenv("TMPDIR")) + "/TestSession.log";
   {
-    TSPAM client(server.Setup("secret"), log);
+    TClient client(server.Setup("secret"), log);
     std::vector<TDelivery> deliveries = {{"a@x.fr"}};
     client.send(deliveries, message.built);
     EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
@@ -323,7 +413,7 @@ TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
   EXPECT_THAT(protocol, HasSubstr("RCPT TO:<a@x.fr>"));
   EXPECT_THAT(protocol, Not(HasSubstr("c2VjcmV0")));
   EXPECT_THAT(protocol, Not(HasSubstr("secret")));
-  TSPAM client(server.Setup("wrong"));
+  TClient client(server.Setup("wrong"));
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   EXPECT_THROW(client.send(deliveries, message.built), ELoginError);
   EXPECT_EQ(server.server.Connections(), 2); // the account isn't at risk by further tries
@@ -332,11 +422,11 @@ TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
 TEST(Smtp, ASilentServerAndAStopEndTheWait) {
   TScriptedServer silent([](TConnection &connection, int) { connection.ReadLine(); });
   TMessage message;
-  TSPAM client({.Server = "127.0.0.1", .Timeout = 1, .Port = silent.Port()});
+  TClient client({.Server = "127.0.0.1", .Timeout = 1, .Port = silent.Port()});
   client.MaxTry = 1;
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
   EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
-  TSPAM stopped({.Server = "127.0.0.1", .Timeout = 60, .Port = silent.Port()});
+  TClient stopped({.Server = "127.0.0.1", .Timeout = 60, .Port = silent.Port()});
   std::thread stopper([&] {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     stopped.Interrupt();

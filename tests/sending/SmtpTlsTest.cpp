@@ -136,6 +136,7 @@ TEST(SmtpTls, ABrokenSessionMailsNobodyTwice) {
   server.breaks = {TTlsMailServer::InMessage, TTlsMailServer::BeforeAnswer, TTlsMailServer::AfterAnswer,
                    TTlsMailServer::AfterAnswer};
   TSPAM client(SetupFor(server));
+  client.RetryPause = std::chrono::milliseconds(0);
   client.MaxTry = 2; // no try is lost on a session that the server has closed
   std::vector<DeliveryState> states;
   for (int i = 0; i < 4; ++i) {
@@ -157,4 +158,31 @@ TEST(SmtpTls, AnUnknownAuthorityGetsNoPassword) {
   EXPECT_THROW(client.OpenSession(), ESpamError);
   client.CloseSession();
   EXPECT_TRUE(server.encrypted.empty());
+}
+
+TEST(SmtpTls, WithoutALoginAnyCertificateIsBetterThanNone) {
+  unsetenv("SSL_CERT_FILE");
+  TTlsMailServer server;
+  auto setup = SetupFor(server);
+  setup.Authentification = false;
+  TSPAM client(setup);
+  client.OpenSession();
+  EXPECT_THAT(server.encrypted, testing::Contains(testing::StartsWith("EHLO")));
+}
+
+TEST(SmtpTls, EncryptionThatFailsStopsOnlyLogins) {
+  TScriptedServer server([](TScriptedServer::TConnection &connection, int) {
+    connection.Write("220 mail\r\n");
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      const bool broken = line.starts_with("STARTTLS");
+      connection.Write(broken ? "220 go\r\nwhat is this?\r\n" : "250-x\r\n250-AUTH LOGIN\r\n250 STARTTLS\r\n");
+      if (broken) return;
+    }
+  });
+  TSmtpSetup setup{.Server = "localhost", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()};
+  TSPAM(setup).OpenSession();
+  EXPECT_EQ(server.Connections(), 2);
+  setup.Authentification = true;
+  EXPECT_THROW(TSPAM(setup).OpenSession(), ETovarelle);
+  EXPECT_EQ(server.Connections(), 3);
 }

@@ -1,9 +1,10 @@
 #!/usr/bin/env python3
-"""Sends a campaign through a postfix of its own, with a login behind STARTTLS, and reads what was delivered.
+"""Sends a campaign through a postfix of its own, with a login behind STARTTLS, and reads what was delivered. Then
+again without a login, through a strict one that puts off whom it doesn't know.
 
     send-through-postfix.py SEND_CAMPAIGN [COUNT]
 
-Every recipient must have his own message, once. Needs postfix, dovecot and root; exits with 77 without them.
+Every recipient must have his own message, once. Needs postfix, postgrey, dovecot and root; exits with 77 without them.
 """
 import email
 import os
@@ -18,7 +19,7 @@ import time
 from email import policy
 
 tool, count = sys.argv[1], int(sys.argv[2]) if len(sys.argv) > 2 else 60
-if os.geteuid() != 0 or not all(map(shutil.which, ("postfix", "dovecot", "openssl"))):
+if os.geteuid() != 0 or not all(map(shutil.which, ("postfix", "postgrey", "dovecot", "openssl"))):
     sys.exit(77)
 
 people = [("zoé", "Zoé", "Besançon"), ("jurgen", "Jürgen \"J\"", "München"), ("al", "Al", ".Paris")]
@@ -78,8 +79,14 @@ service anvil {{
     return subprocess.Popen(["dovecot", "-F", "-c", config])
 
 
-def start_postfix(port):
-    for folder in ("queue", "data", "mail"):
+def start_greylist():
+    shutil.chown(root / "greylist", "postgrey")
+    return subprocess.Popen(["postgrey", "--unix", root / "greylist/socket", "--dbdir", root / "greylist", "--delay=4",
+                             "--user=postgrey", "--group=postgrey"], stderr=subprocess.DEVNULL)
+
+
+def start_postfix(port, strict_port):
+    for folder in ("queue", "data", "mail", "greylist"):
         (root / folder).mkdir()
     shutil.chown(root / "data", "postfix")
     shutil.chown(root / "mail", "nobody")
@@ -110,6 +117,13 @@ smtputf8_enable = no
                 "postlog unix-dgram n - n - 1 postlogd",
                 "proxywrite unix - - n - 1 proxymap", "tlsmgr unix - - n 1000? 1 tlsmgr", "anvil unix - - n - 1 anvil",
                 "virtual unix - n n - - virtual"]
+    strict = {"smtpd_helo_required": "yes", "strict_rfc821_envelopes": "yes", "smtpd_sasl_auth_enable": "no",
+              "smtpd_delay_reject": "no", "smtpd_error_sleep_time": "0", "smtpd_client_restrictions": "reject_unauth_pipelining",
+              "smtpd_helo_restrictions": "reject_invalid_helo_hostname,reject_non_fqdn_helo_hostname",
+              "smtpd_sender_restrictions": "reject_non_fqdn_sender",
+              "smtpd_recipient_restrictions": f"reject_non_fqdn_recipient,check_policy_service,unix:{root}/greylist/socket"}
+    services.append(f"127.0.0.1:{strict_port} inet n - n - - smtpd" + "".join(
+        f" -o {name}={value}" for name, value in strict.items()))
     services += [f"{name} unix - - n - - {program}" for name, program in (
         ("rewrite", "trivial-rewrite"), ("bounce", "bounce"), ("defer", "bounce"),
         ("trace", "bounce"), ("proxymap", "proxymap"), ("error", "error"), ("retry", "error"))]
@@ -147,20 +161,7 @@ def check_messages():
     assert len(seen) == count, f"{len(seen)} messages arrived"
 
 
-logins = None
-signal.signal(signal.SIGTERM, lambda *_: sys.exit("stopped"))
-try:
-    make_certificates()
-    make_campaign()
-    port = free_port()
-    logins = start_logins()
-    start_postfix(port)
-    time.sleep(1)
-    environment = dict(os.environ, SSL_CERT_FILE=str(root / "ca.pem"))
-    command = [tool, root / "campaign", str(port), str(count), "me"]
-    refused = subprocess.run([*command, "wrong"], env=environment, capture_output=True)
-    assert refused.returncode == 1, "a wrong password was taken"
-    subprocess.run([*command, "secret"], env=environment, check=True)
+def wait_for_messages():
     delivered, arrived, patience = root / "mail/all/new", 0, 100
     while arrived < count and patience > 0:
         time.sleep(0.1)
@@ -168,7 +169,31 @@ try:
         patience = patience - 1 if now == arrived else 100
         arrived = now
     time.sleep(0.5)  # one too many would come now
+
+
+servers = []
+signal.signal(signal.SIGTERM, lambda *_: sys.exit("stopped"))
+try:
+    make_certificates()
+    make_campaign()
+    port, strict_port = free_port(), free_port()
+    servers.append(start_logins())
+    start_postfix(port, strict_port)
+    servers.append(start_greylist())
+    time.sleep(1)
+    environment = dict(os.environ, SSL_CERT_FILE=str(root / "ca.pem"))
+    command = [tool, root / "campaign", str(port), str(count), "me"]
+    refused = subprocess.run([*command, "wrong"], env=environment, capture_output=True)
+    assert refused.returncode == 1, "a wrong password was taken"
+    subprocess.run([*command, "secret"], env=environment, check=True)
+    wait_for_messages()
     check_messages()
+    shutil.rmtree(root / "mail/all/new")
+    subprocess.run([tool, root / "campaign", str(strict_port), str(count)], check=True)
+    wait_for_messages()
+    check_messages()
+    log = (root / "postfix.log").read_text()
+    assert log.count("Greylisted") == count, "nobody was put off"
 except Exception:
     for log in ("postfix.log", "dovecot.log"):
         if (root / log).exists():
@@ -176,7 +201,7 @@ except Exception:
     raise
 finally:
     subprocess.run(["postfix", "-c", root / "postfix", "stop"], stderr=subprocess.DEVNULL)
-    if logins:
-        logins.terminate()
-        logins.wait()
+    for server in servers:
+        server.terminate()
+        server.wait()
     shutil.rmtree(root, ignore_errors=True)

@@ -1,13 +1,18 @@
 // The program's side and the recipients' side of the online service, over the network.
+#include "base/Files.h"
 #include "message/TrackingUrls.h"
 #include "online/CheckRegister.h"
 #include "online/HttpClient.h"
 #include "online/LinksList.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "support/TestFolders.h"
 #include <atomic>
+#include <cstdio>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <map>
 #include <netinet/in.h>
@@ -36,26 +41,49 @@ public:
     address.sin_port = htons(static_cast<uint16_t>(port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     EXPECT_EQ(connect(socket_, reinterpret_cast<const sockaddr *>(&address), sizeof address), 0);
-    EXPECT_GT(send(socket_, "GET /qv/ev", 10, MSG_NOSIGNAL), 0);
+    Send("GET /qv/ev");
   }
   ~TSlowVisitor() { close(socket_); }
+  void Send(std::string_view bytes) const { send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT); }
 
 private:
   int socket_;
 };
 
+std::vector<std::unique_ptr<TSlowVisitor>> SlowVisitors(int count, int port) {
+  std::vector<std::unique_ptr<TSlowVisitor>> visitors;
+  for (int i = 0; i < count; ++i) visitors.push_back(std::make_unique<TSlowVisitor>(port));
+  return visitors;
+}
+
 struct TFollowed {
   int status = 0;
   std::string location, page;
 };
-TFollowed Follow(const std::string &url, const std::string &body = "") {
+TFollowed Follow(const std::string &url, const std::string &body = "", const std::string &headers = "") {
   TRequestHttpParams params;
   params.SetAddress(ParseURL(url));
   params.IsGet = body.empty();
   params.PostData = body;
+  params.Headers = headers;
   params.FollowRedirects = false;
   const int status = RequestHttp(params);
   return {status, params.Location, params.Content};
+}
+
+/// Status of a request with any method.
+int Visit(const TServicePeer &service, const std::string &method, const std::string &path) {
+  const std::string command = "curl -s -o /dev/null -w '%{http_code}' " + (method == "HEAD" ? "-I" : "-X " + method) +
+                              " '" + service.RecipientsUrl() + path + "'";
+  const std::unique_ptr<FILE, decltype(&pclose)> output(popen(command.c_str(), "r"), pclose);
+  int status = 0;
+  return std::fscanf(output.get(), "%d", &status) == 1 ? status : 0;
+}
+
+std::string HitsWaiting(const TServicePeer &service, const std::string &campaign) {
+  const std::string answer = AskResults(service, "GetResults", campaign);
+  AskResults(service, "DelResults", campaign);
+  return ParseTokens(answer, "\r\n").at(1);
 }
 
 /// Link and recipient of each line.
@@ -71,9 +99,8 @@ std::multimap<std::string, std::string> HitsOf(const std::vector<std::string> &l
 
 TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
   TAccountAnswer account;
-  ReadAccountAnswer(
-      Ask(service.ProgramsUrl() + "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
-      account);
+  ReadAccountAnswer(Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
+                    account);
   TMessageSnapshot campaign;
   campaign.Columns = {{"Name", 0}, {"Town", 0}};
   campaign.Tracking.Active = true;
@@ -170,7 +197,7 @@ TEST(Service, FollowsLinksOfMessages) {
     TMessageSnapshot campaign = TrackedCampaign(service);
     campaign.CorrectLinkSeparator = htmlSeparator;
     campaign.Links.AddTrackedLink(url, false);
-    ASSERT_THAT(Ask(service.ProgramsUrl() + "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+    ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
     const std::string sent = SentAddress(campaign, url, false);
     EXPECT_EQ(Follow(Replace(Replace(sent, "{Town}", "Aix%20B"), "{Name}", "Anna%26C")).location,
               "http://shop.example.com/Aix%20B/a?n=Anna%26C&b=%7Bx%7D");
@@ -189,27 +216,36 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
       campaign.Mode = mode;
       campaign.Tracking.UsbKind = kind;
       campaign.Links.AddTrackedLink(url, true);
-      ASSERT_THAT(Ask(service.ProgramsUrl() + "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+      ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
 
       const std::string address = SentAddress(campaign, url, true);
       TFollowed followed = Follow(address);
-      if (kind == UnsubscribeKind::ServiceConfirmed) {
-        EXPECT_THAT(followed.page, HasSubstr("<form method=\"post\""));
-        EXPECT_THAT(AskResults(service, "GetResults", campaign.Tracking.CampaignId), HasSubstr("Hits = 0"))
-            << "not yet confirmed";
+      if (kind == UnsubscribeKind::Own) {
+        EXPECT_EQ(followed.location, url);
+      } else {
+        EXPECT_THAT(followed.page, HasSubstr("<form method=\"post\" action=\"?"));
+        EXPECT_EQ(followed.page.find("<script>") != std::string::npos, kind == UnsubscribeKind::Service)
+            << "only one kind waits for the person";
+        EXPECT_EQ(HitsWaiting(service, campaign.Tracking.CampaignId), "Hits = 0")
+            << "programs that check mails look too";
         followed = Follow(address, "List-Unsubscribe=One-Click");
+        EXPECT_EQ(followed.status, 200);
       }
       EXPECT_THAT(HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
                   ElementsAre(Pair(std::to_string(campaign.Links.Find(url)->LinkId), RecipientKey(7))));
-      if (kind == UnsubscribeKind::Own) {
-        EXPECT_EQ(followed.location, url);
-        continue;
-      }
-      if (!followed.location.empty()) followed = Follow(followed.location);
+      if (kind == UnsubscribeKind::Own) continue;
       const std::string language = mode == SendMode::Direct ? "de" : "fr"; // the relay knows no recipient's language
       EXPECT_THAT(followed.page,
                   AllOf(HasSubstr("<b>anna+news@example.com</b>"), HasSubstr("mailto:admin@shop.example.com"),
                         HasSubstr("<html lang=\"" + language + "\">")));
+      if (mode == SendMode::Relay) continue;
+
+      const std::string damaged = Replace(address, HTTPEncode(RecipientKey(7)), "damaged");
+      for (const char *body : {"", "List-Unsubscribe=One-Click"}) {
+        followed = Follow(damaged, body);
+        EXPECT_EQ(followed.status, 404);
+        EXPECT_THAT(followed.page, HasSubstr("Dieser Link ist beschädigt"));
+      }
     }
 }
 
@@ -220,7 +256,11 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
                       {campaign, 2, "http://{site}/x"},
                       {campaign, 3, "http://{name}.shop.example.com/"},
                       {campaign, 4, "{all}"},
-                      {campaign, 5, "http://shop.example.com{path}"}});
+                      {campaign, 5, "http://shop.example.com{path}"},
+                      {campaign, 6, "mailto:sales@shop.example.com?subject={subject}"},
+                      {campaign, 7, "ftp://shop.example.com/prices.pdf"},
+                      {campaign, 8, "http://{s}.co.uk/"},
+                      {campaign, 10, "mailto:{who}"}});
   const std::string start = "3&" + campaign + "&", who = "&" + HTTPEncode(RecipientKey(1));
   const struct {
     std::string query, location;
@@ -239,6 +279,10 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
       {start + "5" + who + "&/news", "http://shop.example.com/news", 302},
       {start + "5" + who + "&.evil.example.org", "", 200},
       {start + "5" + who + "&@evil.example.org", "", 200},
+      {start + "6" + who + "&Hello%20you", "mailto:sales@shop.example.com?subject=Hello%20you", 302},
+      {start + "7" + who, "ftp://shop.example.com/prices.pdf", 302},
+      {start + "8" + who + "&evil", "", 200},
+      {start + "10" + who + "&evil@example.org", "", 200},
       {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://evil.example.org/", true), "", 404},
       {EncodeURLBase64("3\t" + RecipientKey(1) + "\t" + campaign + "\t1\thttp://shop.example.com/", true),
        "http://shop.example.com/", 302},
@@ -257,7 +301,6 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);
   const std::string question = "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + campaign, true);
-  EXPECT_EQ(Follow(service.ProgramsUrl() + question).status, 200);
   EXPECT_EQ(Follow(service.RecipientsUrl() + question).status, 404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/account?KindOfRequest=1").status, 404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ev",
@@ -268,72 +311,121 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ub?", std::string(70000, 'x')).status, 413);
 }
 
-TEST(Service, WebSitesReachNothingOfTheProgram) {
+TEST(Service, ObeysOnlyWhoKnowsItsSecret) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);
-  for (const char *header :
-       {"Origin: http://evil.example.org", "Sec-Fetch-Site: cross-site", "Host: evil.example.org"}) {
-    TRequestHttpParams params;
-    params.SetAddress(ParseURL(service.ProgramsUrl() + "/qv/ev"));
-    params.IsGet = false;
-    params.PostData = "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n";
-    params.Headers = header;
-    EXPECT_EQ(RequestHttp(params), 403);
+  const std::string links = "UpdateLinksDatabase\r\n" + campaign + "\t1\thttp://evil.example.org/\r\n",
+                    wrong = "Authorization: Bearer " + NewSecretName();
+  for (const std::string &headers : {std::string(), wrong}) {
+    EXPECT_EQ(Follow(service.ProgramsUrl() + "/qv/ev", links, headers).status, 403);
+    EXPECT_EQ(Follow(service.ProgramsUrl() + "/qv/ev", std::string(5 << 20, 'x'), headers).status, 403)
+        << "it isn't read";
+    for (const std::string &path : {"/qv/ev?" + EncodeURLBase64("01\tDelResults\t" + campaign, true),
+                                    std::string("/qv/account"), std::string("/qv/nothing")})
+      EXPECT_EQ(Follow(service.ProgramsUrl() + path, "", headers).status, 403) << path;
   }
   EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
+  EXPECT_EQ(Follow(service.ProgramsUrl() + "/").status, 200) << "what a browser opens";
+}
+
+TEST(Service, CountsOnlyVisitsOfPeople) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  SaveLinks(service, {{campaign, 1, "http://shop.example.com/"}});
+  const std::pair<const char *, int> methods[] = {{"GET", 302}, {"POST", 302},   {"HEAD", 302},
+                                                  {"PUT", 405}, {"DELETE", 405}, {"OPTIONS", 405}};
+  for (const auto &[method, status] : methods)
+    EXPECT_EQ(Visit(service, method, HitPath(campaign, 1, 1)), status) << method;
+  EXPECT_EQ(HitsWaiting(service, campaign), "Hits = 2");
 }
 
 TEST(Service, SlowVisitorsHoldNobodyUp) {
   const TServicePeer &service = Service();
-  std::vector<std::unique_ptr<TSlowVisitor>> visitors;
-  for (int i = 0; i < 700; ++i) visitors.push_back(std::make_unique<TSlowVisitor>(service.RecipientsPort()));
+  const auto visitors = SlowVisitors(700, service.RecipientsPort());
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/").status, 404);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
+TEST(Service, AcceptsVisitorsAgainAfterAPeak) {
+  const TServicePeer service(400);
+  auto visitors = SlowVisitors(600, service.RecipientsPort());
+  std::this_thread::sleep_for(std::chrono::milliseconds(300)); // all loops have as many as they may
+  visitors.clear();
+  for (int i = 0; i < 50; ++i) EXPECT_EQ(Follow(service.RecipientsUrl() + "/").status, 404);
+}
+
+TEST(Service, SlowClientsHoldNoProgramUpForLong) {
+  const TServicePeer &service = Service();
+  const auto start = std::chrono::steady_clock::now();
+  const auto clients = SlowVisitors(150, service.ProgramsPort());
+  const std::jthread trickle([&](const std::stop_token &stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(200)))
+      for (const auto &client : clients) client->Send("x");
+  });
+  EXPECT_THAT(AskResults(service, "GetResults", "unknown"), StartsWith("GetResults"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST(Service, RefusesSettingsThatCanNotWork) {
+  const TTemporaryFolder folder;
+  const std::pair<std::string, std::string> cases[] = {{"Recipients=0.0.0.0:0\nPrograms=127.0.0.1:0", "RecipientsUrl"},
+                                                       {"Recipients=127.0.0.1:0\nPrograms=[::]:0", "ProgramsUrl"},
+                                                       {"Recipients=127.0.0.1:x", "no host:port"},
+                                                       {"", "missing.ini"}};
+  for (const auto &[settings, named] : cases) {
+    const std::string file = folder / (settings.empty() ? "missing.ini" : "Service.ini");
+    if (!settings.empty()) WriteFile(file, "[Service]\nData=" + folder.Path() + "\n" + settings + "\n");
+    const std::string output = folder / "output";
+    EXPECT_NE(std::system((ProgramFolderOfBuild() + "TovarelleService --settings " + file + " 2> " + output).c_str()),
+              0);
+    EXPECT_THAT(ReadFile(output), HasSubstr(named));
+  }
+}
+
 TEST(Service, RefusesListsItCanNotUse) {
   const TServicePeer &service = Service();
   int status = 0;
-  EXPECT_EQ(Ask(service.ProgramsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n"), "Empty LinksList not saved\r\n");
-  Ask(service.ProgramsUrl() + "/qv/ev", "UpdateLinksDatabase\r\n1-unknown\t1\thttp://a/\r\n", &status);
+  EXPECT_EQ(Ask(service, "/qv/ev", "UpdateLinksDatabase\r\n"), "Empty LinksList not saved\r\n");
+  Ask(service, "/qv/ev", "UpdateLinksDatabase\r\n1-unknown\t1\thttp://a/\r\n", &status);
   EXPECT_EQ(status, 404);
-  Ask(service.ProgramsUrl() + "/qv/ev", "something", &status);
+  Ask(service, "/qv/ev", "something", &status);
   EXPECT_EQ(status, 400);
 
   TAccountAnswer account;
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" +
-                        AccountQuery({.KindOfRequest = KindOfRequest::Results, .CampaignID = "1-unknown"}, "us")),
-                    account);
+  ReadAccountAnswer(
+      Ask(service,
+          "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Results, .CampaignID = "1-unknown"}, "us")),
+      account);
   EXPECT_FALSE(account.CanTrack);
   const std::string campaign = CreateCampaign(service);
-  ReadAccountAnswer(Ask(service.ProgramsUrl() + "/qv/account?" +
-                        AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = campaign}, "us")),
-                    account);
+  ReadAccountAnswer(
+      Ask(service,
+          "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session, .CampaignID = campaign}, "us")),
+      account);
   EXPECT_EQ(account.CampaignID, campaign) << "sent again, it stays the same campaign";
 }
 
 TEST(Service, FailsWhenATestSaysSo) {
   const TServicePeer service;
-  const std::string fault = service.ProgramsUrl() + "/test/fault?route=/qv/account&",
-                    account = service.ProgramsUrl() + "/qv/account";
+  const std::string fault = "/test/fault?route=/qv/account&", account = "/qv/account";
   int status = 0;
-  Ask(fault + "status=503&content=nonsense&times=1");
-  EXPECT_EQ(Ask(account, "", &status), "nonsense");
+  Ask(service, fault + "status=503&content=nonsense&times=1");
+  EXPECT_EQ(Ask(service, account, "", &status), "nonsense");
   EXPECT_EQ(status, 503);
-  const std::string whole = Ask(account, "", &status);
+  const std::string whole = Ask(service, account, "", &status);
   EXPECT_EQ(status, 200);
   EXPECT_GT(whole.size(), 100u);
-  Ask(fault + "cut=10&times=1");
-  EXPECT_EQ(Ask(account, "report", &status), "") << "a post isn't repeated";
+  Ask(service, fault + "cut=10&times=1");
+  EXPECT_EQ(Ask(service, account, "report", &status), "") << "a post isn't repeated";
   EXPECT_EQ(status, 1001);
   const auto start = std::chrono::steady_clock::now();
-  Ask(fault + "delay=100&times=1");
-  Ask(account);
+  Ask(service, fault + "delay=100&times=1");
+  Ask(service, account);
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
 
   const std::string campaign = CreateCampaign(service);
   Follow(service.RecipientsUrl() + HitPath(campaign, -1, 1));
-  Ask(service.ProgramsUrl() + "/test/fault?route=/qv/results/(%5Ba-z2-7%5D%2B)&cut=5");
+  Ask(service, "/test/fault?route=/qv/results/(%5Ba-z2-7%5D%2B)&cut=5");
   EXPECT_THAT(FetchResults(service, campaign), IsEmpty());
 }

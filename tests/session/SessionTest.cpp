@@ -2,9 +2,8 @@
 #include "base/Paths.h"
 #include "message/MsgBuilder.h"
 #include "shared/FileTrees.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
+#include "support/TestSession.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -26,4 +25,22 @@ TEST(Session, BuildsTheMessageOfAnyCampaign) {
   EXPECT_THAT(message, HasSubstr("<zoe@client.example>"));
   EXPECT_THAT(message, HasSubstr("filename=\"tarifs.pdf\""));
   EXPECT_THAT(message, HasSubstr("-- the shop"));
+}
+
+TEST(Questions, AreNotAskedAgainWhenPeopleSaidSo) {
+  TTestSession session;
+  for (const NoMore which : {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead,
+                             NoMore::RoutingSwitchedOff}) {
+    session.Person.Answer({.button = Modal::Cancel, .closed = true, .noMore = true});
+    EXPECT_EQ(session.Questions.Ask(which, {.text = "?"}), Modal::Cancel);
+    session.Person.Answer({.button = Modal::No, .noMore = true});
+    EXPECT_EQ(session.Questions.Ask(which, {.text = "?"}), Modal::No) << "closing the box settles nothing";
+    EXPECT_EQ(session.Questions.Ask(which, {.text = "?"}), std::nullopt);
+  }
+  session.WriteRegisters();
+  TSession next(session.Stored, session.Person);
+  next.ReadOptionsAffichage();
+  for (const NoMore which :
+       {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead, NoMore::RoutingSwitchedOff})
+    EXPECT_FALSE(next.Questions.IsWanted(which));
 }

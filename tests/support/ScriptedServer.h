@@ -6,6 +6,7 @@
 #include <functional>
 #include <mutex>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <string>
 #include <sys/socket.h>
 #include <thread>
@@ -27,6 +28,8 @@ public:
           input_.erase(0, end + 1);
           return line;
         }
+        const int atOnce = 1; // the other side may wait until we have what it sent
+        setsockopt(handle_, IPPROTO_TCP, TCP_QUICKACK, &atOnce, sizeof atOnce);
         char buffer[4096];
         const ssize_t count = recv(handle_, buffer, sizeof buffer, 0);
         if (count <= 0) return {};

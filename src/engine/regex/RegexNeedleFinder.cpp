@@ -209,12 +209,10 @@ double ChooseProbes(RegexNeedle &needle, const std::vector<RegexBytes> &row) {
 
 } // namespace
 
-RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
+void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start) {
   // Costs in nanoseconds a byte: of sixteen places at once, of looking closer at one, of an attempt there.
   constexpr double scan = 0.06, look = 3, attempt = 40;
   const std::vector<TRow> rows = TRowGatherer(program).Gather(first);
-  RegexNeedle best;
-  const TRow *bestRow = nullptr;
   double bestCost = 1.5; // of trying the places with the right first byte
   for (const TRow &row : rows) {
     RegexNeedle needle;
@@ -223,15 +221,14 @@ RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
     for (const RegexBytes &bytes : row.Bytes) hits *= ShareOf(bytes);
     const double attemptsForHit = row.MinBefore == row.MaxBefore ? 1 : 4;
     const double cost = scan + passes * look + hits * attemptsForHit * attempt;
-    if (cost >= bestCost) continue;
-    bestCost = cost;
-    best = needle;
-    bestRow = &row;
+    for (const RegexBytes &bytes : row.Bytes) needle.Sets.push_back(program.ByteSets.Add(bytes));
+    needle.MinBefore = static_cast<uint32_t>(row.MinBefore);
+    needle.MaxBefore = static_cast<uint32_t>(row.MaxBefore);
+    if (cost < bestCost) {
+      bestCost = cost;
+      start.Needle = needle;
+      start.Needle.BytesBefore = program.ByteSets.Add(row.Before);
+    }
+    start.Needed.push_back(std::move(needle));
   }
-  if (!bestRow) return best;
-  for (const RegexBytes &bytes : bestRow->Bytes) best.Sets.push_back(program.ByteSets.Add(bytes));
-  best.MinBefore = static_cast<uint32_t>(bestRow->MinBefore);
-  best.MaxBefore = static_cast<uint32_t>(bestRow->MaxBefore);
-  best.BytesBefore = program.ByteSets.Add(bestRow->Before);
-  return best;
 }

@@ -1,7 +1,7 @@
-// Chooses the needle of an alternative: of all bytes that each of its matches must hold in a row, those that
-// ordinary text holds most rarely.
+// Finds the needles of an alternative: bytes that each of its matches must hold in a row.
 #pragma once
 #include "engine/regex/RegexProgram.h"
 
-/// first: the alternative's first node. The needle is empty when none is worth its search.
-RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first);
+/// Sets the needle that ordinary text holds most rarely, if one is worth its search, and those that are needed.
+/// first: the alternative's first node.
+void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start);

@@ -107,7 +107,7 @@ RegexStart PlanStart(RegexProgram &program, uint32_t record) {
   start.FirstBytes = program.ByteSets.Add(FirstBytesAfter(program, opener));
   start.FailsForWholeRun =
       first.Op <= opNotDigit && first.Op != opString && first.MaxCount == RegexUnlimited && !program.HasBackRefs;
-  start.Needle = FindRegexNeedle(program, opener + 1);
+  FindRegexNeedles(program, opener + 1, start);
   return start;
 }
 

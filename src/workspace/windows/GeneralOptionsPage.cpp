@@ -1,7 +1,7 @@
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "shared/Charsets.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/OptionsFile.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>
@@ -48,8 +48,7 @@ void TGeneralOptionsPage::Apply() {
     newLanguage_ = true;
   }
   if (destFirst_->isChecked() == workspace_.Options.DestFirst) return;
-  const auto file = workspace_.Folders.ApplicationData() + "Options.Ini";
-  TIni options = TIni::FromFile(file);
-  options.WriteBool("Options", "DestFirst", destFirst_->isChecked());
-  options.SaveTo(file);
+  TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
+    options.WriteBool("Options", "DestFirst", destFirst_->isChecked());
+  });
 }

@@ -1,8 +1,8 @@
 #include "workspace/windows/SelCmpFrame.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
@@ -80,7 +80,7 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   setFocusProxy(list_);
   texts_->Fill();
 
-  const TIni options = TIni::FromFile(applicationData_ + "Options.Ini");
+  const TIni options = TOptionsFile(applicationData_).Read();
   const auto sort = options.ReadInteger("Options", "OpenSort"); // 1 by name, 2 by date; 0: as listed, which is by name
   list_->sortByColumn(sort == 2 ? DateColumn : NameColumn, options.ReadBool("Options", "OpenAscendingSort", true)
                                                                ? Qt::AscendingOrder
@@ -99,12 +99,11 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
 TSelCmpFrame::~TSelCmpFrame() { SaveOptions(); }
 
 void TSelCmpFrame::SaveOptions() const {
-  const auto file = applicationData_ + "Options.Ini";
   try {
-    TIni options = TIni::FromFile(file);
-    options.WriteInteger("Options", "OpenSort", list_->sortColumn() == DateColumn ? 2 : 1);
-    options.WriteBool("Options", "OpenAscendingSort", list_->header()->sortIndicatorOrder() == Qt::AscendingOrder);
-    options.SaveTo(file);
+    TOptionsFile(applicationData_).Change([this](TIni &options) {
+      options.WriteInteger("Options", "OpenSort", list_->sortColumn() == DateColumn ? 2 : 1);
+      options.WriteBool("Options", "OpenAscendingSort", list_->header()->sortIndicatorOrder() == Qt::AscendingOrder);
+    });
   } catch (const EFileError &) {
     // The order of a list is not worth a message.
   }

@@ -126,6 +126,9 @@ TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
   const TServicePeer service;
   TRawServer silent([](TRawServer::TConnection &connection, const std::string &) { connection.WaitForEnd(); });
   const TTemporaryFolder folder;
+  service.LetIn(folder / "data/");
+  TSettings settings(folder / "settings");
+  settings.Write("\\Paths", "AppData", folder / "data/");
   TScriptedAsk ask;
   const TInternetContext internet;
   const struct {
@@ -137,24 +140,23 @@ TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {
     cheats.Activated = true;
     cheats.Addresses["~qvservice"] = address + "/qv/account";
     cheats.ApplyCheatsHosts();
-    auto jobs = std::make_unique<TJobs>(ask);
-    TAccountAnswer account;
-    auto tracking = std::make_unique<TTrackingActions>(*jobs, internet, folder.Path(), account);
-    tracking->TIMEOUTTRACK = 200;
+    auto session = std::make_unique<TSession>(settings, ask);
+    auto tracking = std::make_unique<TTrackingActions>(*session, internet);
+    session->Options.TimeOut_Com = 200;
     int got = -1;
-    tracking->OnEnd = [&](TTrackingActions &, TrackingResult result) { got = static_cast<int>(result); };
     const auto start = std::chrono::steady_clock::now();
-    tracking->CheckRegister({});
+    const TJobHandle request =
+        tracking->CheckRegister({}, [&](const TTrackingAnswer &answer) { got = static_cast<int>(answer.Result); });
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1)) << "the start waits for nobody";
     ASSERT_TRUE(WaitUntil([&] { return got != -1; }));
     EXPECT_EQ(got, code) << address;
-    EXPECT_EQ(tracking->Account.CanTrack, code == 0);
+    EXPECT_EQ(session->Account.CanTrack, code == 0);
 
-    tracking->TIMEOUTTRACK = 60000;
-    tracking->CheckRegister({});
+    session->Options.TimeOut_Com = 60000;
+    tracking->CheckRegister({}).Detach();
     const auto end = std::chrono::steady_clock::now();
     tracking.reset();
-    jobs.reset();
+    session.reset();
     EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::seconds(1)) << "nor does its end";
   }
   TCheats().ApplyCheatsHosts();

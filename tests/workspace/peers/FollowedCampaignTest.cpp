@@ -64,7 +64,7 @@ class FollowedCampaign : public TestWithParam<std::tuple<UnsubscribeKind, bool, 
 protected:
   FollowedCampaign() : settings(disk / "settings") {
     settings.Write("\\Paths", "AppData", disk / "data/");
-    ForcePath(disk / "data/");
+    service.LetIn(disk / "data/");
     workspace.emplace(settings, ask, dialogs);
     TCheats cheats;
     cheats.Activated = true;
@@ -95,31 +95,30 @@ protected:
     });
   }
 
-  void Await(const std::function<void()> &start) {
-    bool ended = false;
-    workspace->Tracking.OnEnd = [&](TTrackingActions &tracking, TrackingResult result) {
-      ended = true;
-      EXPECT_EQ(result, TrackingResult::Done) << tracking.LastStatus << tracking.LastErrorText;
-    };
-    start();
-    ASSERT_TRUE(WaitUntil([&] { return ended; }));
+  TTrackingAnswer Await(const std::function<TJobHandle(TTrackingActions::TOnEnd)> &start) {
+    std::optional<TTrackingAnswer> answer;
+    const TJobHandle request = start([&](const TTrackingAnswer &told) { answer = told; });
+    EXPECT_TRUE(WaitUntil([&] { return answer.has_value(); }));
+    EXPECT_EQ(answer->Result, TrackingResult::Done) << answer->LastStatus << answer->LastErrorText;
+    return *answer;
   }
 
   /// As before a send: the campaign gets its session, then the service its links.
   void Register() {
     TTrackingActions &tracking = workspace->Tracking;
-    Await([&] { tracking.CheckRegister({.KindOfRequest = KindOfRequest::Session}); });
+    Await([&](auto onEnd) { return tracking.CheckRegister({.KindOfRequest = KindOfRequest::Session}, onEnd); });
     workspace->Campaign.ChangePreferences(
-        [&](TCampaignPreferences &settings) { settings.Tracking.Id = tracking.Account.CampaignID; });
-    const TUrlParts results = ParseURL(tracking.Account.GetUrl);
+        [&](TCampaignPreferences &settings) { settings.Tracking.Id = workspace->Account.CampaignID; });
+    const TUrlParts results = ParseURL(workspace->Account.GetUrl);
     const std::string list = CalcLinksStream(workspace->Snapshot(BuildPurpose::Send));
-    Await([&] {
-      tracking.HttpPost({.Host = results.Host,
-                         .Port = results.Port,
-                         .Path = "/qv/ev",
-                         .Body = std::make_shared<std::istringstream>(list)});
+    const TTrackingAnswer posted = Await([&](auto onEnd) {
+      return tracking.HttpPost({.Host = results.Host,
+                                .Port = results.Port,
+                                .Path = "/qv/ev",
+                                .Body = std::make_shared<std::istringstream>(list)},
+                               onEnd);
     });
-    ASSERT_THAT(tracking.AnswerText, StartsWith("LinksList Saved"));
+    ASSERT_THAT(posted.AnswerText, StartsWith("LinksList Saved"));
   }
 
   static TPerson Person(int number) {

@@ -8,6 +8,7 @@
 #include "engine/blocks/Md5.h"
 #include "engine/hashing/HashTab.h"
 #include "engine/scoring/words/KeywordFormat.h"
+#include "engine/scoring/words/PhraseIndex.h"
 #include <memory>
 #include <span>
 #include <stdexcept>
@@ -28,7 +29,6 @@ public:
   /// Owns the bytes, which may come from anywhere. Throws EKeywordBase when they are no database.
   static TPointer FromBytes(std::string bytes);
 
-  ~TKeywordBase();
   TKeywordBase(const TKeywordBase &) = delete;
   TKeywordBase &operator=(const TKeywordBase &) = delete;
 
@@ -46,8 +46,8 @@ public:
   /// Null when there is none. Names are found whatever their case.
   const TLsSection *FindSection(TBlock name) const;
   const TLsSection *FindSection(const TMD5Digest &name) const;
-  /// The lines of words with that key, in their order.
-  std::span<const TLsLine *const> LinesWithKey(const TLsSection &section, uint8_t key) const;
+  /// Of a section of phrases; null for every other.
+  const TPhraseIndex *Phrases(const TLsSection &section) const;
   /// The line of a hashed section; null when it has none.
   const TLsLine *FindLine(const TLsSection &section, TBlock value) const;
 
@@ -58,8 +58,6 @@ public:
   static TMD5Digest NameDigest(TBlock name);
 
 private:
-  struct TSectionIndex;
-
   TKeywordBase(std::string bytes, TBlock database);
   const TLsHeader &Header() const { return *reinterpret_cast<const TLsHeader *>(database_.Ptr); }
   template <class TRecord> std::span<const TRecord> Table(const TLsTable &table) const {
@@ -67,10 +65,15 @@ private:
   }
   void LeaveOutBadLines();
   void BuildIndexes();
+  std::unique_ptr<THashTab> HashLines(const TLsSection &section) const;
+  std::unique_ptr<TPhraseIndex> IndexPhrases(const TLsSection &section) const;
+  size_t IndexOf(const TLsSection &section) const { return static_cast<size_t>(&section - Sections().data()); }
 
   std::string bytes_; // of a database that came from outside
   TBlock database_;
   std::vector<std::string> leftOut_;
   THashTab names_{THashTab::ExactKeys}; // digest of the name -> number of the section
-  std::vector<std::unique_ptr<TSectionIndex>> indexes_;
+  // For each section, where its kind has one:
+  std::vector<std::unique_ptr<THashTab>> hashes_; // string of a line -> its number
+  std::vector<std::unique_ptr<TPhraseIndex>> phrases_;
 };

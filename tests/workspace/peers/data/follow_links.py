@@ -11,6 +11,7 @@ import http.client
 import os
 import re
 import sys
+import urllib.parse
 from email import policy
 
 folder, service = sys.argv[1:]
@@ -56,7 +57,7 @@ class Visitor:
         if status == 302 and found.startswith(service):
             status, found = self.ask("GET", found)
         if form := re.search('<form method="post" action="([^"]*)"', found):
-            status, found = self.ask("POST", service + html.unescape(form[1]))
+            status, found = self.ask("POST", urllib.parse.urljoin(address, html.unescape(form[1])))
         if status != 200:
             return status, found
         text = re.sub("<(style|title).*?</\\1>|<[^>]*>", " ", found, flags=re.S)

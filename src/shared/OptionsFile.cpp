@@ -1,0 +1,14 @@
+#include "shared/OptionsFile.h"
+#include "base/Paths.h"
+#include <mutex>
+
+TOptionsFile::TOptionsFile(const std::string &applicationData) : path_(AddEndSlash(applicationData) + "Options.Ini") {}
+
+void TOptionsFile::Change(const std::function<void(TIni &options)> &edit) const {
+  static std::mutex oneAtATime;
+  const std::lock_guard lock(oneAtATime);
+  TIni options = Read();
+  const std::string before = options.Text();
+  edit(options);
+  if (options.Text() != before) options.SaveTo(path_);
+}

@@ -1,0 +1,44 @@
+#include "shared/ServiceSecret.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "shared/Strings.h"
+#include <array>
+#include <cerrno>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr size_t secretLength = 26;
+
+/// The file appears whole, and never replaces the one that another process made meanwhile.
+void MakeSecret(const std::string &folder, const std::string &path) {
+  ForcePath(folder);
+  const std::string written = NewFileBeside(folder);
+  WritePrivateFile(written, NewSecretName() + "\n");
+  const int error = link(written.c_str(), path.c_str()) == 0 ? 0 : errno;
+  DeleteFile(written);
+  if (error != 0 && error != EEXIST) throw EFileError(path, error);
+}
+
+} // namespace
+
+std::string ServiceSecret(const std::string &folder) {
+  const std::string path = folder + "secret";
+  if (!FileExists(path)) MakeSecret(folder, path);
+  chmod(path.c_str(), 0600); // a copy made by hand may be open to others
+  const std::string secret = Trim(ReadFile(path));
+  if (secret.size() < secretLength) throw EFileError(path, EINVAL);
+  return secret;
+}
+
+std::string NewSecretName() {
+  constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
+  std::array<unsigned char, secretLength> random{};
+  if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size()))
+    throw ETovarelle("no random numbers");
+  std::string name;
+  for (const unsigned char byte : random) name += letters[byte % 32];
+  return name;
+}

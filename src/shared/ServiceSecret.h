@@ -1,0 +1,19 @@
+// What the company's programs and its online service share, so that the service obeys nobody else: 26 letters in a file
+// "secret" that only its user can read. Whoever starts first makes it.
+//
+// Service and program of one person find the same file by themselves, in "Service/" of the application-data folder. A
+// service with a user or a machine of its own has it in its data folder; it is copied from there to each program.
+#pragma once
+#include <string>
+
+/// Reads the secret in a folder, or makes folder and secret. Throws ETovarelle.
+std::string ServiceSecret(const std::string &folder);
+/// The folder in which a program looks for it.
+inline std::string ServiceSecretFolder(const std::string &applicationData) { return applicationData + "Service/"; }
+
+/// The header that carries it. Clients drop this one when a server sends them on to another.
+constexpr const char *ServiceSecretHeader = "Authorization";
+inline std::string ServiceSecretValue(const std::string &secret) { return "Bearer " + secret; }
+
+/// 26 letters and digits that nobody can guess.
+std::string NewSecretName();
