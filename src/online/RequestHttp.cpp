@@ -2,6 +2,7 @@
 #include "online/AnswerText.h"
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
+#include "online/ProxyAuthenticate.h"
 #include <algorithm>
 #include <sstream>
 
@@ -89,7 +90,8 @@ int TakeAnswer(const TRequest &request, THttpExchange &exchange, int status) {
 /// Repeats the request as long as a person gives other logins.
 THttpAttempt RequestOnce(TRequest &request) {
   TRequestHttpParams &params = request.params;
-  for (;;) {
+  std::string proxyRealm;
+  for (bool proxyAsked = false;;) {
     request.Log("reqhttp.begin");
     THttpExchange exchange(params, params.Path, params.FileName);
     SetUpRequest(request, exchange);
@@ -106,11 +108,16 @@ THttpAttempt RequestOnce(TRequest &request) {
       TIECache().Renew(*request.cached);
       return {AnswerFromCache(request)};
     }
+    if (status == 407) proxyRealm = HeaderValue(exchange.Headers, "Proxy-Authenticate");
+    // Some proxies refuse a wrong login as if they were the server.
+    const bool forProxy = status == 407 || (status == 401 && !proxyRealm.empty() &&
+                                            HeaderValue(exchange.Headers, "WWW-Authenticate") == proxyRealm);
+    if (proxyAsked && !forProxy) TProxyAuthenticate::Accept(params.Proxy);
     if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
 
-    const bool forProxy = status == 407;
     TCredentials &login = forProxy ? params.Proxy : request.serverLogin;
     if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
+    proxyAsked |= forProxy;
   }
 }
 
