@@ -12,6 +12,13 @@ find_package(SQLite3 REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS
   Core Gui DBus Widgets Network WebEngineCore WebEngineWidgets Charts Svg SvgWidgets PrintSupport Pdf Test)
 
+# Debian's package brings no CMake or pkg-config file.
+find_library(QScintillaLibrary qscintilla2_qt6 REQUIRED)
+find_path(QScintillaHeaders Qsci/qsciscintilla.h PATH_SUFFIXES qt6 x86_64-linux-gnu/qt6 aarch64-linux-gnu/qt6 REQUIRED)
+add_library(QScintilla INTERFACE IMPORTED)
+target_link_libraries(QScintilla INTERFACE ${QScintillaLibrary} Qt6::Widgets Qt6::PrintSupport)
+target_include_directories(QScintilla SYSTEM INTERFACE ${QScintillaHeaders})
+
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(Gio REQUIRED IMPORTED_TARGET gio-2.0)

@@ -1,5 +1,7 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "deliverability/windows/ListsPage.h"
+#include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -7,25 +9,8 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("MessagePage", workspace,
-                               {{"tsHeader", "identification-card"},
-                                {"tsWysiwyg", "layout"},
-                                {"tsSource", "code"},
-                                {"tsLinks", "link"},
-                                {"tsText", "text-aa"},
-                                {"tsObjects", "images"},
-                                {"tsAttachements", "paperclip"},
-                                {"tsSubstitutions", "git-branch"}});
-       }},
-      {"nbpFiltres", "TBXItemFiltres", "shield-check",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("ListsPage", workspace,
-                               {{"tsSelLists", "prohibit"},
-                                {"tsBounces", "arrow-u-down-left"},
-                                {"tsRoutingBounces", "arrows-split"},
-                                {"tsAbuses", "flag"}});
-       }},
+       [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
+      {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          return new TEmptyPage("SendPage", workspace,

@@ -9,6 +9,7 @@
 #include "campaign/StoredText.h"
 #include "message/Entities.h"
 #include "message/MergeFields.h"
+#include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -81,7 +82,10 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &rea
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
   });
   if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) { files.Remove(CampaignFile::Received); });
+    save.Write(CampaignFile::Received, [](TFileSet &files) {
+      files.Remove(CampaignFile::Received);
+      files.Remove(CampaignFile::Announced);
+    });
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -221,7 +225,13 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
-  return save.Commit();
+  if (!save.Commit()) return false;
+  try {
+    ClearUnusedFromHtmlCacheIncluded(folder);
+  } catch (const EFileError &) {
+    // They only take room, and the next save tries again.
+  }
+  return true;
 }
 
 bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
@@ -312,11 +322,11 @@ void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_
   References.RenameDatabaseFieldInAllRules(oldText, newText);
 }
 
-void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
+void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {
   std::vector<std::string> included, cached;
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
-    else cached.push_back(GetFileName(object));
+    else cached.push_back(TObjectCache::NameOf(object));
   for (const std::string &attachment : Content.Attachments) included.push_back(FileNameOf(attachment));
 
   // Comments for some mail programs, and conditional contents, show pictures that are no objects of the page.
@@ -324,8 +334,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded() const {
   for (const TReference &reference : References.Items)
     for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
 
-  const auto clear = [&](const char *folder, const std::vector<std::string> &used) {
-    for (const std::string &file : GetFiles(Folder + folder, "*.*")) {
+  const auto clear = [&](const char *part, const std::vector<std::string> &used) {
+    for (const std::string &file : GetFiles(folder + part, "*.*")) {
       const std::string name = FileNameOf(file);
       const bool isUsed =
           std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
@@ -378,6 +388,12 @@ bool TCampaignDocument::OnlyTestsHaveReceived() const {
     for (const TRow row : Recipients.Rows())
       if (IsSent(row, sent) && (email < 0 || !isTest(row.GetField(email)))) return false;
   return true;
+}
+
+void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
+  for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+    DeleteFile(folder + file);
+  for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures}) DelTree(folder + part);
 }
 
 void TCampaignDocument::ForgetSending() {

@@ -29,6 +29,8 @@ public:
 
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
+  /// Only when all is written, pictures and local copies that the message no longer uses are deleted: nobody else
+  /// deletes files of a campaign, since what an editor dropped is still the saved message's.
   bool Save(const std::string &folder, TAsk &ask) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
@@ -43,9 +45,6 @@ public:
   /// Another name for a merge field ("{Ville}", "{Town}"), or another address, in the message and in the rules.
   void ReplaceEverywhere(std::string_view oldText, std::string_view newText);
 
-  /// Deletes pictures and local copies that the message no longer uses. To be called only after a complete save.
-  void ClearUnusedFromHtmlCacheIncluded() const;
-
   /// Reads the list alone anew. True when its file has a form that the next save changes.
   bool LoadRecipients();
   /// Writes the number of recipients alone, after the list was changed on the disk.
@@ -57,10 +56,13 @@ public:
   bool OnlyTestsHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
+  /// What sends and the online services have left in a copy of a campaign.
+  static void DeleteFilesOfSending(const std::string &folder);
   /// Makes references into another campaign's folder, from which the files were copied, lead into `folder`.
   void ChangeRootFolder(const std::string &folder);
 
 private:
+  void ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const;
   friend class TSession;
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;

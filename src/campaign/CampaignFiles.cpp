@@ -1,6 +1,7 @@
 #include "campaign/CampaignFiles.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "message/ObjectCache.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -84,7 +85,9 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
   if (part == CampaignPart::Recipients) {
     const std::string target = campaignFolder + CampaignFile::Recipients;
     ForcePath(FolderOf(target));
-    if (source != target) CopyFile(source, target);
+    if (source == target) return target;
+    CopyFile(source, target);
+    DeleteFile(campaignFolder + CampaignFile::RecipientColumns); // those of the former list
     return target;
   }
   const std::string folder =
@@ -98,11 +101,11 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
 
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content) {
-  const bool outside = KindOfReference(nameOrAddress) == ReferenceKind::Web;
-  const std::string folder = campaignFolder + (outside ? CampaignFolder::Cache : CampaignFolder::Included);
+  if (KindOfReference(nameOrAddress) == ReferenceKind::Web)
+    return TObjectCache(campaignFolder).Put(nameOrAddress, content);
+  const std::string folder = campaignFolder + CampaignFolder::Included;
   ForcePath(folder);
-  const std::string path = outside ? folder + GetFileName(nameOrAddress)
-                                   : PathFor(folder, FileNameOf(WithForwardSlashes(nameOrAddress)), content);
-  if (outside || !FileExists(path)) WriteFile(path, content);
+  const std::string path = PathFor(folder, FileNameOf(WithForwardSlashes(nameOrAddress)), content);
+  if (!FileExists(path)) WriteFile(path, content);
   return path;
 }

@@ -4,6 +4,7 @@
 #include "campaign/StoredText.h"
 #include "message/Addresses.h"
 #include "message/MergeFields.h"
+#include "message/ObjectCache.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -280,13 +281,14 @@ void TMessageContent::SetEmbedded(std::string_view address, bool embedded) {
 }
 
 std::string TMessageContent::CacheFile(std::string_view address) const {
-  return FindWhateverCase(CampaignFolder + "Html/Cache/" + GetFileName(address));
+  return TObjectCache(CampaignFolder).FileOf(address);
 }
 
 std::vector<std::string> TMessageContent::MissingObjects() const {
+  const TObjectCache cache(CampaignFolder);
   std::vector<std::string> missing;
   for (const auto &address : objects_)
-    if (IsExternal(address) && !HaveSubstTokens(address) && !FileExists(CacheFile(address))) missing.push_back(address);
+    if (IsExternal(address) && !HaveSubstTokens(address) && !cache.Has(address)) missing.push_back(address);
   return missing;
 }
 

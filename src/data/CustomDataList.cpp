@@ -9,12 +9,20 @@
 #include <random>
 #include <utility>
 
+void TRowGroups::MoveTo(int field) {
+  TDataFilterList moved;
+  for (int key = 0; key < Keys.GetCount(); ++key)
+    if (Filters.Has(Field, Spec, Keys.getKeyValue(key))) moved.Add(field, Spec, Keys.getKeyValue(key));
+  Filters = std::move(moved);
+  Field = field;
+}
+
 TCustomDataList::TCustomDataList() : rows_(*this) {}
 
 TCustomDataList::TCustomDataList(const TCustomDataList &other)
     : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
-      separator_(other.separator_), keyField_(other.keyField_), keySpec_(other.keySpec_), keys_(other.keys_),
-      filters_(other.filters_), dirty_(other.dirty_), cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
+      separator_(other.separator_), groups_(other.groups_), otherGroups_(other.otherGroups_), dirty_(other.dirty_),
+      cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
   rows_.Assign(other.rows_);
 }
 
@@ -26,10 +34,8 @@ TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
   flags_ = other.flags_;
   rows_.Assign(other.rows_);
   separator_ = other.separator_;
-  keyField_ = other.keyField_;
-  keySpec_ = other.keySpec_;
-  keys_ = other.keys_;
-  filters_ = other.filters_;
+  groups_ = other.groups_;
+  otherGroups_ = other.otherGroups_;
   dirty_ = other.dirty_;
   cleanFields_ = other.cleanFields_;
   dateFormat_ = other.dateFormat_;
@@ -60,6 +66,8 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
     line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t');
     lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
   }
+  for (TRowGroups *groups : {&groups_, &otherGroups_})
+    if (groups->Field >= position) groups->MoveTo(groups->Field + 1);
   ColumnsChanged(position, -1);
   Changed(ManyRows);
   return position;
@@ -78,8 +86,13 @@ void TCustomDataList::DeleteColumn(int field) {
     else line.erase(start ? start - 1 : 0);
     lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
   }
-  if (keyField_ == field) ChangeKeyField(-1);
-  else if (keyField_ > field) --keyField_;
+  if (groups_.Field == field) ChangeKeyField(-1);
+  if (otherGroups_.Field == field) {
+    otherGroups_ = {};
+    for (uint8_t &flags : flags_) flags |= OtherShown;
+  }
+  for (TRowGroups *groups : {&groups_, &otherGroups_})
+    if (groups->Field > field) groups->MoveTo(groups->Field - 1);
   ColumnsChanged(-1, field);
   Changed(ManyRows);
 }
@@ -104,11 +117,10 @@ void TCustomDataList::Clear(bool columnsToo) {
   lines_.clear();
   flags_.clear();
   text_ = TTableText();
-  keys_.Clear();
+  groups_.Keys.Clear();
   if (columnsToo) {
     fields_ = TFieldList();
-    keyField_ = -1;
-    filters_.Clear();
+    groups_ = otherGroups_ = {};
   }
   if (columnsToo) ColumnsChanged(-1, -1);
   if (hadRows) Changed(ManyRows);
@@ -144,41 +156,55 @@ void TCustomDataList::RandomSort() {
 }
 
 void TCustomDataList::ChangeKeyField(int field, const KeySpec &spec, bool refresh) {
-  keyField_ = field;
-  keySpec_ = spec;
-  filters_.Clear();
+  groups_.Field = field;
+  groups_.Spec = spec;
+  groups_.Filters.Clear();
   if (!refresh) return;
   RefreshKeys();
   ApplyFilters();
 }
 
 void TCustomDataList::RefreshKeys() {
-  keys_.BeginUpdate();
-  keys_.Clear();
-  if (keyField_ >= 0 && keySpec_.Kind == KeyKind::Mark) {
+  groups_.Keys.BeginUpdate();
+  groups_.Keys.Clear();
+  if (groups_.Field >= 0 && groups_.Spec.Kind == KeyKind::Mark) {
     const int marked = GetFlagCount(RowFlag::Marked);
-    if (marked < GetCount()) keys_.AddKey(Loc("qsDTL_NotMarked"), GetCount() - marked);
-    if (marked) keys_.AddKey(Loc("qsDTL_Marked"), marked);
-  } else if (keyField_ >= 0 && keySpec_.Kind != KeyKind::None) {
-    for (const TRow row : rows_) keys_.AddKey(KeyText(row.GetField(keyField_), keySpec_));
+    if (marked < GetCount()) groups_.Keys.AddKey(Loc("qsDTL_NotMarked"), GetCount() - marked);
+    if (marked) groups_.Keys.AddKey(Loc("qsDTL_Marked"), marked);
+  } else if (groups_.Field >= 0 && groups_.Spec.Kind != KeyKind::None) {
+    for (const TRow row : rows_) groups_.Keys.AddKey(KeyText(row.GetField(groups_.Field), groups_.Spec));
   }
-  keys_.EndUpdate();
+  groups_.Keys.EndUpdate();
 }
 
-void TCustomDataList::AddKeyFilter(int keyIndex) { filters_.Add(keyField_, keySpec_, keys_.getKeyValue(keyIndex)); }
+void TCustomDataList::AddKeyFilter(int keyIndex) {
+  groups_.Filters.Add(groups_.Field, groups_.Spec, groups_.Keys.getKeyValue(keyIndex));
+}
 
 void TCustomDataList::ApplyFilters() {
-  const TDataFilterList::TProbe filter(filters_, keyField_, keySpec_);
-  const bool all = keyField_ < 0 || !filters_.GetCount();
-  const bool byMark = keySpec_.Kind == KeyKind::Mark;
+  const TDataFilterList::TProbe filter(groups_.Filters, groups_.Field, groups_.Spec);
+  const bool all = groups_.Field < 0 || !groups_.Filters.GetCount();
+  const bool byMark = groups_.Spec.Kind == KeyKind::Mark;
   const bool marked = all || (byMark && filter.Has(Loc("qsDTL_Marked")));
   const bool notMarked = all || (byMark && filter.Has(Loc("qsDTL_NotMarked")));
   constexpr unsigned shown = FlagMask(RowFlag::Shown);
   for (const TRow row : rows_) {
     uint8_t &flags = flags_[row.Id()];
     const bool passes = all || byMark ? (flags & FlagMask(RowFlag::Marked) ? marked : notMarked)
-                                      : filter.Has(KeyText(row.GetField(keyField_), keySpec_));
+                                      : filter.Has(KeyText(row.GetField(groups_.Field), groups_.Spec));
     flags = static_cast<uint8_t>(passes ? flags | shown : flags & ~shown);
+  }
+  Changed(ManyRows, 0, false);
+}
+
+void TCustomDataList::ExchangeView() {
+  showsSecondView_ = !showsSecondView_;
+  std::swap(groups_, otherGroups_);
+  constexpr unsigned shown = FlagMask(RowFlag::Shown), marked = FlagMask(RowFlag::Marked);
+  for (uint8_t &flags : flags_) {
+    const unsigned seen = (flags & OtherShown ? shown : 0) | (flags & OtherMarked ? marked : 0);
+    const unsigned other = (flags & shown ? OtherShown : 0) | (flags & marked ? OtherMarked : 0);
+    flags = static_cast<uint8_t>((flags & ~(shown | marked | OtherShown | OtherMarked)) | seen | other);
   }
   Changed(ManyRows, 0, false);
 }
@@ -233,21 +259,6 @@ void TCustomDataList::ClearState(unsigned state) {
   if (!dirty_) cleanFields_ = fields_;
 }
 
-bool TCustomDataList::StartProgress(int current, int maximum) {
-  if (progress_++) return false;
-  if (OnProgress) OnProgress(ProgressStep::Start, current, maximum);
-  return true;
-}
-
-bool TCustomDataList::SetProgress(int position, int maximum) {
-  return OnProgress && OnProgress(ProgressStep::Position, position, maximum);
-}
-
-void TCustomDataList::ClearProgress() {
-  if (!progress_ || --progress_) return;
-  if (OnProgress) OnProgress(ProgressStep::End, 0, 0);
-}
-
 void TCustomDataList::AddLoadedRows(std::shared_ptr<char[]> bytes, size_t length) {
   char *const begin = bytes.get(), *const end = begin + length;
   const bool fits = length <= TTableText::BlockSize;
@@ -289,7 +300,7 @@ void TCustomDataList::ReserveRows(size_t count) {
 
 TRowId TCustomDataList::NewRow(TLineRef line) {
   lines_.push_back(line);
-  flags_.push_back(FlagMask(RowFlag::Shown));
+  flags_.push_back(FlagMask(RowFlag::Shown) | OtherShown);
   return static_cast<TRowId>(lines_.size() - 1);
 }
 

@@ -23,13 +23,21 @@ public:
   virtual void RowChanged(const TRow &row) { (void)row; }
 };
 
-enum class ProgressStep { Start, Position, End };
+/// How a page groups the rows, and which groups it shows.
+struct TRowGroups {
+  int Field = -1; // whose keys they are; none
+  KeySpec Spec;
+  TKeyList Keys;
+  TDataFilterList Filters;
+  /// The column stands elsewhere now.
+  void MoveTo(int field);
+};
 
 class TCustomDataList {
 public:
   TCustomDataList();
   virtual ~TCustomDataList() = default;
-  /// Shares the text; listeners and the progress event aren't copied.
+  /// Shares the text; listeners aren't copied.
   TCustomDataList(const TCustomDataList &other);
   /// Takes over columns, rows and their state, shares the text too, and tells this table's own listeners.
   TCustomDataList &operator=(const TCustomDataList &other);
@@ -72,18 +80,22 @@ public:
   char GetSplit() const { return separator_; }
 
   // Keys and filters: rows are grouped by the key of one column, and shown when theirs is among the filters.
-  int GetKeyField() const { return keyField_; }
-  const KeySpec &GetKeySpec() const { return keySpec_; }
+  int GetKeyField() const { return groups_.Field; }
+  const KeySpec &GetKeySpec() const { return groups_.Spec; }
   /// -1 for none. Clears the filters; with `refresh` the keys are gathered and every row is shown.
   void ChangeKeyField(int field, const KeySpec &spec = {}, bool refresh = true);
   void RefreshKeys();
-  TKeyList &Keys() { return keys_; }
-  TDataFilterList &Filters() { return filters_; }
-  void ClearKeyFilters() { filters_.Clear(); }
+  TKeyList &Keys() { return groups_.Keys; }
+  TDataFilterList &Filters() { return groups_.Filters; }
+  void ClearKeyFilters() { groups_.Filters.Clear(); }
   /// Of a key by its index; the empty value outside the keys.
   void AddKeyFilter(int keyIndex);
   /// Shows the rows that pass the filters and hides the others.
   void ApplyFilters();
+  /// A second page that shows the table has marks, groups and hidden rows of its own. They take the place of the
+  /// first page's while it is seen, and the next call puts those back.
+  void ExchangeView();
+  bool ShowsSecondView() const { return showsSecondView_; }
 
   // Changes
   void BeginUpdate() { ++updating_; }
@@ -99,13 +111,6 @@ public:
   /// State 1 is loading: changes don't count as such.
   void SetState(unsigned state) { state_ |= state; }
   void ClearState(unsigned state);
-
-  // The progress of a long pass. Passes may be nested: the outermost is reported.
-  bool StartProgress(int current, int maximum);
-  /// True when the person asked to cancel.
-  bool SetProgress(int position, int maximum = -1);
-  void ClearProgress();
-  std::function<bool(ProgressStep step, int position, int maximum)> OnProgress;
 
   /// "d", "M" and "y" in the order of the dates that columns of type Date hold.
   void SetDateFormat(std::string_view format) { dateFormat_ = format; }
@@ -125,7 +130,8 @@ protected:
 private:
   friend class TRow;
   friend class TRowList;
-  static constexpr uint8_t Gone = 0x80; // beside the flags of a row
+  // Beside the flags of a row: those of the page that isn't seen, and one for a removed row.
+  static constexpr uint8_t OtherShown = 0x10, OtherMarked = 0x40, Gone = 0x80;
 
   TRowId NewRow(TLineRef line);
   bool Has(TRowId id) const { return id < flags_.size() && !(flags_[id] & Gone); }
@@ -146,15 +152,13 @@ private:
   TRowList rows_;
   char separator_ = '\t';
 
-  int keyField_ = -1;
-  KeySpec keySpec_;
-  TKeyList keys_;
-  TDataFilterList filters_;
+  TRowGroups groups_, otherGroups_; // the second is that of the page which isn't seen
+  bool showsSecondView_ = false;
 
   std::vector<TTableListener *> listeners_;
   unsigned pending_ = NoChange;
   TRowId pendingRow_ = 0;
-  int updating_ = 0, progress_ = 0;
+  int updating_ = 0;
   unsigned state_ = 0;
   bool dirty_ = false;
   TFieldList cleanFields_; // what they were when the table was last clean

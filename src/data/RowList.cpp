@@ -35,6 +35,16 @@ void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
     if (flags[id] & mask) ids_.push_back(id);
 }
 
+void TRowList::Follow(const TRowList &other) {
+  std::vector<bool> missing(table_->lines_.size());
+  for (const TRowId id : other.ids_) missing[id] = true;
+  std::erase_if(ids_, [&](TRowId id) { return id >= missing.size() || !missing[id]; });
+  for (const TRowId id : ids_) missing[id] = false;
+  for (const TRowId id : other.ids_)
+    if (missing[id]) ids_.push_back(id);
+  places_.clear();
+}
+
 void TRowList::Append(const TRow &row) {
   if (!places_.empty()) {
     places_.resize(std::max<size_t>(places_.size(), row.Id() + size_t(1)), NoPlace);
@@ -125,12 +135,10 @@ void TRowList::SortByFields(std::span<const int> fields) {
 }
 
 void TRowList::Sort(std::span<const TSortKey> keys) {
-  StartProgress(0, GetCount());
   const std::vector<uint32_t> order = SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
     for (const TSortKey &key : keys) AppendSortKey(out, (*this)[static_cast<int>(index)], key);
   });
   Arrange(order);
-  ClearProgress();
 }
 
 void TRowList::SortByFrequency(int field) {
@@ -205,7 +213,3 @@ int TRowList::FirstNotBelow(int field, const KeySpec &spec, int first, int end, 
   }
   return first;
 }
-
-bool TRowList::StartProgress(int current, int maximum) { return table_->StartProgress(current, maximum); }
-void TRowList::ClearProgress() { table_->ClearProgress(); }
-bool TRowList::SetProgress(int current, int maximum) { return table_->SetProgress(current, maximum); }

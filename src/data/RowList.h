@@ -16,7 +16,6 @@ struct TSortKey {
 class TRowList {
 public:
   explicit TRowList(TCustomDataList &table) : table_(&table) {}
-  virtual ~TRowList() = default;
   TRowList(const TRowList &) = delete;
   TRowList &operator=(const TRowList &) = delete;
 
@@ -47,6 +46,8 @@ public:
   void Assign(const TRowList &other);
   /// Those of its rows that have the flag.
   void AssignFlagged(const TRowList &other, RowFlag flag);
+  /// The rows of the other list in the order that they have here, new ones at the end.
+  void Follow(const TRowList &other);
   void Append(const TRow &row);
   void Clear();
 
@@ -80,11 +81,6 @@ public:
   /// The first place between the two where the value sorts.
   void FindToInsertInRange(int field, const KeySpec &spec, int &index, int first, int last,
                            std::string_view value) const;
-
-  // What a long pass reports; a list of a waiting window passes it on.
-  virtual bool StartProgress(int current, int maximum);
-  virtual void ClearProgress();
-  virtual bool SetProgress(int current, int maximum);
 
 private:
   friend class TCustomDataList;

@@ -4,30 +4,22 @@
 
 namespace {
 
-template <size_t N> bool IsOneOf(std::string_view name, const std::string_view (&names)[N]) {
-  return std::find(std::begin(names), std::end(names), name) != std::end(names);
-}
-
 /// Blanks around these show nothing.
 bool IsBlock(std::string_view name) {
-  constexpr std::string_view Names[] = {"html", "head",       "body",  "meta",   "title", "style", "link", "div",
-                                        "p",    "table",      "tbody", "thead",  "tfoot", "tr",    "td",   "th",
-                                        "ul",   "ol",         "li",    "h1",     "h2",    "h3",    "h4",   "h5",
-                                        "h6",   "blockquote", "hr",    "center", "form",  "dl",    "dt",   "dd"};
-  return IsOneOf(name, Names);
+  return IsOneOf(name,
+                 {"html",  "head",  "body", "meta",       "title", "style",  "link", "div", "p",  "table", "tbody",
+                  "thead", "tfoot", "tr",   "td",         "th",    "ul",     "ol",   "li",  "h1", "h2",    "h3",
+                  "h4",    "h5",    "h6",   "blockquote", "hr",    "center", "form", "dl",  "dt", "dd"});
 }
 
 /// Those that hold only others, so that their end stands on a line of its own.
 bool IsContainer(std::string_view name) {
-  constexpr std::string_view Names[] = {"html",  "head", "body", "table", "tbody", "thead",
-                                        "tfoot", "tr",   "ul",   "ol",    "dl"};
-  return IsOneOf(name, Names);
+  return IsOneOf(name, {"html", "head", "body", "table", "tbody", "thead", "tfoot", "tr", "ul", "ol", "dl"});
 }
 
 /// These would have no height without a character in them.
 bool NeedsContent(std::string_view name) {
-  constexpr std::string_view Names[] = {"p", "div", "td", "th", "li", "h1", "h2", "h3", "h4", "h5", "h6"};
-  return IsOneOf(name, Names);
+  return IsOneOf(name, {"p", "div", "td", "th", "li", "h1", "h2", "h3", "h4", "h5", "h6"});
 }
 
 std::string Cased(std::string_view text, bool lower) {
@@ -81,7 +73,7 @@ public:
     const size_t line = before.rfind('\n') + 1; // 0 without one
     const size_t text = std::min(before.find_first_not_of(" \t", line), before.size());
     lineEnd_ = before.find("\r\n") != std::string_view::npos ? "\r\n" : "\n";
-    indent_ = before.substr(line, text - line);
+    indent_ = int(text - line);
     isLineStart_ = text == before.size();
   }
 
@@ -97,7 +89,7 @@ public:
       }
       const bool isPre = token.Name == "pre";
       if (closes && isPre) pre_ = std::max(0, pre_ - 1);
-      if (closes && IsContainer(token.Name)) depth_ = std::max(0, depth_ - 1);
+      if (closes && IsContainer(token.Name)) --depth_;
       if (opens ? IsBlock(token.Name) : IsContainer(token.Name)) NewLine();
       Add(Tag(text, token, options_));
       if (opens && isPre) ++pre_;
@@ -120,14 +112,14 @@ private:
 
   void NewLine() {
     if (!options_.IndentSource || pre_ || isLineStart_) return;
-    out_ += lineEnd_ + indent_ + std::string(size_t(depth_) * 2, ' ');
+    out_ += lineEnd_ + std::string(size_t(std::max(0, indent_ + depth_ * 2)), ' ');
     isLineStart_ = true;
   }
 
   const TSourceOptions &options_;
-  std::string out_, lineEnd_, indent_;
+  std::string out_, lineEnd_;
   bool isLineStart_;
-  int depth_ = 0, pre_ = 0;
+  int indent_ = 0, depth_ = 0, pre_ = 0; // a part may close what another one opened
 };
 
 } // namespace

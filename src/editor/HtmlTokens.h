@@ -1,7 +1,9 @@
 // Cuts HTML where a browser does, so that the parts of a source can be found again in the page that it makes.
 // The tokens follow each other without gaps.
 #pragma once
+#include <algorithm>
 #include <cstddef>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,3 +32,8 @@ struct THtmlAttribute {
 };
 /// Those of an opening tag, as they are written.
 std::vector<THtmlAttribute> HtmlAttributes(std::string_view tag);
+
+/// For sets of names.
+inline bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}

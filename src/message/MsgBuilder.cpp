@@ -5,6 +5,7 @@
 #include "message/Base64File.h"
 #include "message/LocalAddresses.h"
 #include "message/MessageWriter.h"
+#include "message/ObjectCache.h"
 #include "message/PlatformText.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
@@ -29,11 +30,6 @@ std::string Digits(std::mt19937 &random, int count) {
   std::string digits;
   for (int i = 0; i < std::min(count, LongestNumber); ++i) digits += static_cast<char>('0' + random() % 10);
   return digits;
-}
-
-/// Where an outside object lies when it was fetched.
-std::string CacheFile(const TMessageSnapshot &campaign, std::string_view address) {
-  return FindWhateverCase(campaign.CampaignFolder + "Html/Cache/" + GetFileName(address));
 }
 
 /// A charset that nobody knows, perhaps from a damaged file, would make every letter unreadable.
@@ -242,7 +238,8 @@ void TMsgBuilder::FindEmbeddedObjects() {
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
-    TPartFile object{.path = isFile ? CampaignFile(address, {Pictures, Copies}) : CacheFile(campaign_, address),
+    TPartFile object{.path = isFile ? CampaignFile(address, {Pictures, Copies})
+                                    : TObjectCache(campaign_.CampaignFolder).FileOf(address),
                      .reference = address,
                      .contentId = {},
                      .location = {}};

@@ -1,9 +1,18 @@
 #include "online/AnswerBody.h"
+#include <algorithm>
+#include <filesystem>
 
 namespace {
 constexpr size_t heldBeforeFile = 256 * 1024;
 constexpr size_t largestInMemory = 256 * 1024 * 1024;
 } // namespace
+
+int64_t LargestFileIn(const std::string &folder) {
+  constexpr int64_t kept = int64_t(500) << 20;
+  std::error_code unknown;
+  const auto space = std::filesystem::space(folder.empty() ? "." : folder, unknown);
+  return unknown ? INT64_MAX : std::max<int64_t>(static_cast<int64_t>(space.available) - kept, 0);
+}
 
 void TAnswerBody::Restart() {
   held_.clear();

@@ -2,9 +2,13 @@
 // a web filter's page is held back, to recognise one.
 #pragma once
 #include "base/Files.h"
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
+
+/// How large a file may become there: some room stays on every disk.
+int64_t LargestFileIn(const std::string &folder);
 
 class TAnswerBody {
 public:

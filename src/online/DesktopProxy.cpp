@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdlib>
 #include <gio/gio.h>
+#include <iterator>
 #include <memory>
 
 std::optional<std::string> DesktopProxyFor(const std::string &url, const std::stop_token &stop) {
@@ -16,6 +17,16 @@ std::optional<std::string> DesktopProxyFor(const std::string &url, const std::st
       g_proxy_resolver_lookup(g_proxy_resolver_get_default(), url.c_str(), cancellable.get(), nullptr), g_strfreev);
   if (!proxies || !*proxies || std::string(*proxies) == "direct://") return std::nullopt;
   return *proxies;
+}
+
+std::string EnvironmentProxyFor(const std::string &url) {
+  const std::string own = url.substr(0, url.find(':')) + "_proxy"; // "https_proxy"
+  std::string
+      capitals; // but for http: there it could come from a request's header, where a web server runs the program
+  if (own != "http_proxy") std::ranges::transform(own, std::back_inserter(capitals), toupper);
+  for (const std::string &name : {own, capitals, std::string("all_proxy"), std::string("ALL_PROXY")})
+    if (const char *value = std::getenv(name.c_str()); value && *value) return value;
+  return "";
 }
 
 std::optional<std::string> DesktopProxyScript() {

@@ -8,6 +8,9 @@
 /// "http://proxy:3128" or "socks://..."; none when the address is reached directly. May take a while: for workers.
 std::optional<std::string> DesktopProxyFor(const std::string &url, const std::stop_token &stop = {});
 
+/// The one that the environment names for an address; empty without. Exceptions ("no_proxy") aren't looked at.
+std::string EnvironmentProxyFor(const std::string &url);
+
 /// The address of the script that chooses a proxy for each request, empty when the network is to tell it; none when
 /// there is no such script.
 std::optional<std::string> DesktopProxyScript();

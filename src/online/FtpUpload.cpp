@@ -32,6 +32,14 @@ public:
 
   TFtpResult Run() {
     result_.State = FtpState::Error;
+    // An address with encoded line ends would send commands of its own.
+    for (const std::string &part :
+         {upload_.HostName, upload_.FtpProxyServer, upload_.UserName, upload_.Password, upload_.ftpFile})
+      if (TrimCtrlChars(part) != part) {
+        result_.LastFtpError = NetErrorText(CURLE_URL_MALFORMAT);
+        Tell(result_.State);
+        return result_;
+      }
     for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error; ++attempt)
       result_.State = Attempt();
     if (result_.State == FtpState::Done && upload_.TestWebAccess && !upload_.TestOnly) result_.State = CheckWeb();
@@ -134,6 +142,9 @@ private:
     if (!upload_.Passive) transfer.Set(CURLOPT_FTPPORT, "-");
     if (upload_.DirectConnection || viaProxy) transfer.Set(CURLOPT_PROXY, "");
     transfer.SetProxyLogin(upload_.ProxyHttp);
+    if (upload_.LocalServers) transfer.KeepTo(*upload_.LocalServers);
+    // Else the farewell would wait for a silent server where nobody can stop it.
+    transfer.Set(CURLOPT_FORBID_REUSE, 1L);
   }
 
   TFtpReply Exchange(TTransfer &transfer) {

@@ -3,8 +3,10 @@
 // the server delivers the same file.
 #pragma once
 #include "jobs/Jobs.h"
+#include "online/LocalServers.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -41,6 +43,8 @@ struct TFtpUpload {
   bool DirectConnection = false; // not through the proxy that the system names
   std::string FtpProxyServer;    // an FTP proxy, which logs in for us
   int FtpProxyPort = 21;
+
+  std::optional<TLocalServers> LocalServers = {}; // as in THttpParams
 
   bool TestWebAccess = false;
   std::string WebAccessPath; // the address of the folder on the web site

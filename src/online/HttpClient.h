@@ -5,6 +5,7 @@
 // The result is the server's status, or one of HttpResult when no whole exchange came about. An answer that
 // breaks off is no answer: it has no content and leaves no file.
 #pragma once
+#include "online/LocalServers.h"
 #include "shared/Ask.h"
 #include "shared/Dates.h"
 #include "shared/Services.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <istream>
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -37,7 +39,10 @@ struct THttpParams {
   int Timeout = 30000;       // milliseconds in which nothing moves
   TCredentials Proxy;        // its login, which no server ever gets
   std::string ServiceSecret; // for addresses of the online service: what it knows us by (see shared/ServiceSecret.h)
-  std::stop_token Stop;      // ends the call at once
+  /// Set for an address that others wrote: which servers of this machine it may lead to.
+  std::optional<TLocalServers> LocalServers;
+  int64_t LargestAnswer = int64_t(2) << 30; // bytes, unpacked; what stays in memory is smaller anyway
+  std::stop_token Stop;                     // ends the call at once
   TTransferProgress OnProgress;
   std::function<bool()> KeepWaiting; // asked at least once a second; false stops the exchange
 

@@ -1,4 +1,5 @@
 #include "online/HttpExchange.h"
+#include "base/Paths.h"
 #include "online/AnswerText.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
@@ -39,6 +40,9 @@ THttpExchange::THttpExchange(THttpParams &params, const std::string &path, const
   Transfer.Set(CURLOPT_ACCEPT_ENCODING, "gzip");
   Transfer.Set(CURLOPT_FILETIME, 1L);
   Transfer.SetProxyLogin(params.Proxy);
+  if (params.LocalServers) Transfer.KeepTo(*params.LocalServers);
+  Transfer.LargestAnswer = params.LargestAnswer;
+  if (!fileName.empty()) Transfer.LargestAnswer = std::min(Transfer.LargestAnswer, LargestFileIn(FolderOf(fileName)));
   Transfer.AddHeaders(params.Headers);
   if (!params.ServiceSecret.empty())
     Transfer.AddHeader(ServiceSecretHeader + (": " + ServiceSecretValue(params.ServiceSecret)));

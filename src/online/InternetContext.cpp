@@ -1,6 +1,4 @@
 #include "online/InternetContext.h"
-#include "shared/Services.h"
-#include "shared/Strings.h"
 #include <QMetaMethod>
 #include <ifaddrs.h>
 #include <net/if.h>
@@ -26,11 +24,6 @@ bool TInternetContext::GetConnected() const {
   }
   freeifaddrs(first);
   return connected;
-}
-
-bool TInternetContext::IsOnThisMachine(std::string_view url) {
-  const std::string host = ParseURL(url).Host;
-  return EqualNoCase(host, "localhost") || host.starts_with("127.") || host == "[::1]";
 }
 
 void TInternetContext::connectNotify(const QMetaMethod &signal) {

@@ -1,6 +1,7 @@
 // Whether this machine is on line: asked before every job that needs a server somewhere else. An online service
 // on this very machine needs no network.
 #pragma once
+#include "online/LocalServers.h"
 #include <QObject>
 #include <QTimer>
 #include <string_view>
@@ -12,7 +13,6 @@ public:
   /// True when a network card has an address.
   virtual bool GetConnected() const;
   bool CanReach(std::string_view url) const { return IsOnThisMachine(url) || GetConnected(); }
-  static bool IsOnThisMachine(std::string_view url);
 
 signals:
   /// Watched only while something is connected to it.

@@ -1,6 +1,8 @@
 #include "online/InternetHttpRequest.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
+#include "online/AnswerBody.h"
 #include "online/Transfer.h"
 #include "shared/Loc.h"
 #include <array>
@@ -90,6 +92,9 @@ private:
       transfer.Set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
     }
     transfer.SetProxyLogin(settings_.ProxyIdentification);
+    if (settings_.LocalServers) transfer.KeepTo(*settings_.LocalServers);
+    if (!settings_.FileName.empty())
+      transfer.LargestAnswer = std::min(transfer.LargestAnswer, LargestFileIn(FolderOf(settings_.FileName)));
     transfer.AddHeader("Accept: " + JoinTexts(settings_.AcceptTypes, ", "));
     if (settings_.Http10 && !settings_.KeepConnection) transfer.AddHeader("Connection: Close");
     if (!settings_.UseCopies) transfer.AddHeaders("Pragma: no-cache\r\nCache-Control: no-cache");

@@ -11,8 +11,10 @@
 #include "online/InternetHttpHeaders.h"
 #include "online/InternetHttpPostData.h"
 #include "online/InternetSession.h"
+#include "online/LocalServers.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -41,6 +43,7 @@ struct THttpRequestSettings {
   TInternetHttpPostData PostData;
   TCredentials Identification, ProxyIdentification;
   std::string FileName;
+  std::optional<TLocalServers> LocalServers; // as in THttpParams
 };
 
 class TInternetHttpRequest : public THttpRequestSettings {

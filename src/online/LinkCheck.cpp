@@ -42,6 +42,7 @@ bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
   requests_.Timeout = session_.Options.TimeOut_Check;
   request_.ProxyIdentification =
       TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
+  request_.LocalServers = TLocalServers::Of(session_.Account);
   next_.start(0);
   return true;
 }
@@ -99,6 +100,7 @@ void TLinkCheck::TestFTPSiteAccess(const std::string &url) {
     test.Password = "Kwidon@" + GetHostName(); // an address, as anonymous logins expect
   }
   test.ProxyHttp = request_.ProxyIdentification;
+  test.LocalServers = request_.LocalServers;
   ftp_ = StartFtpUpload(session_.Jobs, test,
                         {.OnEnd = [this](const TFtpResult &result) { Finish(FtpResultText(result)); }});
 }

@@ -24,7 +24,8 @@ std::string UnsubscribePage(const TTrackingInfos &tracking) {
 }
 
 std::string WithQuery(const std::string &url, std::string_view query) {
-  if (query.empty()) return url;
+  const bool isPage = BeginsNoCase(url, "http://") || BeginsNoCase(url, "https://") || url.starts_with('{');
+  if (query.empty() || !isPage) return url;
   const size_t end = std::min(url.find('#'), url.size());
   const char *const separator = url.find('?') < end ? "&" : "?";
   return url.substr(0, end) + separator + std::string(query) + url.substr(end);

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-/// Empty when there is nothing to follow. `analytics` is added to the query of every link but the unsubscribe page.
+/// Empty when there is nothing to follow. `analytics` is added to the query of every web page but the unsubscribe page.
 std::string CalcLinksStream(const TMessageSnapshot &campaign, std::string_view analytics = "");
 /// What web analytics want to know of a visitor who comes from a mail.
 std::string GetGoogleAnalyticsURLSuffix(std::string_view source, std::string_view medium, std::string_view campaign);

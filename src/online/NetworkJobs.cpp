@@ -68,6 +68,7 @@ TJobHandle TestUrl(TJobs &jobs, TTestUrlJob request, TJobCallbacks<TTestUrlResul
         params.Timeout = request.TimeOut;
         params.Proxy = request.Proxy;
         params.ServiceSecret = request.Secret;
+        params.LocalServers = request.LocalServers;
         params.FollowRedirects = request.FollowRedirects;
         params.UseCache = request.UseCache;
         ConnectToJob(params, job);

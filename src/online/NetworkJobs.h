@@ -20,8 +20,9 @@ struct TTestUrlJob {
   std::string Url = {};
   int TimeOut = 5000;
   TCredentials Proxy = {};
-  std::string Secret = {}; // of the online service, when the address is one of it
-  bool NoHeaders = true;   // else the answer begins with the headers and an empty line
+  std::string Secret = {};                        // of the online service, when the address is one of it
+  std::optional<TLocalServers> LocalServers = {}; // as in THttpParams
+  bool NoHeaders = true;                          // else the answer begins with the headers and an empty line
   bool FollowRedirects = true;
   bool UseCache = false;
 };

@@ -6,17 +6,24 @@
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
+#include <algorithm>
 #include <chrono>
+
+namespace {
+constexpr int64_t largestObject = 64 << 20;
+} // namespace
 
 /// Fetches on a worker with what was set when it was made.
 class TPageObjects::TFetcher {
 public:
   int timeout = 15000;
   bool skipCache = false;
+  TLocalServers localServers;
+  int64_t room = 0;
   TCredentials proxy;
   std::function<bool(const std::string &url)> canReach;
 
-  void Fetch(TGetUrl &object, std::stop_token stop, TProgress &progress) const {
+  void Fetch(TGetUrl &object, std::stop_token stop, TProgress &progress) {
     object = {object.Url};
     if (object.Url.empty() || TakeCopy(object) || !canReach(object.Url)) return;
     const auto start = std::chrono::steady_clock::now();
@@ -26,6 +33,8 @@ public:
     params.Attempts = 1;
     params.Timeout = timeout;
     params.Proxy = proxy;
+    params.LocalServers = localServers;
+    params.LargestAnswer = std::min(room, largestObject);
     params.Stop = std::move(stop);
     int64_t done = 0, total = 0;
     params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) {
@@ -37,6 +46,7 @@ public:
     if (!goOn()) object.ErrorText = "Timeout";
     else if (status >= 1000) object.ErrorText = "[" + std::to_string(params.ErrorNumber) + "] " + params.ErrorText;
     if (!IsStatusError(object.Status)) object.Content = std::move(params.Content);
+    room -= static_cast<int64_t>(object.Content.size());
   }
 
 private:
@@ -58,11 +68,12 @@ TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   TFetcher fetcher;
   fetcher.timeout = session_.Options.TimeOut_Get;
   fetcher.skipCache = SkipCache;
+  fetcher.room = Room;
+  fetcher.localServers = TLocalServers::Of(session_.Account);
+  fetcher.localServers.All = IsOnThisMachine(Page);
   fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   const bool connected = internet_.GetConnected();
-  fetcher.canReach = [connected](const std::string &url) {
-    return connected || TInternetContext::IsOnThisMachine(url);
-  };
+  fetcher.canReach = [connected](const std::string &url) { return connected || IsOnThisMachine(url); };
   return fetcher;
 }
 
@@ -70,7 +81,7 @@ bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGet
   if (busy_) return false;
   busy_ = true;
   job_ = session_.Jobs.Start<TGetUrl>(
-      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) {
+      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) mutable {
         object.Url = url;
         fetcher.Fetch(object, job.Stop(), job);
       },
@@ -86,7 +97,7 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
   if (urls.empty()) return Modal::None;
   busy_ = true;
   bool stopped = false;
-  const auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) {
+  auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) mutable {
     for (TGetUrl &object : urls) {
       progress.Say(ShortDisplayUrl(object.Url));
       if ((stopped = !progress.Step(0, 0))) return;

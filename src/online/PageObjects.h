@@ -1,7 +1,6 @@
 // Pictures, pages and other objects that the editors fetch from the web: one in the background, or a list behind a
 // progress window. A copy on this machine is taken when there is one. One download runs at a time.
 #pragma once
-#include "jobs/Jobs.h"
 #include "online/InternetContext.h"
 #include "session/Session.h"
 #include <functional>
@@ -19,6 +18,12 @@ class TPageObjects {
 public:
   TPageObjects(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
 
+  /// The page whose objects are fetched, when it comes from the web. One that a person opened from this very machine may
+  /// have its objects here too; other pages reach nothing here but the service's pages for recipients.
+  std::string Page;
+  /// How many bytes the objects of one call may have together; a page of more can't travel. Who fetches a page in several
+  /// calls lowers it.
+  int64_t Room = 128 << 20;
   /// Fetch anew even what there is a copy of.
   bool SkipCache = false;
   /// Returns at once; false when a download runs already.

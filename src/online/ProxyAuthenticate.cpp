@@ -24,6 +24,7 @@ TProxyAuthenticate TProxyAuthenticate::InitProxyAuthenticate(const std::string &
   TProxyAuthenticate proxy;
   proxy.Active = options.ReadBool(proxySection, "Active");
   proxy.Login = options.ReadString(proxySection, "Login");
+  proxy.Server = options.ReadString(proxySection, "Server");
   const std::string stored = options.ReadString(proxySection, "Password");
   if (!stored.empty()) proxy.Password = DecodeBlowfish(stored);
   return proxy;
@@ -35,13 +36,14 @@ void TProxyAuthenticate::MemProxyAuthenticate(const std::string &applicationData
     options.WriteBool(proxySection, "Active", Active);
     options.WriteString(proxySection, "Login", Login);
     options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
+    options.WriteString(proxySection, "Server", GetDefaultProxyServer().Proxy);
   });
 }
 
 TCredentials TProxyAuthenticate::Authenticate() const {
   const std::lock_guard lock(acceptedMutex);
   if (!acceptedLogin.userName.empty()) return acceptedLogin;
-  return Active ? TCredentials{Login, Password} : TCredentials();
+  return Active ? TCredentials{Login, Password, Server, true} : TCredentials();
 }
 
 void TProxyAuthenticate::Accept(const TCredentials &login) {

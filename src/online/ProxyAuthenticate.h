@@ -1,5 +1,5 @@
 // The login that a proxy asks for, one for all requests of the program, and what the desktop says about proxies.
-// "Options.Ini" [ProxyAuthenticate] keeps it: Active, Login, Password (enciphered).
+// "Options.Ini" [ProxyAuthenticate] keeps it: Active, Login, Password (enciphered), Server.
 #pragma once
 #include "shared/Ask.h"
 #include "shared/Services.h"
@@ -9,6 +9,7 @@
 struct TProxyAuthenticate {
   bool Active = false;
   std::string Login = {}, Password = {}; // in clear, so in memory only
+  std::string Server = {};               // the proxy that was in use when it was stored; empty: any
 
   /// Read anew for each request, since the options dialog may have changed it.
   static TProxyAuthenticate InitProxyAuthenticate(const std::string &applicationData);

@@ -4,6 +4,7 @@
 #include "online/IECache.h"
 #include "online/ProxyAuthenticate.h"
 #include <algorithm>
+#include <array>
 #include <sstream>
 
 namespace {
@@ -100,9 +101,10 @@ THttpAttempt RequestOnce(TRequest &request) {
     const int status = exchange.Run({silence, silence});
     request.Log("reqhttp.Status");
     if (status >= 1000 || params.Filtered) {
+      constexpr std::array final = {CURLE_URL_MALFORMAT, LocalServerRefused, CURLE_FILESIZE_EXCEEDED};
       const bool repeatsNothing = params.IsGet || !exchange.RequestLeft();
-      return {status,
-              status == HttpResult::NotExchanged && repeatsNothing && params.ErrorNumber != CURLE_URL_MALFORMAT};
+      const bool mayHelp = std::ranges::find(final, params.ErrorNumber) == final.end();
+      return {status, status == HttpResult::NotExchanged && repeatsNothing && mayHelp};
     }
     if (status == 304 && request.cached) {
       TIECache().Renew(*request.cached);
@@ -116,6 +118,9 @@ THttpAttempt RequestOnce(TRequest &request) {
     if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
 
     TCredentials &login = forProxy ? params.Proxy : request.serverLogin;
+    login.forProxy = forProxy;
+    login.server =
+        forProxy ? exchange.Transfer.ProxyHost() : ParseURL(exchange.Transfer.TextInfo(CURLINFO_EFFECTIVE_URL)).Host;
     if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
     proxyAsked |= forProxy;
   }

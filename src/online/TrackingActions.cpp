@@ -80,6 +80,7 @@ TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOn
 
 TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
   std::string url = infos.Url;
+  const bool toService = infos.ToService || url.empty();
   if (url.empty()) {
     const TUrlParts server = ParseURL(session_.Account.GetUrl);
     url = (server.Secure ? "https://" : "http://") + server.Host + ":" + server.Port;
@@ -89,7 +90,8 @@ TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
                    {.Url = url,
                     .TimeOut = session_.Options.TimeOut_Check,
                     .Proxy = ProxyLogin(),
-                    .Secret = infos.ToService ? Secret() : "",
+                    .Secret = toService ? Secret() : "",
+                    .LocalServers = toService ? std::nullopt : std::optional(TLocalServers::Of(session_.Account)),
                     .NoHeaders = infos.BodyOnly,
                     .FollowRedirects = infos.FollowRedirects,
                     .UseCache = infos.UseCache},
@@ -114,6 +116,6 @@ TJobHandle TTrackingActions::HttpPost(const THttpPostInfos &infos, TOnEnd onEnd)
 
 std::string TTrackingActions::LinksWarning() const {
   for (const std::string &url : {session_.Account.HitUrl, session_.Account.UsbUrl})
-    if (TInternetContext::IsOnThisMachine(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
+    if (IsLoopback(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
   return "";
 }

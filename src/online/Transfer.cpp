@@ -1,9 +1,11 @@
 #include "online/Transfer.h"
 #include "online/DesktopProxy.h"
+#include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstdlib>
+#include <netinet/in.h>
 #include <new>
 #include <utility>
 
@@ -16,6 +18,12 @@ using TTransferClock = std::chrono::steady_clock;
 void InitCurlOnce() {
   static const CURLcode done = curl_global_init(CURL_GLOBAL_DEFAULT);
   if (done != CURLE_OK) throw std::bad_alloc();
+}
+
+/// The port and host of "socks5://proxy:1080", whatever its kind.
+int SplitProxy(std::string_view proxy, std::string &host) {
+  const size_t scheme = proxy.find("://");
+  return ExtractHostAndPort(scheme == std::string_view::npos ? proxy : proxy.substr(scheme + 3), host);
 }
 
 } // namespace
@@ -36,6 +44,9 @@ TTransfer::TTransfer() {
   Set(CURLOPT_HEADERDATA, this);
   Set(CURLOPT_WRITEFUNCTION, &TTransfer::TakeData);
   Set(CURLOPT_WRITEDATA, this);
+  Set(CURLOPT_XFERINFOFUNCTION, &TTransfer::GoOn);
+  Set(CURLOPT_XFERINFODATA, this);
+  Set(CURLOPT_NOPROGRESS, 0L);
 }
 
 std::string TTransfer::TextInfo(CURLINFO info) const {
@@ -43,9 +54,15 @@ std::string TTransfer::TextInfo(CURLINFO info) const {
   return text ? text : "";
 }
 
+void TTransfer::SetUrl(const std::string &url) {
+  url_ = Replace(url, " ", "%20");
+  Set(CURLOPT_URL, url_);
+}
+
 void TTransfer::SetUrl(const std::string &url, const std::stop_token &stop) {
   SetUrl(url);
-  if (const auto proxy = DesktopProxyFor(url, stop)) Set(CURLOPT_PROXY, *proxy);
+  proxy_ = DesktopProxyFor(url_, stop).value_or("");
+  if (!proxy_.empty()) Set(CURLOPT_PROXY, proxy_);
 }
 
 void TTransfer::AddHeader(const std::string &line) {
@@ -60,11 +77,56 @@ void TTransfer::AddHeaders(std::string_view lines) {
   for (const std::string &line : ParseTokens(lines, "\r\n")) AddHeader(line);
 }
 
+std::string TTransfer::ProxyFor(const std::string &url) const {
+  return proxy_.empty() ? EnvironmentProxyFor(url) : proxy_;
+}
+
+std::string TTransfer::ProxyHost() const {
+  std::string host;
+  SplitProxy(ProxyFor(url_), host);
+  return host;
+}
+
 void TTransfer::SetProxyLogin(const TCredentials &login) {
   if (login.userName.empty()) return;
+  const bool itsOwn = login.server.empty() || EqualNoCase(login.server, ProxyHost());
   Set(CURLOPT_PROXYUSERNAME, login.userName);
   Set(CURLOPT_PROXYPASSWORD, login.password);
-  Set(CURLOPT_PROXYAUTH, CURLAUTH_ANY);
+  Set(CURLOPT_PROXYAUTH, itsOwn ? CURLAUTH_ANY : CURLAUTH_ANYSAFE);
+}
+
+void TTransfer::KeepTo(TLocalServers servers) {
+  localServers_ = std::move(servers);
+  Set(CURLOPT_OPENSOCKETFUNCTION, &TTransfer::OpenSocket);
+  Set(CURLOPT_OPENSOCKETDATA, this);
+  Set(CURLOPT_PREREQFUNCTION, &TTransfer::BeforeRequest); // also before each redirection
+  Set(CURLOPT_PREREQDATA, this);
+}
+
+bool TTransfer::MayReach(const sockaddr &address) const {
+  const std::string url = TextInfo(CURLINFO_EFFECTIVE_URL);
+  if (!IsOnThisMachine(address) || localServers_->MayReach(url)) return true;
+  std::string host;
+  const int proxyPort = SplitProxy(ProxyFor(url), host);
+  const int port = ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
+                                                      : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
+  return !host.empty() && port == proxyPort;
+}
+
+curl_socket_t TTransfer::OpenSocket(void *self, curlsocktype, curl_sockaddr *address) {
+  auto &transfer = *static_cast<TTransfer *>(self);
+  if (transfer.MayReach(address->addr))
+    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  transfer.refused_ = true;
+  return CURL_SOCKET_BAD;
+}
+
+int TTransfer::BeforeRequest(void *self, char *, char *, int, int) {
+  auto &transfer = *static_cast<TTransfer *>(self);
+  const std::string url = transfer.TextInfo(CURLINFO_EFFECTIVE_URL);
+  if (!IsOnThisMachine(url) || transfer.localServers_->MayReach(url)) return CURL_PREREQFUNC_OK;
+  transfer.refused_ = true;
+  return CURL_PREREQFUNC_ABORT;
 }
 
 void TTransfer::SetBody(std::istream &body) {
@@ -78,22 +140,28 @@ void TTransfer::SetBody(std::istream &body) {
 
 CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections) {
   failure_ = nullptr;
+  refused_ = silent_ = false;
+  stop_ = stop;
+  silence_ = silence;
+  moved_ = -1;
+  taken_ = 0;
   Set(CURLOPT_HTTPHEADER, headers_.get());
   TOpenConnections own;
   TOpenConnections &used = connections ? *connections : own;
   CURLM *const multi = used.Take();
   curl_multi_add_handle(multi, Handle());
-  const CURLcode result = Drive(multi, stop, silence);
+  const CURLcode result = Drive(multi, stop);
   curl_multi_remove_handle(multi, Handle());
   used.Return(multi);
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
-  return result;
+  if (refused_) return LocalServerRefused;
+  if (taken_ > LargestAnswer) return CURLE_FILESIZE_EXCEEDED;
+  const bool gaveUp = result == CURLE_ABORTED_BY_CALLBACK && silent_ && !stop.stop_requested();
+  return gaveUp ? CURLE_OPERATION_TIMEDOUT : result;
 }
 
-CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop, TSilence silence) {
+CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop) {
   const std::stop_callback wake(stop, [multi] { curl_multi_wakeup(multi); });
-  auto lastMove = TTransferClock::now();
-  int64_t lastCount = -1;
   while (!stop.stop_requested()) {
     int running = 0;
     curl_multi_perform(multi, &running);
@@ -103,19 +171,33 @@ CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop, TSilence si
       const CURLMsg *message = curl_multi_info_read(multi, &left);
       return message ? message->data.result : CURLE_FAILED_INIT;
     }
-    const int64_t count = Sent() + Received() + Info<long>(CURLINFO_HEADER_SIZE) + Info<long>(CURLINFO_REQUEST_SIZE);
-    const bool connecting = Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) == 0; // has a limit of its own
-    const auto now = TTransferClock::now();
-    if (count != lastCount || connecting) lastMove = now;
-    lastCount = count;
-    const auto limit = Sent() < ToSend() ? silence.sending : silence.receiving;
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(lastMove + limit - now);
-    if (limit > 0ms && left <= 0ms) return CURLE_OPERATION_TIMEDOUT;
-    curl_multi_poll(multi, nullptr, 0,
-                    static_cast<int>((limit > 0ms ? std::min<std::chrono::milliseconds>(left, 1s) : 1s).count()),
+    const auto left = TimeLeft();
+    if (left <= 0ms) return CURLE_OPERATION_TIMEDOUT;
+    curl_multi_poll(multi, nullptr, 0, static_cast<int>(std::min<std::chrono::milliseconds>(left, 1s).count()),
                     nullptr);
   }
   return CURLE_ABORTED_BY_CALLBACK;
+}
+
+std::chrono::milliseconds TTransfer::TimeLeft() {
+  constexpr int64_t slowestBytesASecond = 200;
+  const auto now = TClock::now();
+  const int64_t answered = Received() + Info<long>(CURLINFO_HEADER_SIZE);
+  const int64_t moved = Sent() + answered + Info<long>(CURLINFO_REQUEST_SIZE);
+  const bool connecting = Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) == 0; // has a limit of its own
+  if (moved != std::exchange(moved_, moved) || connecting) lastMove_ = now;
+  const bool sending = Sent() < ToSend();
+  if (sending || answered == 0) answerBegan_ = now;
+  const auto limit = sending ? silence_.sending : silence_.receiving;
+  if (limit <= 0ms) return 1s;
+  const auto end = std::min(lastMove_ + limit, answerBegan_ + 2 * limit + 1s * (answered / slowestBytesASecond));
+  return std::chrono::ceil<std::chrono::milliseconds>(end - now);
+}
+
+int TTransfer::GoOn(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  auto &transfer = *static_cast<TTransfer *>(self);
+  transfer.silent_ = transfer.TimeLeft() <= 0ms;
+  return transfer.silent_ || transfer.stop_.stop_requested() || !transfer.Step() ? 1 : 0;
 }
 
 bool TTransfer::Step() {
@@ -154,7 +236,7 @@ size_t TTransfer::Take(const std::function<void(std::string_view)> &taker, std::
     return bytes.size();
   } catch (...) {
     failure_ = std::current_exception();
-    return bytes.size() + 1; // any other number than what came ends the exchange
+    return bytes.size() + 1; // ends the exchange
   }
 }
 
@@ -165,7 +247,12 @@ size_t TTransfer::TakeHeader(char *bytes, size_t size, size_t count, void *self)
 
 size_t TTransfer::TakeData(char *bytes, size_t size, size_t count, void *self) {
   auto &transfer = *static_cast<TTransfer *>(self);
-  return transfer.Take(transfer.OnData, {bytes, size * count});
+  transfer.taken_ += static_cast<int64_t>(size * count);
+  if (transfer.taken_ > transfer.LargestAnswer) return 0; // any other number than what came ends the exchange
+  const auto start = TClock::now();
+  const size_t taken = transfer.Take(transfer.OnData, {bytes, size * count});
+  transfer.answerBegan_ += TClock::now() - start; // the server isn't slow when we are
+  return taken;
 }
 
 size_t TTransfer::GiveBody(char *bytes, size_t size, size_t count, void *self) {
@@ -188,6 +275,9 @@ int TTransfer::SeekBody(void *self, curl_off_t offset, int) {
 std::string NetErrorText(int curlCode) {
   switch (curlCode) {
   case CURLE_OK: return "";
+  case CURLE_URL_MALFORMAT: return Loc("qsNetErrorAddress");
+  case LocalServerRefused: return Loc("qsNetErrorThisMachine");
+  case CURLE_FILESIZE_EXCEEDED: return Loc("qsNetErrorTooLarge");
   case CURLE_COULDNT_RESOLVE_HOST: return Loc("qsNetErrorHost");
   case CURLE_COULDNT_RESOLVE_PROXY:
   case CURLE_PROXY: return Loc("qsNetErrorProxy");

@@ -1,6 +1,7 @@
 // One exchange of libcurl, for the clients of this room: what all of them set alike, streams instead of
 // buffers, and an end at any moment. Certificates of secure servers are always checked.
 #pragma once
+#include "online/LocalServers.h"
 #include "shared/Ask.h"
 #include "shared/Strings.h"
 #include <chrono>
@@ -11,6 +12,7 @@
 #include <istream>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -48,19 +50,26 @@ public:
   }
   std::string TextInfo(CURLINFO info) const;
   /// Blanks may stand in it, as pages write them.
-  void SetUrl(const std::string &url) { Set(CURLOPT_URL, Replace(url, " ", "%20")); }
+  void SetUrl(const std::string &url);
   /// The address is reached as the system says.
   void SetUrl(const std::string &url, const std::stop_token &stop);
   void AddHeader(const std::string &line);
   /// Lines as callers hold them, separated by CR LF.
   void AddHeaders(std::string_view lines);
-  /// The login is for the proxy alone: no server ever sees it.
+  /// For an address that others wrote: it and its redirections reach no other server of this machine.
+  void KeepTo(TLocalServers servers);
+  /// The login is for the proxy alone: no server ever sees it, and no other proxy gets it in the clear. Call it when
+  /// the address is set.
   void SetProxyLogin(const TCredentials &login);
+  /// The host that an exchange for this address goes through; empty without.
+  std::string ProxyHost() const;
   /// What is sent, from its first byte on. The stream stays the caller's.
   void SetBody(std::istream &body);
 
   /// What they throw ends the exchange and comes out of Run.
   std::function<void(std::string_view)> OnHeader, OnData;
+  /// An answer may have so many bytes, unpacked.
+  int64_t LargestAnswer = int64_t(2) << 30;
   /// Called by Run whenever something may have moved; false ends the exchange.
   std::function<bool()> OnStep;
 
@@ -72,17 +81,25 @@ public:
   int64_t Announced() const { return Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T); }
 
   struct TSilence {
-    std::chrono::milliseconds sending, receiving; // how long nothing may move; 0: for ever
+    std::chrono::milliseconds sending = {}, receiving = {}; // how long nothing may move; 0: for ever
   };
-  /// CURLE_ABORTED_BY_CALLBACK when it was stopped.
+  /// CURLE_ABORTED_BY_CALLBACK when it was stopped. An answer that trickles ends too.
   CURLcode Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections = nullptr);
 
   CURL *Handle() const { return easy_.get(); }
 
 private:
   /// Runs it in a multi handle, which can be woken.
-  CURLcode Drive(CURLM *multi, const std::stop_token &stop, TSilence silence);
+  CURLcode Drive(CURLM *multi, const std::stop_token &stop);
   bool Step();
+  /// Notes what has moved, and gives the time that is left until something must have.
+  std::chrono::milliseconds TimeLeft();
+  bool MayReach(const sockaddr &address) const;
+  std::string ProxyFor(const std::string &url) const;
+  /// Called also while libcurl waits by itself, as it does for the last words of an FTP server.
+  static int GoOn(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
+  static curl_socket_t OpenSocket(void *self, curlsocktype, curl_sockaddr *address);
+  static int BeforeRequest(void *self, char *, char *, int, int);
   static size_t TakeHeader(char *bytes, size_t size, size_t count, void *self);
   static size_t TakeData(char *bytes, size_t size, size_t count, void *self);
   static size_t GiveBody(char *bytes, size_t size, size_t count, void *self);
@@ -98,8 +115,21 @@ private:
   std::unique_ptr<curl_slist, TFreeList> headers_;
   std::unique_ptr<CURL, TFreeEasy> easy_;
   std::istream *body_ = nullptr;
+  std::string url_, proxy_; // the proxy of the desktop
+  std::optional<TLocalServers> localServers_;
+  bool refused_ = false, silent_ = false; // why it ended
+
+  // Of the exchange that runs
+  using TClock = std::chrono::steady_clock;
+  std::stop_token stop_;
+  TSilence silence_;
+  TClock::time_point lastMove_, answerBegan_;
+  int64_t moved_ = -1, taken_ = 0;
   std::exception_ptr failure_;
 };
+
+/// Instead of a code of libcurl: the address leads to this machine (see LocalServers.h).
+constexpr CURLcode LocalServerRefused = CURL_LAST;
 
 /// What went wrong, for the person at the screen; empty for 0.
 std::string NetErrorText(int curlCode);

@@ -62,6 +62,8 @@ struct TTextAnswer {
 /// A login for a server or proxy, as it was used last and then as it was typed.
 struct TCredentials {
   std::string userName = {}, password = {};
+  std::string server = {}; // whom it is for, when that is known
+  bool forProxy = false;
 };
 
 struct TChoiceQuestion {

@@ -45,8 +45,11 @@ std::optional<std::string> TBoxAsk::AskFile(const TFileQuestion &question) {
 
 bool TBoxAsk::AskCredentials(TCredentials &credentials) {
   bool confirmed = false;
+  const std::string &server = credentials.server;
+  const std::string text =
+      server.empty() ? "" : LocFormat(credentials.forProxy ? "qsCredentialsProxy" : "qsCredentialsSite", server);
   OnInterfaceThread([&] {
-    TCredentialsForm form(credentials.userName, credentials.password);
+    TCredentialsForm form(credentials.userName, credentials.password, text);
     confirmed = form.Run(credentials.userName, credentials.password);
   });
   return confirmed;

@@ -5,9 +5,9 @@
 #include <QLabel>
 #include <QLineEdit>
 
-TCredentialsForm::TCredentialsForm(const std::string &userName, const std::string &password)
+TCredentialsForm::TCredentialsForm(const std::string &userName, const std::string &password, const std::string &text)
     : TBoxForm("CredentialsForm", "", Picture::Program), userName_(new QLineEdit), password_(new QLineEdit) {
-  SetText(Loc("qsCredentialsPrompt"));
+  SetText(text.empty() ? Loc("qsCredentialsPrompt") : text);
   userName_->setObjectName("UserName");
   userName_->setText(QString::fromStdString(userName));
   password_->setObjectName("Password");

@@ -7,7 +7,8 @@ class QLineEdit;
 class TCredentialsForm : public TBoxForm {
   Q_OBJECT
 public:
-  TCredentialsForm(const std::string &userName, const std::string &password);
+  /// `text` says who asks; without it the person is asked in general.
+  TCredentialsForm(const std::string &userName, const std::string &password, const std::string &text = "");
   /// Both become what was typed, confirmed or not.
   bool Run(std::string &userName, std::string &password);
 

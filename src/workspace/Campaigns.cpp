@@ -214,7 +214,6 @@ bool TCampaigns::SaveCampaign() {
   w_.Program.TakeFrom(campaign.Preferences);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
-  NoteBeside(w_, [&] { campaign.ClearUnusedFromHtmlCacheIncluded(); });
   return true;
 }
 
@@ -267,9 +266,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   try {
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
-      for (const char *file : {CampaignFile::Received, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
-        DeleteFile(folder + file);
-      for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures}) DelTree(folder + part);
+      TCampaignDocument::DeleteFilesOfSending(folder);
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
@@ -283,7 +280,6 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     w_.Ask.Tell(LocFormat("qsSaveAsError", problem), Picture::Error);
     return false;
   }
-  NoteBeside(w_, [&] { document.ClearUnusedFromHtmlCacheIncluded(); });
   return Open(folder, true);
 }
 
@@ -363,7 +359,6 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   TCampaign &campaign = w_.Campaign;
   try {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
-    DeleteFile(campaign.Folder + CampaignFile::RecipientColumns);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
     emit w_.Recipients.DestFileChanged();

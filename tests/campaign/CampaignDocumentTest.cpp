@@ -182,12 +182,12 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
       [&](TMessageRecords &message) { message.Attachments = {folder + "Html/Included/attached.pdf"}; });
   document.References.AddReference("r");
   document.References.AddContentReference("r", "c", "<img src=content.png>", false);
-  document.ClearUnusedFromHtmlCacheIncluded();
+  ASSERT_TRUE(document.Save(folder, ask));
   std::vector<std::string> left;
   for (const auto &[name, content] : FilesBelow(folder + "Html")) left.push_back(name);
   EXPECT_THAT(left,
-              UnorderedElementsAre("Content.html", "Included/used.png", "Included/Comment.png", "Included/content.png",
-                                   "Included/attached.pdf", "Cache/http___x.example_used.png"));
+              UnorderedElementsAre("Content.html", "Included.ini", "Included/used.png", "Included/Comment.png",
+                                   "Included/content.png", "Included/attached.pdf", "Cache/http___x.example_used.png"));
 }
 
 TEST_F(CampaignDocument, WhoWasReached) {

@@ -1,6 +1,8 @@
 #include "campaign/CampaignFiles.h"
 #include "base/Files.h"
+#include "message/ObjectCache.h"
 #include "shared/FileTrees.h"
+#include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -25,6 +27,17 @@ TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
     EXPECT_EQ(CopyFile2Campaign(campaign, "http://x.example/a.png?b", content),
               campaign + "Html/Cache/http___x.example_a.png_b");
   EXPECT_EQ(ReadFile(campaign + "Html/Cache/http___x.example_a.png_b"), "new");
+
+  // Signed addresses are longer than any file name.
+  const std::string signature(400, 's');
+  const std::string first = "https://x.example/é.png?a=" + signature, second = first + "2";
+  CopyFile2Campaign(campaign, first, "1");
+  CopyFile2Campaign(campaign, second, "2");
+  const TObjectCache cache(campaign);
+  EXPECT_EQ(ReadFile(cache.FileOf(first)) + ReadFile(cache.FileOf(second)), "12");
+  const std::vector<std::string> known = {"https://x.example/", first, second};
+  EXPECT_EQ(cache.AddressOf(FileUrl(cache.FileOf(second)), known), second);
+  EXPECT_EQ(cache.AddressOf("http://x.example/a.png", known), std::nullopt);
 }
 
 TEST(CampaignFiles, NamesInOtherLetterCaseBecomeTheUsualOnes) {

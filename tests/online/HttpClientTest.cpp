@@ -2,8 +2,10 @@
 #include "base/Files.h"
 #include "online/AnswerText.h"
 #include "peers/RawServer.h"
+#include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <sstream>
 
@@ -106,6 +108,34 @@ TEST(RequestHttp, GivesUpASilentServerAndStopsAtOnce) {
   EXPECT_LT(steady_clock::now() - stopped, 1000ms);
 }
 
+TEST(RequestHttp, AnswersEndInSizeAndTime) {
+  const TTemporaryFolder folder;
+  TRawServer endless([](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send("HTTP/1.1 200 OK\r\n\r\n");
+    for (int i = 0; i < 100; ++i) connection.Send(std::string(1 << 20, 'x'));
+  });
+  for (const std::string &file : {std::string(), folder / "answer"}) {
+    TRequestHttpParams params = RequestTo(endless.Address());
+    params.FileName = file;
+    params.LargestAnswer = 3 << 20;
+    EXPECT_EQ(RequestHttp(params), 1001);
+    EXPECT_EQ(params.ErrorText, Loc("qsNetErrorTooLarge"));
+    EXPECT_EQ(params.Content, "");
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+  EXPECT_EQ(endless.Requests().size(), 2u);
+
+  TRawServer trickling([](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n");
+    for (int i = 0; i < 40; ++i, std::this_thread::sleep_for(50ms)) connection.Send("x");
+  });
+  TRequestHttpParams params = RequestTo(trickling.Address());
+  params.Timeout = 300;
+  params.Attempts = 1;
+  EXPECT_LT(TimeOf([&] { EXPECT_EQ(RequestHttp(params), 1001); }), 1700ms);
+  EXPECT_EQ(params.ErrorText, Loc("qsNetErrorTimeout"));
+}
+
 TEST(RequestHttp, FollowsRedirectionsWhenAsked) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
     connection.Send(request.starts_with("GET /old")
@@ -177,7 +207,8 @@ TEST(RequestHttp, AsksForTheLoginOfAServer) {
   params.Proxy = {"proxy-name", "proxy-secret"};
   int asked = 0;
   params.OnCredentials = [&](TCredentials &login, bool forProxy) {
-    EXPECT_FALSE(forProxy);
+    EXPECT_FALSE(forProxy || login.forProxy);
+    EXPECT_EQ(login.server, "127.0.0.1") << "people are told who asks";
     EXPECT_EQ(login.userName, asked == 0 ? "" : "wrong");
     login = {asked == 0 ? "wrong" : "me", "secret"};
     return ++asked < 3;
@@ -187,6 +218,25 @@ TEST(RequestHttp, AsksForTheLoginOfAServer) {
   for (const std::string &request : server.Requests()) EXPECT_THAT(request, Not(HasSubstr("Proxy-Authorization")));
   params.OnCredentials = [](TCredentials &, bool) { return false; };
   EXPECT_EQ(RequestHttp(params), 1002);
+}
+
+TEST(RequestHttp, GivesNoOtherProxyALoginInTheClear) {
+  TRawServer proxy("HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n");
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  for (const bool own : {false, true}) {
+    TRequestHttpParams params = RequestTo("http://shop.example.com/");
+    params.Proxy = {"me", "secret", own ? "127.0.0.1" : "proxy.example.com"};
+    params.OnCredentials = [&](TCredentials &login, bool forProxy) {
+      EXPECT_TRUE(forProxy && login.forProxy);
+      EXPECT_EQ(login.server, "127.0.0.1");
+      return false;
+    };
+    EXPECT_EQ(RequestHttp(params), 1002);
+    std::string seen;
+    for (const std::string &request : proxy.Requests()) seen += request;
+    EXPECT_EQ(seen.find("Proxy-Authorization") != std::string::npos, own);
+  }
+  unsetenv("http_proxy");
 }
 
 TEST(PostHttp, SendsTheStreamAndTellsItsProgress) {

@@ -3,8 +3,10 @@
 #include "online/HttpClient.h"
 #include "online/IECache.h"
 #include "peers/RawServer.h"
+#include "shared/Loc.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
+#include <cstdlib>
 #include <gmock/gmock.h>
 
 using namespace testing;
@@ -18,6 +20,7 @@ protected:
     WaitUntil([&] { return got.has_value(); });
     return got.value_or(TGetUrl());
   }
+  PageObjects() { objects.Page = "http://localhost/page"; }
   TTestSession session;
   TInternetContext internet;
   TPageObjects objects{session, internet};
@@ -81,4 +84,41 @@ TEST_F(PageObjects, AListIsJudgedByItsLastAddress) {
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::Abort);
   urls.clear();
   EXPECT_EQ(objects.MultipleGetUrl(urls), Modal::None);
+}
+
+TEST_F(PageObjects, PagesOfOthersReachNothingOnThisMachine) {
+  TRawServer here(TRawServer::Ok("secret")), redirecting([&](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send("HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: " + here.Address() + "\r\n\r\n");
+  });
+  const std::string port = ":" + std::to_string(here.Port()) + "/";
+  objects.Page = "http://shop.example.com/";
+  session.Account.HitUrl = redirecting.Address("/qv/ev?");
+  for (const std::string &url : {here.Address(), "http://localhost" + port, "http://x.localhost" + port,
+                                 "http://127.1" + port, "http://0x7f000001" + port, "http://0" + port,
+                                 "http://[::1]" + port, "http://[::ffff:127.0.0.1]" + port, redirecting.Address()}) {
+    const TGetUrl object = Get(url);
+    EXPECT_EQ(object.Status, -1) << url;
+    EXPECT_THAT(object.ErrorText, HasSubstr(Loc("qsNetErrorThisMachine"))) << url;
+  }
+  EXPECT_THAT(here.Requests(), IsEmpty());
+  EXPECT_EQ(redirecting.Requests().size(), 1u) << "the pages for recipients are checked, wherever they are";
+
+  // A proxy on this machine would go there for us.
+  TRawServer proxy(TRawServer::Ok("through"));
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  EXPECT_EQ(Get(here.Address()).Status, -1);
+  EXPECT_EQ(Get("http://shop.example.com/picture").Content, "through");
+  unsetenv("http_proxy");
+  EXPECT_EQ(proxy.Requests().size(), 1u);
+}
+
+TEST_F(PageObjects, AllObjectsOfAPageHaveABoundTogether) {
+  const std::string picture(50 << 20, 'x');
+  TRawServer server(TRawServer::Ok(picture));
+  std::vector<TGetUrl> urls(4, {server.Address("/large")});
+  objects.MultipleGetUrl(urls);
+  size_t total = 0;
+  for (const TGetUrl &object : urls) total += object.Content.size();
+  EXPECT_EQ(total, 2 * picture.size());
+  EXPECT_THAT(urls[3].ErrorText, HasSubstr(Loc("qsNetErrorTooLarge")));
 }

@@ -5,8 +5,7 @@
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Urls.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
+#include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
 #include <sstream>
@@ -39,15 +38,7 @@ protected:
   }
   void TearDown() override { TCheats().ApplyCheatsHosts(); }
 
-  static TSettings &SettingsIn(TSettings &settings, const TTemporaryFolder &folder) {
-    settings.Write("\\Paths", "AppData", folder / "data/");
-    return settings;
-  }
-
-  TTemporaryFolder folder;
-  TSettings settings{folder / "settings"};
-  TScriptedAsk ask;
-  TSession session{SettingsIn(settings, folder), ask};
+  TTestSession session;
   TScriptedInternet internet;
   TTrackingActions tracking{session, internet};
   TTrackingAnswer answer;
@@ -114,7 +105,8 @@ TEST_F(TrackingActions, TestsAddressesAndPosts) {
   });
   std::string waiting;
   tracking.OnWaiting = [&](bool on) { waiting += on ? "on " : "off "; };
-  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address("/x")}, onEnd); }), 0);
+  EXPECT_EQ(
+      Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address("/x"), .ToService = true}, onEnd); }), 0);
   EXPECT_EQ(answer.AnswerText + answer.TestedUrl, "a\r\nb\r\n" + server.Address("/x"));
   session.Account.GetUrl = server.Address("/qv/ev?");
   EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.BodyOnly = false}, onEnd); }), 0);
@@ -140,7 +132,7 @@ TEST_F(TrackingActions, OfflineNoRequestIsMade) {
   EXPECT_FALSE(waited);
 
   TRawServer server(TRawServer::Ok(""));
-  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address()}, onEnd); }), 0)
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address(), .ToService = true}, onEnd); }), 0)
       << "a service on this machine needs no network";
 }
 
@@ -153,7 +145,7 @@ TEST_F(TrackingActions, ForgetsNoRequest) {
   tracking.OnWaiting = [&](bool on) { waiting += on ? "on " : "off "; };
   std::vector<TJobHandle> requests;
   for (const char *path : {"/never", "/1", "/2"})
-    requests.push_back(tracking.TestUrl({.Url = server.Address(path)},
+    requests.push_back(tracking.TestUrl({.Url = server.Address(path), .ToService = true},
                                         [&](const TTrackingAnswer &told) { answers += told.AnswerText; }));
   WaitUntil([&] { return answers.size() == 4; });
   EXPECT_THAT(answers, AnyOf("/1/2", "/2/1"));
@@ -168,11 +160,12 @@ TEST_F(TrackingActions, OnlyTheServiceGetsItsSecret) {
   TRawServer other(TRawServer::Ok("")), service([&](TRawServer::TConnection &connection, const std::string &) {
     connection.Send("HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: " + other.Address() + "\r\n\r\n");
   });
-  const std::string secret = "Authorization: Bearer " + ServiceSecret(folder / "data/Service/");
+  const std::string secret = "Authorization: Bearer " + ServiceSecret(session.Disk / "data/Service/");
   EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = service.Address(), .ToService = true}, onEnd); }),
             0);
   EXPECT_THAT(service.Requests().at(0), HasSubstr(secret));
   EXPECT_THAT(other.Requests().at(0), Not(HasSubstr("Bearer"))) << "also not when it is led there";
+  session.Account.HitUrl = other.Address("/qv/ev?");
   EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = other.Address()}, onEnd); }), 0);
   EXPECT_THAT(other.Requests().at(1), Not(HasSubstr("Bearer")));
 }
@@ -187,19 +180,23 @@ TEST_F(TrackingActions, WarnsOfLinksThatOnlyWorkHere) {
 
 TEST_F(TrackingActions, AWebFilterIsTold) {
   TRawServer server(TRawServer::Ok("blocked by websense"));
-  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address()}, onEnd); }), 2);
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.TestUrl({.Url = server.Address(), .ToService = true}, onEnd); }),
+            2);
   EXPECT_EQ(answer.LastStatus, 403);
-  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
+  EXPECT_THAT(session.Person.Asked, ElementsAre(Loc("qsInternetFilteringDetection")));
 }
 
 TEST(ProxyAuthenticate, KeepsItsPasswordEnciphered) {
   const TTemporaryFolder folder;
   EXPECT_FALSE(TProxyAuthenticate::InitProxyAuthenticate(folder.Path()).Active);
   const TProxyAuthenticate stored{.Active = true, .Login = "me", .Password = "Pässword"};
+  setenv("http_proxy", "http://proxy:3128/", 1);
   stored.MemProxyAuthenticate(folder.Path());
+  unsetenv("http_proxy");
   EXPECT_THAT(ReadFile(folder / "Options.Ini"), Not(HasSubstr("ssword=P")));
   const TProxyAuthenticate read = TProxyAuthenticate::InitProxyAuthenticate(folder.Path());
   EXPECT_EQ(read.Login + read.Password, "mePässword");
+  EXPECT_EQ(read.Authenticate().server, "proxy");
   TProxyAuthenticate{.Active = true, .Login = "me"}.MemProxyAuthenticate(folder.Path());
   EXPECT_EQ(TProxyAuthenticate::InitProxyAuthenticate(folder.Path()).Password, "");
 }

@@ -268,6 +268,7 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
   } cases[] = {
       {start + "1" + who, "http://shop.example.com/", 302},
       {start + "1&damaged", "http://shop.example.com/", 302},
+      {start + "1", "http://shop.example.com/", 302},
       {start + "9" + who, "", 404},
       {"3&1-unknown&1" + who, "", 404},
       {"", "", 404},

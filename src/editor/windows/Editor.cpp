@@ -19,6 +19,8 @@
 namespace {
 
 constexpr int LongestWait = 10'000; // milliseconds, for the page to answer
+constexpr int EditPause = 700;      // after the last key, before the source is taken
+constexpr int MovePause = 15;       // a key moves the caret several times
 
 QString AsScript(const QJsonArray &values) {
   return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
@@ -70,6 +72,13 @@ Editor::Editor(QWidget *parent) : QWebEngineView(parent), page_(new TEditorPage(
   setPage(page_);
   setAcceptDrops(true);
   connect(page_, &TEditorPage::Told, this, &Editor::Hear);
+  for (QTimer *timer : {&pause_, &moved_}) timer->setSingleShot(true);
+  pause_.setInterval(EditPause);
+  moved_.setInterval(MovePause);
+  connect(&moved_, &QTimer::timeout, this, &Editor::AskState);
+  connect(&pause_, &QTimer::timeout, this, [this] {
+    if (modified_) GetSource([this](const std::string &html) { emit SourceChanged(html); });
+  });
   connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] {
     if (map_) QTimer::singleShot(0, this, [this] { SetSource(map_->Source()); });
   });
@@ -86,6 +95,7 @@ void Editor::SetSource(std::string html) {
 
 void Editor::Load() {
   ready_ = modified_ = isMapped_ = false;
+  pause_.stop();
   page_->Filter()->Folders = Folders;
   page_->UseScripts(scripts_, ++document_);
   content_ = std::make_unique<QObject>();
@@ -128,14 +138,12 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     Run("ShowBorders", {showBorders_});
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
-  } else if (kind == "state") {
-    ReadState(value.toObject());
-    emit DisplayChanged();
-  } else if (kind == "changed") {
-    modified_ = true;
-    emit ModifiedChanged();
-  } else if (kind == "paused") {
-    if (modified_) GetSource([this](const std::string &html) { emit SourceChanged(html); });
+  } else if (kind == "moved") {
+    moved_.start();
+  } else if (kind == "edited") {
+    ++edits_;
+    pause_.start();
+    if (!std::exchange(modified_, true)) emit ModifiedChanged();
   } else if (kind == "resized") {
     emit ImageResized(value["id"].toInt(), value["width"].toInt(), value["height"].toInt());
   } else if (kind == "hover") {
@@ -147,6 +155,15 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (const auto told = told_.find(kind); told != told_.end()) {
     told->second(value);
   }
+}
+
+void Editor::AskState() {
+  Ask("editor.state()", [this](const QVariant &answer) {
+    if (answer.toString().isEmpty() || answer.toString() == stateText_) return;
+    stateText_ = answer.toString();
+    ReadState(QJsonDocument::fromJson(stateText_.toUtf8()).object());
+    emit DisplayChanged();
+  });
 }
 
 void Editor::ReadState(const QJsonObject &state) {
@@ -176,16 +193,17 @@ void Editor::ReadState(const QJsonObject &state) {
 void Editor::GetSource(std::function<void(const std::string &)> then) {
   if (!map_) return then("");
   if (!ready_) return waiting_.push_back([this, then = std::move(then)] { GetSource(then); });
-  // Edits that the page has made but not told yet count too.
-  QString script = "editor.taken();";
+  QString script;
   if (!std::exchange(isMapped_, true))
     script += "editor.lateMap = () => editor.map(" + Literal(map_->Numbered(origin_)) + "," +
               QString::number(map_->Count()) + ");";
   script += "JSON.stringify(editor.take(" + QString(SourceOptions.Preserve ? "false" : "true") + "))";
-  modified_ = false;
-  Ask(script, [this, then = std::move(then), map = map_](const QVariant &answer) {
+  Ask(script, [this, then = std::move(then), map = map_, edits = edits_](const QVariant &answer) {
     if (map != map_) return then(map_->Source()); // another document is shown by now
-    Merge(answer, then);
+    Merge(answer, [this, then, map, edits](const std::string &html) {
+      if (map == map_ && edits == edits_) modified_ = false;
+      then(html);
+    });
   });
 }
 

@@ -14,6 +14,7 @@
 #pragma once
 #include "editor/SourceMap.h"
 #include <QJsonArray>
+#include <QTimer>
 #include <QWebEngineView>
 #include <functional>
 #include <map>
@@ -73,7 +74,7 @@ public:
   void GetSource(std::function<void(const std::string &html)> then);
   /// The same, waiting for the page. Only from posted code: never from a call of a web page.
   std::string GetSource();
-  /// Edited since the source was last taken.
+  /// There are edits that GetSource has not given yet.
   bool Modified() const { return modified_; }
   bool Busy() const { return !ready_; }
   TSourceOptions SourceOptions;
@@ -96,6 +97,10 @@ public:
   void SetSelText(const std::string &text) { Run("SetSelText", {QString::fromStdString(text)}); }
   /// HTML in the place of the selection. What comes from outside has to be cleaned first (editor/PastedHtml.h).
   void InsertHTML(const std::string &html) { Run("InsertHTML", {QString::fromStdString(html)}); }
+  /// The same for what was copied elsewhere, with the rules of its page; `isOwn` for a part of a message of ours.
+  void InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
+    Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn});
+  }
   void CutToClipboard();
   void CopyToClipboard();
   void Undo() { Run("Undo"); }
@@ -192,6 +197,7 @@ protected:
 
 private:
   void Hear(const std::string &kind, const QJsonValue &value);
+  void AskState();
   void ReadState(const QJsonObject &state);
   void Load();
   void Merge(const QVariant &answer, std::function<void(const std::string &)> then);
@@ -206,5 +212,7 @@ private:
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, isForeignDrag_ = false;
-  int document_ = 0;
+  int document_ = 0, edits_ = 0;
+  QString stateText_;
+  QTimer pause_, moved_;
 };

@@ -114,6 +114,7 @@ std::vector<std::string> Words(const std::string &text) {
 
 TEditorCommands::TEditorCommands(QWidget &page) : QObject(&page), page_(page) {
   for (const TEntry &entry : Commands) {
+    std::vector<QAction *> copies;
     std::vector<std::string> names = Words(entry.copies);
     names.insert(names.begin(), entry.name);
     for (const std::string &name : names) {
@@ -122,6 +123,7 @@ TEditorCommands::TEditorCommands(QWidget &page) : QObject(&page), page_(page) {
       action->setEnabled(false);
       actions_[name] = action;
       models_[name] = entry.name;
+      copies.push_back(action);
       connect(action, &QAction::triggered, this, [this, model = std::string(entry.name)] {
         const auto work = works_.find(model);
         if (work == works_.end()) return;
@@ -131,6 +133,10 @@ TEditorCommands::TEditorCommands(QWidget &page) : QObject(&page), page_(page) {
         });
       });
     }
+    // Only the first name has a text in the tables.
+    connect(copies[0], &QAction::changed, this, [copies] {
+      for (QAction *copy : copies) copy->setText(copies[0]->text());
+    });
   }
 }
 

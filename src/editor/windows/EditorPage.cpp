@@ -23,7 +23,8 @@ TEditorPage::TEditorPage(QObject *parent) : TBrowserPage(PageKind::Content, pare
 void TEditorPage::UseScripts(const std::vector<QString> &resources, int document) {
   document_ = document;
   QString text = QString("(globalThis.editor = {}).document = %1;\n").arg(document);
-  for (const char *own : {"history", "sourcemap", "tables"}) text += ScriptText(QString(":/surface/%1.js").arg(own));
+  for (const char *own : {"history", "sourcemap", "blocks", "tables"})
+    text += ScriptText(QString(":/surface/%1.js").arg(own));
   for (const QString &resource : resources) text += ScriptText(resource);
   text += ScriptText(":/surface/surface.js"); // begins to watch
   QWebEngineScript script;

@@ -87,7 +87,8 @@ char *CopyWithoutZeros(TBlock text, char *output) {
   return output + text.Len;
 }
 
-/// Decodes what the "=" at the start of the text stands for. One that stands for nothing is copied.
+/// Decodes what the "=" at the start of the text stands for. One that stands for nothing is copied; at the very end
+/// it is a soft line break whose line end was cut off.
 void DecodeEscape(TBlock &text, char *&output) {
   const char *next = text.Ptr + 1;
   if (text.Len > 2 && IsSoftBreak(next[0], next[1])) {
@@ -95,8 +96,8 @@ void DecodeEscape(TBlock &text, char *&output) {
   } else if (text.Len > 2 && BlockTestAllBitSet(TBlock(next, 2), cbHexa)) {
     *output++ = HexByte(next[0], next[1]);
     OffsetBlock(text, 3);
-  } else if (text.Len > 2 && next[0] == '\n') {
-    OffsetBlock(text, 2);
+  } else if (text.Len == 1 || next[0] == '\n') {
+    OffsetBlock(text, std::min(text.Len, 2));
   } else {
     *output++ = '=';
     OffsetBlock(text, 1);

@@ -1,23 +1,9 @@
 #include "engine/blocks/BlockList.h"
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
+#include "engine/blocks/FoldedKey.h"
 #include <algorithm>
 #include <unordered_set>
-
-namespace {
-
-struct TFoldedHash {
-  size_t operator()(TBlock block) const {
-    uint64_t hash = 14695981039346656037u;
-    for (char c : block.View()) hash = (hash ^ LowerNoAccentTable[c]) * 1099511628211u;
-    return hash;
-  }
-};
-struct TFoldedEqual {
-  bool operator()(TBlock a, TBlock b) const { return BlockCompare(a, b); }
-};
-
-} // namespace
 
 bool TBlockList::Accepts(TBlock &block, bool allowEmpty, bool trim) const {
   if (MaxCount > 0 && Count() >= MaxCount) return false;

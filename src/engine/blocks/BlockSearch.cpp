@@ -1,5 +1,6 @@
 #include "engine/blocks/BlockSearch.h"
 #include <algorithm>
+#include <bit>
 #include <bitset>
 #include <cstring>
 
@@ -60,6 +61,27 @@ template <class TDelimiter> char CutWord(TBlock &source, TBlock &word, TDelimite
   return last;
 }
 
+using TSixteenBytes = int8_t __attribute__((vector_size(16)));
+
+/// Tells for sixteen bytes at once which may fold like the given one. Every accented letter may.
+class TFoldedProbe {
+public:
+  explicit TFoldedProbe(char c) {
+    const char folded = static_cast<char>(LowerNoAccentTable[c]);
+    const bool letter = CharClassTable.Has(folded, cbLower);
+    mask_ = static_cast<int8_t>(letter ? 0xDF : 0xFF);
+    value_ = static_cast<int8_t>((c == '|' ? c : folded) & mask_);
+  }
+  TSixteenBytes Test(const char *text) const {
+    TSixteenBytes bytes;
+    std::memcpy(&bytes, text, sizeof bytes);
+    return ((bytes & mask_) == value_) | (bytes < 0);
+  }
+
+private:
+  int8_t mask_, value_;
+};
+
 } // namespace
 
 int32_t BlockChrPos(TBlock block, char c) {
@@ -74,11 +96,25 @@ int32_t BlockLastCharPos(TBlock block, char c) {
 
 int32_t BlockPos(TBlock block, TBlock sub) {
   if (!IsNotEmptyBlock(sub)) return -1;
-  const uint8_t first = LowerNoAccentTable[*sub.Ptr], last = LowerNoAccentTable[sub.Ptr[sub.Len - 1]];
-  return FirstStart(block, sub.Len, [&](const char *p) {
-    return LowerNoAccentTable[*p] == first && LowerNoAccentTable[p[sub.Len - 1]] == last &&
-           BlockBegin(TBlock(p, sub.Len), sub);
-  });
+  const int32_t starts = block.Len - sub.Len + 1, tail = sub.Len - 1;
+  const auto isAt = [&](int32_t start) {
+    const char *p = block.Ptr + start;
+    return SameFolded(*p, *sub.Ptr) && SameFolded(p[tail], sub.Ptr[tail]) && BlockBegin(TBlock(p, sub.Len), sub);
+  };
+  int32_t start = 0;
+  if (block.Ptr && starts >= 16) {
+    const TFoldedProbe first(*sub.Ptr), last(sub.Ptr[tail]);
+    for (; start + 16 <= starts; start += 16) {
+      const TSixteenBytes possible = first.Test(block.Ptr + start) & last.Test(block.Ptr + start + tail);
+      const auto words = std::bit_cast<std::array<uint64_t, 2>>(possible);
+      if ((words[0] | words[1]) == 0) continue;
+      for (int32_t i = 0; i < 16; ++i)
+        if (possible[i] && isAt(start + i)) return start + i;
+    }
+  }
+  for (; block.Ptr && start < starts; ++start)
+    if (isAt(start)) return start;
+  return -1;
 }
 
 int32_t BlockStrPos(TBlock block, std::string_view text) { return BlockPos(block, text); }

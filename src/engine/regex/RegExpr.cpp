@@ -38,35 +38,37 @@ void TRegExpr::SetInputString(const TBlock &subject) {
 
 bool TRegExpr::Exec(const TBlock &subject) {
   SetInputString(subject);
-  return ExecQuietly(1);
+  return ExecQuietly(1, false);
 }
 
 bool TRegExpr::ExecInPlace(const TBlock &subject) {
   borrowed_ = UpToZero(subject.View());
   inPlace_ = true;
   hasInput_ = true;
-  return ExecQuietly(1);
+  return ExecQuietly(1, false);
 }
 
 bool TRegExpr::ExecNext() {
   if (!IsSet(0)) throw ERegExpr(NoLastMatch, ErrorMsg(NoLastMatch));
   const RegexSpan last = slots_[0];
-  return ExecQuietly(last.End + 1 + (last.End == last.Start ? 1 : 0));
+  return ExecQuietly(last.End + 1 + (last.End == last.Start ? 1 : 0), true);
 }
 
 bool TRegExpr::Matches(const TBlock &subject) const {
   return program_ && RegexExec(*program_, {UpToZero(subject.View())}) == RegexResult::Match;
 }
 
-bool TRegExpr::ExecQuietly(int offset) {
+bool TRegExpr::ExecQuietly(int offset, bool leftmost) {
   if (!program_) {
     ClearSlots();
     return false;
   }
-  return ExecPrim(offset);
+  return Search(offset, leftmost);
 }
 
-bool TRegExpr::ExecPrim(int offset) {
+bool TRegExpr::ExecPrim(int offset) { return Search(offset, false); }
+
+bool TRegExpr::Search(int offset, bool leftmost) {
   ClearSlots();
   gaveUp_ = false;
   if (!program_) throw ERegExpr(NoExpression, ErrorMsg(NoExpression));
@@ -75,7 +77,8 @@ bool TRegExpr::ExecPrim(int offset) {
   const std::string_view subject = Subject();
   const auto skipped = static_cast<size_t>(offset) - 1;
   if (skipped > subject.size()) return false;
-  const RegexResult result = RegexExec(*program_, {subject.substr(skipped), skipped == 0}, slots_);
+  const RegexResult result =
+      RegexExec(*program_, {.Text = subject.substr(skipped), .IsStart = skipped == 0, .Leftmost = leftmost}, slots_);
   gaveUp_ = result == RegexResult::GaveUp;
   if (result != RegexResult::Match) return false;
   for (RegexSpan &slot : slots_)
@@ -110,7 +113,8 @@ std::string_view TRegExpr::Match(int group) const {
 std::string TRegExpr::Replace(std::string_view input, std::string_view replacement) {
   std::string result;
   size_t copied = 0;
-  for (bool found = Exec(input); found; found = ExecNext()) {
+  SetInputString(input);
+  for (bool found = ExecQuietly(1, true); found; found = ExecNext()) {
     const auto start = static_cast<size_t>(MatchPos(0) - 1);
     result.append(input, copied, start - copied);
     result += replacement;

@@ -51,7 +51,8 @@ public:
   bool Exec(const TBlock &subject);
   /// The same without a copy of the subject: its bytes must stay as they are while matches are read or sought.
   bool ExecInPlace(const TBlock &subject);
-  /// Finds the match after the last one; raises NoLastMatch when there is none to go on from.
+  /// Finds the next match after the last one, whichever alternative it comes from. Raises NoLastMatch when there
+  /// is none to go on from.
   bool ExecNext();
   /// Whether the subject holds a match, for callers that need no positions. Any thread may ask at any time.
   bool Matches(const TBlock &subject) const;
@@ -80,7 +81,8 @@ private:
   std::string_view Subject() const { return inPlace_ ? borrowed_ : copy_; }
   bool IsSet(int group) const;
   void ClearSlots() { slots_.fill({}); }
-  bool ExecQuietly(int offset);
+  bool ExecQuietly(int offset, bool leftmost);
+  bool Search(int offset, bool leftmost);
 
   TProgram program_;
   std::string copy_;

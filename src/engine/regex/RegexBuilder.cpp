@@ -74,7 +74,8 @@ uint32_t TRegexBuilder::CheckableTail() const {
   for (auto k = static_cast<int64_t>(nodes_.size()) - 1; k >= 0 && count < enough;) {
     const RegexNode &node = nodes_[static_cast<size_t>(k)];
     const bool severalAlternatives = node.Op == opClose && alts_[node.B].End != k;
-    if (node.MinCount != 1 || node.MaxCount != 1 || node.Op >= opAlt || severalAlternatives) break;
+    const bool once = node.MinCount == 1 && node.MaxCount == 1;
+    if (!once || node.Op == opEol || node.Op >= opAlt || severalAlternatives) break;
     const int64_t next = node.Op == opCloseChoice ? int64_t{node.A} - 1 : k - 1;
     count += static_cast<uint32_t>(k - next);
     k = next;

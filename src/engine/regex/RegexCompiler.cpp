@@ -226,6 +226,8 @@ private:
   void ParseQuantifier(uint8_t c) {
     const RegexOp opener = nodes_.back().Op;
     if (opener == opStart || opener == opOpen || opener == opAlt) throw RegexError::NothingToRepeat;
+    // Counts can't be multiplied: "a{2}{3}" isn't six of them.
+    if (at_ - 1 == quantifierEnd_ && (c == '{' || afterInterval_)) throw RegexError::NothingToRepeat;
     if (opener == opString) SplitLastCharacter();
     RegexNode &last = nodes_.back();
     switch (c) {
@@ -235,6 +237,8 @@ private:
     default: ParseInterval(last);
     }
     if (Skip('?')) last.Lazy = 1;
+    quantifierEnd_ = at_;
+    afterInterval_ = c == '{';
     if (last.Op == opClose || last.Op == opCloseChoice) {
       RegexNode &open = nodes_[last.A];
       open.MinCount = last.MinCount;
@@ -336,6 +340,7 @@ private:
       items_.push_back({opChar, low, low});
     }
     if (AtEnd()) throw RegexError::MissingBracket;
+    if (Sees('\\')) throw RegexError::BadRange; // an escape can't end a range
     items_.back().Kind = opRange;
     items_.back().Hi = AddLiteral(Next());
   }
@@ -391,6 +396,8 @@ private:
   std::vector<RegexClassItem> &items_;
   std::string_view text_;
   size_t at_ = 0;
+  size_t quantifierEnd_ = 0;
+  bool afterInterval_ = false;
   uint32_t mask_;
   TRegexBuilder out_;
 };

@@ -71,7 +71,7 @@ public:
         alts_(flat ? program.FlatAlts.data() : program.Alts.data()), flat_(flat),
         groupCount_(flat ? program.FlatNextGroupNumber : program.NextGroupNumber), lastNode_(nodes_[0].B),
         text_(reinterpret_cast<const uint8_t *>(subject.Text.data())),
-        length_(static_cast<uint32_t>(subject.Text.size())), isStart_(subject.IsStart),
+        length_(static_cast<uint32_t>(subject.Text.size())), isStart_(subject.IsStart), leftmost_(subject.Leftmost),
         keepsGroups_(wantsGroups || program.HasBackRefs), steps_(subject.StepBudget) {
     if (groupCount_ > std::size(fixedSlots_)) {
       allocatedSlots_ = std::make_unique<TGroupSlot[]>(groupCount_);
@@ -88,8 +88,9 @@ public:
         if (program_.ByteSets.Has(program_.FirstBytes, text_[pos]) && AttemptAll(pos)) return true;
       return false;
     }
+    if (leftmost_ && program_.Starts.size() > 1) return SearchLeftmost(lastStart);
     for (const RegexStart &start : program_.Starts)
-      if (SearchStart(start, lastStart)) return true;
+      if (SearchStart(start, 0, lastStart)) return true;
     return false;
   }
 
@@ -105,15 +106,36 @@ private:
 
   // ---- where a match may begin ----
 
-  bool SearchStart(const RegexStart &start, uint32_t lastStart) {
+  /// Goes through the subject in stretches that grow, so that an alternative that stands nowhere near isn't
+  /// sought to the end each time another one is found.
+  bool SearchLeftmost(uint32_t lastStart) {
+    uint64_t stretch = 256;
+    for (uint64_t from = 0; from <= lastStart && steps_ >= 0; from += stretch, stretch *= 2) {
+      const RegexStart *first = nullptr;
+      int64_t last = static_cast<int64_t>(std::min<uint64_t>(from + stretch - 1, lastStart));
+      for (const RegexStart &start : program_.Starts) {
+        if (last < static_cast<int64_t>(from)) break;
+        if (!SearchStart(start, static_cast<uint32_t>(from), static_cast<uint32_t>(last))) continue;
+        first = &start;
+        last = int64_t{matchStart_} - 1;
+      }
+      // Attempts after it may have overwritten its groups.
+      if (first) return Attempt(Record(*first), static_cast<uint32_t>(last + 1));
+    }
+    return false;
+  }
+
+  bool SearchStart(const RegexStart &start, uint32_t firstStart, uint32_t lastStart) {
     if (start.Places == RegexStart::Where::Nowhere) return false;
-    const uint32_t record = flat_ ? start.FlatRecord : start.Record;
-    if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && Attempt(record, 0);
-    uint32_t pos = 0;
+    bool hopeless = false;
+    if (start.Places == RegexStart::Where::AtSubjectStart)
+      return isStart_ && firstStart == 0 && AttemptStart(start, 0, hopeless);
+    uint32_t pos = firstStart;
     int64_t needleAt = -1;
-    while (steps_ >= 0 && GoToNeedle(start.Needle, pos, needleAt) && pos <= lastStart) {
+    while (steps_ >= 0 && GoToNeedle(start.Needle, pos, lastStart, needleAt) && pos <= lastStart) {
       const bool possible = IsFirstByte(start, pos);
-      if (possible && Attempt(record, pos)) return true;
+      if (possible && AttemptStart(start, pos, hopeless)) return true;
+      if (hopeless) return false;
       ++pos;
       while (possible && start.FailsForWholeRun && pos <= lastStart && IsFirstByte(start, pos)) ++pos;
     }
@@ -126,11 +148,13 @@ private:
 
   /// Moves pos on to the next place from where a match could reach a needle; needleAt remembers the needle
   /// found last. False when there is none.
-  bool GoToNeedle(const RegexNeedle &needle, uint32_t &pos, int64_t &needleAt) const {
+  bool GoToNeedle(const RegexNeedle &needle, uint32_t &pos, uint32_t lastStart, int64_t &needleAt) const {
     if (needle.Sets.empty()) return true;
+    const uint64_t lastEnd = uint64_t{lastStart} + needle.MaxBefore + needle.Sets.size();
+    const auto length = static_cast<uint32_t>(std::min<uint64_t>(length_, lastEnd));
     while (needleAt < int64_t{pos} + needle.MinBefore) {
       if (length_ - pos < needle.MinBefore) return false;
-      const uint32_t found = needle.Find(program_.ByteSets, text_, length_, pos + needle.MinBefore);
+      const uint32_t found = needle.Find(program_.ByteSets, text_, length, pos + needle.MinBefore);
       if (found == RegexNeedle::NotFound) return false;
       const uint32_t bound = std::max(pos, found - std::min(found, needle.MaxBefore));
       if (needle.MaxBefore == needle.MinBefore) {
@@ -141,6 +165,29 @@ private:
       needleAt = found;
     }
     return true;
+  }
+
+  /// Whether all that a match from pos on needs stands there at all.
+  bool HoldsNeeded(const RegexStart &start, uint32_t pos) const {
+    return std::all_of(start.Needed.begin(), start.Needed.end(), [&](const RegexNeedle &needle) {
+      return length_ - pos >= needle.MinBefore &&
+             needle.Find(program_.ByteSets, text_, length_, pos + needle.MinBefore) != RegexNeedle::NotFound;
+    });
+  }
+
+  uint32_t Record(const RegexStart &start) const { return flat_ ? start.FlatRecord : start.Record; }
+
+  /// An attempt that takes long is broken off, and begun again only when what it needs is there. It is hopeless
+  /// otherwise, here and further on.
+  bool AttemptStart(const RegexStart &start, uint32_t pos, bool &hopeless) {
+    constexpr int64_t brief = 1000;
+    leastSteps_ = std::max<int64_t>(steps_ - brief, 0);
+    const bool found = Attempt(Record(start), pos);
+    const bool brokenOff = !found && steps_ < leastSteps_;
+    leastSteps_ = 0;
+    if (!brokenOff) return found;
+    hopeless = !HoldsNeeded(start, pos);
+    return !hopeless && Attempt(Record(start), pos);
   }
 
   void BeginAttempt(uint32_t pos) {
@@ -169,7 +216,7 @@ private:
   /// A tail that is the whole pattern is the match.
   bool TailFits() {
     const RegexNode &last = nodes_[lastNode_ - 1];
-    if (last.Op != opEol) return true;
+    if (last.Op != opEol || last.MinCount == 0) return true;
     uint32_t pos = length_;
     uint32_t i = lastNode_ - 1;
     for (uint32_t left = last.A; left > 0; --left) {
@@ -397,7 +444,7 @@ private:
   /// Finds the last decision that can be taken otherwise.
   bool Backtrack(uint32_t &i, uint32_t &pos) {
     while (!stack_.Empty()) {
-      if (--steps_ < 0) return false;
+      if (--steps_ < leastSteps_) return false;
       TBacktrack &top = stack_.Top();
       const TBacktrack entry = top;
       if (entry.What == TBacktrack::GiveBack) {
@@ -448,8 +495,10 @@ private:
   const uint8_t *text_;
   uint32_t length_;
   bool isStart_;
+  bool leftmost_;
   bool keepsGroups_;
   int64_t steps_;
+  int64_t leastSteps_ = 0;
   uint32_t matchStart_ = 0;
   uint32_t matchEnd_ = 0;
   TGroupSlot fixedSlots_[64];

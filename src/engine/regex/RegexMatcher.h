@@ -3,7 +3,7 @@
 //
 // What differs from other dialects, and stored patterns rely on:
 //   - where every alternative at the pattern's start begins with a mandatory item, each is searched through
-//     the whole subject before the next: "b|a" finds the b of "ab";
+//     the whole subject before the next: "b|a" finds the b of "ab" (unless the subject asks for the leftmost);
 //   - a group of plain literals takes the longest that fits and never exchanges it: "(abc|ab)c" isn't in "abc";
 //   - no match begins at the end of a subject that isn't empty.
 #pragma once
@@ -32,6 +32,8 @@ struct RegexSubject {
   bool IsStart = true;
   /// Roughly the number of decisions taken back, some tenths of a second.
   int64_t StepBudget = 20'000'000;
+  /// Take the first match in the text, whichever alternative it comes from.
+  bool Leftmost = false;
 };
 
 /// spans[0] gets the whole match, the others the capturing groups in order. With less than two spans wanted

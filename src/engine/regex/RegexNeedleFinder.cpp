@@ -22,13 +22,6 @@ constexpr std::array<double, 256> RegexByteShares = [] {
   return shares;
 }();
 
-double ShareOf(const RegexBytes &bytes) {
-  double share = 0;
-  for (size_t c = 0; c < 256; ++c)
-    if (bytes[c]) share += RegexByteShares[c];
-  return std::min(share, 1.0);
-}
-
 /// The bits that all bytes of a set have in common.
 RegexNeedle::TProbe MakeProbe(const RegexBytes &bytes, size_t offset) {
   uint8_t all = 0xFF, any = 0;
@@ -209,29 +202,33 @@ double ChooseProbes(RegexNeedle &needle, const std::vector<RegexBytes> &row) {
 
 } // namespace
 
-RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first) {
+double RegexShare(const RegexBytes &bytes) {
+  double share = 0;
+  for (size_t c = 0; c < 256; ++c)
+    if (bytes[c]) share += RegexByteShares[c];
+  return std::min(share, 1.0);
+}
+
+void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start) {
   // Costs in nanoseconds a byte: of sixteen places at once, of looking closer at one, of an attempt there.
   constexpr double scan = 0.06, look = 3, attempt = 40;
   const std::vector<TRow> rows = TRowGatherer(program).Gather(first);
-  RegexNeedle best;
-  const TRow *bestRow = nullptr;
   double bestCost = 1.5; // of trying the places with the right first byte
   for (const TRow &row : rows) {
     RegexNeedle needle;
     const double passes = ChooseProbes(needle, row.Bytes);
     double hits = 1;
-    for (const RegexBytes &bytes : row.Bytes) hits *= ShareOf(bytes);
+    for (const RegexBytes &bytes : row.Bytes) hits *= RegexShare(bytes);
     const double attemptsForHit = row.MinBefore == row.MaxBefore ? 1 : 4;
     const double cost = scan + passes * look + hits * attemptsForHit * attempt;
-    if (cost >= bestCost) continue;
-    bestCost = cost;
-    best = needle;
-    bestRow = &row;
+    for (const RegexBytes &bytes : row.Bytes) needle.Sets.push_back(program.ByteSets.Add(bytes));
+    needle.MinBefore = static_cast<uint32_t>(row.MinBefore);
+    needle.MaxBefore = static_cast<uint32_t>(row.MaxBefore);
+    if (cost < bestCost) {
+      bestCost = cost;
+      start.Needle = needle;
+      start.Needle.BytesBefore = program.ByteSets.Add(row.Before);
+    }
+    start.Needed.push_back(std::move(needle));
   }
-  if (!bestRow) return best;
-  for (const RegexBytes &bytes : bestRow->Bytes) best.Sets.push_back(program.ByteSets.Add(bytes));
-  best.MinBefore = static_cast<uint32_t>(bestRow->MinBefore);
-  best.MaxBefore = static_cast<uint32_t>(bestRow->MaxBefore);
-  best.BytesBefore = program.ByteSets.Add(bestRow->Before);
-  return best;
 }

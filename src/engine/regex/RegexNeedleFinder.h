@@ -1,7 +1,10 @@
-// Chooses the needle of an alternative: of all bytes that each of its matches must hold in a row, those that
-// ordinary text holds most rarely.
+// Finds the needles of an alternative: bytes that each of its matches must hold in a row.
 #pragma once
 #include "engine/regex/RegexProgram.h"
 
-/// first: the alternative's first node. The needle is empty when none is worth its search.
-RegexNeedle FindRegexNeedle(RegexProgram &program, uint32_t first);
+/// The share of these bytes among all bytes of ordinary text, roughly.
+double RegexShare(const RegexBytes &bytes);
+
+/// Sets the needle that ordinary text holds most rarely, if one is worth its search, and those that are needed.
+/// first: the alternative's first node.
+void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start);

@@ -57,4 +57,6 @@ struct RegexStart {
   /// It begins with an unlimited run of the first bytes: where an attempt fails, the others in the run do too.
   bool FailsForWholeRun = false;
   RegexNeedle Needle;
+  /// Everything else that each match holds in a row: looked for when an attempt takes long.
+  std::vector<RegexNeedle> Needed;
 };

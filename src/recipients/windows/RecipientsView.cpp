@@ -1,12 +1,12 @@
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/RecipientColumns.h"
 #include "recipients/windows/RecipientsGrid.h"
-#include "recipients/windows/SeekBar.h"
 #include "shared/Loc.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/grids/KeyView.h"
+#include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
 #include <QHBoxLayout>
 #include <QLabel>
@@ -43,8 +43,8 @@ QWidget *MakeKeyPanel(TKeyView *keys, QToolButton *close) {
 } // namespace
 
 TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
-    : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)),
-      keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
+    : forResults_(forResults), workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)),
+      seekBar_(new TSeekBar(*grid_)), keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
   const auto close = new QToolButton;
   keyPanel_ = MakeKeyPanel(keys_, close);
   keys_->setObjectName("KeyViewDest");
@@ -86,7 +86,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   marksTimer_->setInterval(MarksPause);
   keysTimer_->setInterval(KeysPause);
   connect(marksTimer_, &QTimer::timeout, this, &TRecipientsView::MarksChanged);
-  connect(keysTimer_, &QTimer::timeout, keys_, &TKeyView::RefreshKeys);
+  connect(keysTimer_, &QTimer::timeout, this, [this] { WithOwnView([this] { keys_->RefreshKeys(); }); });
   connect(grid_, &TDataView::RowStateChanged, this, [this] {
     marksTimer_->start();
     if (indexation_ == Indexation::Marks) keysTimer_->start();
@@ -94,7 +94,19 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
   connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
   connect(&workspace.Recipients, &TRecipients::RowsMarked, grid_, &TDataView::RowStateChanged);
-  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this,
+          [this] { WithOwnView([this] { DestFileChanged(); }); });
+  if (forResults) grid_->SetOwnOrder();
+}
+
+void TRecipientsView::WithOwnView(const std::function<void()> &work) {
+  TDataList &list = grid_->Table();
+  const bool isAside = list.ShowsSecondView() != forResults_;
+  list.BeginUpdate();
+  if (isAside) list.ExchangeView();
+  work();
+  if (isAside) list.ExchangeView();
+  list.EndUpdate();
 }
 
 void TRecipientsView::ShowSeek(bool show) {
@@ -135,7 +147,6 @@ bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
 }
 
 void TRecipientsView::DestFileChanged() {
-  prefs_.Clear();
   if (!grid_->Table().GetCount()) return HideKeyView();
   const bool canStay =
       indexation_ == Indexation::Domains || indexation_ == Indexation::Sent || indexation_ == Indexation::Marks;
@@ -165,12 +176,12 @@ void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText,
 
 void TRecipientsView::showEvent(QShowEvent *event) {
   QWidget::showEvent(event);
-  if (!event->spontaneous()) prefs_.SetDatas(*grid_, *keys_);
+  if (!event->spontaneous() && forResults_ && !grid_->Table().ShowsSecondView()) grid_->Table().ExchangeView();
 }
 
 void TRecipientsView::hideEvent(QHideEvent *event) {
   QWidget::hideEvent(event);
   if (event->spontaneous()) return;
   grid_->EndEdit(true);
-  prefs_.GetDatas(*grid_);
+  if (grid_->Table().ShowsSecondView() && forResults_) grid_->Table().ExchangeView();
 }

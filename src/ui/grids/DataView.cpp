@@ -4,6 +4,7 @@
 #include "data/RowSearch.h"
 #include "ui/Look.h"
 #include <QApplication>
+#include <QHeaderView>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
@@ -33,24 +34,22 @@ TDataView::TDataView(QWidget *parent) : TCustomGrille(parent), own_(std::make_un
   });
 }
 
-void TDataView::ShowProgressOnCursor() {
-  table_->OnProgress = [](ProgressStep step, int, int) {
-    if (step == ProgressStep::Start) QApplication::setOverrideCursor(Qt::BusyCursor);
-    if (step == ProgressStep::End) QApplication::restoreOverrideCursor();
-    return false;
-  };
-}
-
 TDataView::~TDataView() { table_->RemoveListener(*this); }
 
 void TDataView::Bind(TDataList &table) {
   table_->RemoveListener(*this);
   table_ = &table;
   shown_ = std::make_unique<TRowList>(table);
+  if (order_) SetOwnOrder();
   table_->AddListener(*this);
   own_.reset();
   RecreateCols();
   UpdateRows();
+}
+
+void TDataView::SetOwnOrder() {
+  order_ = std::make_unique<TRowList>(*table_);
+  order_->Assign(table_->Rows());
 }
 
 bool TDataView::LoadFromFile(const std::string &path, const TLoadOptions &options) {
@@ -147,13 +146,19 @@ TCol *TDataView::EmailCol() const {
 
 /// Rows may come one by one, a million times: they are taken over once, when somebody asks or the loop is back.
 void TDataView::RowsChanged() {
-  if (std::exchange(stale_, true)) return;
+  stale_ = true;
+  if (std::exchange(queued_, true)) return;
   QMetaObject::invokeMethod(
-      this, [this] { Sync(); }, Qt::QueuedConnection);
+      this,
+      [this] {
+        queued_ = false;
+        Sync();
+      },
+      Qt::QueuedConnection);
 }
 
 void TDataView::Sync() const {
-  if (stale_) const_cast<TDataView *>(this)->UpdateRows();
+  if (stale_ && table_->ShowsSecondView() == (order_ != nullptr)) const_cast<TDataView *>(this)->UpdateRows();
 }
 
 void TDataView::UpdateRows() {
@@ -161,7 +166,8 @@ void TDataView::UpdateRows() {
   const TRow current = GetCurrentRow(), first = GetRow(GetFirstRow()), last = GetRow(GetLastRow());
   const int chosen = GetLastRow() - GetFirstRow(), row = GetSelectedRow();
   const SelectMode mode = GetSelectMode();
-  shown_->AssignFlagged(table_->Rows(), RowFlag::Shown);
+  if (order_) order_->Follow(table_->Rows());
+  shown_->AssignFlagged(Order(), RowFlag::Shown);
   SetRowCount(shown_->GetCount());
   Invalidate();
   if (!current) {
@@ -193,10 +199,11 @@ void TDataView::DeleteRow(int index) {
 
 // Sorting
 
-void TDataView::Sort(const std::vector<TSortKey> &keys) {
+void TDataView::Sort(const std::function<void(TRowList &)> &sort) {
   const TWaitCursor wait;
   EndEdit(true);
-  table_->Rows().Sort(keys);
+  sort(Order());
+  if (order_) UpdateRows();
   horizontalHeader()->viewport()->update();
   if (GetSelectedRow() >= 0) scrollTo(currentIndex());
   emit Sorted();
@@ -243,10 +250,8 @@ void TDataView::SortByHeader(TCol &col, bool add) {
 
 void TDataView::DoColAction(ColAction action, TCol &col) {
   if (action == FitWidth) return FitCol(col);
-  const TWaitCursor wait;
   SetSortCol(nullptr);
-  table_->Rows().SortByFrequency(col.Field);
-  emit Sorted();
+  Sort([&](TRowList &rows) { rows.SortByFrequency(col.Field); });
 }
 
 int TDataView::FullSearch(const TSearchOptions &options) {

@@ -1,5 +1,6 @@
 // A grid over a row table. It shows the rows whose flag "shown" is set, in the table's order, and follows the
-// table when rows or columns change. Sorting the grid sorts the table, so that the order is saved with it.
+// table when rows or columns change. Sorting the grid sorts the table, so that the order is saved with it, unless the
+// grid has an order of its own.
 #pragma once
 #include "data/DataList.h"
 #include "data/SearchOptions.h"
@@ -14,6 +15,9 @@ public:
   /// The table must live as long as the grid is bound to it.
   void Bind(TDataList &table);
   TDataList &Table() const { return *table_; }
+  /// For the second page that shows a table (see TCustomDataList::ExchangeView): sorting leaves the table's order
+  /// alone. Each of both grids keeps its rows while the other is seen.
+  void SetOwnOrder();
 
   bool LoadFromFile(const std::string &path, const TLoadOptions &options = {});
   const std::string &GetFileName() const { return table_->GetFileName(); }
@@ -62,9 +66,6 @@ public:
   void SetChecked(const TCol &col, int row, bool checked) override;
   std::vector<std::string> ValuesOf(const TCol &col) const override;
 
-  /// The mouse cursor tells of long passes over the table's rows.
-  void ShowProgressOnCursor();
-
 signals:
   void Sorted();
   /// Marks have changed.
@@ -82,12 +83,19 @@ private:
   void RowsChanged() override;
   void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
-  void Sort(const std::vector<TSortKey> &keys);
+  /// The order that sorting changes.
+  TRowList &Order() const { return order_ ? *order_ : table_->Rows(); }
+  void Sort(const std::function<void(TRowList &)> &sort);
+  void Sort(const std::vector<TSortKey> &keys) {
+    Sort([&](TRowList &rows) { rows.Sort(keys); });
+  }
 
   std::unique_ptr<TDataList> own_;
   TDataList *table_;
+  std::unique_ptr<TRowList> order_; // of all rows; none: the table's
   std::unique_ptr<TRowList> shown_;
   std::vector<TCol *> sortList_;
   bool stale_ = false;    // the table's rows have changed since they were taken
+  bool queued_ = false;   // and will be
   bool changing_ = false; // the grid itself changes the table's columns
 };

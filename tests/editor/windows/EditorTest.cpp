@@ -56,4 +56,31 @@ TEST_F(TEditorTest, Newsletters) {
   }
 }
 
+TEST_F(TEditorTest, TellsWhatTheCaretStandsIn) {
+  Show("<p>plain <b>bold</b></p><table><tr><td align=center><font size=5>cell</font></table>");
+  GoTo("bold", Behind);
+  EXPECT_TRUE(WaitUntil([&] { return editor.State().Bold; }, 2000));
+  Type("x");
+  EXPECT_TRUE(WaitUntil([&] { return editor.State().CanUndo; }, 2000));
+}
+
+TEST_F(TEditorTest, Probe) {
+  for (const char *html : {"<p>list:</p>", "<div><p>x</p><p style='color:red'>list:</p><p>y</p></div>",
+                           "<table><tr><td>a<br>list: <b>b</b><br>c</table>", "<ul><li>a<li>list:<li>c</ul>",
+                           "<ul><li>a<ul><li>list:<li>d</ul><li>c</ul>"})
+    for (const char *run : {"editor.commands.ToggleBullets()", "editor.commands.ToggleNumbering()",
+                            "editor.commands.IncreaseIndentation()", "editor.commands.DecreaseIndentation()"}) {
+      Show(html);
+      GoTo("list:", Behind);
+      Eval(run);
+      std::cout << html << run
+                << Eval("document.body.innerHTML+getSelection().anchorNode.nodeName+getSelection().anchorOffset")
+                       .toString()
+                       .toStdString()
+                << "\n   " << editor.GetSource() << "\n";
+      editor.Undo();
+      EXPECT_EQ(editor.GetSource(), html);
+    }
+}
+
 } // namespace

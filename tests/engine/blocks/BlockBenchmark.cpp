@@ -1,4 +1,4 @@
-// The hot paths of reading mail, each beside a library function that does about the same.
+// The hot paths of reading mail, each beside a library function that does the same work.
 // Run: build/benchmarks/block_benchmark
 #include "engine/blocks/BlockDecode.h"
 #include "engine/blocks/BlockSearch.h"
@@ -7,13 +7,19 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <gmime/gmime.h>
 #include <vector>
 #define CRYPTOPP_ENABLE_NAMESPACE_WEAK 1
-#include <crypto++/base64.h>
-#include <crypto++/filters.h>
 #include <crypto++/md5.h>
 
 namespace {
+
+size_t DecodeWithGMime(GMimeContentEncoding encoding, const std::string &source, std::string &result) {
+  GMimeEncoding state;
+  g_mime_encoding_init_decode(&state, encoding);
+  result.resize(g_mime_encoding_outlen(&state, source.size()));
+  return g_mime_encoding_step(&state, source.data(), source.size(), result.data());
+}
 
 size_t seen = 0; // keeps the compiler from dropping the work
 
@@ -49,11 +55,10 @@ int main() {
         StrUnBase64(encoded, out);
         return out.size();
       },
-      "Crypto++",
+      "GMime",
       [&] {
         std::string out;
-        CryptoPP::StringSource(encoded, true, new CryptoPP::Base64Decoder(new CryptoPP::StringSink(out)));
-        return out.size();
+        return DecodeWithGMime(GMIME_CONTENT_ENCODING_BASE64, encoded, out);
       });
   std::string output = text;
   Compare(
@@ -63,11 +68,7 @@ int main() {
         BlockDecodeQuotedprintable(text, out);
         return size_t(out.Len);
       },
-      "memcpy",
-      [&] {
-        std::memcpy(output.data(), text.data(), text.size());
-        return output.size();
-      });
+      "GMime", [&] { return DecodeWithGMime(GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE, text, output); });
   Compare(
       "Search, any case, 4 MB", [&] { return size_t(BlockStrPos(text, "unsubscribe") + 2); }, "strcasestr",
       [&] { return size_t(strcasestr(text.c_str(), "unsubscribe") == nullptr); });

@@ -174,3 +174,14 @@ TEST(BlockSearch, Words) {
   EXPECT_EQ(word.View(), "a");
   EXPECT_EQ(source.View(), "b");
 }
+TEST(BlockSearch, FindsTextsAnywhereInLongOnes) {
+  const std::pair<const char *, const char *> table[] = {
+      {"Caf\xE9", "cafe"}, {"a|b", "a|b"}, {"x", "X"}, {"N\xD8RD", "n0rd"}, {"\xDF-", "\xDF-"}};
+  for (const auto &[written, sought] : table)
+    for (int32_t place = 0; place < 50; ++place) {
+      std::string text(50, 'e');
+      text.insert(static_cast<size_t>(place), written);
+      EXPECT_EQ(BlockStrPos(text, sought), place) << sought;
+      EXPECT_EQ(BlockStrPos(TBlock(text.data(), place), sought), -1) << sought;
+    }
+}

@@ -56,7 +56,7 @@ TEST(BlockRegex, ThreadsMatchWithOnePatternAtOnce) {
 TEST(BlockRegex, TellsWhenItGaveUp) {
   static std::string gaveUp;
   const auto before = RegexGaveUp.exchange([](std::string_view pattern) { gaveUp = pattern; });
-  EXPECT_FALSE(ExecRegex(std::string(60, 'a'), "(a*)*(a*)*(a*)*b"));
+  EXPECT_FALSE(ExecRegex(std::string(60, 'a') + "cb", "^(a*)*(a*)*(a*)*b"));
   RegexGaveUp = before;
-  EXPECT_EQ(gaveUp, "(a*)*(a*)*(a*)*b");
+  EXPECT_EQ(gaveUp, "^(a*)*(a*)*(a*)*b");
 }

@@ -35,6 +35,19 @@ TEST(RegExpr, TellsPositionsFromOne) {
   EXPECT_EQ(CodeOf([&] { expression.ExecNext(); }), 1007);
 }
 
+TEST(RegExpr, GoesOnWithTheNextMatchOfAnyAlternative) {
+  TRegExpr expression("(cat)|(dog)");
+  const std::string far(5000, '.');
+  ASSERT_TRUE(expression.Exec("dog and cat" + far + "dog cat"));
+  EXPECT_EQ(expression.Match(1), "cat"); // the first alternative that is anywhere
+  ASSERT_TRUE(expression.ExecNext());
+  EXPECT_EQ(expression.Match(2), "dog");
+  EXPECT_EQ(expression.Match(1), "");
+  ASSERT_TRUE(expression.ExecNext());
+  EXPECT_EQ(expression.Match(1), "cat");
+  EXPECT_FALSE(expression.ExecNext());
+}
+
 TEST(RegExpr, SearchesFromAnOffset) {
   TRegExpr expression("a*");
   EXPECT_EQ(CodeOf([&] { expression.ExecPrim(1); }), 1005);
@@ -61,9 +74,16 @@ TEST(RegExpr, Replaces) {
   const struct {
     const char *Expression, *Input, *Replacement, *Result;
   } table[] = {
-      {"o", "foo boo", "0", "f00 b00"}, {"(a)b", "abcab", "$1", "$1c$1"}, {"x*", "ab", "-", "-a-b-"},
-      {"^a", "aaa", "b", "baa"},        {"^", "ab", "-", "-ab"},          {"^a*", "ba", "-", "-ba"},
+      {"o", "foo boo", "0", "f00 b00"},
+      {"(a)b", "abcab", "$1", "$1c$1"},
+      {"x*", "ab", "-", "-a-b-"},
+      {"^a", "aaa", "b", "baa"},
+      {"^", "ab", "-", "-ab"},
+      {"^a*", "ba", "-", "-ba"},
       {"z", "ab", "-", "ab"},
+      {"cat|dog", "dog and cat and dog", "x", "x and x and x"},
+      {"b+|(a)c", "acbbac", "-", "---"},
+      {"^x|y", "xyx", "-", "--x"},
   };
   for (const auto &row : table)
     EXPECT_EQ(ReplaceRegExpr(row.Expression, row.Input, row.Replacement), row.Result) << row.Expression;
@@ -83,10 +103,15 @@ TEST(RegExpr, RefusesAnInvalidExpressionEachTime) {
 }
 
 TEST(RegExpr, TellsWhenItGaveUp) {
-  TRegExpr expression("(a+)+(a+)+[^a]");
-  EXPECT_FALSE(expression.Exec(std::string(3000, 'a')));
+  TRegExpr expression("(a+)+(a+)+b");
+  EXPECT_FALSE(expression.Exec(std::string(3000, 'a') + " b"));
   EXPECT_TRUE(expression.GaveUp());
   EXPECT_TRUE(expression.Exec("aaab"));
+  EXPECT_FALSE(expression.GaveUp());
+  // What a match needs isn't there: no reason to try.
+  for (const char *pattern : {"(a+)*b", "^(a+)*b", "^(a*)*b"})
+    EXPECT_FALSE(TRegExpr(pattern).Exec(std::string(70, 'a'))) << pattern;
+  EXPECT_FALSE(expression.Exec("b " + std::string(3000, 'a')));
   EXPECT_FALSE(expression.GaveUp());
 }
 

@@ -116,6 +116,8 @@ TEST(RegexMatcher, Anchors) {
       {"x$", "abc", {}},
       {"abc$", "xxabc", {{2, 5}}},
       {"(ab|cd)$", "xcd", {{1, 3}, {1, 3}}},
+      {"a$b$", "ab", {}},
+      {"b$?", "abba", {{1, 2}}},
       {"^abc$", "xabc", {}},
       {"b*$", "ab", {{1, 2}}},
       {"(^|-)a", "b-a", {{1, 3}, {1, 2}}},
@@ -170,10 +172,10 @@ TEST(RegexMatcher, HoldsACaseSwitchToThePatternsEnd) {
 
 TEST(RegexMatcher, GivesUpInsteadOfHanging) {
   const std::string subject(3000, 'a');
-  EXPECT_EQ(RegexExec(*TRegExpr::Compile("(a+)+(a+)+[^a]"), {subject}), RegexResult::GaveUp);
+  EXPECT_EQ(RegexExec(*TRegExpr::Compile("(a+)+(a+)+c"), {subject + " c"}), RegexResult::GaveUp);
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("b(a+)+c"), {subject}), RegexResult::NoMatch);
   const std::string longSubject(1'000'000, 'a');
-  EXPECT_EQ(RegexExec(*TRegExpr::Compile("^(a+)\\1[^a]"), {longSubject}), RegexResult::GaveUp);
+  EXPECT_EQ(RegexExec(*TRegExpr::Compile("^(a+)\\1c"), {longSubject + "ac"}), RegexResult::GaveUp);
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("[ab]+[^a]"), {longSubject}), RegexResult::NoMatch);
 }
 

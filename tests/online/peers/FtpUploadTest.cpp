@@ -3,6 +3,7 @@
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include <chrono>
 #include <filesystem>
@@ -108,6 +109,79 @@ TEST_F(FtpUpload, GivesUpAStalledServerAndStops) {
   ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
   EXPECT_EQ(result->State, FtpState::Cancelled);
   EXPECT_FALSE(FileExists(server.Folder() + "page"));
+}
+
+/// Plays the server's side of an upload until it has said `replies`, and then says nothing any more.
+class TSilentFtpServer {
+public:
+  explicit TSilentFtpServer(int replies)
+      : control_([this, replies](TScriptedServer::TConnection &client, int) {
+          const std::string port = std::to_string(data_.Port());
+          client.Write("220 Hello\r\n");
+          for (int said = 1; said < replies; ++said) {
+            const std::string line = client.ReadLine(), command = line.substr(0, 4);
+            client.Write(command == "USER"    ? "331 Password\r\n"
+                         : command == "PASS"  ? "230 In\r\n"
+                         : command == "PWD\r" ? "257 \"/\"\r\n"
+                         : command == "EPSV"  ? "229 Passive (|||" + port + "|)\r\n"
+                         : command == "STOR"  ? "150 Send\r\n"
+                                              : "200 Good\r\n");
+          }
+          while (!client.ReadLine().empty()) {
+          }
+        }) {}
+  int Port() const { return control_.Port(); }
+
+private:
+  TScriptedServer data_{[](TScriptedServer::TConnection &client, int) {
+    while (!client.ReadLine().empty()) {
+    }
+  }};
+  TScriptedServer control_;
+};
+
+TEST_F(FtpUpload, ASilentServerHoldsNobody) {
+  WriteFile(folder / "new", "a line\n");
+  for (int replies = 1; replies <= 8; ++replies) {
+    const TSilentFtpServer server(replies);
+    TFtpUpload upload = To(server.Port(), "page");
+    upload.Timeout = 300;
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Run(upload).State, FtpState::Error) << replies;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500)) << replies;
+
+    upload.Timeout = 60000;
+    std::optional<TFtpResult> result;
+    job = StartFtpUpload(jobs, upload, {.OnEnd = [&](const TFtpResult &ended) { result = ended; }});
+    WaitUntil([] { return false; }, 300);
+    start = std::chrono::steady_clock::now();
+    job.Cancel();
+    EXPECT_TRUE(WaitUntil([&] { return result.has_value(); }));
+    EXPECT_EQ(result->State, FtpState::Cancelled);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500)) << replies;
+  }
+}
+
+TEST_F(FtpUpload, AnAddressSendsNoCommands) {
+  std::string seen;
+  TScriptedServer server([&](TScriptedServer::TConnection &client, int) {
+    client.Write("220 Hello\r\n");
+    for (std::string line = client.ReadLine(); !line.empty(); line = client.ReadLine()) {
+      seen += line;
+      client.Write("331 More\r\n");
+    }
+  });
+  const std::string host = "127.0.0.1:" + std::to_string(server.Port());
+  for (const std::string &url : {"ftp://me%0D%0ADELE%20all:x@" + host + "/", "ftp://me:x%0ADELE%20all@" + host + "/",
+                                 "ftp://me:x@" + host + "/a%0D%0ADELE%20all"}) {
+    const TFtpAddress address = ParseFTPURL(url);
+    TFtpUpload test = To(address.Port, address.Path);
+    test.UserName = address.User;
+    test.Password = address.Password;
+    test.TestOnly = true;
+    EXPECT_EQ(Run(test).State, FtpState::Error) << url;
+  }
+  EXPECT_EQ(seen, "");
 }
 
 TEST_F(FtpUpload, ChecksTheWebSiteBehindTheServer) {

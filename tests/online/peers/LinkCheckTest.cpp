@@ -21,6 +21,7 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
                                                         : "HTTP/1.1 200 OK\r\nContent-Length: 1000000000\r\n\r\nx");
     connection.WaitForEnd();
   });
+  TRawServer other(TRawServer::Ok("here"));
   const std::vector<std::pair<std::string, Matcher<std::string>>> cases = {
       {web.Address("/"), "200"},
       {web.Address("/moved"), "200"},
@@ -32,13 +33,17 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
       {"ftp://me:secret@" + ftpHost + "/pub", StartsWith(Loc("qsHttpOk") + " ")},
       {"ftp://me:wrong@" + ftpHost + "/pub", StartsWith("[530] ")},
       {"ftp://me:secret@" + ftpHost + "/missing", StartsWith("[550] ")},
+      {other.Address(), HasSubstr(Loc("qsNetErrorThisMachine"))},
   };
   TTestSession session;
   session.Options.TimeOut_Check = 300;
   const TInternetContext internet;
   TLinkCheck check(session, internet);
   std::vector<std::string> addresses;
-  for (const auto &each : cases) addresses.push_back(each.first);
+  for (const auto &[address, result] : cases) {
+    addresses.push_back(address);
+    if (&address != &cases.back().first) TLocalServers::AllowInTests(address);
+  }
   size_t told = 0;
   bool ended = false;
   check.OnResult = [&](size_t index, const std::string &result) {

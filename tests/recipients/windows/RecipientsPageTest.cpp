@@ -156,7 +156,6 @@ TEST_F(RecipientsPage, MarksActOnShownOrOnAllRows) {
   EXPECT_EQ(Marked(), 2);
   Run("Inverserlemarquage1");
   EXPECT_EQ(Marked(), 1); // Bob, whom nobody sees
-  EXPECT_FALSE(Action("TBXMarkBounces").isEnabled());
   Run("Supprimerleslignesmarques1");
   EXPECT_EQ(List().GetCount(), 2);
 }
@@ -187,30 +186,58 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   EXPECT_EQ(Marked(), 1);
 }
 
-TEST_F(RecipientsPage, EachPageKeepsItsOwnView) {
+TEST_F(RecipientsPage, TheResultsPageHasAViewOfItsOwn) {
   Open(People);
+  TRecipientsView &view = View();
   QStackedWidget pages;
   const auto other = new TRecipientsView(workspace, true);
   pages.addWidget(page.release());
   pages.addWidget(other);
+  pages.addWidget(new QWidget);
   pages.show();
-  auto &view = *pages.findChild<TRecipientsView *>();
   view.IndexationBtnClick(Indexation::Domains);
   view.Keys().SelectKeyValue("x.example");
+  view.Grid().SetSelectedRow(1);
   view.Grid().GetRow(1).SetFlag(RowFlag::Marked, true);
-  pages.setCurrentIndex(1);
-  other->IndexationBtnClick(Indexation::None);
-  other->Grid().DoColSort(*other->Grid().getColByField(1));
-  List().SetFlagOfAll(RowFlag::Marked, false);
-  EXPECT_EQ(other->Grid().GetRowCount(), 3);
-  pages.setCurrentIndex(0);
-  EXPECT_EQ(view.Grid().GetRowCount(), 2);
-  EXPECT_EQ(Marked(), 1);
   workspace.Campaign.SetDirty(false);
+
   pages.setCurrentIndex(1);
   EXPECT_EQ(other->Grid().GetRowCount(), 3);
   EXPECT_EQ(Marked(), 0);
+  other->Grid().GetRow(0).SetFlag(RowFlag::Marked, true);
+  TCol &name = *other->Grid().getColByField(1);
+  name.Descending = true;
+  other->Grid().DoColSort(name);
+  EXPECT_EQ(other->Grid().GetRow(0).GetField(1), "Carl");
+  EXPECT_EQ(List().Get(0).GetField(1), "Ann") << "the order of the list is saved and sent";
   EXPECT_FALSE(workspace.Campaign.IsDirty());
+  view.RowsEdited(); // the groups of the page that isn't seen
+  QTest::qWait(450);
+  EXPECT_EQ(other->Grid().GetRowCount(), 3);
+
+  pages.setCurrentIndex(2);
+  List().Get(0).SetFlag(RowFlag::Marked, true); // by a room that knows no page
+  List().AddLine("d@x.example\tDan");
+  pages.setCurrentIndex(0);
+  EXPECT_EQ(Marked(), 2);
+  EXPECT_EQ(view.Grid().GetRowCount(), 3);
+  EXPECT_EQ(view.Grid().GetCurrentRow().GetField(1), "Carl");
+  pages.setCurrentIndex(1);
+  EXPECT_EQ(Marked(), 1);
+  EXPECT_EQ(other->Grid().GetRow(0).GetField(1), "Carl");
+  EXPECT_EQ(other->Grid().GetRow(3).GetField(1), "Dan");
+}
+
+TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
+  Open(People);
+  View().IndexationBtnClick(Indexation::Domains);
+  View().Keys().SelectKeyValue("x.example");
+  List().InsertColumn(0, FieldType::Str, ContentKind::None, "New");
+  List().ApplyFilters();
+  EXPECT_EQ(Grid().GetRowCount(), 2);
+  List().DeleteColumn(0);
+  List().ApplyFilters();
+  EXPECT_EQ(Grid().GetRowCount(), 2);
 }
 
 TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {

@@ -1,8 +1,9 @@
-// The page as an editor: what the caret stands in, the commands, and what the program is told.
+// The page as an editor: what the caret stands in, the commands, and what the program is told. A page without scripts has no
+// timers either: whatever has to wait for a pause is asked for by the program.
 (editor => {
   const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
   const elements = new Map(), numbers = new WeakMap();
-  let last = 0, picture = null, wrote = 0, pause = 0, state = 0, shownState = '';
+  let last = 0, picture = null, moved = false;
   editor.tell = tell;
 
   // The program knows elements by numbers, which hold as long as the page is shown.
@@ -53,10 +54,10 @@
     return 0;
   }
 
-  function sendState() {
-    state = 0;
+  editor.state = () => {
+    moved = false;
     const s = selection(), at = caretElement();
-    if (!at || !at.isConnected) return;
+    if (!at || !at.isConnected) return '';
     const style = getComputedStyle(at), path = [];
     let underline = false, strike = false;
     for (let e = at; e && e !== document.documentElement; e = e.parentElement) {
@@ -68,7 +69,7 @@
     }
     const list = at.closest('ul,ol');
     const table = at.closest('table');
-    const message = {
+    return JSON.stringify({
       bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline, strike,
       numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
       justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
@@ -76,12 +77,12 @@
       undo: editor.canUndo(), redo: editor.canRedo(),
       selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!picture?.isConnected,
       table: table ? editor.tableSize(table) : null, cells: s.isCollapsed || !table ? 1 : editor.selectedCells().length,
-      path};
-    const text = JSON.stringify(message);
-    if (text !== shownState) tell('state', message);
-    shownState = text;
-  }
-  const stateChanged = () => { state ||= setTimeout(sendState, 0); };
+      path});
+  };
+  const stateChanged = () => {
+    if (!moved) tell('moved');
+    moved = true;
+  };
   editor.stateChanged = stateChanged;
 
   // Pictures: a click takes one, its corners change its size
@@ -92,6 +93,7 @@
     :host { all: initial !important; position: absolute !important; left: 0; top: 0; z-index: 2147483647 !important }
     #frame { position: absolute; outline: 2px solid #3574e2; box-sizing: border-box; pointer-events: none }
     #frame[hidden] { display: none }
+    @media print { #frame { display: none } }
     i { position: absolute; width: 10px; height: 10px; margin: -5px; background: #fff; border: 2px solid #3574e2;
         border-radius: 50%; box-sizing: border-box; pointer-events: auto }
     b { position: absolute; right: 4px; bottom: 4px; font: 12px sans-serif; color: #fff; background: #000a; padding: 2px 6px;
@@ -172,8 +174,6 @@
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
     ToggleBold: style('bold'), ToggleItalic: style('italic'), ToggleUnderline: style('underline'),
-    ToggleNumbering: style('insertOrderedList'), ToggleBullets: style('insertUnorderedList'),
-    IncreaseIndentation: style('indent'), DecreaseIndentation: style('outdent'),
     SetJustify: n => run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]),
     SetFontName: name => run('fontName', name),
     SetFontHTMLSize: size => run('fontSize', size),
@@ -183,6 +183,20 @@
     ClearSelection: () => run('delete'),
     SetSelText: value => run('insertText', value),
     InsertHTML: into,
+    // HTML from outside: the rules of its page go into its tags, since that page stays behind.
+    InsertFragment: (html, styles, isOwn) => {
+      const fragment = document.createElement('template'), sheet = new CSSStyleSheet();
+      fragment.innerHTML = html;
+      if (styles) sheet.replaceSync(styles);
+      for (const rule of [...sheet.cssRules].reverse()) {
+        if (!rule.selectorText || /:/.test(rule.selectorText)) continue;
+        for (const e of fragment.content.querySelectorAll(rule.selectorText))
+          for (const name of rule.style)
+            if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
+      }
+      if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
+      into(fragment.innerHTML);
+    },
     InsertHorizontalLine: () => run('insertHorizontalRule'), InsertLineBreak: () => run('insertLineBreak'),
     InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
     InsertNoBreakSpace: () => into('&nbsp;'),
@@ -233,7 +247,7 @@
   });
 
   const lines = new CSSStyleSheet();
-  lines.replaceSync('table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 }');
+  lines.replaceSync('@media screen { table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }');
   const borders = on => { document.adoptedStyleSheets = on ? [lines] : []; };
 
   // {found}: forward or backward from the selection, or from the start.
@@ -248,13 +262,10 @@
   // What the program hears
 
   editor.onChange = () => {
-    if (!wrote) wrote = 1, tell('changed');
-    clearTimeout(pause);
-    pause = setTimeout(() => tell('paused'), editor.pause || 700);
-    if (picture) requestAnimationFrame(showHandles);
+    tell('edited');
+    if (picture) showHandles();
     stateChanged();
   };
-  editor.taken = () => { wrote = 0; };
 
   document.addEventListener('selectionchange', () => {
     const now = selectedPicture();

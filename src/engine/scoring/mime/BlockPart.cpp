@@ -2,6 +2,7 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/scoring/mime/BlockMsg.h"
+#include "engine/scoring/mime/ContinuedParam.h"
 #include "engine/scoring/mime/DecodeCharset.h"
 #include <algorithm>
 
@@ -21,6 +22,12 @@ constexpr std::string_view GifStart = "R0lGOD", JpegStart = "/9j/", PngStart = "
 constexpr std::string_view ArchiveStarts[] = {"UEsDBBQA", "UEswMFBL", "UmFyIRoH"}; // ZIP, split ZIP, RAR
 /// "LAME3.9", which an MP3 encoder leaves in its files, at the three places that it can have in a group.
 constexpr std::string_view EncoderTags[] = {"TEFNRTMuOT", "xBTUUzLjk3", "MQU1FMy45"};
+
+bool IsUuencode(TBlock encoding) {
+  constexpr std::string_view names[] = {"x-uuencode", "uuencode", "x-uue", "uue"};
+  return std::any_of(std::begin(names), std::end(names),
+                     [encoding](std::string_view name) { return BlockCompareStr(encoding, name); });
+}
 
 bool BeginsWithArchive(TBlock base64) {
   return std::any_of(std::begin(ArchiveStarts), std::end(ArchiveStarts),
@@ -47,6 +54,11 @@ void TBlockPart::Clear() {
   Charset.Clear();
   FileName.clear();
   FileNameBlock = Extension = TBlock();
+  Extensions.Clear();
+  names_.clear();
+  boundary_.clear();
+  continuedName_.clear();
+  continuedFileName_.clear();
   MultipartCode = mpNone;
   ImageWidth = ImageHeight = 0;
   ImageKind = {};
@@ -110,6 +122,7 @@ void TBlockPart::ReadContentType() {
   TBlock rest = ContentTypeValue, item;
   BlockQuotedSplit(rest, ';', MimeType);
   TypeCode = ParseContentType(MimeType);
+  TContinuedParam boundary("boundary"), name("name");
   while (IsNotEmptyBlock(rest)) {
     BlockQuotedSplit(rest, ';', item);
     if (TypeCode == mtOther && BlockToken(item, "type", '=')) {
@@ -123,8 +136,13 @@ void TBlockPart::ReadContentType() {
       Charset.SetName(name);
     } else if (BlockToken(item, "name", '=')) {
       NameParam = item;
+    } else if (!boundary.Take(item)) {
+      name.Take(item);
     }
   }
+  continuedName_ = name.Value();
+  boundary_ = boundary.Value();
+  if (IsEmptyBlock(Boundary) && !boundary_.empty()) Boundary = boundary_;
   if (TypeCode == mtOther && BlockEndByStr(MimeType, "/html")) TypeCode = mtText;
   if ((TypeCode == mtMultipart) == IsEmptyBlock(Boundary)) {
     TypeCode = TypeCode == mtMultipart ? mtText : mtMultipart;
@@ -137,14 +155,18 @@ void TBlockPart::ReadDisposition() {
   BlockQuotedSplit(rest, ';', Disposition);
   if (BlockCompareStr(Disposition, "attachment")) Flags |= bpAttachment;
   else if (BlockCompareStr(Disposition, "inline")) Flags |= bpInline;
+  TContinuedParam fileName("filename");
   while (IsNotEmptyBlock(rest)) {
     BlockQuotedSplit(rest, ';', item);
     bool quoted = false;
     if (BlockToken(item, "filename", '=', quoted)) {
       FileNameParam = item;
       if (!quoted) Msg->Flags |= bpBareFileName;
+    } else {
+      fileName.Take(item);
     }
   }
+  continuedFileName_ = fileName.Value();
 }
 
 TMediaType TBlockPart::ParseContentType(TBlock type) {
@@ -169,6 +191,13 @@ int TBlockPart::ParseMultiPart() {
     return 0;
   }
   if (BlockBeginByStr(Body, "This is a multi-part message in MIME format")) Msg->Flags |= bpMimePreamble;
+  int count = SplitParts();
+  if (count == 0 && MultipartCode == mpReport && FindOtherBoundary()) count = SplitParts();
+  if (count == 0) TypeCode = mtNone;
+  return count;
+}
+
+int TBlockPart::SplitParts() {
   int count = 0;
   TBlock rest = Body, text;
   BlockFindNextPart(rest, text, Boundary); // what stands in front of the first part
@@ -179,8 +208,21 @@ int TBlockPart::ParseMultiPart() {
       AddSubPart(text, end);
     }
   }
-  if (count == 0) TypeCode = mtNone;
   return count;
+}
+
+/// Some servers declare another boundary than the one they write: that stands before the header of a part.
+bool TBlockPart::FindOtherBoundary() {
+  for (TBlock rest = Body, line; IsNotEmptyBlock(rest);) {
+    BlockFirstLine(rest, line);
+    BlockRightTrim(line);
+    if (line.Len < 3 || !BlockBeginByStr(line, "--") || !BlockBeginByStr(rest, "content-")) continue;
+    OffsetBlock(line, 2);
+    Boundary = line;
+    Flags |= bpBadStructure;
+    return true;
+  }
+  return false;
 }
 
 void TBlockPart::AddSubPart(TBlock text, TPartEnd end) {
@@ -211,25 +253,41 @@ void TBlockPart::Parse() {
   ReadFileName();
   if (Msg->Profile.ReturnedMail) return RecogniseReturnedBase64();
   RecogniseBase64();
-  if (BlockBeginByStr(Extension, "htm")) Kind = akHtml;
-  else if (BlockCompareStr(Extension, "pdf")) Kind = akPdf;
+  const auto isHtml = [](TBlock extension) { return BlockBeginByStr(extension, "htm"); };
+  if (std::any_of(Extensions.begin(), Extensions.end(), isHtml)) Kind = akHtml;
+  else if (HasExtension("pdf")) Kind = akPdf;
   if (BlockCompareStr(Charset.Name, "unicode")) Msg->Unicode = true;
 }
 
+void TBlockPart::AddName(std::string name) {
+  if (!name.empty()) names_.push_back(std::move(name));
+}
+
+void TBlockPart::AddExtension(TBlock name) {
+  TBlock extension;
+  BlockSplitFileNameExt(name, extension);
+  Extensions.AddUniqueBlock(extension, false, true);
+}
+
 void TBlockPart::ReadFileName() {
-  TBlock name = IsEmptyBlock(NameParam) ? FileNameParam : NameParam;
-  if (!IsEmptyBlock(name)) {
+  const auto decoded = [](TBlock param) {
     TCharset charset;
-    DecodeInlineCharset(name, charset, FileName);
-    FileNameBlock = FileName;
-  }
-  if (CheckUuencoded(Body, name)) {
+    std::string text;
+    DecodeInlineCharset(param, charset, text);
+    return text;
+  };
+  AddName(decoded(continuedFileName_));
+  AddName(decoded(FileNameParam));
+  AddName(decoded(continuedName_));
+  AddName(decoded(NameParam));
+  if (!names_.empty()) FileNameBlock = FileName = names_.front();
+  if (TBlock name; CheckUuencoded(Body, name)) {
     FileNameBlock = name;
     if (!IsEmptyBlock(name)) Flags |= bpAttachment;
   }
-  name = FileNameBlock;
-  BlockSplitFileNameExt(name, Extension);
-  BlockTrim(Extension);
+  AddExtension(FileNameBlock);
+  for (const std::string &name : names_) AddExtension(name);
+  Extensions.getBlock(0, Extension);
 }
 
 bool TBlockPart::CheckUuencoded(TBlock text, TBlock &name) {
@@ -250,10 +308,10 @@ void TBlockPart::RecogniseBase64() {
   Flags |= bpBase64;
   BlockRemoveBitSet(Body, cbBlank);
   if (RecognisePicture(Body)) return;
-  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body)) Kind = akArchive;
+  if (HasExtension("zip") || BeginsWithArchive(Body)) Kind = akArchive;
   else if (BlockCaseBegin(Body, PdfStart)) Kind = akPdf;
-  else if (BlockCompareStr(Extension, "mp3") && HoldsEncoderTag(Body)) Kind = akMp3;
-  else if (BlockCompareStr(Extension, "txt")) Kind = akText;
+  else if (HasExtension("mp3") && HoldsEncoderTag(Body)) Kind = akMp3;
+  else if (HasExtension("txt")) Kind = akText;
 }
 
 void TBlockPart::RecogniseReturnedBase64() {
@@ -262,8 +320,8 @@ void TBlockPart::RecogniseReturnedBase64() {
   TBlock text = Body;
   BlockLeftTrimRclf(text);
   if (RecognisePicture(text)) return;
-  if (BlockCompareStr(Extension, "zip") || BeginsWithArchive(Body)) Kind = akArchive;
-  else if (BlockCaseBegin(Body, PdfStart) || BlockCompareStr(Extension, "pdf")) Kind = akPdf;
+  if (HasExtension("zip") || BeginsWithArchive(Body)) Kind = akArchive;
+  else if (BlockCaseBegin(Body, PdfStart) || HasExtension("pdf")) Kind = akPdf;
 }
 
 bool TBlockPart::RecognisePicture(TBlock base64) {
@@ -297,16 +355,16 @@ TBlock TBlockPart::DecodeContent() {
   Flags |= bpDecoded;
   if (TypeCode == mtMultipart) return Content;
   bool returnedMail = Msg->Profile.ReturnedMail;
-  if (IsEmptyBlock(ContentTypeValue) && (returnedMail || !Has(bpBase64))) {
-    Uudecode();
-    return Content = Body;
-  }
+  TBlock rest = EncodingValue, encoding;
+  BlockFirstAtom(rest, encoding, cbBlank | cbNbsp);
+  const bool untyped = IsEmptyBlock(ContentTypeValue) && (returnedMail || !Has(bpBase64)) &&
+                       !BlockCompareStr(encoding, "quoted-printable");
+  if (untyped || IsUuencode(encoding)) Uudecode();
   Content = Body;
+  if (untyped) return Content;
   if (Content.Len > MaxApplicationText && BlockBeginByStr(MimeType, "application/") &&
       !BlockCompareStr(Extension, "eml") && Kind != akArchive)
     Content.Len = MaxApplicationText;
-  TBlock rest = EncodingValue, encoding;
-  BlockFirstAtom(rest, encoding, cbBlank | cbNbsp);
   DecodeCharset(Content, Content, Msg->Profile.ConvertCharsets ? &Charset : nullptr, !returnedMail && Has(bpBase64),
                 encoding);
   return Content;

@@ -4,6 +4,7 @@
 #pragma once
 #include "engine/blocks/BlockDecode.h"
 #include "engine/scoring/mime/Charset.h"
+#include <vector>
 
 class TBlockMsg;
 
@@ -77,6 +78,7 @@ public:
   std::string FileName; // decoded
   TBlock FileNameBlock; // FileName, or the name of a uuencoded file
   TBlock Extension;
+  TBlockList Extensions; // of every name that the part gives itself: programs don't agree on which one holds
   TMultipartType MultipartCode = mpNone;
   uint16_t ImageWidth = 0, ImageHeight = 0;
   std::string_view ImageKind; // "G" (GIF), "J" (JPEG), "P" (PNG) or empty
@@ -96,6 +98,7 @@ public:
   void ParseHeader(TBlock text);
   /// Splits a multipart, recognises what the body holds. Does nothing the second time.
   void Parse();
+  bool HasExtension(std::string_view extension) const { return Extensions.Exists(TBlock(extension)); }
   /// Decodes the first time it is called.
   TBlock DecodeContent();
 
@@ -118,12 +121,18 @@ private:
   void ReadDisposition();
   void ParseMultiPartType();
   int ParseMultiPart();
+  int SplitParts();
+  bool FindOtherBoundary();
   void AddSubPart(TBlock text, TPartEnd end);
+  void AddName(std::string name);
+  void AddExtension(TBlock name);
   void ReadFileName();
   void RecogniseBase64();
   void RecogniseReturnedBase64();
   bool RecognisePicture(TBlock base64);
   void Uudecode();
 
-  int depth_ = 0; // in how many multiparts it sits
+  int depth_ = 0;                                            // in how many multiparts it sits
+  std::string boundary_, continuedName_, continuedFileName_; // values that were written in pieces or encoded
+  std::vector<std::string> names_;
 };

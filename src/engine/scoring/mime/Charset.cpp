@@ -62,6 +62,63 @@ constexpr TCharsetName CharsetNames[] = {
     {"us-ascii", cfSingleByte, 0},  {"koi8-r", cfSingleByte, 1},    {"koi8-u", cfSingleByte, 1},
     {"iso-2022-jp", cfIso2022, 0},  {"big5", cfDoubleByte, 0},      {"gb2312", cfDoubleByte, 1},
     {"euc-jp", cfDoubleByte, 2},    {"euc-kr", cfDoubleByte, 3},    {"euc-cn", cfDoubleByte, 4},
+    {"shift_jis", cfDoubleByte, 5}, {"cp437", cfSingleByte, 2},     {"cp850", cfSingleByte, 3},
+    {"macintosh", cfSingleByte, 4},
+};
+constexpr uint16_t ShiftJis = 5;
+
+struct TCharsetAlias {
+  std::string_view Name, Charset;
+};
+
+/// Other names that mail uses.
+constexpr TCharsetAlias CharsetAliases[] = {
+    {"utf8", "utf-8"},
+    {"unicode-1-1-utf-8", "utf-8"},
+    {"utf7", "utf-7"},
+    {"unicode-1-1-utf-7", "utf-7"},
+    {"ascii", "us-ascii"},
+    {"ansi_x3.4-1968", "us-ascii"},
+    {"iso-646-us", "us-ascii"},
+    {"cp1250", "windows-1250"},
+    {"cp1251", "windows-1251"},
+    {"cp1252", "windows-1252"},
+    {"ansi", "windows-1252"},
+    {"x-ansi", "windows-1252"},
+    {"latin1", "iso-8859-1"},
+    {"latin-1", "iso-8859-1"},
+    {"iso8859-1", "iso-8859-1"},
+    {"iso_8859-1", "iso-8859-1"},
+    {"iso88591", "iso-8859-1"},
+    {"latin2", "iso-8859-2"},
+    {"iso8859-2", "iso-8859-2"},
+    {"iso-8859-8-i", "iso-8859-8"},
+    {"tis-620", "iso-8859-11"},
+    {"windows-874", "iso-8859-11"},
+    {"iso8859-15", "iso-8859-15"},
+    {"latin9", "iso-8859-15"},
+    {"koi8", "koi8-r"},
+    {"ibm437", "cp437"},
+    {"ibm850", "cp850"},
+    {"x-mac-roman", "macintosh"},
+    {"iso-2022-kr", "iso-2022-jp"}, // all of them are read by their escape sequences
+    {"iso-2022-cn", "iso-2022-jp"},
+    {"iso-2022-jp-2", "iso-2022-jp"},
+    {"gbk", "gb2312"},
+    {"gb18030", "gb2312"},
+    {"cp936", "gb2312"},
+    {"x-gbk", "gb2312"},
+    {"cp950", "big5"},
+    {"big5-hkscs", "big5"},
+    {"shift-jis", "shift_jis"},
+    {"sjis", "shift_jis"},
+    {"x-sjis", "shift_jis"},
+    {"cp932", "shift_jis"},
+    {"windows-31j", "shift_jis"},
+    {"ks_c_5601-1987", "euc-kr"},
+    {"ksc5601", "euc-kr"},
+    {"cp949", "euc-kr"},
+    {"uhc", "euc-kr"},
 };
 
 /// What follows ESC. The number of a sequence is that of the character set it switches to.
@@ -71,7 +128,7 @@ constexpr std::string_view Iso2022Escapes[] = {"(B",  "(J",  "$@",  "$B",  "$(D"
 constexpr char Escape = 0x1B;
 constexpr int GreekSet = 7, HebrewSet = 8;
 
-bool IsIn(uint32_t code, uint32_t first, uint32_t last) { return code - first <= last - first; }
+constexpr bool IsIn(uint32_t code, uint32_t first, uint32_t last) { return code - first <= last - first; }
 bool IsCyrillic(uint32_t code) { return IsIn(code, 0x400, 0x52F); }
 bool IsGreek(uint32_t code) { return IsIn(code, 0x300, 0x3FF) || IsIn(code, 0x1F00, 0x1FFF); }
 bool IsAsian(uint32_t code) {
@@ -106,9 +163,14 @@ int AnnouncedLength(uint8_t lead) {
 } // namespace
 
 uint32_t GetCharsetInfo(TBlock name) {
+  const auto is = [&name](std::string_view known) {
+    return static_cast<size_t>(name.Len) == known.size() && BlockCompareStr(name, known);
+  };
+  const auto alias = std::find_if(std::begin(CharsetAliases), std::end(CharsetAliases),
+                                  [&is](const TCharsetAlias &row) { return is(row.Name); });
+  if (alias != std::end(CharsetAliases)) name = alias->Charset;
   for (const TCharsetName &row : CharsetNames)
-    if (static_cast<size_t>(name.Len) == row.Name.size() && BlockCompareStr(name, row.Name))
-      return static_cast<uint32_t>(row.Family) << 16 | row.Index;
+    if (is(row.Name)) return static_cast<uint32_t>(row.Family) << 16 | row.Index;
   return 0;
 }
 
@@ -187,7 +249,7 @@ uint8_t TCharset::IsoToCp1252(uint8_t byte) {
 }
 
 uint8_t TCharset::AltToCp1252(uint8_t byte) {
-  return byte < 0x80 || Index == 0 ? byte : UcToCp1252(Koi8Page[0][byte - 0x80]);
+  return byte < 0x80 || Index == 0 ? byte : UcToCp1252(OtherPages[Index - 1][byte - 0x80]);
 }
 
 bool TCharset::BlockToCp1252(TBlock source, TBlock &result) {
@@ -346,9 +408,10 @@ void TCharset::Decode2022toCp1252(int set, TBlock segment, TBlock &result) {
 void TCharset::BlockDbcsToCp1252(TBlock source, TBlock &result) {
   char *out = result.Writable();
   for (int32_t i = 0; i < source.Len; ++i) {
-    bool pair = (source.Ptr[i] & 0x80) != 0;
-    *out++ = pair ? static_cast<char>(cmAsian) : source.Ptr[i];
-    i += pair;
+    const auto byte = static_cast<uint8_t>(source.Ptr[i]);
+    *out++ = byte < 0x80 ? source.Ptr[i] : static_cast<char>(cmAsian);
+    const bool single = byte < 0x80 || (Index == ShiftJis && IsIn(byte, 0xA1, 0xDF)); // narrow Japanese letters
+    if (!single) ++i;
   }
   result.Len = static_cast<int32_t>(out - result.Ptr);
 }

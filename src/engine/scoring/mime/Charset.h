@@ -13,7 +13,7 @@ enum TCharsetFamily : uint16_t {
   cfWindows = 1,
   cfIso8859 = 2,
   cfUnicode = 3,    // index 0 is UTF-8, 1 is UTF-7
-  cfSingleByte = 4, // index 0 is ASCII, 1 is KOI8
+  cfSingleByte = 4, // 0 is ASCII, 1 KOI8, 2 and 3 the pages of DOS, 4 Macintosh
   cfIso2022 = 5,
   cfDoubleByte = 6,
 };

@@ -3,8 +3,6 @@
 // body's own bytes.
 #pragma once
 
-class THashFile;
-
 struct TMimeProfile {
   /// Look for the returned message, and leave Base64 bodies as they came.
   bool ReturnedMail = false;
@@ -21,8 +19,6 @@ struct TMimeProfile {
   bool PlainLinksOnly = false;
   /// "VV" is read as "W".
   bool JoinDoubleV = false;
-  /// Tells the endings of domains in place of the keyword section "Tld". It must outlive the reader.
-  const THashFile *Suffixes = nullptr;
 };
 
 inline constexpr TMimeProfile ScoringMail{};

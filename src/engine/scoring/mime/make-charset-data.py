@@ -40,6 +40,7 @@ TYPOGRAPHIC = {
 LETTERS_DRAWN_ALIKE = range(0x370, 0x590)
 # Raised and lowered digits, letterlike symbols.
 PLAIN_FORMS = [*range(0x2070, 0x208A), *range(0x2100, 0x2150)]
+OTHER_PAGES = "koi8_r", "cp437", "cp850", "mac_roman"
 WINDOWS_PAGES = (1250, 1251, 1253, 1254, 1255, 1256, 1257, 1258)
 
 
@@ -136,11 +137,12 @@ def main():
     folds = fold_table()
     assert len(folds) == ROWS and folds[0][0] == FIRST and folds[-1][0] == LAST, len(folds)
     text = "\n".join([
-        "// Written by make-charset-data.py: change that and run it.\n#pragma once\n#include <cstdint>\n",
+        "// Written by make-charset-data.py: change that and run it.\n#pragma once\n"
+        "// clang-format off: tables read best as they stand\n#include <cstdint>\n",
         pages("WindowsPages", "Bytes 0x80-0xFF of Windows-" + ", -".join(map(str, WINDOWS_PAGES)),
               [page(f"cp{number}", 0x80) for number in WINDOWS_PAGES]),
         pages("IsoPages", "Bytes 0xA0-0xFF of ISO-8859-2 to -16", [page(f"iso8859_{n}", 0xA0) for n in range(2, 17)]),
-        pages("Koi8Page", "Bytes 0x80-0xFF of KOI8-R", [page("koi8_r", 0x80)]),
+        pages("OtherPages", "Bytes 0x80-0xFF of " + ", ".join(OTHER_PAGES), [page(name, 0x80) for name in OTHER_PAGES]),
         "struct TFoldRow {\n  uint16_t Code;\n  uint8_t Byte;\n};\n",
         table("UnicodeFolds", "The byte of Windows-1252 that stands for a character above U+00FF, sorted by character",
               "TFoldRow", [f"{{0x{code:04X}, 0x{byte:02X}}}" for code, byte in folds], 7),

@@ -97,17 +97,6 @@ std::string PatternProblem(TSectionKind kind, TBlock line) {
 
 } // namespace
 
-struct TKeywordBase::TSectionIndex {
-  THashTab Strings{THashTab::ExactKeys}; // hashed: string of a line -> its number
-  // Phrases: the lines of each key, one key after the other.
-  std::vector<const TLsLine *> ByKey;
-  std::array<uint32_t, 257> KeyStarts{};
-
-  explicit TSectionIndex(uint32_t options) : Strings(options) {}
-};
-
-TKeywordBase::~TKeywordBase() = default;
-
 TKeywordBase::TKeywordBase(std::string bytes, TBlock database) : bytes_(std::move(bytes)), database_(database) {
   const bool owned = IsEmptyBlock(database_);
   if (owned) database_ = bytes_;
@@ -118,6 +107,8 @@ TKeywordBase::TKeywordBase(std::string bytes, TBlock database) : bytes_(std::mov
 
 TKeywordBase::TPointer TKeywordBase::FromBlock(TBlock database) {
   if (IsEmptyBlock(database)) throw EKeywordBase("No keyword database");
+  // Its numbers are read where they lie.
+  if (reinterpret_cast<uintptr_t>(database.Ptr) % alignof(TLsHeader) != 0) return FromBytes(database.Str());
   return TPointer(new TKeywordBase({}, database));
 }
 
@@ -146,31 +137,46 @@ void TKeywordBase::LeaveOutBadLines() {
 void TKeywordBase::BuildIndexes() {
   const auto sections = Sections();
   names_.SetCapacity(static_cast<int32_t>(sections.size()));
-  indexes_.resize(sections.size());
-  for (uint32_t i = 0; i < sections.size(); ++i) {
-    const TLsSection &section = sections[i];
-    names_.Insert(String(section.Name, section.NameLength), i);
-    const bool hashed = (section.Flags & TLsSection::Hashed) != 0;
-    const auto lines = Lines(section);
-    if (!hashed && section.Kind != TSectionKind::Phrases) continue;
-    auto index = std::make_unique<TSectionIndex>(section.Kind == TSectionKind::Digests ? THashTab::ExactKeys
-                                                                                       : THashTab::AsciiLowerKeys);
-    if (hashed) {
-      index->Strings.SetCapacity(section.LineCount);
-      for (const TLsLine &line : lines)
-        if (line.IsRaw()) index->Strings.Insert(String(line.First, line.Length), line.Counter);
-    }
-    if (section.Kind == TSectionKind::Phrases) {
-      for (const TLsLine &line : lines) {
-        index->ByKey.push_back(&line);
-        ++index->KeyStarts[line.Key + 1U];
-      }
-      std::stable_sort(index->ByKey.begin(), index->ByKey.end(),
-                       [](const TLsLine *a, const TLsLine *b) { return a->Key < b->Key; });
-      for (size_t key = 1; key < index->KeyStarts.size(); ++key) index->KeyStarts[key] += index->KeyStarts[key - 1];
-    }
-    indexes_[i] = std::move(index);
+  for (const TLsSection &section : sections) {
+    names_.Insert(String(section.Name, section.NameLength), static_cast<uint32_t>(hashes_.size()));
+    hashes_.push_back(section.Flags & TLsSection::Hashed ? HashLines(section) : nullptr);
+    phrases_.push_back(section.Kind == TSectionKind::Phrases ? IndexPhrases(section) : nullptr);
+    const bool hasPatterns = section.Kind == TSectionKind::Patterns || section.Kind == TSectionKind::NamedPatterns;
+    patterns_.push_back(hasPatterns ? std::make_unique<TPatterns>() : nullptr);
   }
+}
+
+std::unique_ptr<THashTab> TKeywordBase::HashLines(const TLsSection &section) const {
+  const bool digests = section.Kind == TSectionKind::Digests;
+  auto table = std::make_unique<THashTab>(digests ? THashTab::ExactKeys : THashTab::AsciiLowerKeys);
+  const auto lines = Lines(section);
+  table->SetCapacity(static_cast<int32_t>(lines.size()));
+  for (const TLsLine &line : lines)
+    if (line.IsRaw()) table->Insert(String(line.First, line.Length), line.Counter);
+  return table;
+}
+
+std::unique_ptr<TPhraseIndex> TKeywordBase::IndexPhrases(const TLsSection &section) const {
+  auto index = std::make_unique<TPhraseIndex>();
+  std::vector<TPhraseIndex::TKeyword> keywords;
+  for (const TLsLine &line : Lines(section)) {
+    keywords.clear();
+    const auto terms = Terms(line);
+    for (const TLsGroup &group : terms.empty() ? std::span<const TLsGroup>() : Groups(terms.front())) {
+      const auto elements = Elements(group);
+      const TBlock word = elements.empty() ? TBlock() : String(elements.front().Offset, elements.front().Length);
+      // An optional word leaves its place to the next one, and "@" tests any.
+      const bool anyWord = IsEmptyBlock(word) || word.View().ends_with('?') || word.Ptr[0] == '@';
+      if (anyWord) {
+        keywords.clear();
+        break;
+      }
+      keywords.push_back({word, line.Options()});
+    }
+    index->Add(line, keywords);
+  }
+  index->Finish();
+  return index;
 }
 
 std::span<const TLsLine> TKeywordBase::Lines(const TLsSection &section) const {
@@ -211,16 +217,25 @@ const TLsSection *TKeywordBase::FindSection(const TMD5Digest &name) const {
   return names_.Find(key, index) < 0 ? nullptr : &Sections()[index];
 }
 
-std::span<const TLsLine *const> TKeywordBase::LinesWithKey(const TLsSection &section, uint8_t key) const {
-  const TSectionIndex *index = indexes_[static_cast<size_t>(&section - Sections().data())].get();
-  if (!index || section.Kind != TSectionKind::Phrases) return {};
-  const uint32_t start = index->KeyStarts[key];
-  return std::span(index->ByKey).subspan(start, index->KeyStarts[key + 1U] - start);
+const TPhraseIndex *TKeywordBase::Phrases(const TLsSection &section) const { return phrases_[IndexOf(section)].get(); }
+
+const TRegexSet &TKeywordBase::Patterns(const TLsSection &section) const {
+  TPatterns &patterns = *patterns_[IndexOf(section)];
+  std::call_once(patterns.Compiled, [&] {
+    std::vector<TRegExpr::TProgram> programs;
+    for (const TLsLine &line : Lines(section)) {
+      TBlock key, pattern = line.IsRaw() ? String(line.First, line.Length) : TBlock();
+      const bool named = section.Kind == TSectionKind::NamedPatterns;
+      if (named && !SplitNamedLine(pattern, key, pattern)) pattern = {};
+      programs.push_back(TRegExpr::Compile(pattern.View()));
+    }
+    patterns.Set = std::make_unique<const TRegexSet>(std::move(programs));
+  });
+  return *patterns.Set;
 }
 
 const TLsLine *TKeywordBase::FindLine(const TLsSection &section, TBlock value) const {
-  const TSectionIndex *index = indexes_[static_cast<size_t>(&section - Sections().data())].get();
+  const THashTab *table = hashes_[IndexOf(section)].get();
   uint32_t line = 0;
-  if (!index || index->Strings.Find(value, line) < 0) return nullptr;
-  return &Table<TLsLine>(Header().Lines)[line];
+  return table && table->Find(value, line) >= 0 ? &Table<TLsLine>(Header().Lines)[line] : nullptr;
 }

@@ -1,5 +1,5 @@
-// A loaded keyword database (KeywordFormat.h describes it) with the indexes that make it fast. It never
-// changes after loading, so that any number of runs, in any thread, may read it. Runs use it through a TLsDico.
+// A loaded keyword database (KeywordFormat.h describes it) with the indexes that make it fast. It doesn't
+// change after loading, so that any number of runs, in any thread, may read it. Runs use it through a TLsDico.
 //
 // Bytes that come from outside are checked once, when loaded: every index and every string lies inside. A line
 // whose pattern can't be compiled is left out, and LeftOut tells which.
@@ -7,8 +7,11 @@
 #include "engine/blocks/Block.h"
 #include "engine/blocks/Md5.h"
 #include "engine/hashing/HashTab.h"
+#include "engine/regex/RegexSet.h"
 #include "engine/scoring/words/KeywordFormat.h"
+#include "engine/scoring/words/PhraseIndex.h"
 #include <memory>
+#include <mutex>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -28,7 +31,6 @@ public:
   /// Owns the bytes, which may come from anywhere. Throws EKeywordBase when they are no database.
   static TPointer FromBytes(std::string bytes);
 
-  ~TKeywordBase();
   TKeywordBase(const TKeywordBase &) = delete;
   TKeywordBase &operator=(const TKeywordBase &) = delete;
 
@@ -46,8 +48,10 @@ public:
   /// Null when there is none. Names are found whatever their case.
   const TLsSection *FindSection(TBlock name) const;
   const TLsSection *FindSection(const TMD5Digest &name) const;
-  /// The lines of words with that key, in their order.
-  std::span<const TLsLine *const> LinesWithKey(const TLsSection &section, uint8_t key) const;
+  /// Of a section of phrases; null for every other.
+  const TPhraseIndex *Phrases(const TLsSection &section) const;
+  /// The patterns of a section, by the place of their lines; compiled when they are first asked for. Throws ERegExpr.
+  const TRegexSet &Patterns(const TLsSection &section) const;
   /// The line of a hashed section; null when it has none.
   const TLsLine *FindLine(const TLsSection &section, TBlock value) const;
 
@@ -58,7 +62,10 @@ public:
   static TMD5Digest NameDigest(TBlock name);
 
 private:
-  struct TSectionIndex;
+  struct TPatterns {
+    std::once_flag Compiled;
+    std::unique_ptr<const TRegexSet> Set;
+  };
 
   TKeywordBase(std::string bytes, TBlock database);
   const TLsHeader &Header() const { return *reinterpret_cast<const TLsHeader *>(database_.Ptr); }
@@ -67,10 +74,16 @@ private:
   }
   void LeaveOutBadLines();
   void BuildIndexes();
+  std::unique_ptr<THashTab> HashLines(const TLsSection &section) const;
+  std::unique_ptr<TPhraseIndex> IndexPhrases(const TLsSection &section) const;
+  size_t IndexOf(const TLsSection &section) const { return static_cast<size_t>(&section - Sections().data()); }
 
   std::string bytes_; // of a database that came from outside
   TBlock database_;
   std::vector<std::string> leftOut_;
   THashTab names_{THashTab::ExactKeys}; // digest of the name -> number of the section
-  std::vector<std::unique_ptr<TSectionIndex>> indexes_;
+  // For each section, where its kind has one:
+  std::vector<std::unique_ptr<THashTab>> hashes_; // string of a line -> its number
+  std::vector<std::unique_ptr<TPhraseIndex>> phrases_;
+  std::vector<std::unique_ptr<TPatterns>> patterns_;
 };

@@ -74,6 +74,7 @@ struct TLsLine {
   static constexpr uint16_t KeywordOptions = 0xFFF0; // as in TKeywordOption
 
   bool IsRaw() const { return (Flags & Raw) != 0; }
+  uint32_t Options() const { return Flags & KeywordOptions; }
   bool MayRepeat() const { return (Flags & Repeats) != 0; }
 };
 static_assert(sizeof(TLsLine) == 20);

@@ -72,7 +72,7 @@ bool TLsDico::MatchGroup(const TLsLine &line, const TLsGroup &group, const TBloc
     }
     const bool optional = keyword.View().ends_with('?');
     if (optional) --keyword.Len;
-    const uint32_t match = BlockMatchKeyword(word, keyword, line.Flags & TLsLine::KeywordOptions, &at, &words);
+    const uint32_t match = BlockMatchKeyword(word, keyword, line.Options(), &at, &words);
     if (match & kmMatch) {
       forgave |= (match & koTolerances) != 0;
       ++at;
@@ -125,14 +125,16 @@ int32_t TLsDico::MatchSectionLines(const TLsSection *section, const TBlockList &
                                    bool approxOnly) {
   if (!base_ || !section) return 0;
   ClearSectionMatchCount(section);
+  const TPhraseIndex *lines = base_->Phrases(*section);
+  if (!lines) return 0;
   int32_t total = 0;
   const int32_t count = limit > 0 ? std::min(limit, words.Count()) : words.Count();
   for (int32_t i = 0; i < count; ++i) {
     const TBlock word = words[i];
     if (IsEmptyBlock(word)) continue;
+    const TWordStart start(word);
     const auto matchKey = [&](uint8_t key) {
-      for (const TLsLine *line : base_->LinesWithKey(*section, key))
-        total += MatchLine(*line, words, i, context, approxOnly);
+      lines->ForEach(key, start, [&](const TLsLine &line) { total += MatchLine(line, words, i, context, approxOnly); });
     };
     matchKey(0);
     const uint8_t key = WordKey(word);
@@ -168,7 +170,7 @@ uint32_t TLsDico::MatchLineWord(const TLsLine &line, TBlock word) const {
   const auto terms = base_ ? base_->Terms(line) : std::span<const TLsTerm>();
   if (terms.size() != 1) return 0;
   const bool hasLetters = BlockBitCount(word, cbLower | cbUpper) > 0;
-  const uint32_t options = hasLetters ? line.Flags & TLsLine::KeywordOptions : 0;
+  const uint32_t options = hasLetters ? line.Options() : 0;
   for (const TLsGroup &group : base_->Groups(terms.front())) {
     const auto elements = base_->Elements(group);
     if (elements.size() != 1) continue;

@@ -67,7 +67,7 @@ TEST(BlockMsg, PartsAreFlatAndInOrder) {
   EXPECT_EQ(p.message.GetHtmlBlock().View(), "<p>caf\xE9</p>");
   EXPECT_EQ(p.message.GetTextBlock().View(), "plain\r\n--outer");
   const TBlockPart &picture = *p.message.GetPart(1);
-  EXPECT_EQ(picture.FileName, "caf\xE9.gif");
+  EXPECT_EQ(picture.FileName, "x.gif");
   EXPECT_EQ(picture.Extension.View(), "gif");
   EXPECT_EQ(picture.ContentId.View(), "pic@1");
   EXPECT_EQ(picture.ImageKind, "G");
@@ -79,6 +79,52 @@ TEST(BlockMsg, PartsAreFlatAndInOrder) {
   std::vector<std::string> types;
   for (TBlock type : p.message.ContentTypes) types.push_back(type.Str());
   EXPECT_THAT(types, ElementsAre("multipart/mixed", "multipart/related", "text/html", "image/gif"));
+}
+
+TEST(BlockMsg, EveryNameOfAnAttachmentCounts) {
+  const struct {
+    const char *Type, *Disposition, *Name, *Extensions;
+  } table[] = {
+      {"name=a.txt", "filename=b.exe", "b.exe", "exe,txt"},
+      {"name=\"=?utf-8?Q?caf=C3=A9.scr?=\"", "x=1", "caf\xE9.scr", "scr"},
+      {"x=1", "filename*=UTF-8''caf%C3%A9.exe; filename=a.txt", "caf\xE9.exe", "exe,txt"},
+      {"x=1", "filename*1=\".exe\"; filename*0=\"a b\"", "a b.exe", "exe"},
+      {"name*0*=iso-8859-1'fr'%E9; name*1*=%2Epif; name*2=f", "x=1", "\xE9.piff", "piff"},
+      {"name=plain", "x=1", "plain", ""},
+      {"name=a.exe", "filename=plain", "plain", "exe"},
+  };
+  for (const auto &row : table) {
+    const std::string type = row.Type, disposition = row.Disposition;
+    TParsed p("Content-Type: application/x; " + type + "\nContent-Disposition: attachment; " + disposition + "\n\n-");
+    std::string extensions;
+    for (const TBlock extension : p.message.Extensions) extensions += (extensions.empty() ? "" : ",") + extension.Str();
+    EXPECT_EQ(p.message.FileName, row.Name) << row.Type << row.Disposition;
+    EXPECT_EQ(extensions, row.Extensions) << row.Type << row.Disposition;
+  }
+}
+
+TEST(BlockMsg, BoundariesThatAreWrittenOtherwise) {
+  const std::string parts = "--x y\nContent-Type: text/plain\n\none\n--x y\nContent-Type: "
+                            "message/delivery-status\n\nAction: failed\n--x y--\n";
+  const std::pair<const char *, size_t> table[] = {
+      {"multipart/mixed; boundary*=us-ascii''x%20y", 2},
+      {"multipart/mixed; boundary*0=\"x\"; boundary*1=\" y\"", 2},
+      {"multipart/report; boundary=other", 2}, // the one that is there
+      {"multipart/mixed; boundary=other", 0},
+  };
+  for (const auto &[type, count] : table) {
+    TParsed p("Content-Type: " + std::string(type) + "\n\n" + parts);
+    EXPECT_EQ(p.message.Parts.size(), std::max<size_t>(count, 1)) << type;
+    EXPECT_EQ(p.message.Has(bpReport), count == 2) << type;
+  }
+}
+
+TEST(BlockMsg, TransferEncodingsWithAndWithoutAType) {
+  const std::pair<const char *, const char *> table[] = {
+      {"Content-Transfer-Encoding: quoted-printable\n\na=3Db=\nc=\n", "a=bc"},
+      {"Content-Type: text/plain\nContent-Transfer-Encoding: x-uuencode\n\nbegin 644 a.txt\n#86)C\n`\nend\n", "abc"},
+  };
+  for (const auto &[text, content] : table) EXPECT_EQ(TParsed(text).Contents().front(), content) << text;
 }
 
 TEST(BlockMsg, BrokenStructures) {

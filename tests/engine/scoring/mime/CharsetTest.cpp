@@ -29,7 +29,8 @@ std::string Inline(std::string_view text) {
 TEST(Charset, NamesAreFoundWhateverTheirCase) {
   EXPECT_EQ(GetCharsetInfo("ISO-8859-15"), 2u << 16 | 15);
   EXPECT_EQ(GetCharsetInfo("koi8-u"), 4u << 16 | 1);
-  EXPECT_EQ(GetCharsetInfo("latin1"), 0u);
+  EXPECT_EQ(GetCharsetInfo("Latin1"), 2u << 16 | 1);
+  EXPECT_EQ(GetCharsetInfo("unheard-of"), 0u);
   EXPECT_EQ(GetCharsetInfo(""), 0u);
 }
 
@@ -74,6 +75,13 @@ TEST(Charset, TextsAreConverted) {
       {"euc-kr", "a\xB0\xA1z\xB0", "a\x90z\x90"},
       {"iso-2022-jp", "a\x1B$BF|K\\\x1B(Bz\x1B", "a\x90\x90z\x1B"},
       {"unheard-of", "\xC3\xA9", "\xC3\xA9"},
+      {"utf8", "\xC3\xA9", "\xE9"},
+      {"unicode-1-1-utf-7", "+AOk-", "\xE9"},
+      {"gbk", "\xC4\xE3", "\x90"},
+      {"ks_c_5601-1987", "\xB0\xA1", "\x90"},
+      {"Shift_JIS", "\x93\xFA\xB1z", "\x90\x90z"},
+      {"cp850", "\x82t\x82", "\xE9t\xE9"},
+      {"macintosh", "\x8Et\x8E", "\xE9t\xE9"},
   };
   for (const auto &c : cases) EXPECT_EQ(ConvertedFrom(c.charset, c.text), c.converted) << c.charset;
 }

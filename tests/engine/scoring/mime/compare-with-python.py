@@ -16,6 +16,7 @@ import subprocess
 import sys
 from email.generator import BytesGenerator
 from email.header import decode_header
+from email.utils import collapse_rfc2231_value
 from pathlib import Path
 
 BLANKS = b"\0\t\r\n "
@@ -29,7 +30,7 @@ def encoding_is(name):
 def bare_equal_sign(part):
     """Neither "=XX" nor a line that ends with "="."""
     text = part.get_payload()
-    return encoding_is("quoted-printable")(part) and re.search(r"=(?![0-9A-Fa-f]{2}|\r?\n.)", text, re.S) is not None
+    return encoding_is("quoted-printable")(part) and re.search(r"=(?![0-9A-Fa-f]{2}|\r?\n|$)", text) is not None
 
 
 def is_uuencoded(part):
@@ -42,11 +43,13 @@ EXPLAINED = [
      lambda part: part.get_content_maintype() == "message"),
     ("uuencoded file", "Python leaves it as it is; here it is decoded, or cut off when text stands before it",
      is_uuencoded),
-    ("no Content-Type", "only Base64 is decoded then",
+    ("no Content-Type", "uuencoded files are sought then, and the text is trimmed",
      lambda part: "content-type" not in part),
+    ("boundary beside another type", "its parts are read here all the same",
+     lambda part: part.get_param("boundary") is not None and part.get_content_maintype() != "multipart"),
     ("incomplete Base64", "Python decodes nothing of it, here all that is there",
      lambda part: encoding_is("base64")(part) and bool(part.defects)),
-    ("\"=\" without a code", "it stays as it is; Python drops it at the end and takes \"==\" for one",
+    ("\"=\" without a code", "it stays as it is; Python takes \"==\" for one",
      bare_equal_sign),
     ("header line without a colon", "it belongs to the header; Python begins the body there",
      lambda part: any("MissingHeaderBodySeparator" in type(d).__name__ for d in part.defects)),
@@ -64,8 +67,8 @@ def theirs(message):
             yield from theirs(email.message_from_string(epilogue.lstrip()))
         return
     kind = message.get_content_type() if "content-type" in message else ""
-    name = message.get_param("name") or message.get_param("filename", header="content-disposition") or ""
-    pieces = decode_header(name) if isinstance(name, str) else [(name[2], None)]
+    name = message.get_param("filename", header="content-disposition") or message.get_param("name") or ""
+    pieces = decode_header(name) if isinstance(name, str) else [(collapse_rfc2231_value(name), None)]
     name = "".join(p if isinstance(p, str) else p.decode(charset or "latin-1") for p, charset in pieces)
     content = source(message) if message.is_multipart() else message.get_payload(decode=True) or b""
     if kind or message.keys() or content.strip(BLANKS):  # nothing between two boundaries is no part

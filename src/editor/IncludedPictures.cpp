@@ -1,0 +1,111 @@
+#include "editor/IncludedPictures.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "editor/HtmlTokens.h"
+#include "editor/PastedHtml.h"
+#include "editor/QualityCache.h"
+#include "message/Addresses.h"
+#include "message/HtmlReferences.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <QByteArray>
+
+namespace {
+
+constexpr int64_t LargestPicture = 50'000'000; // bytes
+
+/// "data:image/png;base64,..."
+std::string BytesOfData(std::string_view address) {
+  const size_t comma = address.find(',');
+  if (comma == std::string_view::npos) return "";
+  const QByteArray data =
+      QByteArray::fromPercentEncoding(QByteArray(address.data() + comma + 1, qsizetype(address.size() - comma - 1)));
+  const bool isBase64 = PosFromNoCase(";base64", address.substr(0, comma)) != std::string_view::npos;
+  return (isBase64 ? QByteArray::fromBase64(data) : data).toStdString();
+}
+
+} // namespace
+
+bool SameCRC(const std::string &file1, const std::string &file2) {
+  return FileExists(file1) && FileExists(file2) && FileSize(file1) == FileSize(file2) &&
+         ReadFile(file1) == ReadFile(file2);
+}
+
+std::string TIncludedPictures::Take(const std::string &reference) const {
+  if (BeginsNoCase(reference, "data:")) return TakeBytes(BytesOfData(reference), "image");
+  const auto path = PathOfReference(reference);
+  if (folder_.empty() || !path) return "";
+  const std::string file = FindWhateverCase(*path);
+  if (IsInside(file, folder_ + CampaignFolder::Included) || IsInside(file, folder_ + CampaignFolder::Cache))
+    return FileExists(file) ? FileUrl(file) : "";
+  return TakeFile(file);
+}
+
+std::string TIncludedPictures::TakeFile(const std::string &path) const {
+  try {
+    if (!FileExists(path) || FileSize(path) > LargestPicture || PictureExtension(ReadFile(path)).empty()) return "";
+    const std::string copy = CopyFile2Campaign(folder_, CampaignPart::Included, path);
+    TQualityCache(folder_).CopyToQualityCache(copy);
+    return FileUrl(copy);
+  } catch (const EFileError &) {
+    return "";
+  }
+}
+
+std::string TIncludedPictures::TakeBytes(std::string_view bytes, const std::string &name) const {
+  const std::string extension = PictureExtension(bytes);
+  if (folder_.empty() || extension.empty()) return "";
+  const std::string copy = CopyFile2Campaign(folder_, name + "." + extension, bytes);
+  TQualityCache(folder_).CopyToQualityCache(copy);
+  return FileUrl(copy);
+}
+
+std::string TIncludedPictures::TakeObjects(std::string_view html) const {
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+      const auto path = PathOfReference(address);
+      if (!path || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};
+      if (IsInside(*path, folder_ + "Html/")) return {};
+      const std::string file = FindWhateverCase(*path);
+      if (!FileExists(file)) return {};
+      const bool isPicture = !PictureExtension(ReadFile(file).substr(0, 64)).empty();
+      if (!isPicture && !IsOneOf(ExtensionOf(file), {"css", "mp3", "wav", "ogg", "mid", "midi", "swf"}))
+        return "about:blank";
+      return FileUrl(CopyFile2Campaign(folder_, CampaignPart::Included, file));
+    });
+  });
+}
+
+std::string TIncludedPictures::CheckFileName(const std::string &source, const std::string &name, TAsk &ask) const {
+  if (IsExternal(source)) return source;
+  const auto path = PathOfReference(source);
+  if (folder_.empty() || !path || !FileExists(FindWhateverCase(*path))) return "";
+  const std::string file = FindWhateverCase(*path), included = folder_ + CampaignFolder::Included;
+  std::string target = included + (name.empty() ? FileNameOf(file) : name);
+  if (FileExists(target) && FolderOf(file) != included && !SameCRC(file, target)) {
+    const TQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question};
+    if (ask.Ask(question).button != Modal::No) return FileUrl(target);
+    const TTextAnswer other = ask.AskText({.text = Loc("qsIncludedFileWithSameNameExists"),
+                                           .value = FileNameOf(target),
+                                           .caption = Loc("qsDialogCaptionAttention")});
+    std::string newName = FileNameOf(WithForwardSlashes(Trim(other.value)));
+    if (!newName.empty() && ExtensionOf(newName).empty()) newName += "." + ExtensionOf(target);
+    if (!other.confirmed || newName.empty() || newName == FileNameOf(target)) return "";
+    target = included + newName;
+    if (FileExists(target)) return CheckFileName(source, newName, ask);
+  }
+  if (file != target && !FileExists(target)) {
+    ForcePath(included);
+    CopyFile(file, target);
+  }
+  if (file != target) TQualityCache(folder_).CopyToQualityCache(target);
+  return FileUrl(target);
+}

@@ -1,0 +1,31 @@
+// Brings pictures into the campaign, whose message may only show what lies there.
+#pragma once
+#include "shared/Ask.h"
+#include <string>
+#include <string_view>
+
+class TIncludedPictures {
+public:
+  explicit TIncludedPictures(std::string campaignFolder) : folder_(std::move(campaignFolder)) {}
+
+  /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
+  /// picture or can't be read. A picture of the same name stays beside it.
+  std::string Take(const std::string &reference) const;
+  /// A picture that is only in memory.
+  std::string TakeBytes(std::string_view bytes, const std::string &name) const;
+
+  /// A source that was typed or pasted as text: what it shows of this machine's files comes into the campaign, pictures,
+  /// style sheets and sounds. It names no others, since they would be mailed.
+  std::string TakeObjects(std::string_view html) const;
+
+  /// A file that the person chose, under `name` or its own. Asks what to do when another file bears that name; empty when
+  /// the person wants neither. An address of the web stays as it is: its copy is fetched in the background.
+  std::string CheckFileName(const std::string &source, const std::string &name, TAsk &ask) const;
+
+private:
+  std::string TakeFile(const std::string &path) const;
+  std::string folder_;
+};
+
+/// Both files are there and hold the same.
+bool SameCRC(const std::string &file1, const std::string &file2);

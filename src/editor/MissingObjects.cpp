@@ -1,0 +1,56 @@
+#include "editor/MissingObjects.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "session/Session.h"
+#include <algorithm>
+
+namespace {
+constexpr int AtOnce = 4;
+constexpr int64_t MostOfACampaign = 256 << 20; // bytes: a message may name pictures without end
+} // namespace
+
+TMissingObjects::TMissingObjects(TSession &session, const TInternetContext &internet) : session_(session) {
+  for (int i = 0; i < AtOnce; ++i) fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
+    asked_.clear();
+    room_ = MostOfACampaign;
+    waiting_.clear();
+    Look();
+  });
+  connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
+    if (changes & TMessageContent::ObjectsChanged) Look();
+  });
+}
+
+TMissingObjects::~TMissingObjects() = default;
+
+void TMissingObjects::Look() {
+  if (!session_.Campaign.IsOpen()) return;
+  for (const std::string &address : session_.Campaign.Content.MissingObjects())
+    if (asked_.insert(address).second) waiting_.push_back(address);
+  Next();
+}
+
+void TMissingObjects::Next() {
+  const std::string folder = session_.Campaign.Folder;
+  for (const auto &fetcher : fetchers_) {
+    fetcher->Room = room_;
+    if (!waiting_.empty() &&
+        fetcher->InitGet(waiting_.front(), [this, folder](const TGetUrl &object) { Keep(folder, object); }))
+      waiting_.pop_front();
+  }
+}
+
+void TMissingObjects::Keep(const std::string &folder, const TGetUrl &object) {
+  room_ -= std::min(room_, static_cast<int64_t>(object.Content.size()));
+  if (folder == session_.Campaign.Folder && !object.Content.empty()) {
+    try {
+      CopyFile2Campaign(folder, object.Url, object.Content);
+      session_.MessageBuilds.BuildMessage(false);
+      emit Fetched();
+    } catch (const EFileError &) {
+      // The message says what it lacks.
+    }
+  }
+  Next();
+}

@@ -1,0 +1,31 @@
+// Fetches the pictures and other objects of the web that the message shows and the campaign has no copy of yet. Several at
+// once, in the background; what can't be had is asked for again only when the campaign is opened again.
+#pragma once
+#include "online/PageObjects.h"
+#include <QObject>
+#include <deque>
+#include <memory>
+#include <set>
+
+class TSession;
+
+class TMissingObjects : public QObject {
+  Q_OBJECT
+public:
+  TMissingObjects(TSession &session, const TInternetContext &internet);
+  ~TMissingObjects() override;
+
+signals:
+  /// Some have arrived.
+  void Fetched();
+
+private:
+  void Look();
+  void Next();
+  void Keep(const std::string &folder, const TGetUrl &object);
+  TSession &session_;
+  std::vector<std::unique_ptr<TPageObjects>> fetchers_;
+  std::deque<std::string> waiting_;
+  std::set<std::string> asked_;
+  int64_t room_ = 0; // bytes that this campaign may still fetch
+};

@@ -1,0 +1,166 @@
+#include "editor/PastedHtml.h"
+#include "editor/HtmlTokens.h"
+#include "message/Entities.h"
+#include "shared/Html.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+/// These go with all that is in them.
+bool IsForbidden(std::string_view name) {
+  return IsOneOf(name, {"script", "style", "title", "iframe", "object", "applet", "xml", "select", "button", "textarea",
+                        "svg", "math"});
+}
+
+/// Of these only the content stays.
+bool IsDropped(std::string_view name) {
+  return IsOneOf(name, {"html", "head", "body", "meta", "link", "base", "embed", "form", "input", "source", "video",
+                        "audio", "param", "bgsound"}) ||
+         name.find(':') != std::string_view::npos;
+}
+
+/// Names mean something only on the page where they come from; programs are none of ours.
+bool KeepsAttribute(std::string_view name) {
+  return !IsOneOf(name, {"id", "class", "lang", "srcset", "sizes", "contenteditable", "tabindex"}) &&
+         !name.starts_with("on") && !name.starts_with("data-") && !name.starts_with("aria-") &&
+         name.find(':') == std::string_view::npos;
+}
+
+bool IsLink(std::string_view address) {
+  switch (KindOfReference(address)) {
+  case ReferenceKind::Web:
+  case ReferenceKind::Anchor:
+  case ReferenceKind::Mail:
+  case ReferenceKind::MergeField: return true;
+  default: return BeginsNoCase(address, "tel:");
+  }
+}
+
+/// Between the marks that programs put around what was chosen, else the whole.
+std::string_view Chosen(std::string_view html) {
+  constexpr std::string_view Begin = "<!--StartFragment-->", End = "<!--EndFragment-->";
+  const size_t from = html.find(Begin), to = html.rfind(End);
+  if (from == std::string_view::npos) return html;
+  return html.substr(from + Begin.size(), to == std::string_view::npos || to < from ? to : to - from - Begin.size());
+}
+
+std::string InQuotes(std::string_view value) {
+  return Replace(Replace(Replace(value, "&", "&amp;"), "\"", "&quot;"), "<", "&lt;");
+}
+
+class TCleaner {
+public:
+  explicit TCleaner(const std::function<std::string(const std::string &)> &take) : take_(take) {}
+
+  std::string Clean(std::string_view html) {
+    std::string out, forbidden;
+    int depth = 0;
+    for (const THtmlToken &token : HtmlTokens(html)) {
+      const bool opens = token.Kind == HtmlTokenKind::OpeningTag, closes = token.Kind == HtmlTokenKind::ClosingTag;
+      const std::string_view text = html.substr(token.From, token.To - token.From);
+      if (!forbidden.empty()) {
+        if (token.Name == forbidden) depth += opens ? 1 : -1;
+        if (depth == 0) forbidden.clear();
+      } else if (opens && IsForbidden(token.Name)) {
+        if (text.ends_with("/>") && token.Name != "script") continue;
+        forbidden = token.Name;
+        depth = 1;
+      } else if (token.Kind == HtmlTokenKind::Text) out += text;
+      else if (closes && !IsForbidden(token.Name) && !IsDropped(token.Name)) out += "</" + token.Name + ">";
+      else if (opens && !IsDropped(token.Name)) out += Tag(token.Name, text);
+    }
+    return out;
+  }
+
+private:
+  std::string Tag(const std::string &name, std::string_view tag) {
+    std::string out = "<" + name;
+    for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+      if (!KeepsAttribute(a.Name)) continue;
+      std::string value = DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+      if (a.Name == "href" && !IsLink(Trim(value))) continue;
+      if (a.Name == "style") value = Style(value);
+      if (a.Name == "src" || a.Name == "background") {
+        value = Picture(Trim(value));
+        if (value.empty() && name == "img") return "";
+      }
+      if (!value.empty() || !a.Quote) out += " " + a.Name + "=\"" + InQuotes(value) + "\"";
+      else if (a.Name == "alt") out += " alt=\"\"";
+    }
+    return out + ">";
+  }
+
+  std::string Picture(const std::string &address) {
+    const ReferenceKind kind = KindOfReference(address);
+    if (kind == ReferenceKind::Web) return address.starts_with("//") ? "https:" + address : address;
+    return kind == ReferenceKind::LocalFile || BeginsNoCase(address, "data:") ? take_(address) : "";
+  }
+
+  /// What only one program understands, and backgrounds of its own places, are left out.
+  std::string Style(std::string_view style) {
+    std::string out;
+    size_t from = 0;
+    const auto add = [&](size_t end) {
+      const std::string_view rule = TrimView(style.substr(from, end - from));
+      const size_t address = PosFromNoCase("url(", rule);
+      const bool isOurs = !BeginsNoCase(rule, "mso-") && !BeginsNoCase(rule, "behavior") &&
+                          PosFromNoCase("expression(", rule) == std::string_view::npos;
+      const bool isWeb = address == std::string_view::npos ||
+                         BeginsNoCase(TrimRightChars(rule.substr(address + 4), ")"), "http") ||
+                         BeginsNoCase(rule.substr(std::min(address + 5, rule.size())), "http");
+      if (!rule.empty() && isOurs && isWeb) (out += out.empty() ? "" : "; ") += rule;
+      from = end + 1;
+    };
+    int depth = 0;
+    for (size_t i = 0; i < style.size(); ++i) {
+      depth += style[i] == '(' ? 1 : style[i] == ')' ? -1 : 0;
+      if (style[i] == ';' && depth <= 0) add(i);
+    }
+    add(style.size());
+    return out;
+  }
+
+  const std::function<std::string(const std::string &)> &take_;
+};
+
+/// The rules of the page that the fragment comes from.
+std::string StylesOf(std::string_view html) {
+  std::string styles;
+  bool isStyle = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (isStyle && token.Kind == HtmlTokenKind::RawText)
+      styles += Replace(Replace(html.substr(token.From, token.To - token.From), "<!--", ""), "-->", "") + "\n";
+    isStyle = token.Kind == HtmlTokenKind::OpeningTag && token.Name == "style";
+  }
+  return styles;
+}
+
+} // namespace
+
+TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take) {
+  return {TCleaner(take).Clean(Chosen(html)), StylesOf(html)};
+}
+
+std::string PastedText(std::string_view text) {
+  std::string html;
+  for (char c : text)
+    if (c == '&') html += "&amp;";
+    else if (c == '<') html += "&lt;";
+    else if (c == '>') html += "&gt;";
+    else if (c == '\n') html += "<br>";
+    else if (c == '\t') html += "&nbsp;&nbsp;&nbsp; ";
+    else if (c != '\r') html += c;
+  return html;
+}
+
+std::string PictureExtension(std::string_view bytes) {
+  using namespace std::string_view_literals;
+  if (bytes.starts_with("\x89PNG\r\n"sv)) return "png";
+  if (bytes.starts_with("\xFF\xD8\xFF"sv)) return "jpg";
+  if (bytes.starts_with("GIF8"sv)) return "gif";
+  if (bytes.starts_with("BM"sv) && bytes.size() > 26) return "bmp";
+  if (bytes.starts_with("RIFF"sv) && bytes.substr(std::min<size_t>(8, bytes.size()), 4) == "WEBP"sv) return "webp";
+  return "";
+}

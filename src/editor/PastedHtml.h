@@ -1,0 +1,22 @@
+// HTML that comes from outside, by the clipboard or by dropping, before it enters the message. It keeps its looks and its
+// links; scripts, frames, forms of programs and all that word processors hide in it stay out. Of this machine's files it
+// brings only pictures: whatever else it names would be mailed to everybody.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+
+struct TPastedHtml {
+  std::string Html;
+  std::string Styles; // the rules for it, to be written into its tags by the page
+};
+
+/// `take` brings a picture into the campaign ("file:///..." or "data:...") and gives its new address; empty leaves it out.
+/// Those of the web keep theirs.
+TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take);
+
+/// Plain text as HTML, with its line ends.
+std::string PastedText(std::string_view text);
+
+/// PNG, JPEG, GIF, BMP or WebP, by its first bytes; the extension, empty for anything else.
+std::string PictureExtension(std::string_view bytes);

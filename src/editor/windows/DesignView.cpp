@@ -1,0 +1,189 @@
+#include "editor/windows/DesignView.h"
+#include "editor/FontSizes.h"
+#include "editor/PastedHtml.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/EditorPaste.h"
+#include "editor/windows/EditorPrint.h"
+#include "editor/windows/FontBox.h"
+#include "ui/FileDialogs.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QMimeData>
+#include <QScopedValueRollback>
+#include <QVBoxLayout>
+
+TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
+    : workspace_(workspace), editor_(new ::Editor), fonts_(new TFontBox), sizes_(new QComboBox) {
+  sizes_->setObjectName("ComboBoxFontSize");
+  for (const int points : FontPoints) sizes_->addItem(QString::number(points));
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->addWidget(editor_);
+  setFocusProxy(editor_);
+  ReadOptions();
+
+  editor_->ObjectFile = [&workspace](const std::string &address) {
+    return workspace.Campaign.Content.CacheFile(address);
+  };
+  connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
+  connect(editor_, &Editor::ModifiedChanged, this, [&workspace] { workspace.Campaign.SetDirty(true); });
+  connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
+  connect(editor_, &Editor::PasteWanted, this, &TDesignView::Paste);
+  connect(editor_, &Editor::Dropped, this,
+          [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
+  connect(fonts_, &QComboBox::activated, this, [this] {
+    editor_->SetFontName(fonts_->currentText().toStdString());
+    editor_->setFocus();
+  });
+  connect(sizes_, &QComboBox::activated, this, [this](int entry) {
+    editor_->SetFontHTMLSize(entry + 1);
+    editor_->setFocus();
+  });
+  ConnectCommands(commands);
+  ConnectTables(commands);
+}
+
+TIncludedPictures TDesignView::Pictures() const { return TIncludedPictures(workspace_.Campaign.Folder); }
+
+void TDesignView::ReadOptions() {
+  const TOptions &options = workspace_.Options;
+  editor_->SourceOptions = {options.HtmlSourceOptions,
+                            options.HtmlSourceOptions_LowNames,
+                            options.HtmlSourceOptions_LowAttribute,
+                            options.HtmlSourceOptions_QuoteAtributes,
+                            options.HtmlSourceOptions_LowStyle,
+                            options.HtmlSourceOptions_Indent,
+                            options.HtmlSourceOptions_AddNbsp};
+}
+
+// Commands
+
+void TDesignView::ConnectCommands(TEditorCommands &commands) {
+  const auto isShown = [this] { return isVisible() && !editor_->Busy(); };
+  const auto connect = [&](const char *name, void (::Editor::*run)(), bool TEditorState::*isOn = nullptr) {
+    commands.Connect(
+        name, [this, run] { (editor_->*run)(); }, isShown,
+        isOn ? std::function<bool()>([this, isOn] { return editor_->State().*isOn; }) : nullptr);
+  };
+  connect("TBXBold", &Editor::ToggleBold, &TEditorState::Bold);
+  connect("TBXItalic", &Editor::ToggleItalic, &TEditorState::Italic);
+  connect("TBXUnderline", &Editor::ToggleUnderline, &TEditorState::Underline);
+  connect("TBXListNum", &Editor::ToggleNumbering, &TEditorState::Numbering);
+  connect("TBXListPuces", &Editor::ToggleBullets, &TEditorState::Bullets);
+  connect("TBXIncIndent", &Editor::IncreaseIndentation);
+  connect("TBXDecIndent", &Editor::DecreaseIndentation);
+  connect("TBXLine", &Editor::InsertHorizontalLine);
+  connect("Sautdeligne1", &Editor::InsertLineBreak);
+  connect("Paragraphe1", &Editor::InsertParagraph);
+  connect("Division1", &Editor::InsertDivision);
+  connect("Espacenonscable1", &Editor::InsertNoBreakSpace);
+  for (const auto &[name, justify] :
+       {std::pair("TBXalLeft", 1), {"TBXAlCenter", 2}, {"TBXAlRight", 3}, {"TBXalJustify", 4}})
+    commands.Connect(
+        name, [this, justify = justify] { editor_->SetJustify(justify); }, isShown,
+        [this, justify = justify] { return editor_->State().Justify == justify; });
+  commands.Connect(
+      "TBXFontColor", [this] { ChooseColor(&Editor::SetForeColor); }, isShown);
+  commands.Connect(
+      "TBXBkColor", [this] { ChooseColor(&Editor::SetBackColor); }, isShown);
+  commands.Connect(
+      "TBXPrint", [this] { PrintWithHeaderAndFooter(*editor_); }, isShown);
+  commands.Connect(
+      "TBXPrintPreview", [this] { PrintPreviewDialog(*editor_); }, isShown);
+}
+
+void TDesignView::ConnectTables(TEditorCommands &commands) {
+  const auto connect = [&](const char *name, void (::Editor::*run)(), int cells = 1) {
+    commands.Connect(
+        name, [this, run] { (editor_->*run)(); },
+        [this, cells] { return isVisible() && editor_->State().Cell() && editor_->State().SelectedCells >= cells; });
+  };
+  connect("Colonne1", &Editor::TableInsertColumn);
+  connect("Ligne1", &Editor::TableInsertRow);
+  connect("Cellule1", &Editor::TableInsertCell);
+  connect("Colonne2", &Editor::TableDeleteColumn);
+  connect("Ligne2", &Editor::TableDeleteRow);
+  connect("Cellules1", &Editor::TableDeleteCell);
+  connect("Fusionnerlescellules1", &Editor::TableMergeCells, 2);
+  connect("Fractionnerlescellules1", &Editor::TableSplitCell);
+  commands.Connect(
+      "TBXTableBorders", [this] { editor_->SetShowBorders(!editor_->ShowBorders()); }, [this] { return isVisible(); },
+      [this] { return editor_->ShowBorders(); });
+}
+
+void TDesignView::ChooseColor(void (::Editor::*set)(const std::string &)) {
+  QColor color = Qt::black;
+  if (ColorDialogExecute(this, color)) (editor_->*set)(color.name().toStdString());
+  editor_->setFocus();
+}
+
+void TDesignView::EditorDisplayChanged() {
+  const TEditorState &state = editor_->State();
+  fonts_->ShowFont(state.FontName);
+  sizes_->setCurrentIndex(FontSizeEntry(state.FontHTMLSize, state.FontSizePx));
+}
+
+void TDesignView::DoEditAction(EditItem item) {
+  switch (item) {
+  case EditItem::Undo: return editor_->Undo();
+  case EditItem::Cut: return editor_->CutToClipboard();
+  case EditItem::Copy: return editor_->CopyToClipboard();
+  case EditItem::Paste: return Paste();
+  case EditItem::Delete: return editor_->ClearSelection();
+  case EditItem::SelectAll: return editor_->SelectAll();
+  }
+}
+
+bool TDesignView::CanDo(EditItem item) const {
+  const TEditorState &state = editor_->State();
+  switch (item) {
+  case EditItem::Undo: return state.CanUndo;
+  case EditItem::Cut:
+  case EditItem::Copy:
+  case EditItem::Delete: return state.HasSelection;
+  case EditItem::Paste: {
+    const QMimeData *data = QApplication::clipboard()->mimeData();
+    return data && (data->hasText() || data->hasHtml() || data->hasImage() || data->hasUrls());
+  }
+  case EditItem::SelectAll: return !editor_->Busy();
+  }
+  return false;
+}
+
+void TDesignView::Paste() {
+  const QClipboard &clipboard = *QApplication::clipboard();
+  if (const QMimeData *data = clipboard.mimeData()) PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
+}
+
+void TDesignView::PasteTextOnly() {
+  if (const QMimeData *data = QApplication::clipboard()->mimeData())
+    editor_->InsertHTML(PastedText(data->text().toStdString()));
+}
+
+void TDesignView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
+  editor_->Find(text, fromStart, backward, std::move(then));
+}
+
+// The campaign's content
+
+void TDesignView::ShowContent() {
+  const std::string &source = workspace_.Campaign.Content.GetSource();
+  const std::vector<std::string> folders{workspace_.Campaign.Folder + "Html/"};
+  if (source == shown_ && editor_->Folders == folders) return;
+  shown_ = source;
+  editor_->Folders = folders;
+  editor_->SetSource(source);
+}
+
+void TDesignView::Commit() {
+  if (editor_->Modified()) Take(editor_->GetSource());
+}
+
+void TDesignView::Take(const std::string &html) {
+  if (html == shown_) return;
+  const QScopedValueRollback taking(isTaking_, true);
+  workspace_.Campaign.Content.SetSource(html);
+  shown_ = workspace_.Campaign.Content.GetSource();
+}

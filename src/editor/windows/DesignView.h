@@ -1,0 +1,52 @@
+// The tab "Design": the message as it looks, with its tool bars.
+#pragma once
+#include "editor/IncludedPictures.h"
+#include "editor/windows/EditView.h"
+#include "editor/windows/Editor.h"
+#include <QWidget>
+
+class QComboBox;
+class TEditorCommands;
+class TFontBox;
+class TWorkspace;
+
+class TDesignView : public QWidget, public TEditView {
+  Q_OBJECT
+public:
+  TDesignView(TWorkspace &workspace, TEditorCommands &commands);
+  ::Editor &Editor() const { return *editor_; }
+  /// Of the open campaign.
+  TIncludedPictures Pictures() const;
+
+  void DoEditAction(EditItem item) override;
+  bool CanDo(EditItem item) const override;
+  void Redo() override { editor_->Redo(); }
+  bool CanRedo() const override { return editor_->State().CanRedo; }
+  void PasteTextOnly() override;
+  void InsertField(const std::string &field) override { editor_->SetSelText(field); }
+  bool CanFind() const override { return !editor_->Busy(); }
+  void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
+  void FocusView() override { editor_->setFocus(); }
+  void ShowContent() override;
+  void Commit() override;
+  /// The options of the HTML source may have changed.
+  void ReadOptions();
+
+  /// The boxes for the second tool bar.
+  TFontBox *FontBox() const { return fonts_; }
+  QComboBox *SizeBox() const { return sizes_; }
+
+private:
+  void ConnectCommands(TEditorCommands &commands);
+  void ConnectTables(TEditorCommands &commands);
+  void ChooseColor(void (::Editor::*set)(const std::string &));
+  void EditorDisplayChanged();
+  void Paste();
+  void Take(const std::string &html);
+
+  TWorkspace &workspace_;
+  ::Editor *editor_;
+  TFontBox *fonts_;
+  QComboBox *sizes_;
+  std::string shown_; // the source that the editor began with, or gave last
+};

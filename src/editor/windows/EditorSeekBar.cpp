@@ -1,0 +1,81 @@
+#include "editor/windows/EditorSeekBar.h"
+#include "editor/windows/EditView.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QApplication>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPointer>
+#include <QToolButton>
+
+TEditorSeekBar::TEditorSeekBar(TEditView &view, const char *field) : view_(view), text_(new QLineEdit) {
+  setObjectName("EditorSeekBar");
+  text_->setObjectName(field);
+  text_->setClearButtonEnabled(true);
+  text_->setMaximumWidth(420);
+  const auto row = new QHBoxLayout(this);
+  row->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Tight);
+  row->setSpacing(Space::Tight);
+  row->addWidget(text_, 1);
+  const auto button = [&](const char *name, const char *icon, const std::function<void()> &run) {
+    const auto made = new QToolButton;
+    made->setObjectName(name);
+    made->setIcon(Icon(icon));
+    made->setAutoRaise(true);
+    connect(made, &QToolButton::clicked, this, run);
+    row->addWidget(made);
+    return made;
+  };
+  previous_ = button("SeekPrev", "caret-up", [this] { Previous(); });
+  next_ = button("SeekNext", "caret-down", [this] { Next(); });
+  row->addStretch();
+  button("SeekClose", "x", [this] { Close(); });
+  connect(text_, &QLineEdit::textChanged, this, &TEditorSeekBar::Update);
+  hide();
+  Update();
+  (new TFormTexts(this, "EditorSeekBar"))->Fill();
+}
+
+void TEditorSeekBar::Toggle() {
+  if (isVisible()) return Close();
+  show();
+  text_->setFocus();
+  text_->selectAll();
+}
+
+void TEditorSeekBar::Close() {
+  hide();
+  view_.FocusView();
+}
+
+bool TEditorSeekBar::CanSearch() const { return !text_->text().trimmed().isEmpty() && view_.CanFind(); }
+
+void TEditorSeekBar::Update() {
+  QPalette palette;
+  text_->setPalette(palette);
+  next_->setEnabled(CanSearch());
+  previous_->setEnabled(CanSearch());
+}
+
+void TEditorSeekBar::Search(bool fromStart, bool backward) {
+  if (!CanSearch()) return;
+  view_.Find(text_->text().trimmed().toStdString(), fromStart, backward, [bar = QPointer(this)](bool found) {
+    if (!bar) return;
+    QPalette palette;
+    if (!found) {
+      palette.setColor(QPalette::Text, Colors().danger);
+      QApplication::beep();
+    }
+    bar->text_->setPalette(palette);
+  });
+}
+
+void TEditorSeekBar::keyPressEvent(QKeyEvent *event) {
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+    Launch();
+    view_.FocusView();
+  } else if (event->key() == Qt::Key_Escape) view_.FocusView();
+  else QFrame::keyPressEvent(event);
+}

@@ -1,0 +1,178 @@
+#include "editor/windows/HeaderView.h"
+#include "shared/Charsets.h"
+#include "ui/HintZones.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include "ui/web/WebHint.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+#include <QScopedValueRollback>
+
+namespace {
+constexpr const char *ListIds[] = {"ComboMailer", "ComboXPriority"};
+} // namespace
+
+THeaderView::THeaderView(TWorkspace &workspace)
+    : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace), language_([this] {
+        Navigate2("header.html");
+        PrepareHeaderWebView();
+      }) {
+  setObjectName("Headerwb");
+  AddMethods();
+  Navigate2("header.html");
+}
+
+/// In the order in which the page has always known them. What opens a dialog is posted.
+void THeaderView::AddMethods() {
+  const auto external = std::make_shared<TIEExternalAutoObject>();
+  const auto post = [this](const std::string &name, std::function<void()> work) {
+    PostOnce(this, name, std::move(work));
+  };
+  external->AddMethod("SelectChange", [this, post](TPageCall &call) {
+    const std::string id = call[0].Text();
+    post(id, [this, id, value = call.Field(id).Text()] { SelectChange(id, value); });
+    return "";
+  });
+  for (const char *unused : {"GetValue", "GetOptionsNb", "GetOptionsText", "GetOptionsSelected"})
+    external->AddMethod(unused, [](TPageCall &) { return ""; });
+  external->AddMethod("EditChanged", [this](TPageCall &call) {
+    const QScopedValueRollback taking(isTaking_, true);
+    fields_.EditChanged(call[0].Text(), call[1].Text());
+    return "";
+  });
+  external->AddMethod("CheckClick", [this, post](TPageCall &call) {
+    const std::string id = call[0].Text();
+    post(id, [this, id, checked = call[1].Flag()] { CheckClick(id, checked); });
+    return "";
+  });
+  external->AddMethod("WbToolTipInit", [this](TPageCall &call) {
+    WbShowHint(Loc(call[0].Text()), workspace_.Options.HintHidePause * 100);
+    return "";
+  });
+  external->AddMethod("WbToolTipClose", [](TPageCall &) {
+    WbHideHint();
+    return "";
+  });
+  external->AddMethod("SelectStart", [this](TPageCall &) { return isInText_; });
+  external->AddMethod("EditFocus", [this](TPageCall &call) {
+    isInText_ = call[1].Flag();
+    QTimer::singleShot(0, this, &THeaderView::StateChanged);
+    return "";
+  });
+  external->AddMethod("EditSelect", [this](TPageCall &) {
+    QTimer::singleShot(0, this, &THeaderView::StateChanged);
+    return "";
+  });
+  external->AddMethod("WebClick", [](TPageCall &) { return ""; });
+  external->AddMethod("Loc", [](TPageCall &call) { return Loc(call[0].Text()); });
+  SetExternal(external);
+}
+
+// Program to page
+
+void THeaderView::PrepareHeaderWebView() {
+  TPageChanges page;
+  for (const std::string &id : THeaderFields::Texts()) page.Value(id, fields_.Text(id));
+  for (const std::string &id : THeaderFields::Boxes()) page.Checked(id, fields_.IsChecked(id));
+  ShowLists(page);
+  ShowEnabled(page);
+  Change(page);
+}
+
+void THeaderView::ShowLists(TPageChanges &page) const {
+  const auto options = [](const THeaderFields::TEntries &entries) {
+    std::vector<TPageChanges::TOption> options;
+    for (const auto &[value, text] : entries) options.push_back({value, text});
+    return options;
+  };
+  page.Options("ComboMailer", options(fields_.Mailers())).Value("ComboMailer", fields_.Mailer());
+  page.Options("ComboEncoding", options(fields_.Charsets()));
+  std::string charset = workspace_.Campaign.Content.GetProjectCharset();
+  for (const auto &[name, text] : fields_.Charsets())
+    if (LowerText(name) == LowerText(charset)) charset = name;
+  page.Value("ComboEncoding", charset).Value("ComboXPriority", fields_.Priority());
+}
+
+void THeaderView::ShowEnabled(TPageChanges &page) const {
+  const auto show = [&](const std::string &id, const std::string &kind) {
+    const bool enabled = fields_.IsEnabled(id);
+    page.Enabled(id, enabled);
+    if (!kind.empty()) page.Set(id, "className", kind + (enabled ? "" : "G"));
+  };
+  for (const std::string &id : THeaderFields::Texts()) show(id, "InputAll");
+  for (const char *id : ListIds) show(id, "SelectAll");
+  show("CheckUseXmailer", "");
+}
+
+// Page to program
+
+void THeaderView::SelectChange(const std::string &id, const std::string &value) {
+  if (id == "ComboXPriority") fields_.SelectPriority(value);
+  if (id == "ComboMailer") value == "-1" ? NewMailer() : fields_.SelectMailer(value);
+  if (id == "ComboEncoding") {
+    if (value == "-1") NewCharset();
+    else fields_.SelectCharset(value);
+  }
+  PrepareHeaderWebView();
+}
+
+void THeaderView::NewMailer() {
+  std::string line;
+  if (ModalEdit(Loc("qsEnterSignatureMailer"), line, Loc("qsEnterSignatureMailerCaption")) == 1)
+    fields_.AddMailer(line);
+}
+
+void THeaderView::NewCharset() {
+  std::string name;
+  while (ModalEdit(Loc("qsNewCharset"), name, Loc("qsNewCharsetCaption")) == 1) {
+    if (fields_.AddCharset(name)) return void(fields_.SelectCharset(name));
+    ErrorMessage(LocFormat("qsUnknownCharset", name));
+  }
+}
+
+void THeaderView::CheckClick(const std::string &id, bool checked) {
+  if (id == "CloseHintZone") return THintZones::Instance().ShowAllHintZones(false);
+  if (id == "BtnDeleteSignature") {
+    if (!fields_.DeleteMailer(fields_.Mailer())) return QApplication::beep();
+  } else if (id == "BtnDeleteCodage") {
+    if (!fields_.DeleteCharset(workspace_.Campaign.Content.GetProjectCharset())) return QApplication::beep();
+  } else if (id == "CheckUseTo") {
+    CheckUseTo(checked);
+  } else {
+    fields_.Check(id, checked);
+  }
+  PrepareHeaderWebView();
+}
+
+/// With another address in "To" people don't see their own.
+void THeaderView::CheckUseTo(bool checked) {
+  const std::string buttons = "OkBut=qsHeaderUseTOEmailEdit\r\nCancelBut=qsHeaderUseTOEmailDefault";
+  fields_.Check("CheckUseTo",
+                checked && HtmlModalMessage(Loc("qsHeaderUseTOEmailTopo"), Loc("qsDialogCaptionAttention"),
+                                            Buttons::OkCancel, {}, buttons) == Modal::Ok);
+}
+
+void THeaderView::TBXClearHeaderClick() {
+  fields_.Clear();
+  PrepareHeaderWebView();
+}
+
+// Editing
+
+void THeaderView::DoEditAction(EditItem item) {
+  switch (item) {
+  case EditItem::Undo: return triggerPageAction(QWebEnginePage::Undo);
+  case EditItem::Cut: return triggerPageAction(QWebEnginePage::Cut);
+  case EditItem::Copy: return triggerPageAction(QWebEnginePage::Copy);
+  case EditItem::Paste: return triggerPageAction(QWebEnginePage::PasteAndMatchStyle);
+  case EditItem::Delete: return RunScript("document.execCommand('delete')");
+  case EditItem::SelectAll: return triggerPageAction(QWebEnginePage::SelectAll);
+  }
+}
+
+bool THeaderView::CanDo(EditItem item) const {
+  const bool needsSelection = item == EditItem::Cut || item == EditItem::Copy || item == EditItem::Delete;
+  return isInText_ && (!needsSelection || page()->hasSelection());
+}
+
+void THeaderView::InsertField(const std::string &field) { CallEvent("InsertText", {field}); }

@@ -1,0 +1,46 @@
+// The tab "Header": who the message is from, its subject and its other header fields, as a page of the program.
+#pragma once
+#include "editor/HeaderFields.h"
+#include "editor/windows/EditView.h"
+#include "shared/Loc.h"
+#include "ui/web/IE4WebBrowser.h"
+
+class TWorkspace;
+
+class THeaderView : public TIE4WebBrowser, public TEditView {
+  Q_OBJECT
+public:
+  explicit THeaderView(TWorkspace &workspace);
+
+  void DoEditAction(EditItem item) override;
+  bool CanDo(EditItem item) const override;
+  void Redo() override { triggerPageAction(QWebEnginePage::Redo); }
+  bool CanRedo() const override { return isInText_; }
+  void InsertField(const std::string &field) override;
+  bool CanFind() const override { return false; }
+  void Find(const std::string &, bool, bool, std::function<void(bool)> then) override { then(false); }
+  void FocusView() override { setFocus(); }
+  void ShowContent() override { PrepareHeaderWebView(); }
+  void TBXClearHeaderClick();
+  /// The keyboard is in a text field.
+  bool IsInText() const { return isInText_; }
+
+signals:
+  void StateChanged();
+
+private:
+  void AddMethods();
+  void PrepareHeaderWebView();
+  void ShowEnabled(TPageChanges &page) const;
+  void ShowLists(TPageChanges &page) const;
+  void SelectChange(const std::string &id, const std::string &value);
+  void CheckClick(const std::string &id, bool checked);
+  void CheckUseTo(bool checked);
+  void NewMailer();
+  void NewCharset();
+
+  TWorkspace &workspace_;
+  THeaderFields fields_;
+  TLanguageObserver language_;
+  bool isInText_ = false;
+};

@@ -1,0 +1,319 @@
+#include "editor/windows/MessagePage.h"
+#include "editor/MissingObjects.h"
+#include "editor/TextVersion.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/EditorSeekBar.h"
+#include "editor/windows/EditorToolBar.h"
+#include "editor/windows/FontBox.h"
+#include "editor/windows/HeaderView.h"
+#include "editor/windows/SourceView.h"
+#include "editor/windows/TextView.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QVBoxLayout>
+
+TMessagePage::TMessagePage(TWorkspace &workspace)
+    : TMainPage("MessagePage", workspace), commands_(new TEditorCommands(*this)), header_(new THeaderView(workspace)),
+      design_(new TDesignView(workspace, *commands_)), source_(new TSourceView(workspace)),
+      text_(new TTextView(workspace)), missing_(new TMissingObjects(workspace, workspace.Internet)) {
+  missing_->setParent(this);
+  MakeMenus();
+  MakeTabs();
+  ConnectCommands();
+  ConnectSeek();
+  TradControls();
+
+  const auto update = [this] {
+    if (isVisible()) commands_->Update();
+  };
+  connect(header_, &THeaderView::StateChanged, this, update);
+  connect(&design_->Editor(), &Editor::DisplayChanged, this, update);
+  connect(source_, &TSourceView::StateChanged, this, update);
+  connect(text_, &TTextView::StateChanged, this, update);
+  connect(QApplication::clipboard(), &QClipboard::dataChanged, this, update);
+  connect(&design_->Editor(), &Editor::LinkHovered, this, &TMainPage::StatusChanged);
+  connect(&design_->Editor(), &Editor::ContextMenuWanted, this, [this](const QPoint &at) { popup_->popup(at); });
+  connect(missing_, &TMissingObjects::Fetched, &design_->Editor(), &Editor::ShowFetched);
+  connect(&workspace.Campaign, &TCampaign::FlushEdits, this, &TMessagePage::Commit);
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, &TMessagePage::ContentChanged);
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
+    for (const auto &[name, tab] : tabs_)
+      if (isVisible() ? tab.view == View() : tab.view == design_) tab.view->ShowContent();
+  });
+}
+
+// Building the page
+
+void TMessagePage::MakeMenus() {
+  TEditorCommands &commands = *commands_;
+  fields_ = commands.Menu("TBXChamp", "brackets-curly", {});
+  references_ = commands.Menu("TBXReference", "git-branch", {});
+  connect(&commands, &TEditorCommands::AboutToUpdate, this, &TMessagePage::FillFieldMenus);
+
+  message_ = commands.Menu("TBXMessage", "",
+                           {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
+                            "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "-", "SpellOnDemand", "SpellCountWord"});
+  const auto insert =
+      commands.Menu("Insrer1", "plus", {"Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
+  const auto table = commands.Menu("Tableau1", "table",
+                                   {"TBXTableau", "-", "Ligne1", "Colonne1", "Cellule1", "-", "Ligne2", "Colonne2",
+                                    "Cellules1", "-", "Fusionnerlescellules1", "Fractionnerlescellules1", "-",
+                                    "Propritsdutableau1", "Propritsdelacellule1", "TBXTableBorders"});
+  const auto addOthers = [&](QMenu *menu) {
+    for (const char *name :
+         {"TBXLink", "Propritsdulien1", "TBXImage", "Remplacerlimage1", "Propritdelimage1", "TBXLine"})
+      menu->addAction(commands.Action(name));
+    menu->addMenu(insert);
+    menu->addMenu(table);
+    menu->addSeparator();
+    menu->addAction(commands.Action("TBXBgSound"));
+    menu->addAction(commands.Action("TBXBkgnd"));
+  };
+  html_ = commands.Menu("TBXEditionHTML", "", {});
+  addOthers(html_);
+
+  const std::vector<std::string> edit{"TBX_Undo",          "-",          "TBX_Cut",       "TBX_Copy", "TBX_Paste",
+                                      "TBX_PasteTextOnly", "TBX_Delete", "TBX_SelectAll", "-"};
+  popup_ = commands.Menu("TBXNewHtmlPopup", "", edit);
+  popup_->addMenu(fields_);
+  popup_->addMenu(references_);
+  popup_->addSeparator();
+  addOthers(popup_);
+  textPopup_ = commands.Menu("TBXEditPopup", "",
+                             {"TBxEditAnnuler", "-", "TBxEditCouper", "TBxEditCopier", "TBxEditColler",
+                              "TBxEditSupprimer", "TBxEditSelectAll", "-"});
+  textPopup_->addMenu(fields_);
+  textPopup_->addMenu(references_);
+}
+
+void TMessagePage::AddView(const char *tab, QWidget *content, TEditView &view,
+                           const std::vector<TEditorToolBar *> &bars, const char *seekField) {
+  const auto frame = new QWidget;
+  const auto column = new QVBoxLayout(frame);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  for (TEditorToolBar *bar : bars) column->addWidget(bar);
+  tabs_[tab].view = &view;
+  if (seekField) column->addWidget(tabs_[tab].seek = new TEditorSeekBar(view, seekField));
+  column->addWidget(content, 1);
+  frame->setFocusProxy(content);
+  AddTab(frame, tab);
+}
+
+void TMessagePage::MakeTabs() {
+  const auto bar = [this](const char *name) { return new TEditorToolBar(*commands_, name); };
+  const auto addFields = [this](TEditorToolBar *to, const char *fields, const char *references) {
+    to->AddMenu(fields, fields_);
+    if (references) to->AddMenu(references, references_);
+  };
+
+  const auto headerBar = bar("TBXToolbarHeader");
+  headerBar->Add({"TBXUndoHeader", "-", "TBXCutHeader", "TBXCopyHeader", "TBXPasteHeader", "-"});
+  addFields(headerBar, "TBXChamp2", nullptr);
+  headerBar->AddStretch();
+  headerBar->Add({"TBXClearHeader"});
+  AddView("tsHeader", header_, *header_, {headerBar});
+
+  const auto first = bar("TBXToolbarMsgHtml"), second = bar("TBXToolbarFormat");
+  first->Add({"TBXUndo", "TBXRedo", "-", "TBXCut", "TBXCopy", "TBXPaste", "-", "TBXLink", "TBXImage", "TBXTableau",
+              "TBXLine", "-"});
+  addFields(first, "TBXChampHtml", "TBXReferenceHtml");
+  first->AddStretch();
+  first->Add({"TBXPrint", "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "-", "aShowSeek"});
+  second->AddWidget(design_->FontBox());
+  second->AddWidget(design_->SizeBox());
+  second->Add({"-", "TBXBold", "TBXItalic", "TBXUnderline", "TBXFontColor", "TBXBkColor", "-", "TBXalLeft",
+               "TBXAlCenter", "TBXAlRight", "TBXalJustify", "-", "TBXListPuces", "TBXListNum", "TBXDecIndent",
+               "TBXIncIndent"});
+  second->AddStretch();
+  AddView("tsWysiwyg", design_, *design_, {first, second}, "NewEditSeekTextWysiwyg");
+
+  const auto sourceBar = bar("TBXToolbarMsgSource");
+  sourceBar->Add({"TBXUndoSrc", "TBXRedoSrc", "-", "TBXCutSrc", "TBXCopySrc", "TBXPasteSrc", "-"});
+  addFields(sourceBar, "TBXChampSource", "TBXReferenceSource");
+  sourceBar->AddStretch();
+  sourceBar->Add({"TBXOEPreviewSrc", "TBXIEPreviewSrc", "-", "aShowSeek"});
+  AddView("tsSource", source_, *source_, {sourceBar}, "NewEditSeekTextSource");
+
+  const auto textBar = bar("TBXToolbarMsgText");
+  textBar->Add({"TBXUndo1", "TBXRedo1", "-", "TBXCut1", "TBXCopy1", "TBXPaste1", "-"});
+  addFields(textBar, "TBXChampText", "TBXReferenceText");
+  textBar->Add({"-", "TBXConvertToText"});
+  textBar->AddStretch();
+  textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
+  AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
+
+  for (QWidget *view : std::initializer_list<QWidget *>{source_->focusProxy(), text_}) {
+    view->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(view, &QWidget::customContextMenuRequested, this, [this] { textPopup_->popup(QCursor::pos()); });
+  }
+}
+
+void TMessagePage::FillFieldMenus() {
+  const auto insert = [this](const std::string &field) {
+    if (TEditView *view = View()) view->InsertField(field);
+  };
+  UpdateFieldMenu(*fields_, Workspace().Recipients, insert);
+  fields_->setEnabled(!fields_->isEmpty() && View() && View()->CanDo(EditItem::SelectAll));
+  UpdateReferenceMenu(*references_, Workspace().Campaign.References, insert);
+}
+
+// Commands
+
+void TMessagePage::ConnectEdit(const char *name, EditItem item) {
+  commands_->Connect(
+      name, [this, item] { View()->DoEditAction(item); }, [this, item] { return View() && View()->CanDo(item); });
+}
+
+void TMessagePage::ConnectCommands() {
+  ConnectEdit("TBXUndo", EditItem::Undo);
+  ConnectEdit("TBXCut", EditItem::Cut);
+  ConnectEdit("TBXCopy", EditItem::Copy);
+  ConnectEdit("TBXPaste", EditItem::Paste);
+  ConnectEdit("TBX_Delete", EditItem::Delete);
+  ConnectEdit("TBX_SelectAll", EditItem::SelectAll);
+  commands_->Connect(
+      "TBXRedo", [this] { View()->Redo(); }, [this] { return View() && View()->CanRedo(); });
+  commands_->Connect(
+      "TBX_PasteTextOnly", [this] { View()->PasteTextOnly(); },
+      [this] { return View() == design_ && design_->CanDo(EditItem::Paste); });
+  commands_->Connect(
+      "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
+  commands_->Connect(
+      "TBXConvertToText", [this] { ConvertToText(); },
+      [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
+  commands_->Connect(
+      "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
+}
+
+void TMessagePage::ConnectSeek() {
+  const auto canSeek = [this] { return Seek() != nullptr; };
+  const auto canSearch = [this] { return Seek() && Seek()->CanSearch(); };
+  const auto isOpen = [canSearch, this] { return canSearch() && Seek()->isVisible(); };
+  commands_->Connect(
+      "aShowSeek", [this] { Seek()->Toggle(); }, canSeek);
+  commands_->Connect(
+      "aCloseSeek", [this] { Seek()->Close(); }, canSeek);
+  commands_->Connect(
+      "aLaunchSeek", [this] { Seek()->Launch(); }, canSearch);
+  commands_->Connect(
+      "aSeekNext", [this] { Seek()->Next(); }, isOpen);
+  commands_->Connect(
+      "aSeekPrev", [this] { Seek()->Previous(); }, isOpen);
+  for (const auto &[name, keys] : {std::pair("aShowSeek", QKeySequence(Qt::CTRL | Qt::Key_F)),
+                                   {"aSeekNext", QKeySequence(Qt::Key_F3)},
+                                   {"aSeekPrev", QKeySequence(Qt::SHIFT | Qt::Key_F3)}}) {
+    commands_->Action(name)->setShortcut(keys);
+    commands_->Action(name)->setShortcutContext(Qt::WidgetShortcut);
+  }
+  qApp->installEventFilter(this);
+}
+
+/// The list of recipients has the same keys, and its menu is there on every page: so these are taken before the window
+/// looks for a command with them.
+bool TMessagePage::eventFilter(QObject *object, QEvent *event) {
+  const bool isAsked = event->type() == QEvent::ShortcutOverride, isPressed = event->type() == QEvent::KeyPress;
+  const auto widget = isAsked || isPressed ? qobject_cast<QWidget *>(object) : nullptr;
+  if (!widget || !isVisible() || !isAncestorOf(widget)) return TMainPage::eventFilter(object, event);
+  const QKeyCombination keys = static_cast<QKeyEvent *>(event)->keyCombination();
+  for (const char *name : {"aShowSeek", "aSeekNext", "aSeekPrev"}) {
+    QAction *action = commands_->Action(name);
+    if (action->shortcut() != QKeySequence(keys)) continue;
+    event->accept();
+    if (isPressed && (Seek() || name == std::string("aShowSeek"))) {
+      commands_->Update();
+      action->trigger();
+    }
+    return true;
+  }
+  return TMainPage::eventFilter(object, event);
+}
+
+std::vector<QAction *> TMessagePage::EditActions() {
+  const auto action = [this](const char *name) { return commands_->Action(name); };
+  return {action("EditMenuUndoItem"),
+          action("TBXRedo"),
+          nullptr,
+          action("EditMenuCutItem"),
+          action("EditMenuCopyItem"),
+          action("EditMenuPasteItem"),
+          action("TBX_PasteTextOnly1"),
+          fields_->menuAction(),
+          references_->menuAction(),
+          nullptr,
+          action("EditMenuDeleteItem"),
+          action("EditMenuSelectAllItem"),
+          nullptr,
+          action("aShowSeek")};
+}
+
+TEditView *TMessagePage::View() const {
+  const auto found = isVisible() ? tabs_.find(ActiveTab()) : tabs_.end();
+  return found == tabs_.end() ? nullptr : found->second.view;
+}
+
+TEditorSeekBar *TMessagePage::Seek() const {
+  const auto found = isVisible() ? tabs_.find(ActiveTab()) : tabs_.end();
+  return found == tabs_.end() ? nullptr : found->second.seek;
+}
+
+bool TMessagePage::IsHtmlShown() const { return View() && (View() == design_ || View() == source_); }
+
+void TMessagePage::ConvertToText() {
+  TWorkspace &workspace = Workspace();
+  Commit();
+  if (!TrimView(workspace.Campaign.Content.GetText()).empty() && !workspace.Ask.Confirm(Loc("qsOverwriteText"))) return;
+  workspace.Campaign.Content.SetText(
+      EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
+  ShowTab("tsText");
+}
+
+void TMessagePage::Clear() {
+  TWorkspace &workspace = Workspace();
+  const bool isText = View() == text_;
+  const TQuestion question{.text = Loc(isText ? "qsClearText" : "qsClearHtml"),
+                           .caption = Loc("qsClearMsgCaption"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .destroys = true};
+  if (workspace.Ask.Ask(question).button != Modal::Yes) return;
+  Commit();
+  if (isText) workspace.Campaign.Content.SetText("");
+  else workspace.Campaign.Content.ClearHtml();
+}
+
+// The campaign's content
+
+void TMessagePage::Commit() {
+  for (const auto &[name, tab] : tabs_) tab.view->Commit();
+}
+
+void TMessagePage::ContentChanged(unsigned changes) {
+  if (changes & TMessageContent::CharsetChanged) text_->Commit();
+  if (View() && !View()->IsTaking()) View()->ShowContent();
+}
+
+void TMessagePage::Entered() {
+  design_->ReadOptions();
+  source_->ReadOptions();
+  if (View()) {
+    View()->ShowContent();
+    View()->FocusView();
+  }
+  commands_->Update();
+}
+
+bool TMessagePage::MayLeave() {
+  Commit();
+  return true;
+}

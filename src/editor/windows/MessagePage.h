@@ -1,0 +1,69 @@
+// The page of the message: its header fields, the message as it looks, its HTML source and its text version. The campaign's
+// content is the master; each view takes it when it comes into sight and gives back what was edited there.
+//
+// Who builds the work behind a command connects it:
+//   page.Commands().Connect("TBXImage", ...);
+#pragma once
+#include "recipients/windows/FieldMenus.h"
+#include "workspace/windows/MainPage.h"
+#include <map>
+
+class TDesignView;
+class TEditView;
+class TEditorCommands;
+class TEditorSeekBar;
+class TEditorToolBar;
+class THeaderView;
+class TMissingObjects;
+class TSourceView;
+class TTextView;
+
+class TMessagePage : public TMainPage {
+  Q_OBJECT
+public:
+  explicit TMessagePage(TWorkspace &workspace);
+
+  TEditorCommands &Commands() const { return *commands_; }
+  TDesignView &Design() const { return *design_; }
+  /// The view that commands go to; none on a tab that edits nothing.
+  TEditView *View() const;
+  /// The message as it looks, or its source.
+  bool IsHtmlShown() const;
+  /// What was edited in any view is in the campaign afterwards.
+  void Commit();
+
+  std::vector<QMenu *> Menus() override { return {message_, html_}; }
+  std::vector<QAction *> EditActions() override;
+  void Entered() override;
+  bool MayLeave() override;
+
+protected:
+  bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+  struct TTab {
+    TEditView *view = nullptr;
+    TEditorSeekBar *seek = nullptr;
+  };
+  void AddView(const char *tab, QWidget *content, TEditView &view, const std::vector<TEditorToolBar *> &bars,
+               const char *seekField = nullptr);
+  void MakeMenus();
+  void MakeTabs();
+  void FillFieldMenus();
+  void ConnectCommands();
+  void ConnectSeek();
+  void ConnectEdit(const char *name, EditItem item);
+  void ContentChanged(unsigned changes);
+  void ConvertToText();
+  void Clear();
+  TEditorSeekBar *Seek() const;
+
+  TEditorCommands *commands_;
+  THeaderView *header_;
+  TDesignView *design_;
+  TSourceView *source_;
+  TTextView *text_;
+  TMissingObjects *missing_;
+  std::map<std::string, TTab> tabs_;
+  QMenu *message_, *html_, *fields_, *references_, *popup_, *textPopup_;
+};

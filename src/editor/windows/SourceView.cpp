@@ -1,0 +1,156 @@
+#include "editor/windows/SourceView.h"
+#include "editor/IncludedPictures.h"
+#include "shared/Strings.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QEvent>
+#include <QFontDatabase>
+#include <QMimeData>
+#include <QScopedValueRollback>
+#include <QVBoxLayout>
+#include <Qsci/qscilexerhtml.h>
+#include <Qsci/qsciscintilla.h>
+
+TSourceView::TSourceView(TWorkspace &workspace) : workspace_(workspace), memo_(new QsciScintilla) {
+  memo_->setObjectName("HtmlMemo");
+  memo_->setUtf8(true);
+  memo_->setLexer(new QsciLexerHTML(memo_));
+  memo_->setMarginType(0, QsciScintilla::NumberMargin);
+  memo_->setMarginWidth(1, 0);
+  memo_->setAutoIndent(true);
+  memo_->setIndentationsUseTabs(false);
+  memo_->setTabWidth(2);
+  memo_->setFrameShape(QFrame::NoFrame);
+  memo_->setScrollWidthTracking(true);
+  memo_->setScrollWidth(100);
+  memo_->setContextMenuPolicy(Qt::NoContextMenu); // the page has one
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->addWidget(memo_);
+  setFocusProxy(memo_);
+  pause_.setSingleShot(true);
+  pause_.setInterval(PauseBeforeCommit);
+  connect(&pause_, &QTimer::timeout, this, &TSourceView::Commit);
+  connect(memo_, &QsciScintilla::textChanged, this, &TSourceView::TextChanged);
+  connect(memo_, &QsciScintilla::selectionChanged, this, &TSourceView::StateChanged);
+  ReadOptions();
+  Paint();
+}
+
+void TSourceView::ReadOptions() {
+  memo_->setWrapMode(workspace_.Options.HtmlSourceWordWrap ? QsciScintilla::WrapWord : QsciScintilla::WrapNone);
+}
+
+/// The lexer brings colours of its own, for white paper.
+void TSourceView::Paint() {
+  const TColors &colors = Colors();
+  QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+  font.setPointSizeF(Face(Type::Body).pointSizeF());
+  QsciLexer *lexer = memo_->lexer();
+  lexer->setDefaultPaper(colors.surface);
+  lexer->setDefaultColor(colors.text);
+  for (int style = 0; style < 128; ++style) {
+    lexer->setFont(font, style);
+    lexer->setPaper(colors.surface, style);
+    lexer->setColor(colors.text, style);
+  }
+  for (const int style : {QsciLexerHTML::Tag, QsciLexerHTML::UnknownTag, QsciLexerHTML::XMLTagEnd})
+    lexer->setColor(colors.accent, style);
+  for (const int style : {QsciLexerHTML::Attribute, QsciLexerHTML::UnknownAttribute})
+    lexer->setColor(colors.warning, style);
+  for (const int style :
+       {QsciLexerHTML::HTMLDoubleQuotedString, QsciLexerHTML::HTMLSingleQuotedString, QsciLexerHTML::HTMLValue})
+    lexer->setColor(colors.success, style);
+  lexer->setColor(colors.danger, QsciLexerHTML::Entity);
+  for (const int style : {QsciLexerHTML::HTMLComment, QsciLexerHTML::SGMLDefault, QsciLexerHTML::SGMLCommand})
+    lexer->setColor(colors.mutedText, style);
+  memo_->setColor(colors.text);
+  memo_->setPaper(colors.surface);
+  memo_->setCaretForegroundColor(colors.text);
+  memo_->setSelectionBackgroundColor(colors.fill);
+  memo_->setSelectionForegroundColor(colors.onFill);
+  memo_->setMarginsBackgroundColor(colors.panel);
+  memo_->setMarginsForegroundColor(colors.mutedText);
+  memo_->setMarginsFont(font);
+}
+
+void TSourceView::changeEvent(QEvent *event) {
+  QWidget::changeEvent(event);
+  if (event->type() == QEvent::PaletteChange && memo_) Paint();
+}
+
+void TSourceView::TextChanged() {
+  memo_->setMarginWidth(0, QString::number(memo_->lines() * 10));
+  if (isShowing_) return;
+  workspace_.Campaign.SetDirty(true);
+  pause_.start();
+  emit StateChanged();
+}
+
+void TSourceView::DoEditAction(EditItem item) {
+  switch (item) {
+  case EditItem::Undo: return memo_->undo();
+  case EditItem::Cut: return memo_->cut();
+  case EditItem::Copy: return memo_->copy();
+  case EditItem::Paste: return memo_->paste();
+  case EditItem::Delete: return memo_->removeSelectedText();
+  case EditItem::SelectAll: return memo_->selectAll();
+  }
+}
+
+bool TSourceView::CanDo(EditItem item) const {
+  switch (item) {
+  case EditItem::Undo: return memo_->isUndoAvailable();
+  case EditItem::Cut:
+  case EditItem::Copy:
+  case EditItem::Delete: return memo_->hasSelectedText();
+  case EditItem::Paste:
+    return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
+  case EditItem::SelectAll: return true;
+  }
+  return false;
+}
+
+void TSourceView::Redo() { memo_->redo(); }
+bool TSourceView::CanRedo() const { return memo_->isRedoAvailable(); }
+void TSourceView::FocusView() { memo_->setFocus(); }
+void TSourceView::InsertField(const std::string &field) { memo_->replaceSelectedText(QString::fromStdString(field)); }
+
+/// After a search to the other side the same place would be found again: it begins behind, or before, what is selected.
+void TSourceView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
+  int line = 0, column = 0, endLine = 0, endColumn = 0;
+  if (!fromStart) {
+    memo_->getSelection(&line, &column, &endLine, &endColumn);
+    if (line < 0) memo_->getCursorPosition(&line, &column), endLine = line, endColumn = column;
+  }
+  then(memo_->findFirst(QString::fromStdString(text), false, false, false, false, !backward, backward ? line : endLine,
+                        backward ? column : endColumn));
+}
+
+// The campaign's content
+
+void TSourceView::ShowContent() {
+  std::string source = workspace_.Campaign.Content.GetSource();
+  if (EqualNoCase(workspace_.Campaign.Content.GetProjectCharset(), "iso-8859-1"))
+    source = Replace(source, "&euro;", "€");
+  const QString text = QString::fromStdString(source);
+  if (text == memo_->text()) return;
+  const QScopedValueRollback showing(isShowing_, true);
+  int line = 0, column = 0;
+  memo_->getCursorPosition(&line, &column);
+  memo_->setText(text);
+  memo_->setModified(false);
+  memo_->setCursorPosition(std::min(line, memo_->lines() - 1), 0);
+  pause_.stop();
+}
+
+void TSourceView::Commit() {
+  pause_.stop();
+  if (!memo_->isModified()) return;
+  memo_->setModified(false);
+  const QScopedValueRollback taking(isTaking_, true);
+  const std::string html = memo_->text().toStdString();
+  workspace_.Campaign.Content.SetSource(TIncludedPictures(workspace_.Campaign.Folder).TakeObjects(html));
+}

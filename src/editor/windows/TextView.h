@@ -1,0 +1,31 @@
+// The tab "Text": what people read whose mail program shows no HTML.
+#pragma once
+#include "editor/windows/EditView.h"
+#include <QPlainTextEdit>
+#include <QTimer>
+
+class TWorkspace;
+
+class TTextView : public QPlainTextEdit, public TEditView {
+  Q_OBJECT
+public:
+  explicit TTextView(TWorkspace &workspace);
+
+  void DoEditAction(EditItem item) override;
+  bool CanDo(EditItem item) const override;
+  void Redo() override { redo(); }
+  bool CanRedo() const override { return document()->isRedoAvailable(); }
+  void InsertField(const std::string &field) override { insertPlainText(QString::fromStdString(field)); }
+  void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
+  void FocusView() override { setFocus(); }
+  void ShowContent() override;
+  void Commit() override;
+
+signals:
+  void StateChanged();
+
+private:
+  TWorkspace &workspace_;
+  QTimer pause_;
+  bool isShowing_ = false;
+};

@@ -1,0 +1,142 @@
+// Lists and indentation. The engine's own commands put lists inside paragraphs, which no reader of HTML accepts, and break
+// the blocks around them apart; these touch only the paragraphs that are selected.
+(editor => {
+  const Step = 40; // pixels
+  const isBlock = node => node.nodeType === 1 &&
+    /^(address|article|blockquote|body|center|dd|div|dl|dt|fieldset|form|h[1-6]|header|footer|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)$/
+      .test(node.localName);
+  const isParagraph = node => /^(p|div|h[1-6]|li|pre|address|dd|dt|center)$/.test(node.localName);
+
+  function blockOf(node) {
+    while (node && !isBlock(node)) node = node.parentNode;
+    return node;
+  }
+
+  // The paragraph that holds the node. A line that stands bare in a cell or between others gets one of its own.
+  function paragraphOf(node) {
+    const block = blockOf(node);
+    if (isParagraph(block) && ![...block.children].some(isBlock)) return block;
+    if (node === block) return null;
+    while (node.parentNode !== block) node = node.parentNode;
+    const ends = n => !n || isBlock(n) || n.nodeName === 'BR';
+    const line = [node];
+    for (let n = node; !ends(n.previousSibling);) line.unshift(n = n.previousSibling);
+    for (let n = node; !ends(n) && n.nextSibling && !isBlock(n.nextSibling);) line.push(n = n.nextSibling);
+    const paragraph = document.createElement('div');
+    line[0].before(paragraph);
+    paragraph.append(...line);
+    return paragraph;
+  }
+
+  function selected() {
+    const range = document.getSelection().getRangeAt(0), found = new Set();
+    const root = range.commonAncestorContainer;
+    const nodes = [];
+    if (root.nodeType === 1 && !range.collapsed) {
+      const walk = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+      while (walk.nextNode()) {
+        const n = walk.currentNode;
+        if (range.intersectsNode(n) && (n.nodeType === 3 ? n.data.trim() : /^(img|br)$/.test(n.localName))) nodes.push(n);
+      }
+    }
+    if (!nodes.length) nodes.push(root.nodeType === 1 ? root.childNodes[range.startOffset] || root.lastChild || root : root);
+    for (const node of nodes) {
+      const paragraph = paragraphOf(node);
+      if (paragraph) found.add(paragraph.closest('li') || paragraph);
+    }
+    return [...found];
+  }
+
+  // The nodes of the selection only move: it is put back where it was.
+  const keepingSelection = run => editor.step(() => {
+    const s = document.getSelection();
+    if (!s.rangeCount) return;
+    const [a, ao, f, fo] = [s.anchorNode, s.anchorOffset, s.focusNode, s.focusOffset];
+    run(selected());
+    if (a.isConnected && f.isConnected)
+      s.setBaseAndExtent(a, Math.min(ao, a.data?.length ?? a.childNodes.length), f, Math.min(fo, f.data?.length ?? f.childNodes.length));
+  });
+
+  function rename(element, name) {
+    const other = document.createElement(name);
+    for (const {name: key, value} of element.attributes) other.setAttribute(key, value);
+    other.append(...element.childNodes);
+    element.replaceWith(other);
+    return other;
+  }
+
+  function intoList(paragraph, name) {
+    const before = paragraph.previousElementSibling;
+    const isNext = before && before.localName === name && !textBetween(before, paragraph);
+    const list = isNext ? before : document.createElement(name);
+    if (!isNext) paragraph.before(list);
+    if (/^h[1-6]$/.test(paragraph.localName)) { // stays what it is
+      const item = document.createElement('li');
+      paragraph.before(item);
+      item.append(paragraph);
+      list.append(item);
+    } else list.append(rename(paragraph, 'li'));
+  }
+
+  function textBetween(a, b) {
+    for (let n = a.nextSibling; n && n !== b; n = n.nextSibling) if (n.nodeType === 3 && n.data.trim()) return true;
+    return false;
+  }
+
+  // What follows the item in its list becomes a list of its own.
+  function splitAfter(item) {
+    const list = item.parentNode, rest = [];
+    for (let n = item.nextSibling; n; n = n.nextSibling) rest.push(n);
+    if (rest.some(n => n.nodeType === 1)) {
+      const other = list.cloneNode(false);
+      other.removeAttribute('id');
+      other.append(...rest);
+      list.after(other);
+    }
+    return list;
+  }
+
+  function outOfList(item) {
+    const list = splitAfter(item), outer = list.parentNode;
+    if (outer.localName === 'li') { // one level up
+      const rest = list.nextElementSibling;
+      outer.after(item);
+      if (rest?.localName === list.localName) item.append(rest);
+    } else if ([...item.children].some(isBlock)) {
+      list.after(...item.childNodes);
+      item.remove();
+    } else list.after(rename(item, 'div'));
+    if (!list.querySelector('li')) list.remove();
+  }
+
+  const toggle = name => () => keepingSelection(paragraphs => {
+    const items = paragraphs.filter(p => p.localName === 'li');
+    if (items.length < paragraphs.length)
+      for (const p of paragraphs) p.localName === 'li' || intoList(p, name);
+    else if (items.every(item => item.parentNode.localName === name)) items.forEach(outOfList);
+    else for (const list of new Set(items.map(item => item.parentNode))) list.localName === name || rename(list, name);
+  });
+
+  function deeper(item) {
+    const before = item.previousElementSibling;
+    if (!before) return;
+    const list = before.lastElementChild?.localName === item.parentNode.localName
+      ? before.lastElementChild : document.createElement(item.parentNode.localName);
+    before.append(list);
+    list.append(item);
+  }
+
+  function indent(paragraph, by) {
+    const quote = by < 0 && !parseFloat(paragraph.style.marginLeft) && paragraph.parentNode.closest('blockquote');
+    if (quote) return quote.replaceWith(...quote.childNodes);
+    const left = Math.max(0, (parseFloat(paragraph.style.marginLeft) || 0) + by);
+    paragraph.style.marginLeft = left ? left + 'px' : '';
+    if (!paragraph.getAttribute('style')) paragraph.removeAttribute('style');
+  }
+
+  Object.assign(editor.commands ||= {}, {
+    ToggleNumbering: toggle('ol'), ToggleBullets: toggle('ul'),
+    IncreaseIndentation: () => keepingSelection(all => all.forEach(p => p.localName === 'li' ? deeper(p) : indent(p, Step))),
+    DecreaseIndentation: () => keepingSelection(all => all.forEach(p => p.localName === 'li' ? outOfList(p) : indent(p, -Step))),
+  });
+})(globalThis.editor ||= {});

@@ -1,0 +1,43 @@
+#include "message/ObjectCache.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "engine/blocks/Md5.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+
+namespace {
+constexpr const char *folder = "Html/Cache/";
+constexpr size_t longestName = 200; // bytes; file systems take 255, and a file is written under a longer name first
+} // namespace
+
+std::string TObjectCache::NameOf(std::string_view address) {
+  const std::string name = GetFileName(address);
+  if (name.size() <= longestName) return name;
+  size_t cut = longestName - 33;
+  while ((static_cast<unsigned char>(name[cut]) & 0xC0) == 0x80) --cut; // no half character
+  return name.substr(0, cut) + "_" + StringToMD5(address);
+}
+
+std::string TObjectCache::FileOf(std::string_view address) const {
+  return FindWhateverCase(campaignFolder_ + folder + NameOf(address));
+}
+
+bool TObjectCache::Has(std::string_view address) const { return FileExists(FileOf(address)); }
+
+std::string TObjectCache::Put(std::string_view address, std::string_view content) const {
+  const std::string path = campaignFolder_ + folder + NameOf(address);
+  ForcePath(campaignFolder_ + folder);
+  WriteFile(path, content);
+  return path;
+}
+
+std::string TObjectCache::NameOfCopy(std::string_view reference) const {
+  std::string path(reference);
+  return IsUrlFromCache(path, campaignFolder_) ? FileNameOf(path) : "";
+}
+
+bool TObjectCache::IsNamed(std::string_view address, std::string_view name) {
+  const std::string own = NameOf(address);
+  return EqualNoCase(own, name) || EqualNoCase(WebString(own), WebString(name)); // editors change escapes
+}
