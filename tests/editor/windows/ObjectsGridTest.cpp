@@ -32,6 +32,7 @@ protected:
     document.Folder = document.Content.CampaignFolder = session.Disk / "campaign/";
     document.SaveNew();
     const std::string own = CopyFile2Campaign(document.Folder, "own.png", PictureOf(1000));
+    TLocalServers::AllowInTests(server.Address());
     outside = server.Address("/pictures/logo.png");
     document.Content.SetSource("<img src='" + FileUrl(own) + "'><img src='" + outside +
                                "'><img src='http://x.example/{Email}.png'>");

@@ -129,6 +129,7 @@ TEST(HttpPeers, ALoginThatTheProxyTookHoldsForAllAndIsStoredNowhere) {
   WriteFile(web.Folder() + "picture.png", "picture");
   const TProxyPeer proxy;
   const TProxyInEnvironment environment(proxy.Url());
+  TLocalServers::AllowInTests(web.Url());
   TTestSession session;
   TInternetContext internet;
   TPageObjects objects(session, internet);
