@@ -151,9 +151,15 @@ void TEditedList::Save() {
 
 // Rows
 
+/// As it is looked up: people write a domain with the "@" before it, too.
+std::string_view TEditedList::Cleaned(std::string_view entry) const {
+  entry = TrimView(entry);
+  return Kind() == ListKind::Domains && entry.starts_with('@') ? entry.substr(1) : entry;
+}
+
 TRow TEditedList::NewRow(int index, std::string_view entry) {
   const TRow row = Rows.InsertLine(index, "");
-  row.SetField(EntryColumn(), entry);
+  row.SetField(EntryColumn(), Cleaned(entry));
   if (HasSources()) row.SetField(Columns().Date, ListDate());
   touched_.push_back(row);
   return row;
@@ -198,7 +204,7 @@ TRow TEditedList::Paste(const TRow &before, std::string_view text) {
 
 void TEditedList::SetEntry(const TRow &row, std::string_view text) {
   const int column = EntryColumn();
-  const std::string old(TEntrySet::Folded(row.GetField(column))), entry(TrimView(text));
+  const std::string old(TEntrySet::Folded(row.GetField(column))), entry(Cleaned(text));
   Rows.BeginUpdate();
   if (HasSources() && !old.empty())
     for (const TRow other : Rows.Rows())
@@ -253,7 +259,7 @@ int TEditedList::Import(const std::vector<std::string> &entries) {
   int used = 0;
   Rows.BeginUpdate();
   for (const std::string &text : entries) {
-    const std::string_view entry = TrimView(text);
+    const std::string_view entry = Cleaned(text);
     if (entry.empty() || (!areDomains && !IsEmail(entry))) continue;
     ++used;
     if (!known.Add(entry)) continue;
