@@ -160,15 +160,19 @@ void TCampaignPreferences::CaclLengthsForMessage() {
   BoundarySecondLength = 5 + draw(6);
 }
 
+void TCampaignPreferences::ForgetTracking() {
+  Tracking.Id.clear();
+  Tracking.IdDate.clear();
+  Tracking.LinksListMd5.clear();
+  Tracking.HelpAsked = false;
+}
+
 void TCampaignPreferences::ForgetSending() {
   StartSendCmp.clear();
   CampaignId.clear();
   StatId.clear();
   SendCount = SessionCount = FilteredCount = 0;
-  Tracking.Id.clear();
-  Tracking.IdDate.clear();
-  Tracking.LinksListMd5.clear();
-  Tracking.HelpAsked = false;
+  ForgetTracking();
   Routing.Ids.clear();
   Routing.LastIdDate.clear();
   Routing.HelpAsked = false;

@@ -85,7 +85,9 @@ struct TCampaignPreferences {
   /// The three parameters that links get for the analytics service.
   void DefaultAnalytics();
   void CaclLengthsForMessage();
-  /// The campaign as one that was never sent and never followed.
+  /// The campaign as one that the service doesn't know yet.
+  void ForgetTracking();
+  /// The same, and never sent.
   void ForgetSending();
   bool operator==(const TCampaignPreferences &) const = default;
 };

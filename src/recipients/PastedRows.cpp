@@ -1,4 +1,5 @@
 #include "recipients/PastedRows.h"
+#include "campaign/ReachedPeople.h"
 #include "data/DataContents.h"
 #include "data/ListParser.h"
 #include "recipients/ColumnRules.h"

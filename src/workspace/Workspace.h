@@ -8,6 +8,7 @@
 #include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
+#include "sending/SendSession.h"
 #include "session/Session.h"
 #include "shared/Services.h"
 #include "workspace/CampaignDialogs.h"
@@ -39,6 +40,23 @@ public:
 
   /// "Tovarelle 3 : Spring"
   std::string CaptionTitle() const;
+
+private:
+  /// What a send needs of other rooms.
+  class TRoomsForSending : public TSendRooms {
+  public:
+    explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
+    bool SaveCampaign() override;
+    TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    void DeleteDatasOf(const std::vector<std::string> &addresses) override;
+
+  private:
+    TWorkspace &w_;
+  };
+  TRoomsForSending roomsForSending_{*this};
+
+public:
+  TSendSession Sending{*this, Tracking, Recipients, roomsForSending_};
 
 private:
   /// A failure is told, and the program goes on.
