@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "peers/RawServer.h"
 #include "shared/StoredPaths.h"
+#include "online/LocalServers.h"
 #include "support/Person.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
@@ -33,6 +34,7 @@ protected:
     document.SaveNew();
     const std::string own = CopyFile2Campaign(document.Folder, "own.png", PictureOf(1000));
     outside = server.Address("/pictures/logo.png");
+    TLocalServers::AllowInTests(outside);
     document.Content.SetSource("<img src='" + FileUrl(own) + "'><img src='" + outside +
                                "'><img src='http://x.example/{Email}.png'>");
     session.Campaign.Open(std::move(document), false);
