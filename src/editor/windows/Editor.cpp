@@ -152,7 +152,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (kind == "dblclick") {
     emit DoubleClicked(ReadElement(value));
   } else if (kind == "paste") {
-    emit PasteWanted();
+    emit PasteWanted(value.toBool());
   } else if (const auto told = told_.find(kind); told != told_.end()) {
     told->second(value);
   }

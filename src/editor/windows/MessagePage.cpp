@@ -32,6 +32,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   MakeTabs();
   ConnectCommands();
   ConnectSeek();
+  ShowKeys();
   TradControls();
 
   const auto update = [this] {
@@ -212,6 +213,19 @@ void TMessagePage::ConnectCommands() {
       [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
   commands_->Connect(
       "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
+}
+
+/// The views know these keys themselves; the menu tells them.
+void TMessagePage::ShowKeys() {
+  for (const auto &[name, keys] : {std::pair("EditMenuUndoItem", QKeySequence::Undo),
+                                   {"TBXRedo", QKeySequence::Redo},
+                                   {"EditMenuCutItem", QKeySequence::Cut},
+                                   {"EditMenuCopyItem", QKeySequence::Copy},
+                                   {"EditMenuPasteItem", QKeySequence::Paste},
+                                   {"EditMenuSelectAllItem", QKeySequence::SelectAll}}) {
+    commands_->Action(name)->setShortcut(QKeySequence(keys));
+    commands_->Action(name)->setShortcutContext(Qt::WidgetShortcut);
+  }
 }
 
 void TMessagePage::ConnectSeek() {
