@@ -7,6 +7,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/windows/BounceCausesPage.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -35,7 +36,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, FolderOptions = 5 };
+enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -90,6 +91,8 @@ void TMainForm::MakePages() {
     connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
     connect(page, &TMainPage::PageWanted, this,
             [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
+    connect(page, &TMainPage::OptionsWanted, this,
+            [this](int number) { PostOnce(this, "options", [this, number] { LaunchOptionsAffichage(number); }); });
     connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
       if (page == Page()) ShowStatus(status);
     });
@@ -252,6 +255,8 @@ void TMainForm::LaunchOptionsAffichage(int page) {
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "plugs", [this] { return new TConnectionOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
+      {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
+       [this] { return new TBounceCausesPage(workspace_); }},
   };
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
@@ -304,7 +309,7 @@ bool TMainForm::MayClose() {
                  Buttons::Ok, "", false, Picture::Information);
     return false;
   }
-  return Page()->MayLeave() && workspace_.Campaigns.DirtyWork();
+  return Page()->MayClose() && workspace_.Campaigns.DirtyWork();
 }
 
 void TMainForm::closeEvent(QCloseEvent *event) {

@@ -4,13 +4,16 @@
 #include "data/DataList.h"
 #include "shared/Ask.h"
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 /// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
-/// flag. Throws EAbort when the person stops it.
+/// flag, and names that stood beside addresses get a column. Throws EAbort when the person stops it.
 void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);
+/// Rows with an address that nothing can be sent to are marked. How many there are.
+int MarkUnusableAddresses(TDataList &list);
 
 struct MarkRule {
   enum : unsigned {
@@ -28,6 +31,8 @@ struct MarkRule {
 struct TAddressLists {
   using THas = std::function<bool(std::string_view address)>;
   THas IsInBlackList, IsInBounceList, IsInAbusesList;
+  /// Called before a pass, which may run on another thread; what it returns is held until the pass has ended.
+  std::function<std::shared_ptr<const void>()> Prepare;
   unsigned UsableRules() const;
 };
 

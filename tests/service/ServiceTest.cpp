@@ -102,7 +102,7 @@ TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
   ReadAccountAnswer(Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
                     account);
   TMessageSnapshot campaign;
-  campaign.Columns = {{"Name", 0}, {"Town", 0}};
+  campaign.Columns = {{"Name", ContentKind::None}, {"Town", ContentKind::None}};
   campaign.Tracking.Active = true;
   campaign.Tracking.CampaignId = account.CampaignID;
   campaign.Tracking.HitUrl = account.HitUrl;

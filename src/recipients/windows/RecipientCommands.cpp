@@ -1,14 +1,16 @@
 #include "recipients/windows/RecipientCommands.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Mailboxes.h"
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
-#include "recipients/windows/SeekBar.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/SeekBar.h"
+#include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QActionGroup>
@@ -18,6 +20,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QUrl>
+#include <algorithm>
 
 namespace {
 /// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
@@ -26,11 +29,12 @@ constexpr const char *RowsFormat = "application/x-tovarelle-recipients";
 
 TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
     : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
-      columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()) {
+      columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()),
+      sortMenu_(new TSortMenu(grid_, &page)) {
+  sortMenu_->IsCoded = [this](const TCol &col) { return IsOwnColumn(grid_.Table().Fields()[col.Field]); };
   AddRowCommands();
   AddMarkCommands();
   AddColumnCommands();
-  AddSortCommands();
   AddIndexCommands();
   connect(&grid_, &TCustomGrille::Selected, this, &TRecipientCommands::Update);
   connect(&grid_, &TCustomGrille::ColsChanged, this, [this] { PostOnce(this, "update", [this] { Update(); }); });
@@ -126,38 +130,27 @@ void TRecipientCommands::OpenInOtherProgram() {
   if (!QDesktopServices::openUrl(file)) workspace_.Ask.Tell(Loc("qsNoProgramForList"), Picture::Error);
 }
 
-bool TRecipientCommands::IsTracked() const {
-  return workspace_.Campaign.Content.TrackingActive && !workspace_.Campaign.Preferences.Tracking.Id.empty();
-}
-
-void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
+/// With cells chosen, people may mean their texts.
+void TRecipientCommands::DeleteChosenRows() {
   const int place = grid_.GetFirstRow();
-  if (rows.empty() || !recipients_.DeleteRows(rows, "qsDeleteSentFromSelection")) return;
+  const bool areRows = grid_.GetSelectMode() == SelectMode::Rows;
+  const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
+  if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
   grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
   emit Edited();
 }
 
 void TRecipientCommands::DeleteSelection() {
-  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows());
+  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteChosenRows();
 }
 
 void TRecipientCommands::DVDoDelete() {
   switch (grid_.GetSelectMode()) {
   case SelectMode::Cell: return EmptyCell();
   case SelectMode::Column: return DeleteColumn();
-  case SelectMode::Rows: break;
+  case SelectMode::Rows: return DeleteChosenRows();
   default: return;
   }
-  if (IsTracked()) {
-    const TQuestion question{.text = Loc("qsConfirmDeleteDest"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .defaultButton = Modal::No,
-                             .destroys = true};
-    if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
-  }
-  DeleteRows(SelectedRows());
 }
 
 void TRecipientCommands::EmptyCell() {
@@ -192,19 +185,36 @@ void TRecipientCommands::DVDoPaste() {
   std::string text = data ? data->text().toStdString() : "";
   if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
+  const bool areRecipients = data->hasFormat(RowsFormat);
+  const bool mayBeMailboxes = !areRecipients && std::count(text.begin(), text.end(), '@') > 1;
+  if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+  const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   const TRow row = grid_.GetCurrentRow();
   const TCol *col = grid_.GetSelectedCol();
-  const bool areRows = data->hasFormat(RowsFormat) || TrimView(text).find_first_of("\n\t") != std::string_view::npos;
-  if (!recipients_.List().GetCount() && !data->hasFormat(RowsFormat)) {
+  const bool onCell = grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRecipients;
+  if (!recipients_.List().GetCount() && !areRecipients) {
     recipients_.ImportText(text);
-  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRows) {
+  } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
+  } else if (onCell && !HoldPeople(text)) {
+    PasteCells(text);
   } else if (grid_.GetSelectMode() != SelectMode::Column) {
     const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1,
                                               PastedRows(text, data->data(RowsFormat).toStdString()));
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();
+}
+
+/// From the current cell on, down and to the right, as in a spreadsheet.
+void TRecipientCommands::PasteCells(const std::string &cells) {
+  std::vector<int> fields = grid_.ShownFields();
+  fields.erase(fields.begin(), std::find(fields.begin(), fields.end(), grid_.GetSelectedCol()->Field));
+  std::vector<TRow> rows;
+  const auto lines = std::count(cells.begin(), cells.end(), '\n') + 1;
+  for (int row = grid_.GetSelectedRow(); row < grid_.GetRowCount() && std::ssize(rows) < lines; ++row)
+    rows.push_back(grid_.GetRow(row));
+  recipients_.SetCells(rows, std::move(fields), cells);
 }
 
 /// Who received another campaign is still to receive this one.
@@ -307,66 +317,6 @@ void TRecipientCommands::FillGreetingsOf(RowFlag flag) {
   FillGreetings(rows);
 }
 
-// Sorting
-
-void TRecipientCommands::AddSortCommands() {
-  const auto group = [this](std::initializer_list<QAction *> actions) {
-    const auto exclusive = new QActionGroup(this);
-    for (QAction *action : actions) {
-      action->setCheckable(true);
-      exclusive->addAction(action);
-    }
-  };
-  const auto kind = [this](const char *name, SortKind sort) { return Add(name, "", [this, sort] { SortBy(sort); }); };
-  group({kind("PasDeTri", SortKind::None), kind("TriValeur", SortKind::Value), kind("TriLongueur", SortKind::Length),
-         kind("TriDroiteGauche", SortKind::RightToLeft), kind("TriAleatoire", SortKind::Random),
-         kind("TriFrequence", SortKind::Frequency), kind("TriMarques", SortKind::Marks)});
-  const auto direction = [this](const char *name, const char *icon, bool descending) {
-    return Add(name, icon, [this, descending] {
-      if (TCol *col = grid_.GetSelectedCol()) DoColSorting(*col, descending, col->Sort);
-    });
-  };
-  group({direction("TriCroissant", "sort-ascending", false), direction("TriDecroissant", "sort-descending", true)});
-}
-
-void TRecipientCommands::SortBy(SortKind kind) {
-  TCol *col = grid_.GetSelectedCol();
-  if (!col) return;
-  for (int i = 0; i < grid_.GetColCount(); ++i)
-    if (TCol &other = *grid_.GetCol(i); &other != col) {
-      other.Sort = SortKind::None;
-      other.Descending = false;
-      other.Arrow = SortImage::None;
-    }
-  DoColSorting(*col, Action("TriDecroissant")->isChecked(), kind);
-}
-
-void TRecipientCommands::DoColSorting(TCol &col, bool descending, SortKind kind) {
-  col.Descending = descending;
-  switch (kind) {
-  case SortKind::None: grid_.SetSortCol(nullptr); break;
-  case SortKind::Value: grid_.DoColSort(col); break;
-  case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
-  case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
-  case SortKind::Random:
-    grid_.SetSortCol(nullptr);
-    recipients_.List().RandomSort();
-    break;
-  case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
-  case SortKind::Marks:
-    grid_.GetSystemCol(2).Descending = descending;
-    grid_.DoColSort(grid_.GetSystemCol(2));
-    break;
-  }
-  const bool hasOrder = kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency;
-  col.Sort = kind;
-  col.Arrow = !hasOrder || kind == SortKind::Marks ? SortImage::None
-              : descending                         ? SortImage::Descending
-                                                   : SortImage::Ascending;
-  grid_.UpdateCols();
-  Update();
-}
-
 // Groups
 
 void TRecipientCommands::AddIndexCommands() {
@@ -411,16 +361,7 @@ void TRecipientCommands::Update() {
   enable(rules & MarkRule::Bounces, {"TBXMarkBounces"});
   enable(rules & MarkRule::Abuses, {"TBXMarkAbuses"});
 
-  const SortKind kind = col ? col->Sort : SortKind::None;
-  const bool isCheck = col && col->Kind == CellKind::Check;
-  const char *const kinds[] = {"PasDeTri",     "TriValeur",    "TriLongueur", "TriDroiteGauche",
-                               "TriAleatoire", "TriFrequence", "TriMarques"};
-  for (const char *name : kinds) Action(name)->setEnabled(hasColumn && hasRows);
-  Action(kinds[static_cast<int>(kind)])->setChecked(true);
-  if (isCheck || IsOwnColumn(column)) enable(false, {"TriLongueur", "TriDroiteGauche", "TriFrequence"});
-  enable(hasColumn && kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency,
-         {"TriCroissant", "TriDecroissant"});
-  Action(col && col->Descending ? "TriDecroissant" : "TriCroissant")->setChecked(true);
+  sortMenu_->Update();
 
   for (const char *name : {"TBXNoneIdx", "TBXDomainIdx", "TBXIndexOnMark", "TBXPolitenessIdx"}) {
     QAction *action = Action(name);
