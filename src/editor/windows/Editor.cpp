@@ -10,6 +10,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QKeyEvent>
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QPointer>
@@ -347,6 +348,13 @@ void Editor::dropEvent(QDropEvent *event) {
 
 bool Editor::eventFilter(QObject *object, QEvent *event) {
   if (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod) isTouched_ = true;
+  // From a key the engine takes one half of an emoji, and drops it.
+  if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->text().size() > 1) {
+    QInputMethodEvent text;
+    text.setCommitString(static_cast<QKeyEvent *>(event)->text());
+    QApplication::sendEvent(object, &text);
+    return true;
+  }
   if (event->type() == QEvent::FocusIn) emit Entered();
   if (event->type() == QEvent::FocusOut) emit Left();
   return QWebEngineView::eventFilter(object, event);

@@ -186,6 +186,20 @@ TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
   EXPECT_EQ(editor.GetSource(), "<p>text more</p>\n<p>lin</p>");
 }
 
+TEST_F(TEditorTest, InputMethodsAndEmojiArrive) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  QKeyEvent emoji(QEvent::KeyPress, 0, {}, "🎈");
+  QApplication::sendEvent(editor.focusProxy(), &emoji);
+  QInputMethodEvent composing("かん", {}), done;
+  done.setCommitString("漢");
+  QApplication::sendEvent(editor.focusProxy(), &composing);
+  QApplication::sendEvent(editor.focusProxy(), &done);
+  EXPECT_TRUE(WaitUntil([&] { return editor.GetSource() == "<p>text🎈漢</p>"; }, 5000)) << editor.GetSource();
+  editor.Undo();
+  EXPECT_EQ(editor.GetSource(), "<p>text</p>");
+}
+
 TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
   Show("<body style='margin:0'><img style='display:block' width=100 height=50 alt=x>");
   QTest::qWait(100); // until it is painted
