@@ -97,6 +97,7 @@ void Editor::SetSource(std::string html) {
 void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
+  stateText_.clear();
   page_->Filter()->Folders = Folders;
   page_->UseScripts(scripts_, ++document_);
   content_ = std::make_unique<QObject>();
@@ -138,6 +139,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     ready_ = true;
     if (focusProxy()) focusProxy()->installEventFilter(this);
     Run("ShowBorders", {showBorders_});
+    isTouched_ = false;
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
   } else if (kind == "moved") {

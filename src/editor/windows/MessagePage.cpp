@@ -332,7 +332,9 @@ void TMessagePage::Commit() {
 
 void TMessagePage::ContentChanged(unsigned changes) {
   if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
-  if (View() && !View()->IsTaking()) View()->ShowContent();
+  // In a field that a person is writing in, only a change of its own may move the caret.
+  const bool isHeader = changes & (TMessageContent::HeaderChanged | TMessageContent::CharsetChanged);
+  if (View() && !View()->IsTaking() && (View() != header_ || isHeader)) View()->ShowContent();
 }
 
 void TMessagePage::Entered() {
