@@ -2,6 +2,7 @@
 #include "online/AnswerText.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include <ctime>
 #include <curl/curl.h>
 
 namespace {

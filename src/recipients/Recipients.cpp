@@ -251,6 +251,9 @@ void TRecipients::MarkDest(unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
+  constexpr unsigned needLists = MarkRule::Blacklist | MarkRule::Bounces | MarkRule::Abuses;
+  const std::shared_ptr<const void> lists =
+      rules & needLists && AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   try {
     RunLong("qsCheckingAddresses", list.GetCount(),
             [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
@@ -398,6 +401,7 @@ void TRecipients::SetCurrent(const TRow &row) {
 }
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
+  const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
     const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
     return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse

@@ -1,6 +1,7 @@
 #include "workspace/windows/MainPage.h"
 #include "RunningProgram.h"
 #include "ui/DrawTab.h"
+#include <QTabBar>
 
 namespace {
 

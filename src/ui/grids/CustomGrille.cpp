@@ -4,6 +4,7 @@
 #include "ui/grids/GridHeader.h"
 #include "ui/grids/GridModel.h"
 #include "ui/grids/RowHeader.h"
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLocale>
 #include <QScrollBar>

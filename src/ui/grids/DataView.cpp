@@ -4,6 +4,7 @@
 #include "data/RowSearch.h"
 #include "ui/Look.h"
 #include <QApplication>
+#include <QHeaderView>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>

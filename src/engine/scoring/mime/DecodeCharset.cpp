@@ -2,6 +2,7 @@
 #include "engine/blocks/BlockDecode.h"
 #include "engine/blocks/BlockSearch.h"
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 namespace {

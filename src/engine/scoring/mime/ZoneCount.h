@@ -2,6 +2,7 @@
 // a text is what its charset says: a Latin text has few bytes that stand for Cyrillic or Chinese letters.
 #pragma once
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 enum TTextZone : uint8_t {

@@ -1,0 +1,52 @@
+#!/usr/bin/env python3
+"""Fails when a source includes a header of a room that its own room doesn't name in USES. The compiler can't tell: a room
+hands on the headers of all the rooms that it stands on.
+
+usage: check_rooms.py REPOSITORY"""
+import re
+import sys
+from pathlib import Path
+
+
+def read_rooms(src):
+    """The rooms by folder: target name and the names in USES."""
+    rooms = {}
+    for file in src.rglob("CMakeLists.txt"):
+        call = re.search(r"^Room\(([^)]*)\)", file.read_text(), re.M)
+        if not call:
+            continue
+        name, _, *arguments = call[1].split()
+        uses, inside = set(), False
+        for argument in arguments:
+            if argument.isupper():
+                inside = argument == "USES"
+            elif inside:
+                uses.add(argument)
+        rooms[file.parent] = (name, uses)
+    return rooms
+
+
+def room_of(header, rooms, src):
+    folder = (src / header).parent
+    while folder != src and folder not in rooms:
+        folder = folder.parent
+    return rooms.get(folder, (None,))[0]
+
+
+def faults(src):
+    rooms = read_rooms(src)
+    for folder, (name, uses) in sorted(rooms.items()):
+        uses = {name, *uses}  # each lacking room is told once
+        for source in sorted([*folder.glob("*.cpp"), *folder.glob("*.h")]):
+            for number, line in enumerate(source.read_text().splitlines(), 1):
+                included = re.match(r'\s*#\s*include "(.+/.+)"', line)
+                other = included and room_of(included[1], rooms, src)
+                if other and other not in uses:
+                    uses.add(other)
+                    yield f"{source.relative_to(src.parent)}:{number}: {name} doesn't name {other} in its USES"
+
+
+if __name__ == "__main__":
+    found = list(faults(Path(sys.argv[1]) / "src"))
+    print("\n".join(found))
+    sys.exit(bool(found))
