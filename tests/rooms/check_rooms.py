@@ -46,7 +46,16 @@ def faults(src):
                     yield f"{source.relative_to(src.parent)}:{number}: {name} doesn't name {other} in its USES"
 
 
+def lost_files(src):
+    """What src/README.md names and isn't there."""
+    for number, line in enumerate((src / "README.md").read_text().splitlines(), 1):
+        for name in re.findall(r"`([\w/]+\.(?:h|cpp))`", line):
+            if not (src / name).is_file():
+                yield f"src/README.md:{number}: there is no {name}"
+
+
 if __name__ == "__main__":
-    found = list(faults(Path(sys.argv[1]) / "src"))
+    source_folder = Path(sys.argv[1]) / "src"
+    found = [*faults(source_folder), *lost_files(source_folder)]
     print("\n".join(found))
     sys.exit(bool(found))
