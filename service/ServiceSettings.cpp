@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Services.h"
 #include "shared/Settings.h"
 #include "shared/Strings.h"
@@ -57,6 +58,7 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   CheckUrl("RecipientsUrl", settings.RecipientsUrl);
   settings.Account = ini.Values("Account");
   const std::string data = ini.ReadString("Service", "Data");
-  settings.Data = data.empty() ? TFolders(TSettings(SettingsFile())).ApplicationData() + "Service/" : AddEndSlash(data);
+  settings.Data =
+      data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);
   return settings;
 }

@@ -35,9 +35,10 @@ std::vector<std::string> SplitFields(std::string_view query) {
 std::optional<TTrackedAddress> FromFields(const std::vector<std::string> &fields) {
   TTrackedAddress address;
   address.AsksFirst = fields[0] == "2";
-  if (fields.size() < (address.AsksFirst ? 8 : 4) || !ReadNumber(fields[2], address.Link)) return std::nullopt;
+  if (fields.size() < (address.AsksFirst ? 8 : 3) || !ReadNumber(fields[2], address.Link)) return std::nullopt;
   address.Campaign = DecodeField(fields[1]);
   if (!address.AsksFirst) {
+    if (fields.size() < 4) return address; // cut off
     address.Recipient = ReadRecipient(fields[3]);
     address.Fields.assign(fields.begin() + 4, fields.end());
     return address;

@@ -7,6 +7,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/windows/BounceCausesPage.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -34,7 +35,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5 };
+enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -89,6 +90,8 @@ void TMainForm::MakePages() {
     connect(page, &TMainPage::TabChanged, this, &TMainForm::NbMainPageChanged);
     connect(page, &TMainPage::PageWanted, this,
             [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
+    connect(page, &TMainPage::OptionsWanted, this,
+            [this](int number) { PostOnce(this, "options", [this, number] { LaunchOptionsAffichage(number); }); });
     connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
       if (page == Page()) ShowStatus(status);
     });
@@ -250,6 +253,8 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
+      {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
+       [this] { return new TBounceCausesPage(workspace_); }},
   };
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
@@ -302,7 +307,7 @@ bool TMainForm::MayClose() {
                  Buttons::Ok, "", false, Picture::Information);
     return false;
   }
-  return Page()->MayLeave() && workspace_.Campaigns.DirtyWork();
+  return Page()->MayClose() && workspace_.Campaigns.DirtyWork();
 }
 
 void TMainForm::closeEvent(QCloseEvent *event) {

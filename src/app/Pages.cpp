@@ -1,5 +1,6 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "deliverability/windows/ListsPage.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
 
@@ -9,14 +10,7 @@ const std::vector<TPageEntry> &Pages() {
        [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
-      {"nbpFiltres", "TBXItemFiltres", "shield-check",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("ListsPage", workspace,
-                               {{"tsSelLists", "prohibit"},
-                                {"tsBounces", "arrow-u-down-left"},
-                                {"tsRoutingBounces", "arrows-split"},
-                                {"tsAbuses", "flag"}});
-       }},
+      {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          return new TEmptyPage("SendPage", workspace,

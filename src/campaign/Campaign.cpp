@@ -15,6 +15,21 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
   emit PreferencesChanged(before);
 }
 
+void TCampaign::ClearHtml() {
+  Content.SetSource("");
+  ReInitTracking();
+}
+
+void TCampaign::ReInitTracking() {
+  for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
+    if (Recipients.Fields()[column].InContent(
+            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      Recipients.DeleteColumn(column);
+  ChangePreferences([](TCampaignPreferences &settings) { settings.ForgetTracking(); });
+  Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
+  Content.SetSource(std::string(Content.GetSource())); // finds the links that are there
+}
+
 void TCampaign::Watch() {
   Recipients.OnDirty = [this] {
     if (Recipients.IsDirty()) SetDirty(true);

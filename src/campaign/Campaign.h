@@ -18,6 +18,12 @@ public:
   ///   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.SignatureId = id; });
   void ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit);
 
+  /// Another message begins here: its links are counted from 0 again. What the former one's links brought goes with
+  /// them, and the service knows the campaign by a new id, since clicks in mails that were sent already name the old
+  /// one. Who was reached stays.
+  void ClearHtml();
+  void ReInitTracking();
+
   bool IsOpen() const { return !Folder.empty(); }
   /// The name that people know it by: that of its folder.
   std::string Name() const;

@@ -7,6 +7,8 @@
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
+#include "message/Entities.h"
+#include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
@@ -19,6 +21,7 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <set>
 #include <unistd.h>
 
 namespace {
@@ -79,7 +82,10 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &rea
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
   });
   if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) { files.Remove(CampaignFile::Received); });
+    save.Write(CampaignFile::Received, [](TFileSet &files) {
+      files.Remove(CampaignFile::Received);
+      files.Remove(CampaignFile::Announced);
+    });
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -101,6 +107,19 @@ std::string LossIn(std::string_view text, int codePage) {
   for (const std::string &line : StringToList(text, '\n'))
     if (EncodeText(line, codePage, &lost), lost) return Trim(line);
   return Trim(text);
+}
+
+/// Adds the texts of the conditional contents that the texts name, and of those that these name.
+void AddContents(std::vector<std::string> &texts, const TReferences &references) {
+  std::set<const TReference *> seen;
+  for (size_t i = 0; i < texts.size(); ++i) {
+    const std::string text = texts[i]; // the list grows
+    for (const std::string_view field : FieldsOf(text)) {
+      const TReference *reference = references.GetReferenceWithID(DecodeEntities(field));
+      if (!reference || !seen.insert(reference).second) continue;
+      for (const TContenu &content : reference->Contents) texts.push_back(content.Text);
+    }
+  }
 }
 
 /// A file that makes no sense here may still make some to somebody: it gets another name before its place is taken.
@@ -244,8 +263,9 @@ std::string TCampaignDocument::FindLoss() const {
   const THeaderInfos &infos = Content.HeaderInfos;
   const std::string header = infos.FromName + "\n" + infos.ReplyToName + "\n" + infos.ToName + "\n" + infos.Subject +
                              "\n" + infos.CcName + "\n" + infos.Organization + "\n" + infos.ConfirmName;
-  for (const std::string_view text :
-       {std::string_view(header), std::string_view(Content.GetText()), std::string_view(Content.GetSource())})
+  std::vector<std::string> texts = {header, Content.GetText(), Content.GetSource()};
+  AddContents(texts, References);
+  for (const std::string &text : texts)
     if (std::string lost = LossIn(text, codePage); !lost.empty()) return lost;
   for (const TFieldDef &column : Recipients.Fields())
     if (column.Content != ContentKind::Sent)
@@ -267,8 +287,7 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.EmbeddedObjects.assign(Content.EmbedList().begin(), Content.EmbedList().end());
   snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
 
-  for (const TFieldDef &field : Recipients.Fields())
-    snapshot.Columns.push_back({field.GetCaption(), static_cast<uint16_t>(field.Content)});
+  for (const TFieldDef &field : Recipients.Fields()) snapshot.Columns.push_back({field.GetCaption(), field.Content});
   snapshot.References = std::make_shared<TReferences>(References);
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());

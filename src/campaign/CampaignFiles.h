@@ -7,6 +7,7 @@
 //   Attached/                             attachments
 //   Recipients/Recipients.txt             the list, with the definitions of its columns beside it
 //   Recipients/Received.txt               addresses that a send reached and that aren't marked in the list yet
+//   Recipients/Sending.txt                who is about to get the message while a send runs
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
@@ -23,9 +24,10 @@ struct CampaignFile {
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
-                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
-                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
-                              *TrackingResults = "Tracking/Results.txt", *Captures = "Captures/Captures.ini";
+                              *Announced = "Recipients/Sending.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
+                              *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

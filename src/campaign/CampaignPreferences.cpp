@@ -57,6 +57,18 @@ void AnalyticsFields(TIniRecord &ini, TCampaignPreferences::TAnalytics &analytic
   ini.Utf8Field("GoogleAnalytics", "utm_campaign", analytics.Campaign, missing.Analytics.Campaign);
 }
 
+/// [Blacklists]: 0=first file, 1=second file ...
+void LoadBlacklists(const TIni &ini, std::vector<std::string> &blacklists, int codePage) {
+  blacklists = ini.Values("Blacklists").empty() ? TCampaignPreferences().Blacklists : std::vector<std::string>();
+  for (const auto &[number, name] : ini.Values("Blacklists")) blacklists.push_back(DecodeStored(name, codePage));
+}
+
+void SaveBlacklists(TIni &ini, const std::vector<std::string> &blacklists, int codePage) {
+  ini.EraseSection("Blacklists");
+  for (size_t i = 0; i < blacklists.size(); ++i)
+    ini.WriteString("Blacklists", std::to_string(i), EncodeStored(blacklists[i], codePage));
+}
+
 /// Every key of the file, once for reading and writing.
 void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sourceUrl, bool &trackingActive) {
   ini.Field("Others", "Version", p.Version, TCampaignPreferences::CurrentVersion);
@@ -97,10 +109,12 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
 } // namespace
 
 bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &content) {
-  TIniRecord record = TIniRecord::Reader(ini, GetCodepageFromCharset(content.GetProjectCharset()));
+  const int codePage = GetCodepageFromCharset(content.GetProjectCharset());
+  TIniRecord record = TIniRecord::Reader(ini, codePage);
   std::string sourceUrl;
   bool trackingActive = content.TrackingActive;
   PreferenceFields(record, *this, sourceUrl, trackingActive);
+  LoadBlacklists(ini, Blacklists, codePage);
   content.SetSourceUrl(sourceUrl);
   if (Version >= firstTrackingVersion) Tracking.Options |= 1;
   content.Change([&](TMessageRecords &message) {
@@ -126,8 +140,10 @@ void TCampaignPreferences::SavePreferencesIni(TIni &ini, const TMessageContent &
   written.Routing.Ids = CleanUpRoutIDs(Routing.Ids);
   std::string sourceUrl = content.SourceUrl();
   bool trackingActive = content.TrackingActive;
-  TIniRecord record = TIniRecord::Writer(ini, GetCodepageFromCharset(content.GetProjectCharset()));
+  const int codePage = GetCodepageFromCharset(content.GetProjectCharset());
+  TIniRecord record = TIniRecord::Writer(ini, codePage);
   PreferenceFields(record, written, sourceUrl, trackingActive);
+  SaveBlacklists(ini, Blacklists, codePage);
   ini.EraseKey("Routing", "KDWCanReplaceFROM");
 }
 
@@ -144,15 +160,19 @@ void TCampaignPreferences::CaclLengthsForMessage() {
   BoundarySecondLength = 5 + draw(6);
 }
 
+void TCampaignPreferences::ForgetTracking() {
+  Tracking.Id.clear();
+  Tracking.IdDate.clear();
+  Tracking.LinksListMd5.clear();
+  Tracking.HelpAsked = false;
+}
+
 void TCampaignPreferences::ForgetSending() {
   StartSendCmp.clear();
   CampaignId.clear();
   StatId.clear();
   SendCount = SessionCount = FilteredCount = 0;
-  Tracking.Id.clear();
-  Tracking.IdDate.clear();
-  Tracking.LinksListMd5.clear();
-  Tracking.HelpAsked = false;
+  ForgetTracking();
   Routing.Ids.clear();
   Routing.LastIdDate.clear();
   Routing.HelpAsked = false;

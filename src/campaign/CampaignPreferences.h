@@ -1,6 +1,6 @@
 // The settings of one campaign that are neither content nor recipients: who it is, how it is sent, followed and
 // counted. File "Preferences.ini", in the campaign's charset. Other rooms keep keys of their own in it
-// ([Blacklists], [AutoUpdate] ...): these stay as they are.
+// ([AutoUpdate] ...): these stay as they are.
 //
 // Three settings stand in the file and belong to the message: its source address and whether links and openings
 // are followed (see MessageContent.h).
@@ -63,6 +63,9 @@ struct TCampaignPreferences {
     bool operator==(const TRouting &) const = default;
   } Routing;
 
+  /// Files of the blacklists folder whose people this campaign doesn't write to.
+  std::vector<std::string> Blacklists{"DefaultDomains.dbd", "DefaultEmails.dbe"};
+
   TAutoLanguage Language;
 
   struct TAnalytics {
@@ -82,7 +85,9 @@ struct TCampaignPreferences {
   /// The three parameters that links get for the analytics service.
   void DefaultAnalytics();
   void CaclLengthsForMessage();
-  /// The campaign as one that was never sent and never followed.
+  /// The campaign as one that the service doesn't know yet.
+  void ForgetTracking();
+  /// The same, and never sent.
   void ForgetSending();
   bool operator==(const TCampaignPreferences &) const = default;
 };

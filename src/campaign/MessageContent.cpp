@@ -136,18 +136,20 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
   TShownContent shown;
   const auto change = [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
     std::string address = Resolve(written, mendPaths, found);
-    if (place == AddressPlace::StyleObject && address != written) address = AddressInStyle(address);
+    if (IsInStyle(place) && address != written) address = AddressInStyle(address);
     const ReferenceKind kind = KindOfReference(address);
     const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other ||
                            kind == ReferenceKind::Anchor || kind == ReferenceKind::Empty;
-    if (place == AddressPlace::Link || place == AddressPlace::FormAction) {
-      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty)
+    // Fonts and imported style sheets are left where they are, unless that is this machine.
+    const bool isObject = place != AddressPlace::StyleSource || kind == ReferenceKind::LocalFile;
+    if (IsLink(place)) {
+      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty && place != AddressPlace::OutlookLink)
         (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
-    } else if (!inNoScript && !isOwnPart && !address.starts_with("../")) {
+    } else if (!inNoScript && !isOwnPart && isObject && !address.starts_with("../")) {
       found.objects.insert(address);
     }
     if (address == written) return {};
-    return place == AddressPlace::StyleObject ? address : AddressInHtml(address, CorrectHtmlLinksSep);
+    return IsInStyle(place) ? address : AddressInHtml(address, CorrectHtmlLinksSep);
   };
   std::string result = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     shown.Add(item);
@@ -185,8 +187,10 @@ std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths,
 }
 
 void TMessageContent::UpdateObjectList(const TAddresses &found) {
-  for (const auto &address : found)
-    if (objects_.insert(address).second && !HaveSubstTokens(address)) embedded_.insert(address);
+  for (const auto &address : found) {
+    const bool isNew = objects_.insert(address).second, isLocal = KindOfReference(address) == ReferenceKind::LocalFile;
+    if ((isNew || isLocal) && !HaveSubstTokens(address)) embedded_.insert(address);
+  }
   const auto isGone = [&](const std::string &address) { return !found.contains(address); };
   std::erase_if(objects_, isGone);
   std::erase_if(embedded_, isGone);

@@ -19,21 +19,17 @@ bool HasFrames(std::string_view html) {
 }
 
 std::string WithoutLocalFiles(std::string_view html) {
-  return THTMLPARSER::Rewrite(html, [](THTMLITEM &item) {
-    ChangeAddresses(item, [](std::string_view address, AddressPlace) -> std::optional<std::string> {
-      if (KindOfReference(address) != ReferenceKind::LocalFile) return {};
-      return "about:blank"; // not nothing: in a style a quote behind it would begin another address
-    });
+  return ChangeAddressesOf(html, [](std::string_view address, AddressPlace) -> std::optional<std::string> {
+    if (KindOfReference(address) != ReferenceKind::LocalFile) return {};
+    return "about:blank"; // not nothing: in a style a quote behind it would begin another address
   });
 }
 
 std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder) {
-  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
-    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-      const auto file = PathOfReference(address);
-      if (!file || !FileExists(*file) || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};
-      return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, *file));
-    });
+  return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    const auto file = PathOfReference(address);
+    if (!file || !FileExists(*file) || IsLink(place)) return {};
+    return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, *file));
   });
 }
 

@@ -121,7 +121,8 @@ void TReachedPeople::RazSent(TDataList &list, bool set) {
 bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
                                    std::span<const std::string> unwritten, const TStateOf &stateOf) {
   const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
-  if (!text && unwritten.empty()) return false;
+  const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaignFolder);
+  if (!text && unwritten.empty() && announced.empty()) return false;
   TJournalPeople journal;
   const auto add = [&](std::string_view address, SentState state) {
     if (address.empty()) return; // such a row is nobody yet
@@ -130,6 +131,7 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   };
   TReceivedJournal::Read(DecodeMixed(text.value_or("")), add);
   for (const std::string &address : unwritten) add(TrimView(address), SentState::Sent);
+  for (const std::string &address : announced) add(address, SentState::Sent);
   journal.Each([this](const std::string &key, SentState state) {
     if (IndexOf(key) < 0) Add(key, state);
   });

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -27,6 +28,15 @@ bool IsInFolder(int handle, const std::string &path) {
          held.st_dev == named.st_dev;
 }
 
+/// Another one each time the machine is started.
+std::string PresentStart() {
+  try {
+    return Trim(ReadFile("/proc/sys/kernel/random/boot_id"));
+  } catch (const EFileError &) {
+    return "";
+  }
+}
+
 int OpenLocked(const std::string &path) {
   for (;;) {
     const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_APPEND, 0666);
@@ -39,7 +49,8 @@ int OpenLocked(const std::string &path) {
 
 } // namespace
 
-TReceivedJournal::TReceivedJournal(const std::string &campaignFolder) : path_(campaignFolder + CampaignFile::Received) {
+TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
+    : path_(campaignFolder + CampaignFile::Received), announcedPath_(campaignFolder + CampaignFile::Announced) {
   ForcePath(FolderOf(path_));
   handle_ = OpenLocked(path_);
   try {
@@ -51,9 +62,35 @@ TReceivedJournal::TReceivedJournal(const std::string &campaignFolder) : path_(ca
   }
 }
 
-TReceivedJournal::~TReceivedJournal() { close(handle_); }
+TReceivedJournal::~TReceivedJournal() {
+  if (!announced_.empty() && fdatasync(handle_) == 0) unlink(announcedPath_.c_str());
+  close(handle_);
+}
 
-void TReceivedJournal::Append(std::string_view lines) {
+void TReceivedJournal::Announce(const std::vector<std::string> &addresses) {
+  // Those before them lose their place in the file.
+  if (fdatasync(handle_) != 0) throw EFileError(path_, errno);
+  std::string text = PresentStart() + "\r\n";
+  for (const std::string &address : addresses) text += Trim(address) + "\r\n";
+  WriteFile(announcedPath_, text);
+  announced_ = {addresses.begin(), addresses.end()};
+}
+
+bool TReceivedJournal::AreAnnounced(std::span<const std::string> addresses) const {
+  return std::all_of(addresses.begin(), addresses.end(),
+                     [this](const std::string &address) { return announced_.contains(address); });
+}
+
+std::vector<std::string> TReceivedJournal::ReadAnnounced(const std::string &campaignFolder) {
+  std::vector<std::string> addresses = StringToList(
+      Replace(ReadFileIfExists(campaignFolder + CampaignFile::Announced).value_or(""), "\r\n", "\n"), '\n');
+  if (addresses.empty() || (!addresses.front().empty() && addresses.front() == PresentStart())) return {};
+  addresses.erase(addresses.begin());
+  std::erase(addresses, "");
+  return addresses;
+}
+
+void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   // An earlier try may have left half a line, which would spoil the next.
   const auto fail = [this](int error) {
     if (ftruncate(handle_, size_) != 0) errno = 0;
@@ -66,7 +103,7 @@ void TReceivedJournal::Append(std::string_view lines) {
     if (written < 0 && errno != EINTR) fail(errno);
     if (written > 0) rest.remove_prefix(static_cast<size_t>(written));
   }
-  if (fdatasync(handle_) != 0) fail(errno);
+  if (waitForDisk && fdatasync(handle_) != 0) fail(errno);
   if (!IsInFolder(handle_, path_)) fail(ENOENT);
   size_ += static_cast<int64_t>(lines.size());
 }
@@ -79,7 +116,7 @@ void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, Sen
     lines += "\r\n";
   }
   try {
-    Append(lines);
+    Append(lines, !AreAnnounced(addresses));
   } catch (const EFileError &) {
     if (state != SentState::NotSent) unwritten_.insert(unwritten_.end(), addresses.begin(), addresses.end());
     throw;

@@ -5,16 +5,23 @@
 //   journal.EmailsDbWrite({&address, 1});               // throws: then the message must not be completed
 //   if (the server refused) journal.TakeBack({&address, 1});
 //
+// Waiting for the disk at each address would be slower than many mail servers. A send therefore announces who comes next,
+// a hundred at a time: these names are on the disk, in "Recipients/Sending.txt", before the first of them is written to.
+// What is then written down one by one survives the end of the program, but perhaps not that of the machine: in that case
+// all who were announced count as reached.
+//
 // It belongs to one thread, and no other program or save removes it meanwhile. TReachedPeople reads it.
 //
 // The file: a line "address" for each message, ending with CR LF. A tab and a digit after the address are a SentState
 // other than Sent; 0 takes one earlier line of this address back. A last line without its end was never completed.
+// "Sending.txt": the machine's present start, then the announced addresses.
 #pragma once
 #include "data/SentState.h"
 #include <functional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 class TReceivedJournal {
@@ -25,6 +32,8 @@ public:
   TReceivedJournal(const TReceivedJournal &) = delete;
   TReceivedJournal &operator=(const TReceivedJournal &) = delete;
 
+  /// Who gets the next messages. Throws EFileError.
+  void Announce(const std::vector<std::string> &addresses);
   /// The addresses of one message: on the disk when it returns, which takes less than a message does (0.3 ms, on a hard
   /// disk 10), so nothing is gained by groups. Throws EFileError, and keeps them as Unwritten.
   void EmailsDbWrite(std::span<const std::string> addresses, SentState state = SentState::Sent);
@@ -34,16 +43,20 @@ public:
   const std::vector<std::string> &Unwritten() const { return unwritten_; }
 
   using TEntry = std::function<void(std::string_view address, SentState state)>;
+  /// Whom a machine that went down was writing to; empty after any other end.
+  static std::vector<std::string> ReadAnnounced(const std::string &campaignFolder);
   /// All complete lines, in their order.
   static void Read(std::string_view text, const TEntry &entry);
 
 private:
-  void Append(std::string_view lines);
+  void Append(std::string_view lines, bool waitForDisk);
+  bool AreAnnounced(std::span<const std::string> addresses) const;
 
-  const std::string path_;
+  const std::string path_, announcedPath_;
   int handle_ = -1;
   int64_t size_ = 0; // of what is complete
   std::vector<std::string> unwritten_;
+  std::unordered_set<std::string> announced_;
 };
 
 /// Keeps the journal from growing while a save that has merged it removes it.

@@ -2,15 +2,18 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "session/Session.h"
+#include <algorithm>
 
 namespace {
 constexpr int AtOnce = 4;
+constexpr int64_t MostOfACampaign = 256 << 20; // bytes: a message may name pictures without end
 } // namespace
 
 TMissingObjects::TMissingObjects(TSession &session, const TInternetContext &internet) : session_(session) {
   for (int i = 0; i < AtOnce; ++i) fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     asked_.clear();
+    room_ = MostOfACampaign;
     waiting_.clear();
     Look();
   });
@@ -30,13 +33,16 @@ void TMissingObjects::Look() {
 
 void TMissingObjects::Next() {
   const std::string folder = session_.Campaign.Folder;
-  for (const auto &fetcher : fetchers_)
+  for (const auto &fetcher : fetchers_) {
+    fetcher->Room = room_;
     if (!waiting_.empty() &&
         fetcher->InitGet(waiting_.front(), [this, folder](const TGetUrl &object) { Keep(folder, object); }))
       waiting_.pop_front();
+  }
 }
 
 void TMissingObjects::Keep(const std::string &folder, const TGetUrl &object) {
+  room_ -= std::min(room_, static_cast<int64_t>(object.Content.size()));
   if (folder == session_.Campaign.Folder && !object.Content.empty()) {
     try {
       CopyFile2Campaign(folder, object.Url, object.Content);

@@ -27,4 +27,5 @@ private:
   std::vector<std::unique_ptr<TPageObjects>> fetchers_;
   std::deque<std::string> waiting_;
   std::set<std::string> asked_;
+  int64_t room_ = 0; // bytes that this campaign may still fetch
 };

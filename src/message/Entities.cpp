@@ -1,5 +1,6 @@
 #include "message/Entities.h"
 #include "base/Utf8.h"
+#include "shared/Charsets.h"
 #include "shared/Entities.h"
 #include <algorithm>
 
@@ -17,4 +18,21 @@ std::string DecodeEntities(std::string_view text) {
     text.remove_prefix(std::min(std::max<size_t>(size, 1), text.size()));
   }
   return out;
+}
+
+std::string EncodeHtml(std::string_view html, int codePage) {
+  bool lost = false;
+  std::string bytes = EncodeText(html, codePage, &lost);
+  if (!lost) return bytes;
+  std::string held;
+  for (const char *at = html.data(), *end = at + html.size(); at < end;) {
+    const char *start = at;
+    const char32_t character = NextCharacter(at, end);
+    const std::string_view text(start, static_cast<size_t>(at - start));
+    lost = false;
+    if (character >= 128) EncodeText(text, codePage, &lost);
+    if (lost && character < InvalidByte) held += "&#" + std::to_string(static_cast<uint32_t>(character)) + ";";
+    else held += text;
+  }
+  return EncodeText(held, codePage);
 }

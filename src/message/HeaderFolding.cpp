@@ -5,6 +5,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <cctype>
 
 const std::string_view HeaderNames[] = {"From",
                                         "To",
@@ -26,7 +27,7 @@ namespace {
 constexpr size_t LongestLine = 76, LongestWord = 75;
 constexpr size_t LongestUncut = LongestMailLine - 80; // with room for the header's name
 constexpr std::string_view HeaderBlanks = "\t ", FoldPointsOfAddresses = "\t ,;>]";
-constexpr std::string_view HeaderSpecials = "\"(),.:;<>@[\\]=?_";
+constexpr std::string_view PlainInWords = "!*+-/"; // beside letters and digits: what a name's encoded words may hold
 constexpr char Hexadecimal[] = "0123456789ABCDEF";
 
 size_t CharacterLength(std::string_view text) {
@@ -53,7 +54,7 @@ std::string QWord(std::string_view bytes) {
   for (char c : bytes) {
     const auto byte = static_cast<unsigned char>(c);
     if (c == ' ') out += '_';
-    else if (c > ' ' && c <= '~' && HeaderSpecials.find(c) == std::string_view::npos) out += c;
+    else if (byte < 128 && (std::isalnum(byte) || PlainInWords.find(c) != std::string_view::npos)) out += c;
     else (out += '=') += {Hexadecimal[byte >> 4], Hexadecimal[byte & 15]};
   }
   return out;
@@ -65,9 +66,22 @@ std::string BWord(std::string_view bytes) {
   return out;
 }
 
-/// A line longer than wanted is cut behind the last fold point that fits; in addresses never inside quotes.
-std::string FoldLine(std::string_view line, size_t taken, bool isAddress) {
-  const std::string_view points = isAddress ? FoldPointsOfAddresses : HeaderBlanks;
+/// A text longer than wanted is cut before the last blank that fits, which begins the next line and so stays.
+std::string FoldAtBlanks(std::string_view text, size_t taken) {
+  std::string out;
+  for (size_t room = LongestLine - std::min(taken, LongestLine / 2); text.size() > room; room = LongestLine) {
+    size_t cut = text.find_last_of(HeaderBlanks, room);
+    const size_t word = text.find_first_not_of(HeaderBlanks);
+    if (cut == std::string_view::npos || cut < word) cut = text.find_first_of(HeaderBlanks, word);
+    if (cut == std::string_view::npos) break;
+    (out += text.substr(0, cut)) += "\r\n";
+    text.remove_prefix(cut);
+  }
+  return out += text;
+}
+
+/// Addresses are cut behind the last fold point that fits, never inside quotes.
+std::string FoldAddresses(std::string_view line, size_t taken) {
   std::string out;
   size_t room = LongestLine - std::min(taken, LongestLine / 2);
   while (line.size() > room) {
@@ -75,8 +89,8 @@ std::string FoldLine(std::string_view line, size_t taken, bool isAddress) {
     bool quoted = false;
     for (size_t at = 0; at < line.size() && (at < room || cut == 0); ++at) {
       if (quoted && line[at] == '\\') ++at;
-      else if (isAddress && line[at] == '"') quoted = !quoted;
-      else if (!quoted && points.find(line[at]) != std::string_view::npos) cut = at + 1;
+      else if (line[at] == '"') quoted = !quoted;
+      else if (!quoted && FoldPointsOfAddresses.find(line[at]) != std::string_view::npos) cut = at + 1;
     }
     if (cut == 0 || cut >= line.size()) break;
     out += TrimView(line.substr(0, cut));
@@ -119,16 +133,16 @@ std::string AddressValue(std::string_view value, const THeaderCharset &charset, 
     address = value;
   }
   const std::string list = Addresses(address);
-  if (name.empty()) return FoldLine(list, firstColumn, true);
+  if (name.empty()) return FoldAddresses(list, firstColumn);
   const size_t first = std::min(list.find(','), list.size());
   const std::string target = " <" + list.substr(0, first) + ">" + list.substr(first);
   if (!NeedsEncoding(name, charset) && name.size() < LongestUncut)
-    return FoldLine(QuotedName(name) + target, firstColumn, true);
+    return FoldAddresses(QuotedName(name) + target, firstColumn);
   std::string words = EncodeWords(name, charset, firstColumn);
   const size_t lastLine =
       words.rfind('\n') == std::string::npos ? firstColumn + words.size() : words.size() - words.rfind('\n') - 1;
   if (lastLine + target.size() <= LongestLine) return words + target;
-  return words + "\r\n\t" + FoldLine(std::string_view(target).substr(1), 1, true);
+  return words + "\r\n\t" + FoldAddresses(std::string_view(target).substr(1), 1);
 }
 
 } // namespace
@@ -195,7 +209,7 @@ std::string FoldEmailField(HeaderKind kind, std::string_view value, const THeade
   if (kind == HeaderKind::ListUnsubscribe) return FoldLink(trimmed);
   if (NeedsEncoding(trimmed, charset)) return EncodeWords(trimmed, charset, firstColumn);
   if (kind == HeaderKind::MessageId) return std::string(trimmed);
-  std::string folded = FoldLine(trimmed, firstColumn, false);
+  std::string folded = FoldAtBlanks(trimmed, firstColumn);
   return HasLineOver(LongestUncut, folded) ? EncodeWords(trimmed, charset, firstColumn) : folded;
 }
 

@@ -29,7 +29,7 @@ public:
 
 private:
   void Item(THTMLITEM &item) {
-    if (item.Tag == HtmlTag::SBVAR) return item.Replace("");
+    if (item.Tag == HtmlTag::SBVAR || IsSavedFrom(item)) return item.Replace("");
     if (item.Kind == HtmlItemKind::ClosingTag && (item.Tag == HtmlTag::BODY || item.Tag == HtmlTag::HTML)) {
       if (!ended_) item.InsertBefore(EndOfBody());
       ended_ = true;
@@ -45,20 +45,25 @@ private:
     }
   }
 
+  /// Browsers note in a comment where a page was saved from, which may be this machine.
+  static bool IsSavedFrom(const THTMLITEM &item) {
+    return item.Kind == HtmlItemKind::Comment && !BeginsNoCase(item.Source, "<!--[if") &&
+           PosFromNoCase("file:/", item.Source) != std::string_view::npos;
+  }
+
   std::optional<std::string> Address(std::string_view address, AddressPlace place) const {
     if (address[0] == '#') return {};
-    const bool isLink = place == AddressPlace::Link || place == AddressPlace::FormAction;
+    const bool isFollowed = place == AddressPlace::Link || place == AddressPlace::FormAction;
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
-    if (isLink && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
+    if (isFollowed && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
         if (TrimRightChars(LowerText(physical), "/") == OwnUnsubscribeLink) return UnsubscribeByMail();
       }
     }
-    if (const auto part = embedded_.find(physical); !isLink && part != embedded_.end()) return part->second;
+    if (const auto part = embedded_.find(physical); !IsLink(place) && part != embedded_.end()) return part->second;
     if (physical == address) return {};
-    return place == AddressPlace::StyleObject ? AddressInStyle(physical)
-                                              : AddressInHtml(physical, campaign_.CorrectLinkSeparator);
+    return AddressAt(place, physical, campaign_.CorrectLinkSeparator);
   }
 
   const TTrackedLink *TrackedLink(std::string_view address) const {

@@ -183,7 +183,7 @@ THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle)
     item.Kind = closing ? HtmlItemKind::ClosingTag : HtmlItemKind::OpeningTag;
     item.Tag = TagByName(html.substr(name, at - name));
     auto params = ReadParams(html, at);
-    if (!closing && item.Tag != HtmlTag::UNKNOWN) item.params_ = std::move(params);
+    if (!closing) item.params_ = std::move(params);
   }
   item.Source = html.substr(start, at - start);
   return item;
@@ -224,7 +224,10 @@ std::string CorrectAmpersands(std::string_view html) {
     std::string text;
     for (size_t at = 0; at < item.Source.size(); ++at) {
       text += item.Source[at];
-      if (item.Source[at] == '&' && ReferenceSize(item.Source.substr(at)) == 0) text += "amp;";
+      const std::string_view rest = item.Source.substr(at);
+      const bool isBare =
+          rest[0] == '&' && ReferenceSize(rest) == 0 && OpenReferenceSize(rest, item.Kind != HtmlItemKind::Text) == 0;
+      if (isBare) text += "amp;";
     }
     item.Replace(std::move(text));
   });

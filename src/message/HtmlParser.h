@@ -120,7 +120,7 @@ public:
 
   bool Opens(HtmlTag tag) const { return Kind == HtmlItemKind::OpeningTag && Tag == tag; }
   bool Closes(HtmlTag tag) const { return Kind == HtmlItemKind::ClosingTag && Tag == tag; }
-  /// Of a known opening tag, in their order.
+  /// Of an opening tag, in their order.
   const std::vector<TTAGPARAM> &Params() const { return params_; }
   const TTAGPARAM *Find(std::string_view name) const;
   /// Empty when the tag has no such attribute.
@@ -163,4 +163,5 @@ private:
 };
 
 /// Every "&" of texts and tags that begins no character reference written as "&amp;"; scripts, styles and comments stay.
+/// References without ";" count where browsers read them.
 std::string CorrectAmpersands(std::string_view html);

@@ -15,8 +15,6 @@ constexpr std::array<std::string_view, 16> VariableNames = {
     "campaignname",  "time",       "routingid",      "timehms", "dateymd",
     "recipientcount"};
 
-constexpr uint16_t EmailColumnContent = 12;
-
 bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) {
   return !MergeFieldsOf(text, campaign).empty();
 }
@@ -87,10 +85,10 @@ int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {
   if (caption.empty()) return -1;
   for (size_t i = 0; i < campaign.Columns.size(); ++i)
     if (EqualNoCase(campaign.Columns[i].Caption, caption)) return static_cast<int>(i);
-  return EqualNoCase(caption, "email") ? ColumnOfContent(campaign, EmailColumnContent) : -1;
+  return EqualNoCase(caption, "email") ? ColumnOfContent(campaign, ContentKind::Email) : -1;
 }
 
-int ColumnOfContent(const TMessageSnapshot &campaign, uint16_t content) {
+int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content) {
   for (size_t i = 0; i < campaign.Columns.size(); ++i)
     if (campaign.Columns[i].Content == content) return static_cast<int>(i);
   return -1;

@@ -45,4 +45,4 @@ bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml);
 /// Index of the first column of that caption, -1 when there is none; without letter case. "Email" is always that of
 /// the addresses, which headers name so.
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption);
-int ColumnOfContent(const TMessageSnapshot &campaign, uint16_t content);
+int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content);

@@ -2,6 +2,7 @@
 // share are passed on as they are.
 #pragma once
 #include "message/BuiltMessage.h"
+#include "message/Entities.h"
 #include "message/Template.h"
 #include "message/TextLines.h"
 #include "shared/Charsets.h"
@@ -24,8 +25,9 @@ public:
   }
   void Own(std::string_view text) { pending_ += text; }
 
-  void BeginBody(bool eightBit) {
+  void BeginBody(bool eightBit, TextForm form) {
     eightBit_ = eightBit;
+    form_ = form;
     state_ = {};
     lineLength_ = 0;
   }
@@ -57,7 +59,7 @@ public:
 
   void Value(std::string_view text) override {
     if (codePage_ == Utf8CodePage) Bytes(text);
-    else Bytes(EncodeText(text, codePage_));
+    else Bytes(form_ == TextForm::Html ? EncodeHtml(text, codePage_) : EncodeText(text, codePage_));
   }
 
 private:
@@ -91,6 +93,7 @@ private:
   TBuiltMessage &message_;
   const int codePage_;
   bool eightBit_ = false;
+  TextForm form_ = TextForm::Plain;
   TQpState state_;
   size_t lineLength_ = 0;
   std::string pending_;

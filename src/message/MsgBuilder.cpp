@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "message/Addresses.h"
 #include "message/Base64File.h"
+#include "message/LocalAddresses.h"
 #include "message/MessageWriter.h"
 #include "message/ObjectCache.h"
 #include "message/PlatformText.h"
@@ -21,11 +22,13 @@
 namespace {
 
 constexpr std::string_view AnyType = "application/octet-stream";
+constexpr std::string_view Pictures = "Html/Included/", Copies = "Html/Cache/", Attachments = "Attached/";
+constexpr int LongestNumber = 22; // of a boundary, which has at most 70 characters
 constexpr std::string_view EightBitEncoding = "Content-Transfer-Encoding: 8bit\r\n\r\n";
 
 std::string Digits(std::mt19937 &random, int count) {
   std::string digits;
-  for (int i = 0; i < count; ++i) digits += static_cast<char>('0' + random() % 10);
+  for (int i = 0; i < std::min(count, LongestNumber); ++i) digits += static_cast<char>('0' + random() % 10);
   return digits;
 }
 
@@ -55,12 +58,16 @@ EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMi
 
 EForeignFile::EForeignFile(const std::string &path) : ETovarelle(LocFormat("qsForeignMessageFile", path)), Path(path) {}
 
+ELocalAddress::ELocalAddress(std::string_view address, std::string_view where)
+    : ETovarelle(LocFormat("qsLocalAddressInMessage", address, where)) {}
+
 struct TMsgBuilder::TSegment {
   std::string fixed;            // the same in every message
   int header = -1;              // or a header that differs: `fixed` is its name
   std::vector<TTemplate> texts; // its value, or the texts of a body one after the other; `fixed` names their encoding
-  std::string file;             // or the file that follows
-  std::string encodedFile;      // once it was needed
+  TextForm form = TextForm::Plain;
+  std::string file;        // or the file that follows
+  std::string encodedFile; // once it was needed
 
   bool IsFixed() const { return header < 0 && texts.empty() && file.empty(); }
 };
@@ -73,6 +80,7 @@ TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
   Header();
   const bool html = options_.Html && campaign_.HasHtml;
   MixedMessage([&] { html ? RelatedMessage() : TextBody(); });
+  CheckLocalAddresses();
 }
 
 TMsgBuilder::~TMsgBuilder() = default;
@@ -116,8 +124,8 @@ void TMsgBuilder::HeaderLine(HeaderKind kind, std::string_view value) {
     if (const std::string written = FoldEmailField(kind, filled, headerCharset_); !written.empty())
       Fixed() += name + written + "\r\n";
   };
-  if (campaign_.Mode != SendMode::Direct) return addFixed(SubstituteForPlatform(value, context_, true));
-  TTemplate text(value, context_, true);
+  if (campaign_.Mode != SendMode::Direct) return addFixed(SubstituteForPlatform(value, context_, TextForm::Header));
+  TTemplate text(value, context_, TextForm::Header);
   if (text.IsStatic()) return addFixed(text.Render(nullptr));
   auto &segment = *segments_.emplace_back(std::make_unique<TSegment>());
   segment.fixed = name;
@@ -184,31 +192,39 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(campaign_.Text);
-  Body("text/plain", "quoted-printable", std::move(texts),
+  Body(TextForm::Plain, std::move(texts),
        campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
 }
 
-void TMsgBuilder::HtmlBody() { Body("text/html", "Quoted-Printable", {HtmlForSending(campaign_, embedded_)}); }
+void TMsgBuilder::HtmlBody() {
+  std::string html = HtmlForSending(campaign_, embedded_);
+  Refuse(FindLocalAddress(html));
+  Body(TextForm::Html, {std::move(html)});
+}
 
 /// `unfilled` follows the texts and keeps its braces.
-void TMsgBuilder::Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts,
-                       std::string_view unfilled) {
-  Line("Content-Type: " + std::string(contentType) + "; charset=\"" + campaign_.Charset + "\"");
+void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts, std::string_view unfilled) {
+  const bool isHtml = form == TextForm::Html;
+  Line((isHtml ? "Content-Type: text/html; charset=\"" : "Content-Type: text/plain; charset=\"") + campaign_.Charset +
+       "\"");
   Line("");
-  const std::string encoding = "Content-Transfer-Encoding: " + std::string(quotedPrintable) + "\r\n\r\n";
-  if (campaign_.Mode != SendMode::Direct) return BodyForPlatform(encoding, texts, unfilled);
+  const std::string encoding =
+      std::string("Content-Transfer-Encoding: ") + (isHtml ? "Quoted-Printable" : "quoted-printable") + "\r\n\r\n";
+  if (campaign_.Mode != SendMode::Direct) return BodyForPlatform(form, encoding, texts, unfilled);
   auto segment = std::make_unique<TSegment>();
   segment->fixed = encoding;
-  for (const auto &text : texts) segment->texts.emplace_back(text, context_, false);
-  if (!unfilled.empty()) segment->texts.push_back(TTemplate::AsWritten(unfilled, context_));
+  segment->form = form;
+  for (const auto &text : texts) segment->texts.emplace_back(text, context_, form);
+  if (!unfilled.empty()) segment->texts.push_back(TTemplate::AsWritten(unfilled, context_, form));
   for (auto &text : segment->texts) text.PrepareForBody(campaign_.EightBitBodies);
   segments_.push_back(std::move(segment));
 }
 
-void TMsgBuilder::BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts,
-                                  std::string_view unfilled) {
+void TMsgBuilder::BodyForPlatform(TextForm form, std::string_view quotedPrintable,
+                                  const std::vector<std::string> &texts, std::string_view unfilled) {
   std::string bytes;
-  for (const auto &text : texts) bytes += EncodeForPlatform(SubstituteForPlatform(text, context_, false), context_);
+  for (const auto &text : texts)
+    bytes += EncodeForPlatform(SubstituteForPlatform(text, context_, form), context_, form);
   bytes += EncodeText(unfilled, context_.CodePage);
   // The routing platform puts in values that are quoted-printable already.
   const std::string lines = WithLineEnds(bytes);
@@ -222,11 +238,13 @@ void TMsgBuilder::FindEmbeddedObjects() {
   for (const auto &address : campaign_.EmbeddedObjects) {
     if (!MergeFieldsOf(address, campaign_).empty()) continue;
     const bool isFile = KindOfReference(address) == ReferenceKind::LocalFile;
-    TPartFile object{.path = isFile ? CampaignFile(address) : TObjectCache(campaign_.CampaignFolder).FileOf(address),
+    TPartFile object{.path = isFile ? CampaignFile(address, {Pictures, Copies})
+                                    : TObjectCache(campaign_.CampaignFolder).FileOf(address),
                      .reference = address,
                      .contentId = {},
                      .location = {}};
     if (!FileExists(object.path)) continue; // an outside picture that was never fetched keeps its outside address
+    if (!isFile) CampaignFile(object.path, {Copies});
     object.contentId = projectUrl(address);
     if (campaign_.NewContentIds || (isFile && !IsPlainName(object.contentId)))
       object.contentId = CalcEmbedFileID(address, context_.HostName);
@@ -236,14 +254,32 @@ void TMsgBuilder::FindEmbeddedObjects() {
   }
 }
 
-/// The path of one of the campaign's own files.
-std::string TMsgBuilder::CampaignFile(const std::string &reference) const {
+/// The path of one of the campaign's own files. A campaign may come from a stranger: settings, lists and whatever a link
+/// leads to must not travel.
+std::string TMsgBuilder::CampaignFile(const std::string &reference,
+                                      std::initializer_list<std::string_view> folders) const {
   const std::string path = FindWhateverCase(PathOfReference(reference).value_or(reference));
   if (!FileExists(path)) throw EMissingFile(path);
   const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
-  if (!campaign_.CampaignFolder.empty() && !IsInside(real(path), real(campaign_.CampaignFolder)))
-    throw EForeignFile(path);
+  const std::string campaign = AddEndSlash(real(campaign_.CampaignFolder));
+  const bool isOwn = std::any_of(folders.begin(), folders.end(),
+                                 [&](auto folder) { return BeginsNoCase(real(path), campaign + std::string(folder)); });
+  if (!campaign_.CampaignFolder.empty() && !isOwn) throw EForeignFile(path);
   return path;
+}
+
+/// Files that travel inside the message have other names by now.
+void TMsgBuilder::Refuse(const TLocalAddress &left) const {
+  const bool leaves = campaign_.Purpose == BuildPurpose::Send || campaign_.Purpose == BuildPurpose::Measure;
+  if (leaves && !left.Address.empty()) throw ELocalAddress(left.Address, left.Where);
+}
+
+void TMsgBuilder::CheckLocalAddresses() const {
+  Refuse(FindLocalAddressInText(campaign_.Text));
+  if (campaign_.Signature) Refuse(FindLocalAddressInText(campaign_.Signature->Text));
+  for (const auto &id : context_.Usage.UsedRefs)
+    for (const auto &content : context_.References.Reference(context_.References.IsRef(id)).Contents)
+      Refuse(FindLocalAddress(content.Text));
 }
 
 std::string TMsgBuilder::NameInHeader(std::string_view name) const {
@@ -266,7 +302,7 @@ void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
 }
 
 void TMsgBuilder::Attachment(const std::string &path) {
-  const std::string found = CampaignFile(path), name = FileNameOf(found);
+  const std::string found = CampaignFile(path, {Attachments}), name = FileNameOf(found);
   std::string type = NewExtToMimeType(ExtensionOf(found));
   // These must not be encoded, which the bytes of any file need.
   if (type.starts_with("message/") || type.starts_with("multipart/")) type = AnyType;
@@ -312,7 +348,7 @@ void TMsgBuilder::WriteSegment(const TSegment &segment, const TRecipient *recipi
 void TMsgBuilder::WriteBody(const TSegment &segment, const TRecipient *recipient, TMessageWriter &writer) const {
   const auto write = [&](bool eightBit) {
     writer.Own(eightBit ? EightBitEncoding : segment.fixed);
-    writer.BeginBody(eightBit);
+    writer.BeginBody(eightBit, segment.form);
     for (const auto &text : segment.texts) text.Render(recipient, writer);
     return writer.EndBody();
   };

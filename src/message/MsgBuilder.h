@@ -9,6 +9,7 @@
 #include "message/BuiltMessage.h"
 #include "message/HeaderFolding.h"
 #include "message/HtmlForSending.h"
+#include "message/LocalAddresses.h"
 #include "message/Template.h"
 #include <functional>
 #include <memory>
@@ -31,6 +32,13 @@ public:
   const std::string Path;
 };
 
+/// The address of a file of this machine would leave with the message: nobody could open it, and it tells strangers
+/// where things lie here.
+class ELocalAddress : public ETovarelle {
+public:
+  ELocalAddress(std::string_view address, std::string_view where);
+};
+
 class TMessageWriter;
 
 class TMsgBuilder {
@@ -42,7 +50,7 @@ public:
     bool KeepHiddenReferences = false;     // conditional contents that aren't shown leave their "{ref_...}"
   };
 
-  /// Throws EMissingFile and EForeignFile.
+  /// Throws EMissingFile and EForeignFile, and ELocalAddress when the message is to be sent or measured.
   TMsgBuilder(TMessageSnapshot campaign, TOptions options);
   explicit TMsgBuilder(TMessageSnapshot campaign) : TMsgBuilder(std::move(campaign), TOptions()) {}
   ~TMsgBuilder();
@@ -73,9 +81,8 @@ private:
   void Line(std::string_view text);
   void Header();
   void HeaderLine(HeaderKind kind, std::string_view value);
-  void Body(std::string_view contentType, std::string_view quotedPrintable, std::vector<std::string> texts,
-            std::string_view unfilled = {});
-  void BodyForPlatform(std::string_view quotedPrintable, const std::vector<std::string> &texts,
+  void Body(TextForm form, std::vector<std::string> texts, std::string_view unfilled = {});
+  void BodyForPlatform(TextForm form, std::string_view quotedPrintable, const std::vector<std::string> &texts,
                        std::string_view unfilled);
   void MixedMessage(const std::function<void()> &content);
   void RelatedMessage();
@@ -86,7 +93,9 @@ private:
   void Attachment(const std::string &path);
   void AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view fileName);
   void FindEmbeddedObjects();
-  std::string CampaignFile(const std::string &reference) const;
+  std::string CampaignFile(const std::string &reference, std::initializer_list<std::string_view> folders) const;
+  void Refuse(const TLocalAddress &left) const;
+  void CheckLocalAddresses() const;
   std::string NameInHeader(std::string_view name) const;
   std::string MakeBoundary();
   std::string &Fixed();

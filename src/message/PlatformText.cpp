@@ -10,14 +10,14 @@ namespace {
 
 struct TPlatformWriter {
   TTemplateContext &context;
-  bool isHeader;
+  TextForm form;
   const bool routing = context.Campaign.Mode == SendMode::Routing;
 
   std::string Text(std::string_view text) {
     std::string out;
     WalkFields(
-        text, [&](std::string_view literal) { out += Literal(literal); },
-        [&](std::string_view field, bool inLink) { out += Field(field, inLink); });
+        text, form, [&](std::string_view literal) { out += Literal(literal); },
+        [&](std::string_view field, FieldPlace place) { out += Field(field, place != FieldPlace::Text); });
     return out;
   }
 
@@ -77,34 +77,37 @@ struct TPlatformWriter {
     const std::string written = isEmail && !namedEmail ? "Email" : name;
     if (inLink && !isEmail) context.Usage.LinkFields.insert(written);
     if (!inLink) context.Usage.UsedFields.insert(written);
-    if (!inLink && isHeader) context.Usage.HeaderFields.insert(written);
+    if (!inLink && form == TextForm::Header) context.Usage.HeaderFields.insert(written);
     return Tag(written, inLink && !isEmail);
   }
 };
 
 } // namespace
 
-std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, bool isHeader) {
+std::string SubstituteForPlatform(std::string_view text, TTemplateContext &context, TextForm form) {
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) return std::string(text);
-  std::string out = TPlatformWriter{context, isHeader}.Text(text);
+  std::string out = TPlatformWriter{context, form}.Text(text);
   if (context.Campaign.Mode == SendMode::Routing) out = Replace(Replace(out, MarkedLinkStart, "["), MarkedLinkEnd, "]");
   return out;
 }
 
-std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context) {
+std::string EncodeForPlatform(std::string_view text, const TTemplateContext &context, TextForm form) {
+  const auto encoded = [&](std::string_view part) {
+    return form == TextForm::Html ? EncodeHtml(part, context.CodePage) : EncodeText(part, context.CodePage);
+  };
   constexpr std::string_view Mark = "¤", MarkByte = "\xA4";
   std::string out;
   for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
     const size_t end =
         std::min(text.find(MarkedLinkEnd, start), text.size() - MarkedLinkEnd.size()) + MarkedLinkEnd.size();
-    out += EncodeText(text.substr(0, start), context.CodePage);
+    out += encoded(text.substr(0, start));
     std::string_view link = text.substr(start, end - start);
     for (size_t mark = link.find(Mark); mark != std::string_view::npos; mark = link.find(Mark)) {
-      (out += EncodeText(link.substr(0, mark), context.CodePage)) += MarkByte;
+      (out += encoded(link.substr(0, mark))) += MarkByte;
       link.remove_prefix(mark + Mark.size());
     }
-    out += EncodeText(link, context.CodePage);
+    out += encoded(link);
     text.remove_prefix(end);
   }
-  return out += EncodeText(text, context.CodePage);
+  return out += encoded(text);
 }

@@ -2,6 +2,7 @@
 // afterwards, so a build on another thread, a preview and a send each hold their own and never see an edit.
 // Texts are UTF-8; the builder turns them into the campaign's charset when it encodes.
 #pragma once
+#include "data/ContentKind.h"
 #include "message/LanguageRules.h"
 #include "message/References.h"
 #include "message/TrackedLinks.h"
@@ -43,7 +44,7 @@ struct TSignatureText {
 
 struct TMessageColumn {
   std::string Caption;
-  uint16_t Content = 0; // what the column means; 12 is the e-mail address
+  ContentKind Content = ContentKind::None;
 };
 
 struct TMessageSnapshot {

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "engine/blocks/CharTables.h"
 #include "message/Entities.h"
+#include "message/HtmlReferences.h"
 #include "message/MailDates.h"
 #include "message/TextLines.h"
 #include "message/TextWalk.h"
@@ -14,11 +15,12 @@
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
+#include <cctype>
 #include <ctime>
 
 namespace {
 
-constexpr uint16_t EmailContent = 12, Md5Content = 4098;
 // Fields that only the program itself writes, in the final form of a tracked link.
 constexpr std::string_view LinkMd5 = "{\x02md5}",
                            LinkEmail = "{\x02"
@@ -38,14 +40,24 @@ int CodePageOf(const TMessageSnapshot &campaign) {
   return codePage < 0 ? Utf8CodePage : codePage;
 }
 
-/// An address inside a link: only what would change the link's meaning is encoded.
-std::string AddressInLink(std::string_view address) {
+/// What would end the attribute that an address stands in, or the address itself; and what would change a link in which
+/// another address stands as a value.
+constexpr std::string_view EndsAttribute = "\"'<> \t\r\n", BeginsParameter = "\"'<> \t\r\n&#+",
+                           ChangesLink = "\"'<> \t\r\n&#+%=?";
+
+std::string Encoded(std::string_view value, std::string_view characters) {
   std::string out;
-  for (char c : address) {
-    if (std::string_view("+&%#=?\"'<> ").find(c) == std::string_view::npos) out += c;
-    else out += HTTPEncode(std::string_view(&c, 1), true);
+  for (char c : value) {
+    if (characters.find(c) == std::string_view::npos) out += c;
+    else (out += '%') += {HexDigits[static_cast<uint8_t>(c) >> 4], HexDigits[c & 15]};
   }
   return out;
+}
+
+bool IsAddress(std::string_view value) {
+  for (std::string_view scheme : {"http://", "https://", "ftp://", "mailto:"})
+    if (value.starts_with(scheme)) return true;
+  return false;
 }
 
 /// A value behind a bare "&" must not be read as a character, which mail programs do without a ";": "&copy", "&lt%2F".
@@ -59,6 +71,23 @@ std::string BehindSeparator(std::string value, const TMessageSnapshot &campaign)
     return std::string{'%', HexDigits[first >> 4], HexDigits[first & 15]} + value.substr(1);
   }
   return value;
+}
+
+/// The machine's full name, or the sender's domain: readers suspect a Message-ID without one.
+std::string HostNameFor(const TMessageSnapshot &campaign) {
+  const std::string machine = GetHostName();
+  if (machine.find('.') != std::string::npos) return machine;
+  for (const auto &[name, value] : campaign.HeaderLines) {
+    const size_t at = value.rfind('@');
+    if (!EqualNoCase(name, "From") || at == std::string::npos) continue;
+    const std::string domain = value.substr(at + 1, value.find_first_of("> ", at) - at - 1);
+    const bool isDomain =
+        domain.find('.') != std::string::npos && std::all_of(domain.begin(), domain.end(), [](unsigned char c) {
+          return (c < 128 && std::isalnum(c)) || c == '.' || c == '-';
+        });
+    if (isDomain) return domain;
+  }
+  return machine;
 }
 
 /// Marked links become their final addresses, with fields for what the recipient adds.
@@ -84,9 +113,9 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
 TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
     : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
       References(campaign.References ? *campaign.References : TReferences(), CaptionsOf(campaign)),
-      CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, EmailContent)),
-      Md5Column(ColumnOfContent(campaign, Md5Content)), LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)),
-      HostName(GetHostName()) {}
+      CodePage(CodePageOf(campaign)), EmailColumn(ColumnOfContent(campaign, ContentKind::Email)),
+      Md5Column(ColumnOfContent(campaign, ContentKind::Md5)),
+      LanguageColumn(ColumnNamed(campaign, campaign.Language.Column)), HostName(HostNameFor(campaign)) {}
 
 bool TTemplateContext::BeginReference(int reference) {
   if (std::find(openReferences_.begin(), openReferences_.end(), reference) != openReferences_.end()) return false;
@@ -101,12 +130,19 @@ std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
   return stored.empty() ? lowercaseStringToMd5(recipient.Field(EmailColumn)) : std::string(stored);
 }
 
-std::string TTemplateContext::InLink(std::string_view value, bool isMd5) const {
-  if (isMd5) return BehindSeparator(HTTPEncode(value, true, false, false), Campaign);
-  if (!Campaign.EncodeLinkValues) return std::string(value);
-  return BehindSeparator(
-      HTTPEncode(CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage), false, true, true),
-      Campaign);
+std::string TTemplateContext::InLink(std::string_view value, FieldPlace place, TextForm form) const {
+  const bool isAddress = IsAddress(value), isRaw = value.starts_with("%!"); // a person's sign to encode nothing
+  if (isRaw) value.remove_prefix(2);
+  if (place == FieldPlace::WholeAddress && (isAddress || isRaw))
+    return Encoded(form == TextForm::Html ? AddressInHtml(value, Campaign.CorrectLinkSeparator) : value, EndsAttribute);
+  if (isRaw || !Campaign.EncodeLinkValues) return Encoded(value, EndsAttribute);
+  if (isAddress) return Encoded(value, BeginsParameter);
+  std::string bytes = CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage);
+  return BehindSeparator(HTTPEncode(bytes, false, true, form != TextForm::Plain), Campaign);
+}
+
+std::string TTemplateContext::Md5InLink(std::string_view md5) const {
+  return BehindSeparator(HTTPEncode(md5, true, false, false), Campaign);
 }
 
 std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
@@ -149,14 +185,15 @@ struct TTemplate::TPart {
   enum TKind { Literal, Column, Variable, Reference, LinkMd5, LinkEmail, LinkLanguage } Kind = Literal;
   TLiteral Run;  // also a field as it is written, for a message without a recipient
   int Index = 0; // column, variable or reference
-  bool InLink = false, IsMd5 = false;
+  FieldPlace Place = FieldPlace::Text;
+  bool IsMd5 = false;
   std::vector<TTemplate> Contents; // of a reference, in its order
 };
 
 struct TTemplate::TCompiler {
   TTemplate &target;
   TTemplateContext &context;
-  bool isHeader;
+  TextForm form;
 
   void Literal(std::string_view text) {
     if (text.empty()) return;
@@ -165,17 +202,17 @@ struct TTemplate::TCompiler {
     parts.back()->Run.Text += text;
   }
 
-  TPart &Add(TPart::TKind kind, std::string_view written = {}, int index = 0, bool inLink = false) {
+  TPart &Add(TPart::TKind kind, std::string_view written = {}, int index = 0, FieldPlace place = FieldPlace::Text) {
     auto part = std::make_shared<TPart>();
     part->Kind = kind;
     part->Run.Text = written;
     part->Index = index;
-    part->InLink = inLink;
+    part->Place = place;
     target.parts_.push_back(part);
     return *part;
   }
 
-  void Variable(std::string_view name, std::string_view written, bool inLink) {
+  void Variable(std::string_view name, std::string_view written, FieldPlace place) {
     const SystemVariable variable = SystemVariableNamed(name);
     auto &usage = context.Usage;
     switch (variable) {
@@ -186,74 +223,84 @@ struct TTemplate::TCompiler {
     case SystemVariable::ListUnsubscribe: {
       if (context.Campaign.Tracking.Active) usage.LinkFields.insert({"md5", "$calclng"});
       const std::string link = ResolveMarkedLinks(GetBuildUSBLink(context.Campaign), context.Campaign);
-      if (!link.empty()) Text("<" + Replace(link, "&amp;", "&") + ">", true);
+      if (!link.empty()) Text("<" + Replace(link, "&amp;", "&") + ">", FieldPlace::InAddress);
       return;
     }
-    case SystemVariable::CalcLng: (inLink ? usage.LinkFields : usage.UsedFields).insert("$calclng"); break;
+    case SystemVariable::CalcLng:
+      (place == FieldPlace::Text ? usage.UsedFields : usage.LinkFields).insert("$calclng");
+      break;
     default: break;
     }
     Add(TPart::Variable, written, static_cast<int>(variable));
   }
 
-  void Reference(int reference, std::string_view name, std::string_view written, bool isValue) {
+  void Reference(int reference, std::string_view name, std::string_view written, bool isValue, FieldPlace place) {
     if (!context.BeginReference(reference)) return;
     context.Usage.UsedRefs.emplace(name);
     context.Usage.UsedFields.emplace(name);
-    auto &part = Add(TPart::Reference, written, reference, isValue);
+    auto &part = Add(TPart::Reference, written, reference, isValue ? FieldPlace::InAddress : FieldPlace::Text);
     for (const auto &content : context.References.Reference(reference).Contents) {
       TTemplate text;
       text.context_ = &context;
-      TCompiler{text, context, isHeader}.Text(content.Text, false);
+      text.form_ = form;
+      // One value is encoded as a whole, after its fields were filled in.
+      const bool inAddress = !isValue && place != FieldPlace::Text;
+      TCompiler{text, context, form}.Text(content.Text, inAddress ? FieldPlace::InAddress : FieldPlace::Text);
       part.Contents.push_back(std::move(text));
     }
     context.EndReference();
   }
 
-  void Field(std::string_view source, bool inLink) {
+  void Field(std::string_view source, FieldPlace place) {
+    const bool inLink = place != FieldPlace::Text;
     const std::string written = "{" + std::string(source) + "}";
     if (written == LinkMd5) return void(Add(TPart::LinkMd5));
     if (written == LinkEmail) return void(Add(TPart::LinkEmail));
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const bool isValue = source.starts_with(ValueMark);
     const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
-    if (name.size() >= 2 && name[0] == '$')
-      return Variable(TrimView(std::string_view(name).substr(1)), written, inLink);
+    if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, place);
     if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), isValue);
     if (const int reference = context.References.IsRef(name); reference >= 0)
-      return Reference(reference, name, "{" + name + "}", isValue);
+      return Reference(reference, name, "{" + name + "}", isValue, place);
     const int column = ColumnNamed(context.Campaign, name);
     if (column < 0) return Literal(written);
     const std::string lower = LowerText(name);
     auto &usage = context.Usage;
     if (inLink && lower != "email") usage.LinkFields.insert(name);
     if (!inLink) usage.UsedFields.insert(name);
-    if (!inLink && isHeader) usage.HeaderFields.insert(name);
-    Add(TPart::Column, written, column, inLink).IsMd5 = lower == "md5";
+    if (!inLink && form == TextForm::Header) usage.HeaderFields.insert(name);
+    Add(TPart::Column, written, column, place).IsMd5 = lower == "md5";
   }
 
   void GlobalVariable(std::string_view name, bool encoded) {
     context.Usage.GlobalVariables.emplace(name);
     for (const auto &[known, value] : context.Campaign.GlobalVariables)
-      if (SameText(known, name)) return Literal(encoded ? context.InLink(value, false) : value);
+      if (SameText(known, name)) return Literal(encoded ? context.InLink(value, FieldPlace::InAddress, form) : value);
   }
 
-  void Text(std::string_view text, bool inLink) {
+  /// `place`: where the text itself stands.
+  void Text(std::string_view text, FieldPlace place) {
     WalkFields(
-        text, [&](std::string_view literal) { Literal(literal); },
-        [&](std::string_view field, bool fieldInLink) { Field(field, inLink || fieldInLink); });
+        text, form, [&](std::string_view literal) { Literal(literal); },
+        [&](std::string_view field, FieldPlace fieldPlace) {
+          Field(field, fieldPlace == FieldPlace::Text ? place : fieldPlace);
+        });
   }
 };
 
-TTemplate::TTemplate(std::string_view text, TTemplateContext &context, bool isHeader) : context_(&context) {
-  TCompiler compiler{*this, context, isHeader};
+TTemplate::TTemplate(std::string_view text, TTemplateContext &context, TextForm form)
+    : context_(&context), form_(form) {
+  TCompiler compiler{*this, context, form};
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
-  else compiler.Text(ResolveMarkedLinks(text, context.Campaign), false);
+  else compiler.Text(ResolveMarkedLinks(text, context.Campaign), FieldPlace::Text);
 }
 
-TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context) {
+TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context, TextForm form) {
   TTemplate result;
   result.context_ = &context;
-  TCompiler{result, context, false}.Literal(text);
+  result.form_ = form;
+  TCompiler{result, context, form}.Literal(text);
   return result;
 }
 
@@ -289,22 +336,22 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
       sink.Literal(part.Run);
     } else if (part.Kind == TPart::Variable) {
       sink.Value(context_->GetSystemVar(static_cast<SystemVariable>(part.Index), recipient));
-    } else if (part.Kind == TPart::Reference && part.InLink) {
+    } else if (part.Kind == TPart::Reference && part.Place != FieldPlace::Text) {
       TTextSink value;
       RenderReference(part, recipient, value);
-      sink.Value(context_->InLink(value.text, false));
+      sink.Value(context_->InLink(value.text, FieldPlace::InAddress, form_));
     } else if (part.Kind == TPart::Reference) {
       RenderReference(part, recipient, sink);
     } else if (!recipient) {
       sink.Value(part.Run.Text);
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
-      if (part.InLink) sink.Value(context_->InLink(value, part.IsMd5));
-      else sink.Value(value);
+      if (part.Place == FieldPlace::Text) sink.Value(value);
+      else sink.Value(part.IsMd5 ? context_->Md5InLink(value) : context_->InLink(value, part.Place, form_));
     } else if (part.Kind == TPart::LinkMd5) {
-      sink.Value(BehindSeparator(HTTPEncode(context_->Md5Of(*recipient), true), context_->Campaign));
+      sink.Value(context_->Md5InLink(context_->Md5Of(*recipient)));
     } else if (part.Kind == TPart::LinkEmail) {
-      sink.Value(BehindSeparator(AddressInLink(recipient->Field(context_->EmailColumn)), context_->Campaign));
+      sink.Value(BehindSeparator(Encoded(recipient->Field(context_->EmailColumn), ChangesLink), context_->Campaign));
     } else {
       sink.Value(BehindSeparator(context_->GetSystemVar(SystemVariable::CalcLng, recipient), context_->Campaign));
     }
@@ -320,7 +367,8 @@ std::string TTemplate::Render(const TRecipient *recipient) const {
 void TTemplate::PrepareForBody(bool eightBit) {
   for (const auto &part : parts_) {
     if (part->Kind == TPart::Literal) {
-      std::string bytes = EncodeText(part->Run.Text, context_->CodePage);
+      std::string bytes = form_ == TextForm::Html ? EncodeHtml(part->Run.Text, context_->CodePage)
+                                                  : EncodeText(part->Run.Text, context_->CodePage);
       if (eightBit) part->Run.EightBit = WithLineEnds(bytes);
       part->Run.Quoted = std::make_unique<TQpRun>(std::move(bytes));
     }

@@ -5,6 +5,7 @@
 #include "message/MergeFields.h"
 #include "message/QuotedPrintable.h"
 #include "message/Snapshot.h"
+#include "message/TextWalk.h"
 #include "shared/Charsets.h"
 #include <memory>
 #include <set>
@@ -48,8 +49,10 @@ public:
 
   /// The key of a recipient: his MD5 field, or made from his address.
   std::string Md5Of(const TRecipient &recipient) const;
-  /// A value as part of an address.
-  std::string InLink(std::string_view value, bool isMd5) const;
+  /// A value as part of an address, or as all of it: then one that is an address itself stays whole.
+  std::string InLink(std::string_view value, FieldPlace place, TextForm form) const;
+  /// The same for the key of a recipient.
+  std::string Md5InLink(std::string_view md5) const;
   std::string GetSystemVar(SystemVariable variable, const TRecipient *recipient) const;
 
   /// Around the contents of a reference. False for one inside itself, which gives nothing; contents that name each
@@ -79,10 +82,10 @@ public:
   };
 
   TTemplate() = default;
-  TTemplate(std::string_view text, TTemplateContext &context, bool isHeader);
+  TTemplate(std::string_view text, TTemplateContext &context, TextForm form);
 
   /// A text whose braces are text.
-  static TTemplate AsWritten(std::string_view text, TTemplateContext &context);
+  static TTemplate AsWritten(std::string_view text, TTemplateContext &context, TextForm form);
 
   bool IsStatic() const;
   /// Without a recipient fields stay as they are written and conditional contents all follow one another.
@@ -96,5 +99,6 @@ private:
   struct TCompiler;
   void RenderReference(const TPart &part, const TRecipient *recipient, TSink &sink) const;
   const TTemplateContext *context_ = nullptr;
+  TextForm form_ = TextForm::Plain;
   std::vector<std::shared_ptr<TPart>> parts_;
 };

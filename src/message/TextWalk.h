@@ -1,30 +1,43 @@
 // Walks through a text of the message and tells its fields, and whether each stands inside an address.
+//
+// In HTML an address is the quoted value of href, action or src, or of a script call. In plain text it begins with a
+// scheme and ends at a blank, since mail programs make a link of it.
 #pragma once
 #include <algorithm>
 #include <cctype>
 #include <string_view>
 
-/// Calls literal(text) and field(name, inLink) in the order of the text. Braces in HTML comments and PHP
-/// blocks are text. An address is the quoted value of href, action or src, or of a script call.
+enum class TextForm { Header, Plain, Html };
+enum class FieldPlace { Text, InAddress, WholeAddress };
+
+/// Calls literal(text) and field(name, place) in the order of the text. Braces in HTML comments and PHP blocks are
+/// text.
 template <class TLiteralHandler, class TFieldHandler>
-void WalkFields(std::string_view text, TLiteralHandler literal, TFieldHandler field) {
+void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, TFieldHandler field) {
   const auto begins = [&](size_t at, std::string_view what) {
     return text.size() - at >= what.size() &&
            std::equal(what.begin(), what.end(), text.begin() + static_cast<std::ptrdiff_t>(at),
                       [](char a, char b) { return a == std::tolower(static_cast<unsigned char>(b)); });
   };
   size_t from = 0, quoteAt = 0;
-  bool skip = false, inCall = false;
+  bool skip = false, inCall = false, inPlainAddress = false;
   char quote = '\0'; // of the address that is open
   for (size_t at = 0; at < text.size(); ++at) {
     const char c = text[at];
+    if (form == TextForm::Plain) {
+      if (static_cast<unsigned char>(c) <= ' ' || c == '<' || c == '>' || c == '"') inPlainAddress = false;
+      for (std::string_view scheme : {"http://", "https://", "ftp://", "mailto:"}) inPlainAddress |= begins(at, scheme);
+    }
     switch (c) {
     case '{': {
       if (skip) break;
       const size_t end = text.find_first_of("{}", at + 1);
       if (end == std::string_view::npos || text[end] == '{') break;
       if (at > from) literal(text.substr(from, at - from));
-      field(text.substr(at + 1, end - at - 1), quote != '\0' || inCall);
+      const bool isWhole = quote != '\0' && at == quoteAt + 1 && end + 1 < text.size() && text[end + 1] == quote;
+      field(text.substr(at + 1, end - at - 1), isWhole                                     ? FieldPlace::WholeAddress
+                                               : quote != '\0' || inCall || inPlainAddress ? FieldPlace::InAddress
+                                                                                           : FieldPlace::Text);
       at = end;
       from = end + 1;
       break;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdlib>
 #include <gio/gio.h>
+#include <iterator>
 #include <memory>
 
 std::optional<std::string> DesktopProxyFor(const std::string &url, const std::stop_token &stop) {
@@ -20,7 +21,9 @@ std::optional<std::string> DesktopProxyFor(const std::string &url, const std::st
 
 std::string EnvironmentProxyFor(const std::string &url) {
   const std::string own = url.substr(0, url.find(':')) + "_proxy"; // "https_proxy"
-  const std::string capitals = own == "https_proxy" ? "HTTPS_PROXY" : "";
+  std::string
+      capitals; // but for http: there it could come from a request's header, where a web server runs the program
+  if (own != "http_proxy") std::ranges::transform(own, std::back_inserter(capitals), toupper);
   for (const std::string &name : {own, capitals, std::string("all_proxy"), std::string("ALL_PROXY")})
     if (const char *value = std::getenv(name.c_str()); value && *value) return value;
   return "";

@@ -6,7 +6,12 @@
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Urls.h"
+#include <algorithm>
 #include <chrono>
+
+namespace {
+constexpr int64_t largestObject = 64 << 20;
+} // namespace
 
 /// Fetches on a worker with what was set when it was made.
 class TPageObjects::TFetcher {
@@ -14,7 +19,7 @@ public:
   int timeout = 15000;
   bool skipCache = false;
   TLocalServers localServers;
-  int64_t room = 128 << 20; // bytes for all that it fetches: a page can't be larger and travel
+  int64_t room = 0;
   TCredentials proxy;
   std::function<bool(const std::string &url)> canReach;
 
@@ -29,7 +34,7 @@ public:
     params.Timeout = timeout;
     params.Proxy = proxy;
     params.LocalServers = localServers;
-    params.LargestAnswer = room;
+    params.LargestAnswer = std::min(room, largestObject);
     params.Stop = std::move(stop);
     int64_t done = 0, total = 0;
     params.OnProgress = [&](int64_t nowDone, int64_t nowTotal, std::string_view, bool &) {
@@ -63,6 +68,7 @@ TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   TFetcher fetcher;
   fetcher.timeout = session_.Options.TimeOut_Get;
   fetcher.skipCache = SkipCache;
+  fetcher.room = Room;
   fetcher.localServers = TLocalServers::Of(session_.Account);
   fetcher.localServers.All = IsOnThisMachine(Page);
   fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();

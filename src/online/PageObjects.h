@@ -21,6 +21,9 @@ public:
   /// The page whose objects are fetched, when it comes from the web. One that a person opened from this very machine may
   /// have its objects here too; other pages reach nothing here but the service's pages for recipients.
   std::string Page;
+  /// How many bytes the objects of one call may have together; a page of more can't travel. Who fetches a page in several
+  /// calls lowers it.
+  int64_t Room = 128 << 20;
   /// Fetch anew even what there is a copy of.
   bool SkipCache = false;
   /// Returns at once; false when a download runs already.

@@ -20,6 +20,12 @@ void InitCurlOnce() {
   if (done != CURLE_OK) throw std::bad_alloc();
 }
 
+/// The port and host of "socks5://proxy:1080", whatever its kind.
+int SplitProxy(std::string_view proxy, std::string &host) {
+  const size_t scheme = proxy.find("://");
+  return ExtractHostAndPort(scheme == std::string_view::npos ? proxy : proxy.substr(scheme + 3), host);
+}
+
 } // namespace
 
 TTransfer::TTransfer() {
@@ -77,7 +83,7 @@ std::string TTransfer::ProxyFor(const std::string &url) const {
 
 std::string TTransfer::ProxyHost() const {
   std::string host;
-  ExtractHostAndPort(ProxyFor(url_), host);
+  SplitProxy(ProxyFor(url_), host);
   return host;
 }
 
@@ -101,7 +107,7 @@ bool TTransfer::MayReach(const sockaddr &address) const {
   const std::string url = TextInfo(CURLINFO_EFFECTIVE_URL);
   if (!IsOnThisMachine(address) || localServers_->MayReach(url)) return true;
   std::string host;
-  const int proxyPort = ExtractHostAndPort(ProxyFor(url), host);
+  const int proxyPort = SplitProxy(ProxyFor(url), host);
   const int port = ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
                                                       : reinterpret_cast<const sockaddr_in6 &>(address).sin6_port);
   return !host.empty() && port == proxyPort;
@@ -243,7 +249,10 @@ size_t TTransfer::TakeData(char *bytes, size_t size, size_t count, void *self) {
   auto &transfer = *static_cast<TTransfer *>(self);
   transfer.taken_ += static_cast<int64_t>(size * count);
   if (transfer.taken_ > transfer.LargestAnswer) return 0; // any other number than what came ends the exchange
-  return transfer.Take(transfer.OnData, {bytes, size * count});
+  const auto start = TClock::now();
+  const size_t taken = transfer.Take(transfer.OnData, {bytes, size * count});
+  transfer.answerBegan_ += TClock::now() - start; // the server isn't slow when we are
+  return taken;
 }
 
 size_t TTransfer::GiveBody(char *bytes, size_t size, size_t count, void *self) {

@@ -4,6 +4,7 @@
 #include "data/DataList.h"
 #include "shared/Ask.h"
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +29,8 @@ struct MarkRule {
 struct TAddressLists {
   using THas = std::function<bool(std::string_view address)>;
   THas IsInBlackList, IsInBounceList, IsInAbusesList;
+  /// Called before a pass, which may run on another thread; what it returns is held until the pass has ended.
+  std::function<std::shared_ptr<const void>()> Prepare;
   unsigned UsableRules() const;
 };
 

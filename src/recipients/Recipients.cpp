@@ -237,6 +237,9 @@ void TRecipients::MarkDest(unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
+  constexpr unsigned needLists = MarkRule::Blacklist | MarkRule::Bounces | MarkRule::Abuses;
+  const std::shared_ptr<const void> lists =
+      rules & needLists && AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   try {
     RunLong("qsCheckingAddresses", list.GetCount(),
             [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });

@@ -281,6 +281,8 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
   const auto waiting = [](const TDelivery &delivery) { return delivery.State == DeliveryState::Waiting; };
   if (std::none_of(deliveries.begin(), deliveries.end(), waiting)) return;
   if (IsSimulation()) {
+    for (auto &delivery : deliveries) delivery.State = DeliveryState::Accepted;
+    AnnounceMessage(deliveries);
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
     return;
   }
@@ -303,11 +305,18 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
   else SendCommand("RSET");
 }
 
+void TSPAM::AnnounceMessage(const std::vector<TDelivery> &deliveries) {
+  keptBack_ = true;
+  if (BeforeMessage) BeforeMessage(deliveries);
+  keptBack_ = false;
+}
+
 void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   const auto change = [&](DeliveryState to) {
     for (auto &delivery : deliveries)
       if (delivery.State == DeliveryState::Accepted) delivery.State = to;
   };
+  AnnounceMessage(deliveries);
   WriteMessage(message);
   // The server has the message. Whatever happens now, only its refusal may lead to another try.
   const TReply reply = ReadVerdict();
@@ -396,7 +405,8 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   }
   std::string lastError;
   bool refused = false, sent = false;
-  for (int tries = 0; !refused && !sent && PauseBeforeTry(tries); ++tries) {
+  keptBack_ = false;
+  for (int tries = 0; !refused && !keptBack_ && !sent && PauseBeforeTry(tries); ++tries) {
     try {
       SendToList(deliveries, message);
       sent = true;

@@ -2,6 +2,7 @@
 #include "base/HtmlEntities.h"
 #include "base/Utf8.h"
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <iterator>
 #include <map>
@@ -54,6 +55,23 @@ size_t ReferenceSize(std::string_view text, char32_t *character) {
   if (!entity && !(entity = FindEntity(NewerEntities, name))) return 0;
   found = entity->Character;
   return end + 1;
+}
+
+size_t OpenReferenceSize(std::string_view text, bool inAttribute) {
+  const auto isLetterOrDigit = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) && c > 0; };
+  const auto end = [&](size_t size) {
+    const bool goesOn = inAttribute && size < text.size() && (isLetterOrDigit(text[size]) || text[size] == '=');
+    return goesOn ? 0 : size;
+  };
+  if (text.starts_with("&#")) {
+    const size_t digits = std::min(text.find_first_not_of("0123456789", 2), text.size());
+    return digits > 2 ? end(digits) : 0;
+  }
+  for (size_t size = std::min<size_t>(text.size(), 7); size > 2; --size) { // "&frac12"
+    const TEntity *entity = text[0] == '&' ? FindEntity(Entities, text.substr(1, size - 1)) : nullptr;
+    if (entity && entity->character < 0x100) return end(size);
+  }
+  return 0;
 }
 
 std::string Iso885Parse(std::string_view text) {

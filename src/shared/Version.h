@@ -12,3 +12,9 @@ inline std::string ProductVersion() {
   return std::to_string(ProgramVersion.Major) + "." + std::to_string(ProgramVersion.Minor) + "." +
          std::to_string(ProgramVersion.Release);
 }
+
+/// Its four numbers one after the other, as services know it.
+inline std::string VersionDigits() {
+  return std::to_string(ProgramVersion.Major) + std::to_string(ProgramVersion.Minor) +
+         std::to_string(ProgramVersion.Release) + std::to_string(ProgramVersion.Build);
+}

@@ -109,3 +109,13 @@ void TWorkspace::CopyExampleCampaign() {
 std::string TWorkspace::CaptionTitle() const {
   return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
 }
+
+bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCampaign(); }
+
+TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
+  return w_.Blacklists.CreateRowlists(refreshSql);
+}
+
+void TWorkspace::TRoomsForSending::DeleteDatasOf(const std::vector<std::string> &addresses) {
+  w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
+}

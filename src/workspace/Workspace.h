@@ -5,8 +5,10 @@
 //   workspace.CheckWorkFolders();
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
+#include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
+#include "sending/SendSession.h"
 #include "session/Session.h"
 #include "shared/Services.h"
 #include "workspace/CampaignDialogs.h"
@@ -20,8 +22,9 @@ public:
 
   TCampaignDialogs &Dialogs;
   TRecentCampaigns RecentCampaigns;
-  TRecipients Recipients{Campaign, Ask}; // what people do to the list
-  TCampaigns Campaigns{*this};           // opening, saving, copying, deleting
+  TRecipients Recipients{Campaign, Ask};     // what people do to the list
+  TBlacklists Blacklists{*this, Recipients}; // who isn't written to
+  TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
@@ -37,6 +40,23 @@ public:
 
   /// "Tovarelle 3 : Spring"
   std::string CaptionTitle() const;
+
+private:
+  /// What a send needs of other rooms.
+  class TRoomsForSending : public TSendRooms {
+  public:
+    explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
+    bool SaveCampaign() override;
+    TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    void DeleteDatasOf(const std::vector<std::string> &addresses) override;
+
+  private:
+    TWorkspace &w_;
+  };
+  TRoomsForSending roomsForSending_{*this};
+
+public:
+  TSendSession Sending{*this, Tracking, Recipients, roomsForSending_};
 
 private:
   /// A failure is told, and the program goes on.

@@ -148,6 +148,18 @@ TEST_F(CampaignDocument, FolderOfAWindowsInstallation) {
   EXPECT_EQ(again.Recipients.Get(0).GetField(1), "Zoé");
 }
 
+TEST_F(CampaignDocument, WhatTheCharsetLacksIsToldAlsoOfContentsThatAreUsed) {
+  document.Content.SetProjectCharset("iso-8859-1");
+  document.References.AddReference("a");
+  document.References.AddReference("b");
+  document.References.AddContentReference("a", "1", "{ref_b}", false);
+  document.References.AddContentReference("b", "1", "just “10 €”", false);
+  document.Content.SetText("plain");
+  EXPECT_EQ(document.FindLoss(), "");
+  document.Content.SetText("plain {ref_a}");
+  EXPECT_EQ(document.FindLoss(), "just “10 €”");
+}
+
 TEST_F(CampaignDocument, UnreadableFilesAreKept) {
   WriteFile(folder + CampaignFile::History, std::string_view("\0\1", 2));
   WriteFile(folder + CampaignFile::Preferences, "garbage");

@@ -54,3 +54,21 @@ TEST(Campaign, ACopyHasRecordsOfItsOwn) {
   campaign.Open(copy, false);
   EXPECT_EQ(campaign.Content.HeaderInfos.Subject, "Sale");
 }
+
+TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {
+  TCampaign campaign;
+  campaign.Content.SetSource("<a href='http://a.example/'><a href='http://b.example/'>");
+  campaign.Recipients.LoadFromText("Email\tb\tSeen\nann@x.example\t1\t2\n", {.Separator = '\t'});
+  campaign.Recipients.Fields()[1].Content = ContentKind::TrackedLink;
+  campaign.Recipients.Fields()[2].Content = ContentKind::LastHitDate;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "AB12"; });
+
+  campaign.Content.SetSource("<a href='http://c.example/'>");
+  EXPECT_EQ(campaign.Content.Links.Find("http://c.example/")->LinkId, 2) << "an edit of the same message";
+  campaign.ClearHtml();
+  EXPECT_EQ(campaign.Recipients.GetfieldCount(), 1);
+  EXPECT_EQ(campaign.Preferences.Tracking.Id, "");
+  campaign.Content.SetSource("<a href='http://d.example/'>");
+  EXPECT_EQ(campaign.Content.Links.Find("http://d.example/")->LinkId, 0);
+  EXPECT_EQ(campaign.Content.Links.Items().size(), 2u);
+}

@@ -34,6 +34,7 @@ TCampaignPreferences EveryPreference() {
   p.FilteredCount = 1;
   p.Tracking = {3, "77", "20240314", "md5", true, 2, 4, "admin@x.example"};
   p.Routing = {true, "1;2", "20240315", true, false};
+  p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
   p.MessageIdLength = 11;
@@ -50,10 +51,10 @@ TEST(Preferences, EveryKeyComesBack) {
     content.SetProjectCharset(charset);
     content.SetSourceUrl("http://x.example/été.html");
     content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
-    TIni ini("[Blacklists]\r\n0=mine.txt\r\n[Others]\r\nUnknown=kept\r\n");
+    TIni ini("[AutoUpdate]\r\nList=mine.txt\r\n[Others]\r\nUnknown=kept\r\n");
     EveryPreference().SavePreferencesIni(ini, content);
     EXPECT_THAT(ini.Text(), Not(HasSubstr("Geheim")));
-    EXPECT_EQ(ini.ReadString("Blacklists", "0"), "mine.txt");
+    EXPECT_EQ(ini.ReadString("AutoUpdate", "List"), "mine.txt");
     EXPECT_EQ(ini.ReadString("Others", "Unknown"), "kept");
 
     TMessageContent readContent;

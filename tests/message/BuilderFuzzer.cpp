@@ -123,7 +123,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   campaign.HeaderLines = {{"From", texts[1] + " <shop@x.fr>"}, {"To", texts[2] + " <{Email}>"}, {"Subject", subject}};
   campaign.Text = body;
   campaign.Html = texts[4];
-  campaign.Columns = {{std::string(Names[0]), 2}, {std::string(Names[1]), 3}, {std::string(Names[2]), 12}};
+  campaign.Columns = {{std::string(Names[0]), ContentKind::FirstName},
+                      {std::string(Names[1]), ContentKind::LastName},
+                      {std::string(Names[2]), ContentKind::Email}};
   campaign.References = std::make_shared<TReferences>(
       TReferences{{{"a", {{"1", second, false, {{true, "First", SeekKind::Contains, "a"}}}}}}});
   if (switches & 64) {

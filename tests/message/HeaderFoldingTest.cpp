@@ -18,6 +18,7 @@ TEST(HeaderFolding, Values) {
   } const cases[] = {
       {HeaderKind::From, "Sales Team <a@x.fr>", "\"Sales Team\" <a@x.fr>"},
       {HeaderKind::From, "René \"Le Grand\" <a@x.fr>", "=?utf-8?Q?Ren=C3=A9_=22Le_Grand=22?= <a@x.fr>"},
+      {HeaderKind::From, "Ünal's {a} & b! <a@x.fr>", "=?utf-8?Q?=C3=9Cnal=27s_=7Ba=7D_=26_b!?= <a@x.fr>"},
       {HeaderKind::From, "Say \"hi\" <a@x.fr>", "\"Say \\\"hi\\\"\" <a@x.fr>"},
       {HeaderKind::To, " <a@x.fr>", "a@x.fr"},
       {HeaderKind::To, "a@x.fr", "a@x.fr"},
@@ -59,7 +60,7 @@ TEST(HeaderFolding, LongSubjectsBecomeSeveralWholeWords) {
 TEST(HeaderFolding, LongListsFoldBehindCommas) {
   const std::string value = "\"A, B\" <a@x.fr>, " + std::string(50, 'b') + "@x.fr, c@x.fr";
   const std::string folded = Fold(HeaderKind::Organization, value);
-  EXPECT_EQ(folded, "\"A, B\" <a@x.fr>,\r\n\t" + std::string(50, 'b') + "@x.fr, c@x.fr");
+  EXPECT_EQ(folded, "\"A, B\" <a@x.fr>,\r\n " + std::string(50, 'b') + "@x.fr, c@x.fr");
 }
 
 TEST(HeaderFolding, EveryLineFitsAndReadsAsBefore) {
@@ -73,7 +74,7 @@ TEST(HeaderFolding, EveryLineFitsAndReadsAsBefore) {
   for (int i = 0; i < 40; ++i) prices += "1,5;2 ";
   const std::string folded = Fold(HeaderKind::Subject, prices);
   EXPECT_LE(longest("Subject: " + folded), 77u);
-  EXPECT_EQ(Replace(folded, "\r\n\t", " ") + " ", prices);
+  EXPECT_EQ(Replace(folded, "\r\n", "") + " ", prices); // the blank itself begins the next line
   const std::string endless(3000, 'x');
   EXPECT_LE(longest(Fold(HeaderKind::Subject, endless)), 77u);
   EXPECT_LE(longest(Fold(HeaderKind::Subject, "\"" + endless + " " + endless)), 77u);

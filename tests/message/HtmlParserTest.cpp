@@ -52,12 +52,14 @@ TEST(HtmlParser, ChangesOnlyTheValue) {
   EXPECT_EQ(rewrite("<a href=a id='\"' SRC=b>"), "<a href=\"x&quot;y\" id='\"' SRC=\"cid:1\">");
   EXPECT_EQ(rewrite("<td src>"), "<td src>");
   EXPECT_EQ(rewrite("<unknown src='a'><!--[if mso]><img src='a'><![endif]-->"),
-            "<unknown src='a'><!--[if mso]><img src='a'><![endif]-->");
+            "<unknown src='cid:1'><!--[if mso]><img src='a'><![endif]-->");
 }
 
 TEST(HtmlParser, BareAmpersandsBecomeReferences) {
   EXPECT_EQ(CorrectAmpersands("a & b &amp; &#8364; &#x20AC; &euro; &no; ?a=1&b=2"),
             "a &amp; b &amp; &#8364; &#x20AC; &euro; &amp;no; ?a=1&amp;b=2");
+  EXPECT_EQ(CorrectAmpersands("&copy 2024&nbsp&reg; &nope <a href='?a&copy=1&reg2&lt' title='&copy 2024'>&#169 &#x"),
+            "&copy 2024&nbsp&reg; &amp;nope <a href='?a&amp;copy=1&amp;reg2&lt' title='&copy 2024'>&#169 &amp;#x");
   EXPECT_EQ(CorrectAmpersands("<script x='&'>a && b</script><style>&</style><!--&--> it&apos;s & <b"),
             "<script x='&amp;'>a && b</script><style>&</style><!--&--> it&apos;s &amp; <b");
 }

@@ -19,7 +19,7 @@ TEST(MergeFields, TellWhetherMessagesDiffer) {
       {"", "", "<script>{Prénom}</script><style>p {Prénom}</style>", false},
   };
   TMessageSnapshot campaign;
-  campaign.Columns = {{"Email", 12}, {"Prénom", 2}};
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Prénom", ContentKind::FirstName}};
   campaign.References = std::make_shared<TReferences>(TReferences{{{"Offer", {}}}});
   for (const auto &[header, text, html, personal] : cases) {
     campaign.HeaderLines = {{"To", header}};

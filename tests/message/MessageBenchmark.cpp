@@ -21,7 +21,10 @@ TMessageSnapshot Newsletter() {
                           {"Message-ID", "{$MESSAGE-ID}"},
                           {"Mime-Version", "1.0"},
                           {"List-Unsubscribe", "{$List-Unsubscribe}"}};
-  campaign.Columns = {{"Email", 12}, {"Prénom", 2}, {"Ville", 7}, {"MD5", 4098}};
+  campaign.Columns = {{"Email", ContentKind::Email},
+                      {"Prénom", ContentKind::FirstName},
+                      {"Ville", ContentKind::City},
+                      {"MD5", ContentKind::Md5}};
   campaign.HasHtml = true;
   campaign.Purpose = BuildPurpose::Send;
   campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbUrl = "http://usb/?"};

@@ -28,7 +28,10 @@ TMessageSnapshot Campaign() {
   campaign.HeaderLines = {
       {"From", "Boutique <shop@x.fr>"}, {"To", " <{Email}>"}, {"Subject", "Bonjour {Prénom}"}, {"Mime-Version", "1.0"}};
   campaign.Text = "Bonjour {Prénom}, {inconnu}\r\n";
-  campaign.Columns = {{"Email", 12}, {"Prénom", 2}, {"MD5", 4098}, {"Nom_0", 3}};
+  campaign.Columns = {{"Email", ContentKind::Email},
+                      {"Prénom", ContentKind::FirstName},
+                      {"MD5", ContentKind::Md5},
+                      {"Nom_0", ContentKind::LastName}};
   return campaign;
 }
 
@@ -160,17 +163,86 @@ TEST(MsgBuilder, OnlyTheCampaignsOwnFilesTravel) {
   auto campaign = Campaign();
   campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/campaign/";
   const std::string own = TemporaryFile("campaign/Attached/own.txt", "own"), secret = TemporaryFile("id_rsa", "secret");
-  const std::string link = campaign.CampaignFolder + "Attached/link.txt";
+  const std::string link = campaign.CampaignFolder + "Attached/link.txt",
+                    settings = TemporaryFile("campaign/Preferences.ini", "Password=x"),
+                    picture = TemporaryFile("campaign/Html/Included/a.png", "x");
   ASSERT_EQ(symlink(secret.c_str(), link.c_str()), 0);
   campaign.Attachments = {own};
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("own.txt"));
-  for (const std::string &foreign : {secret, link}) {
+  for (const std::string &foreign : {secret, link, settings, picture}) {
     campaign.Attachments = {foreign};
     EXPECT_THROW(TMsgBuilder{campaign}, EForeignFile);
   }
   campaign.Attachments = {};
-  campaign.EmbeddedObjects = {FileUrl(secret)};
-  EXPECT_THROW(TMsgBuilder{campaign}, EForeignFile);
+  TemporaryFile("campaign/Html/Cache/ok", "x");
+  ASSERT_EQ(symlink(secret.c_str(), (campaign.CampaignFolder + "Html/Cache/http___a.fr_a.png").c_str()), 0);
+  for (const std::string &foreign :
+       {FileUrl(secret), FileUrl(settings), FileUrl(own), std::string("http://a.fr/a.png")}) {
+    campaign.EmbeddedObjects = {foreign};
+    EXPECT_THROW(TMsgBuilder{campaign}, EForeignFile) << foreign;
+  }
+  campaign.EmbeddedObjects = {FileUrl(picture)};
+  TMsgBuilder{campaign};
+}
+
+TEST(MsgBuilder, NoAddressOfThisMachineLeaves) {
+  auto campaign = Campaign();
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  const std::string picture = FileUrl(TemporaryFile("a b.png", "x"));
+  campaign.EmbeddedObjects = {picture};
+  campaign.Html = "<!-- saved from url=(0016)" + picture + " --><style>p{background:url(" + picture +
+                  ")}</style><th background='" + picture + "' style='background:url(\"" + picture +
+                  "\")'><img srcset='" + picture + " 2x'><!--[if mso]><v:fill src='" + picture +
+                  "'><![endif]--><p>About file:///etc/nothing";
+  const std::string message = Build(campaign, Zoe);
+  EXPECT_THAT(Replace(message, "file:///etc/nothing", ""), Not(HasSubstr("file:")));
+  EXPECT_THAT(message, ContainsRegex("srcset='cid:[^ ]* 2x'><!--.if mso.><v:fill src='cid:[^']*'><!.endif.-->"));
+
+  for (const std::string &html :
+       {"<p>x<a class='y' href='" + picture + "'>", "<video poster='" + picture + "'>", "<p>" + picture + "</p>",
+        std::string("<img src='C:\\Users\\eva\\a.png'>"), std::string("{ref_a}")}) {
+    campaign.Html = html;
+    campaign.References =
+        std::make_shared<TReferences>(TReferences{{{"a", {{"1", "<img src='" + picture + "'>", false, {}}}}}});
+    EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress) << html;
+  }
+  campaign.Purpose = BuildPurpose::Preview;
+  TMsgBuilder{campaign};
+}
+
+TEST(MsgBuilder, WhatTheCharsetLacksIsAReferenceInHtml) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Charset = "iso-8859-1";
+  campaign.References = std::make_shared<TReferences>(
+      TReferences{{{"a", {{"1", "“10 €” é", false, {{true, "Email", SeekKind::Contains, "zoe"}}}}}}});
+  campaign.Html = "<p>{ref_a} {Nom_0}</p>";
+  EXPECT_THAT(Build(campaign, {"zoe@x.fr", "", "", "Łukasz"}),
+              HasSubstr("<p>&#8220;10 &#8364;&#8221; \xE9 &#321;ukasz</p>"));
+}
+
+TEST(MsgBuilder, ValuesInsideAddresses) {
+  struct {
+    const char *html, *value, *message;
+  } const cases[] = {
+      {"<a href=\"{Nom_0}\">", "http://a.fr/?x=1&y=\"><script>",
+       "<a href=\"http://a.fr/?x=1&amp;y=%22%3E%3Cscript%3E\">"},
+      {"<a href='http://b.fr/?u={Nom_0}&amp;v=1'>", "http://a.fr/?x=1&y=' z#",
+       "<a href='http://b.fr/?u=http://a.fr/?x=1%26y=%27%20z%23&amp;v=1'>"},
+      {"<a href='http://b.fr/{Nom_0}'>", "%!a/?x&y='", "<a href='http://b.fr/a/?x&y=%27'>"},
+      {"<p>{Nom_0}", "http://a.fr/?x&y", "<p>http://a.fr/?x&y"},
+  };
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Text = "http://x.fr/?m={Email}&n={Nom_0}, {Email}\r\nmailto:a@x.fr?subject={Prénom}";
+  for (const auto &[html, value, message] : cases) {
+    campaign.Html = html;
+    EXPECT_THAT(Build(campaign, {"zoe+news@x.fr", "", "", value}), HasSubstr(message));
+  }
+  EXPECT_THAT(Build(campaign, {"zoe+news@x.fr", "Zoé & Co", "", "a b"}),
+              HasSubstr("http://x.fr/?m=zoe%2Bnews%40x.fr&n=a%20b, zoe+news@x.fr\r\n"
+                        "mailto:a@x.fr?subject=Zo%C3%A9%20%26%20Co"));
 }
 
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
@@ -333,7 +405,7 @@ TEST(MsgBuilder, WhatTheRelayGets) {
   campaign.Links.AddTrackedLink("http://a.fr/é", false);
   campaign.Html = "<a href=\"http://a.fr/é\">¤ {Prénom}</a>\n";
   campaign.HeaderLines = {{"Subject", "Bonjour {Nom_0}"}};
-  campaign.Attachments = {TemporaryFile("relay/é.txt", "x")};
+  campaign.Attachments = {TemporaryFile("relay/Attached/é.txt", "x")};
   const std::string message = TMsgBuilder(campaign).Text();
   EXPECT_THAT(message, HasSubstr("Subject: Bonjour {Nom_0}\r\n"));
   EXPECT_THAT(message, HasSubstr("8bit\r\n\r\n<a href=\"\xA4TRK\xA4"
@@ -399,8 +471,8 @@ TEST(MsgBuilder, NamesOfPartsInOlderCampaigns) {
   campaign.HasHtml = true;
   campaign.NewContentIds = false;
   TemporaryFile("older/Html/Cache/http___a.fr_a.png_1", "x");
-  campaign.EmbeddedObjects = {"http://a.fr/a.png?1", FileUrl(TemporaryFile("older/b.png", "x")),
-                              FileUrl(TemporaryFile("older/é.png", "x"))};
+  campaign.EmbeddedObjects = {"http://a.fr/a.png?1", FileUrl(TemporaryFile("older/Html/Included/b.png", "x")),
+                              FileUrl(TemporaryFile("older/Html/Included/é.png", "x"))};
   campaign.Html = "<img src='http://a.fr/a.png?1'><img src='" + campaign.EmbeddedObjects[1] + "'><img src='" +
                   campaign.EmbeddedObjects[2] + "'>";
   campaign.EightBitBodies = true;

@@ -6,7 +6,7 @@ namespace {
 TMessageSnapshot Campaign(SendMode mode, UnsubscribeKind kind) {
   TMessageSnapshot campaign;
   campaign.Mode = mode;
-  campaign.Columns = {{"Email", 12}, {"Nom", 3}, {"Ville", 7}};
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Nom", ContentKind::LastName}, {"Ville", ContentKind::City}};
   auto &tracking = campaign.Tracking;
   tracking.Active = true;
   tracking.CampaignId = "CID";

@@ -4,7 +4,7 @@
 TEST(LinksList, NamesWhatTheServiceFollows) {
   TMessageSnapshot campaign;
   EXPECT_EQ(CalcLinksStream(campaign), "");
-  campaign.Columns = {{"Town", 0}};
+  campaign.Columns = {{"Town", ContentKind::None}};
   campaign.Tracking.CampaignId = "c1";
   campaign.Tracking.wwwRoot = "http://h/usb/";
   campaign.Tracking.UsbTheme = 3;

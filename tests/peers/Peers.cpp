@@ -18,14 +18,20 @@ void OpenFolder(const TTemporaryFolder &folder) { RunCommand("chmod 755 " + fold
 
 } // namespace
 
-TServicePeer::TServicePeer(int files) : files_(files) {
+void MakeCertificate(const std::string &folder) {
+  RunCommand("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
+             "subjectAltName=DNS:localhost -keyout " +
+             folder + "key.pem -out " + folder + "cert.pem 2>/dev/null");
+}
+
+TServicePeer::TServicePeer(int files, const std::string &settings) : files_(files) {
   WriteFile(folder_ / "Service.ini", "[Service]\nPrograms=127.0.0.1:" + std::to_string(programsPort_) +
                                          "\nRecipients=127.0.0.1:" + std::to_string(recipientsPort_) +
-                                         "\nData=" + (folder_ / "data") + "\n[Account]\nst=9\n");
+                                         "\nData=" + Data() + "\n" + settings + "\n[Account]\nst=9\n");
   Start();
 }
 
-std::string TServicePeer::Secret() const { return ServiceSecret(folder_ / "data/"); }
+std::string TServicePeer::Secret() const { return ServiceSecret(Data()); }
 
 void TServicePeer::LetIn(const std::string &applicationData) const {
   ForcePath(ServiceSecretFolder(applicationData));
@@ -45,9 +51,7 @@ TWebPeer::TWebPeer(bool fast) {
   OpenFolder(folder_);
   const std::string path = folder_.Path();
   ForcePath(Folder());
-  RunCommand("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
-             "subjectAltName=DNS:localhost -keyout " +
-             path + "key.pem -out " + path + "cert.pem 2>/dev/null");
+  MakeCertificate(path);
   WriteFile(path + "nginx.conf",
             fmt::format(R"(
 daemon off;

@@ -9,11 +9,14 @@
 /// Our own online service.
 class TServicePeer {
 public:
-  /// `files`: how many files and connections the system lets it have; 0: as many as usual.
-  explicit TServicePeer(int files = 0);
+  /// `files`: how many files and connections the system lets it have; 0: as many as usual. `settings`: more lines for
+  /// [Service].
+  explicit TServicePeer(int files = 0, const std::string &settings = "");
   /// Also after Kill: with the same data and ports.
   void Start();
   void Kill() { process_->Kill(); }
+  pid_t Pid() const { return process_->Pid(); }
+  std::string Data() const { return folder_ / "data/"; }
   std::string ProgramsUrl() const { return "http://127.0.0.1:" + std::to_string(programsPort_); }
   std::string RecipientsUrl() const { return "http://127.0.0.1:" + std::to_string(recipientsPort_); }
   int RecipientsPort() const { return recipientsPort_; }
@@ -28,6 +31,9 @@ private:
   int files_, programsPort_ = FreePort(), recipientsPort_ = FreePort();
   std::unique_ptr<TChildProcess> process_;
 };
+
+/// "cert.pem" and "key.pem" for localhost, signed by nobody else.
+void MakeCertificate(const std::string &folder);
 
 /// nginx with a folder of files; also over https, with a certificate that nobody signed.
 class TWebPeer {

@@ -48,7 +48,7 @@ TMessageSnapshot Newsletter() {
                           {"Subject", "{Name}, our offers"},
                           {"Date", "{$DATE}"},
                           {"Message-ID", "{$MESSAGE-ID}"}};
-  campaign.Columns = {{"Email", 12}, {"Name", 2}};
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Name", ContentKind::FirstName}};
   campaign.HasHtml = true;
   campaign.Html = "<html><body>Hello {Name}\r\n";
   while (campaign.Html.size() < 96'000)

@@ -102,7 +102,7 @@ TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
   ReadAccountAnswer(Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us")),
                     account);
   TMessageSnapshot campaign;
-  campaign.Columns = {{"Name", 0}, {"Town", 0}};
+  campaign.Columns = {{"Name", ContentKind::None}, {"Town", ContentKind::None}};
   campaign.Tracking.Active = true;
   campaign.Tracking.CampaignId = account.CampaignID;
   campaign.Tracking.HitUrl = account.HitUrl;
@@ -268,6 +268,7 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
   } cases[] = {
       {start + "1" + who, "http://shop.example.com/", 302},
       {start + "1&damaged", "http://shop.example.com/", 302},
+      {start + "1", "http://shop.example.com/", 302},
       {start + "9" + who, "", 404},
       {"3&1-unknown&1" + who, "", 404},
       {"", "", 404},

@@ -46,3 +46,21 @@ int AddToBlacklist(const std::string &path, const std::vector<std::string> &entr
   });
   return added;
 }
+
+int RemoveFromList(const std::string &path, const std::vector<std::string> &addresses) {
+  int removed = 0;
+  std::unordered_set<std::string> sought;
+  TFolder fold;
+  for (const std::string &address : addresses) sought.emplace(fold(TrimView(address)));
+  ChangeList(path, [&](TDataList &list) {
+    const int column = LookUpColumn(list, KindOfList(path));
+    for (const TRow row : list.Rows())
+      if (sought.contains(std::string(fold(TrimView(row.GetField(column)))))) {
+        row.SetFlag(RowFlag::ToDelete, true);
+        ++removed;
+      }
+    list.Rows().PackToDelete();
+    return removed > 0;
+  });
+  return removed;
+}

@@ -21,3 +21,5 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
 /// Adds the addresses, or domains, that a blacklist doesn't hold yet, and makes the file when it is missing: for who
 /// unsubscribed or asked not to be written to. Returns how many were new. Throws as ChangeList does.
 int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries);
+/// Removes every row of these addresses. Returns how many there were.
+int RemoveFromList(const std::string &path, const std::vector<std::string> &addresses);

@@ -1,7 +1,6 @@
 #include "deliverability/lists/ListFiles.h"
 #include "base/Paths.h"
 #include "shared/Charsets.h"
-#include "shared/Dates.h"
 #include "shared/Strings.h"
 #include <array>
 #include <span>
@@ -82,3 +81,11 @@ int LookUpColumn(const TDataList &list, ListKind kind) {
 }
 
 std::string ListDate() { return FormatDateTime("yyyymmdd", TDateTime::Now()); }
+
+TDateTime ReadListDate(std::string_view text) {
+  const auto number = [&](size_t start, size_t length) {
+    return static_cast<int>(converttoint(text.substr(start, length)));
+  };
+  if (text.size() < 8 || !IsInCharSet(text.substr(0, 8), "0123456789")) return {};
+  return TDateTime(number(0, 4), number(4, 2), number(6, 2));
+}

@@ -11,6 +11,7 @@
 // CID and AbuseCID name the source: a campaign by its id, or one of ListSource. Dates are "yyyymmdd".
 #pragma once
 #include "data/DataList.h"
+#include "shared/Dates.h"
 #include <string>
 #include <string_view>
 
@@ -49,3 +50,5 @@ int LookUpColumn(const TDataList &list, ListKind kind);
 
 /// "yyyymmdd" of today.
 std::string ListDate();
+/// No date for a text that doesn't begin with one.
+TDateTime ReadListDate(std::string_view text);

@@ -1,4 +1,5 @@
 #include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/ListFiles.h"
 #include "shared/Charsets.h"
 #include "shared/NameMap.h"
 #include "shared/Strings.h"
@@ -23,12 +24,6 @@ TRoutingCauseSetting ReadSetting(const std::string &cause, std::string_view valu
   const std::optional<int> days = ReadNumber(TrimView(value.substr(end + marker.size())));
   if (!days || *days < 0) return setting;
   return {.Cause = cause, .Active = value.substr(0, end) == "1", .Days = *days};
-}
-
-/// No date when the text isn't "yyyymmdd".
-TDateTime ReadDay(std::string_view text) {
-  if (text.size() < 8 || !IsInCharSet(text.substr(0, 8), "0123456789")) return {};
-  return TDateTime(*ReadNumber(text.substr(0, 4)), *ReadNumber(text.substr(4, 2)), *ReadNumber(text.substr(6, 2)));
 }
 
 } // namespace
@@ -57,10 +52,16 @@ int DelayForRoutingCause(std::string_view cause, const TRoutingCauseSettings &se
   return NeverExpires;
 }
 
-TBounceColumns::TBounceColumns(const TCustomDataList &bounces)
-    : Email(bounces.GetFieldByContent(ContentKind::Email)), Source(bounces.GetFieldByContent(ContentKind::CampaignId)),
-      Cause(bounces.GetFieldByContent(ContentKind::BounceCause)),
-      Date(bounces.GetFieldByContent(ContentKind::BounceDate)) {}
+TBounceColumns::TBounceColumns(const TCustomDataList &list) {
+  const auto find = [&](ContentKind bounce, ContentKind abuse) {
+    const int column = list.GetFieldByContent(bounce);
+    return column >= 0 ? column : list.GetFieldByContent(abuse);
+  };
+  Email = list.GetFieldByContent(ContentKind::Email);
+  Source = find(ContentKind::CampaignId, ContentKind::AbuseCampaignId);
+  Cause = find(ContentKind::BounceCause, ContentKind::AbuseType);
+  Date = find(ContentKind::BounceDate, ContentKind::AbuseDate);
+}
 
 bool IsRoutingRow(const TRow &bounce, const TBounceColumns &columns) {
   if (!bounce.IsEmptyField(columns.Cause)) return true;
@@ -85,7 +86,7 @@ bool DeleteRoutingBounceExpired(TCustomDataList &bounces, const TBounceCauses &c
     if (date.empty()) return true;
     const int days = delayOf(code.empty() ? TBounceCauses::NoCode : code);
     if (days == NeverExpires) return false;
-    const TDateTime day = ReadDay(date);
+    const TDateTime day = ReadListDate(date);
     return day && now > IncDay(day, days);
   };
   bool found = false;

@@ -28,9 +28,9 @@ constexpr int NeverExpires = INT_MAX;
 /// Days after which a bounce of the cause expires.
 int DelayForRoutingCause(std::string_view cause, const TRoutingCauseSettings &settings);
 
-/// The columns that tell of which category a bounce is.
+/// Where the columns of a list of bounces stand, or of one of complaints, whose cause is the type. -1 for none.
 struct TBounceColumns {
-  explicit TBounceColumns(const TCustomDataList &bounces);
+  explicit TBounceColumns(const TCustomDataList &list);
   bool IsComplete() const { return Source >= 0 && Cause >= 0; }
   int Email, Source, Cause, Date;
 };

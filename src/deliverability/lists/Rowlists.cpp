@@ -47,10 +47,12 @@ bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_
 
 bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(Folded(address)); }
 
-TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists) {
+TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
+                             const TEditedRows &edited) {
   const auto lists = std::make_shared<TRowlists>();
   std::string unreadable, missing;
   const auto add = [&](const std::string &path) {
+    if (const TDataList *open = edited ? edited(path) : nullptr) return lists->Add(KindOfList(path), *open);
     TDataList rows;
     try {
       LoadList(rows, path);
@@ -60,8 +62,8 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     }
   };
   for (const std::string &path : blacklists) {
-    if (FileExists(path)) add(path);
-    else AddName(missing, path);
+    if (!FileExists(path)) AddName(missing, path);
+    add(path);
   }
   add(blacklistsFolder + ListName::Bounces);
   add(blacklistsFolder + ListName::Abuses);

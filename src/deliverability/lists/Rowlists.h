@@ -7,6 +7,7 @@
 #pragma once
 #include "deliverability/lists/ListFiles.h"
 #include "engine/hashing/HashTab.h"
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -49,10 +50,13 @@ struct TRowlistsAnswer {
 class TRowlistSource {
 public:
   virtual ~TRowlistSource() = default;
-  /// Saves what is being edited, renews the lists that come from databases when asked to, and reads the rest. While
+  /// As things stand on the screen, saved or not. Lists that come from databases are renewed when asked to. While
   /// somebody holds an answer, the same lists are handed out again. On the interface thread.
   virtual TRowlistsAnswer CreateRowlists(bool refreshSql) = 0;
 };
 
-/// The same from the files alone: `blacklists` are paths. For any thread.
-TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists);
+/// The same from the files alone: `blacklists` are paths. For any thread. `edited` gives the rows of a list that is open
+/// already, or null.
+using TEditedRows = std::function<const TDataList *(const std::string &path)>;
+TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
+                             const TEditedRows &edited = {});

@@ -43,6 +43,14 @@ bool ExecRegex(TBlock block, std::string_view pattern) {
   return ExecRegex(block, pattern, found, -1);
 }
 
+bool ExecRegex(TBlock block, const TRegExpr::TProgram &program) {
+  if (!program) return false;
+  const std::string_view text = block.View();
+  const RegexResult result = RegexExec(*program, {text.substr(0, text.find('\0'))});
+  if (result == RegexResult::GaveUp) RegexGaveUp.load()(program->Pattern);
+  return result == RegexResult::Match;
+}
+
 bool ExecRegex(TBlock block, std::string_view pattern, TBlock &found, int32_t group) {
   found = TBlock();
   TRegExpr expression = NewRegex(pattern);

@@ -8,6 +8,8 @@
 TRegExpr NewRegex(std::string_view pattern);
 
 bool ExecRegex(TBlock block, std::string_view pattern);
+/// The same for a pattern that the caller keeps compiled.
+bool ExecRegex(TBlock block, const TRegExpr::TProgram &program);
 /// `found` becomes the part of the block that a group matched (0 is the first group), or empty.
 bool ExecRegex(TBlock block, std::string_view pattern, TBlock &found, int32_t group);
 

@@ -120,24 +120,22 @@ private:
         last = int64_t{matchStart_} - 1;
       }
       // Attempts after it may have overwritten its groups.
-      if (first) return Attempt(flat_ ? first->FlatRecord : first->Record, static_cast<uint32_t>(last + 1));
+      if (first) return Attempt(Record(*first), static_cast<uint32_t>(last + 1));
     }
     return false;
   }
 
   bool SearchStart(const RegexStart &start, uint32_t firstStart, uint32_t lastStart) {
     if (start.Places == RegexStart::Where::Nowhere) return false;
-    const uint32_t record = flat_ ? start.FlatRecord : start.Record;
-    if (start.Places == RegexStart::Where::AtSubjectStart) return isStart_ && firstStart == 0 && Attempt(record, 0);
+    bool hopeless = false;
+    if (start.Places == RegexStart::Where::AtSubjectStart)
+      return isStart_ && firstStart == 0 && AttemptStart(start, 0, hopeless);
     uint32_t pos = firstStart;
     int64_t needleAt = -1;
     while (steps_ >= 0 && GoToNeedle(start.Needle, pos, lastStart, needleAt) && pos <= lastStart) {
       const bool possible = IsFirstByte(start, pos);
-      if (possible && AttemptBriefly(record, pos)) return true;
-      if (possible && tookLong_) {
-        if (!HoldsNeeded(start, pos)) return false;
-        if (Attempt(record, pos)) return true;
-      }
+      if (possible && AttemptStart(start, pos, hopeless)) return true;
+      if (hopeless) return false;
       ++pos;
       while (possible && start.FailsForWholeRun && pos <= lastStart && IsFirstByte(start, pos)) ++pos;
     }
@@ -177,14 +175,19 @@ private:
     });
   }
 
-  /// An attempt that stops when it takes long.
-  bool AttemptBriefly(uint32_t record, uint32_t pos) {
+  uint32_t Record(const RegexStart &start) const { return flat_ ? start.FlatRecord : start.Record; }
+
+  /// An attempt that takes long is broken off, and begun again only when what it needs is there. It is hopeless
+  /// otherwise, here and further on.
+  bool AttemptStart(const RegexStart &start, uint32_t pos, bool &hopeless) {
     constexpr int64_t brief = 1000;
     leastSteps_ = std::max<int64_t>(steps_ - brief, 0);
-    const bool found = Attempt(record, pos);
-    tookLong_ = !found && leastSteps_ > 0 && steps_ < leastSteps_;
+    const bool found = Attempt(Record(start), pos);
+    const bool brokenOff = !found && steps_ < leastSteps_;
     leastSteps_ = 0;
-    return found;
+    if (!brokenOff) return found;
+    hopeless = !HoldsNeeded(start, pos);
+    return !hopeless && Attempt(Record(start), pos);
   }
 
   void BeginAttempt(uint32_t pos) {
@@ -496,7 +499,6 @@ private:
   bool keepsGroups_;
   int64_t steps_;
   int64_t leastSteps_ = 0;
-  bool tookLong_ = false;
   uint32_t matchStart_ = 0;
   uint32_t matchEnd_ = 0;
   TGroupSlot fixedSlots_[64];

@@ -22,13 +22,6 @@ constexpr std::array<double, 256> RegexByteShares = [] {
   return shares;
 }();
 
-double ShareOf(const RegexBytes &bytes) {
-  double share = 0;
-  for (size_t c = 0; c < 256; ++c)
-    if (bytes[c]) share += RegexByteShares[c];
-  return std::min(share, 1.0);
-}
-
 /// The bits that all bytes of a set have in common.
 RegexNeedle::TProbe MakeProbe(const RegexBytes &bytes, size_t offset) {
   uint8_t all = 0xFF, any = 0;
@@ -209,6 +202,13 @@ double ChooseProbes(RegexNeedle &needle, const std::vector<RegexBytes> &row) {
 
 } // namespace
 
+double RegexShare(const RegexBytes &bytes) {
+  double share = 0;
+  for (size_t c = 0; c < 256; ++c)
+    if (bytes[c]) share += RegexByteShares[c];
+  return std::min(share, 1.0);
+}
+
 void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start) {
   // Costs in nanoseconds a byte: of sixteen places at once, of looking closer at one, of an attempt there.
   constexpr double scan = 0.06, look = 3, attempt = 40;
@@ -218,7 +218,7 @@ void FindRegexNeedles(RegexProgram &program, uint32_t first, RegexStart &start) 
     RegexNeedle needle;
     const double passes = ChooseProbes(needle, row.Bytes);
     double hits = 1;
-    for (const RegexBytes &bytes : row.Bytes) hits *= ShareOf(bytes);
+    for (const RegexBytes &bytes : row.Bytes) hits *= RegexShare(bytes);
     const double attemptsForHit = row.MinBefore == row.MaxBefore ? 1 : 4;
     const double cost = scan + passes * look + hits * attemptsForHit * attempt;
     for (const RegexBytes &bytes : row.Bytes) needle.Sets.push_back(program.ByteSets.Add(bytes));

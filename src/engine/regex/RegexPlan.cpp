@@ -103,11 +103,12 @@ RegexStart PlanStart(RegexProgram &program, uint32_t record) {
   start.Record = record;
   if (first.Op == opBol) start.Places = RegexStart::Where::AtSubjectStart;
   if (first.Op == opEol) start.Places = RegexStart::Where::Nowhere;
-  if (start.Places != RegexStart::Where::AtFirstBytes) return start;
+  if (start.Places == RegexStart::Where::Nowhere) return start;
   start.FirstBytes = program.ByteSets.Add(FirstBytesAfter(program, opener));
   start.FailsForWholeRun =
       first.Op <= opNotDigit && first.Op != opString && first.MaxCount == RegexUnlimited && !program.HasBackRefs;
   FindRegexNeedles(program, opener + 1, start);
+  if (start.Places == RegexStart::Where::AtSubjectStart) start.Needle = {};
   return start;
 }
 

@@ -4,11 +4,12 @@
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
-#include "recipients/windows/SeekBar.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/SeekBar.h"
+#include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QActionGroup>
@@ -26,11 +27,12 @@ constexpr const char *RowsFormat = "application/x-tovarelle-recipients";
 
 TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
     : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
-      columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()) {
+      columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), view_(view), grid_(view.Grid()),
+      sortMenu_(new TSortMenu(grid_, &page)) {
+  sortMenu_->IsCoded = [this](const TCol &col) { return IsOwnColumn(grid_.Table().Fields()[col.Field]); };
   AddRowCommands();
   AddMarkCommands();
   AddColumnCommands();
-  AddSortCommands();
   AddIndexCommands();
   connect(&grid_, &TCustomGrille::Selected, this, &TRecipientCommands::Update);
   connect(&grid_, &TCustomGrille::ColsChanged, this, [this] { PostOnce(this, "update", [this] { Update(); }); });
@@ -307,66 +309,6 @@ void TRecipientCommands::FillGreetingsOf(RowFlag flag) {
   FillGreetings(rows);
 }
 
-// Sorting
-
-void TRecipientCommands::AddSortCommands() {
-  const auto group = [this](std::initializer_list<QAction *> actions) {
-    const auto exclusive = new QActionGroup(this);
-    for (QAction *action : actions) {
-      action->setCheckable(true);
-      exclusive->addAction(action);
-    }
-  };
-  const auto kind = [this](const char *name, SortKind sort) { return Add(name, "", [this, sort] { SortBy(sort); }); };
-  group({kind("PasDeTri", SortKind::None), kind("TriValeur", SortKind::Value), kind("TriLongueur", SortKind::Length),
-         kind("TriDroiteGauche", SortKind::RightToLeft), kind("TriAleatoire", SortKind::Random),
-         kind("TriFrequence", SortKind::Frequency), kind("TriMarques", SortKind::Marks)});
-  const auto direction = [this](const char *name, const char *icon, bool descending) {
-    return Add(name, icon, [this, descending] {
-      if (TCol *col = grid_.GetSelectedCol()) DoColSorting(*col, descending, col->Sort);
-    });
-  };
-  group({direction("TriCroissant", "sort-ascending", false), direction("TriDecroissant", "sort-descending", true)});
-}
-
-void TRecipientCommands::SortBy(SortKind kind) {
-  TCol *col = grid_.GetSelectedCol();
-  if (!col) return;
-  for (int i = 0; i < grid_.GetColCount(); ++i)
-    if (TCol &other = *grid_.GetCol(i); &other != col) {
-      other.Sort = SortKind::None;
-      other.Descending = false;
-      other.Arrow = SortImage::None;
-    }
-  DoColSorting(*col, Action("TriDecroissant")->isChecked(), kind);
-}
-
-void TRecipientCommands::DoColSorting(TCol &col, bool descending, SortKind kind) {
-  col.Descending = descending;
-  switch (kind) {
-  case SortKind::None: grid_.SetSortCol(nullptr); break;
-  case SortKind::Value: grid_.DoColSort(col); break;
-  case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
-  case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
-  case SortKind::Random:
-    grid_.SetSortCol(nullptr);
-    recipients_.List().RandomSort();
-    break;
-  case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
-  case SortKind::Marks:
-    grid_.GetSystemCol(2).Descending = descending;
-    grid_.DoColSort(grid_.GetSystemCol(2));
-    break;
-  }
-  const bool hasOrder = kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency;
-  col.Sort = kind;
-  col.Arrow = !hasOrder || kind == SortKind::Marks ? SortImage::None
-              : descending                         ? SortImage::Descending
-                                                   : SortImage::Ascending;
-  grid_.UpdateCols();
-  Update();
-}
-
 // Groups
 
 void TRecipientCommands::AddIndexCommands() {
@@ -411,16 +353,7 @@ void TRecipientCommands::Update() {
   enable(rules & MarkRule::Bounces, {"TBXMarkBounces"});
   enable(rules & MarkRule::Abuses, {"TBXMarkAbuses"});
 
-  const SortKind kind = col ? col->Sort : SortKind::None;
-  const bool isCheck = col && col->Kind == CellKind::Check;
-  const char *const kinds[] = {"PasDeTri",     "TriValeur",    "TriLongueur", "TriDroiteGauche",
-                               "TriAleatoire", "TriFrequence", "TriMarques"};
-  for (const char *name : kinds) Action(name)->setEnabled(hasColumn && hasRows);
-  Action(kinds[static_cast<int>(kind)])->setChecked(true);
-  if (isCheck || IsOwnColumn(column)) enable(false, {"TriLongueur", "TriDroiteGauche", "TriFrequence"});
-  enable(hasColumn && kind != SortKind::None && kind != SortKind::Random && kind != SortKind::Frequency,
-         {"TriCroissant", "TriDecroissant"});
-  Action(col && col->Descending ? "TriDecroissant" : "TriCroissant")->setChecked(true);
+  sortMenu_->Update();
 
   for (const char *name : {"TBXNoneIdx", "TBXDomainIdx", "TBXIndexOnMark", "TBXPolitenessIdx"}) {
     QAction *action = Action(name);

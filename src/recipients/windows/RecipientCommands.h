@@ -13,6 +13,7 @@ class QMenu;
 class QWidget;
 class TRecipientsGrid;
 class TRecipientsView;
+class TSortMenu;
 class TWorkspace;
 struct TPastedRows;
 
@@ -25,6 +26,7 @@ public:
   QAction *Action(const char *name) const;
   /// A new menu of these commands; null makes a line.
   QMenu *Menu(const char *name, const char *icon, const std::vector<const char *> &actions);
+  TSortMenu *SortMenu() const { return sortMenu_; }
   /// Menus and buttons offer what can be done now.
   void Update();
 
@@ -47,7 +49,6 @@ private:
   void AddRowCommands();
   void AddMarkCommands();
   void AddColumnCommands();
-  void AddSortCommands();
   void AddIndexCommands();
 
   std::vector<TRow> SelectedRows() const;
@@ -62,8 +63,6 @@ private:
   void ColumnProperties();
   void FillGreetings(const TRowList &rows);
   void FillGreetingsOf(RowFlag flag);
-  void SortBy(SortKind kind);
-  void DoColSorting(TCol &col, bool descending, SortKind kind);
 
   QWidget &page_;
   TWorkspace &workspace_;
@@ -71,4 +70,5 @@ private:
   TRecipientColumns columns_;
   TRecipientsView &view_;
   TRecipientsGrid &grid_;
+  TSortMenu *sortMenu_;
 };

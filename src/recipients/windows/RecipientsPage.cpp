@@ -11,6 +11,7 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QDragEnterEvent>
@@ -102,9 +103,7 @@ void TRecipientsPage::MakeMenus() {
                             {"DedupBtn", "TBXMarkInvalids", "TBXMarkFiltered", "TBXMarkBounces", "TBXMarkAbuses",
                              "TBXMarkAllRules", nullptr, "TBXMarkAll", "TBXMarkNone", "Marquerlaslection1",
                              "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", nullptr, "aCorrectEmails"});
-  QMenu *sortMenu = commands.Menu("SousMenuDeTri", "arrows-down-up",
-                                  {"TriCroissant", "TriDecroissant", nullptr, "PasDeTri", "TriValeur", "TriLongueur",
-                                   "TriDroiteGauche", "TriFrequence", "TriAleatoire", "TriMarques"});
+  QMenu *sortMenu = commands.SortMenu();
   QMenu *greetingMenu =
       commands.Menu("AcGreetingMenu", "handshake", {"AcGreetingAll", "AcGreetingMarked", "AcGreetingSelected"});
   columnMenu_ =

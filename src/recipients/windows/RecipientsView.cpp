@@ -1,12 +1,12 @@
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/RecipientColumns.h"
 #include "recipients/windows/RecipientsGrid.h"
-#include "recipients/windows/SeekBar.h"
 #include "shared/Loc.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/grids/KeyView.h"
+#include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
 #include <QHBoxLayout>
 #include <QLabel>

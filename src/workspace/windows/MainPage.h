@@ -36,6 +36,8 @@ public:
   virtual void Entered() {}
   /// Another page or tab is wanted. False keeps the person here, who has been told why.
   virtual bool MayLeave() { return true; }
+  /// The program is to be closed.
+  virtual bool MayClose() { return MayLeave(); }
   /// The program ends: what the page remembers from one run to the next is stored now.
   virtual void KeepState() {}
   /// The section of the help that F1 opens; see Help.h.
@@ -44,6 +46,8 @@ public:
 signals:
   /// Another page is wanted, and perhaps a tab of it. Names of pages: app/Pages.cpp.
   void PageWanted(const std::string &page, const std::string &tab);
+  /// The options dialog is wanted, with this page of it.
+  void OptionsWanted(int page);
   /// What the status bar says while this page is shown, such as the number of marked rows.
   void StatusChanged(const QString &status);
   /// Another tab came into view.

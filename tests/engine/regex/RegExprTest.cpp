@@ -109,7 +109,8 @@ TEST(RegExpr, TellsWhenItGaveUp) {
   EXPECT_TRUE(expression.Exec("aaab"));
   EXPECT_FALSE(expression.GaveUp());
   // What a match needs isn't there: no reason to try.
-  EXPECT_FALSE(TRegExpr("(a+)*b").Exec(std::string(70, 'a')));
+  for (const char *pattern : {"(a+)*b", "^(a+)*b", "^(a*)*b"})
+    EXPECT_FALSE(TRegExpr(pattern).Exec(std::string(70, 'a'))) << pattern;
   EXPECT_FALSE(expression.Exec("b " + std::string(3000, 'a')));
   EXPECT_FALSE(expression.GaveUp());
 }

@@ -1,4 +1,5 @@
-// Times the patterns of KeywordPatterns.h over a folder of messages, beside PCRE2's interpreter.
+// Times the patterns of KeywordPatterns.h over a folder of messages, one by one beside PCRE2's interpreter, then all
+// of them together beside PCRE2's compiled code.
 //   regex_benchmark FOLDER [-v]     -v lists each pattern with its two times
 // A pattern counts when both find it in the same messages.
 #define PCRE2_CODE_UNIT_WIDTH 8
@@ -14,7 +15,7 @@
 #include <vector>
 
 #include "engine/regex/KeywordPatterns.h"
-#include "engine/regex/RegExpr.h"
+#include "engine/regex/RegexSet.h"
 
 namespace {
 
@@ -22,11 +23,12 @@ constexpr int rounds = 5;
 
 class TPcre {
 public:
-  explicit TPcre(const char *pattern) {
+  explicit TPcre(const char *pattern, bool compiled = false) {
     int error;
     PCRE2_SIZE offset;
     code_ = pcre2_compile(reinterpret_cast<PCRE2_SPTR>(pattern), PCRE2_ZERO_TERMINATED, PCRE2_DOLLAR_ENDONLY, &error,
                           &offset, nullptr);
+    if (code_ && compiled) pcre2_jit_compile(code_, PCRE2_JIT_COMPLETE);
     if (code_) data_ = pcre2_match_data_create_from_pattern(code_, nullptr);
   }
   TPcre(const TPcre &) = delete;
@@ -113,6 +115,34 @@ void Compare(const char *what, const std::vector<std::string> &texts, bool verbo
               own * 1e3, ownWithPositions * 1e3, pcre * 1e3, pcre / own, pcre / ownWithPositions);
 }
 
+void CompareSets(const char *what, const std::vector<std::string> &texts) {
+  std::vector<TRegExpr::TProgram> programs;
+  std::vector<std::unique_ptr<TPcre>> others;
+  for (const char *pattern : KeywordPatterns) {
+    programs.push_back(TRegExpr::Compile(pattern));
+    others.push_back(std::make_unique<TPcre>(pattern, true));
+  }
+  const TRegexSet set(programs);
+  std::vector<double> times[2];
+  size_t matches[2] = {};
+  std::vector<bool> ignored;
+  for (int round = 0; round < rounds; ++round) {
+    matches[0] = matches[1] = 0;
+    times[0].push_back(Seconds(texts, ignored, [&](const std::string &text) {
+      return set.ForEachPossible(text, [&](size_t number) {
+        matches[0] += TRegExpr(set[number]).Matches(text);
+        return false;
+      });
+    }));
+    times[1].push_back(Seconds(texts, ignored, [&](const std::string &text) {
+      for (const auto &other : others) matches[1] += other->Matches(text);
+      return false;
+    }));
+  }
+  std::printf("%zu %s, all patterns together: %.0f ms and %zu matches; PCRE2 compiled, one by one: %.0f ms and %zu\n",
+              texts.size(), what, Median(times[0]) * 1e3, matches[0], Median(times[1]) * 1e3, matches[1]);
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
@@ -121,4 +151,6 @@ int main(int argc, char **argv) {
   const bool verbose = argc > 2 && std::string_view(argv[2]) == "-v";
   Compare("messages", messages, verbose);
   Compare("header lines", HeaderLines(messages), verbose);
+  CompareSets("messages", messages);
+  CompareSets("header lines", HeaderLines(messages));
 }

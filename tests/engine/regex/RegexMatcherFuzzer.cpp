@@ -1,10 +1,11 @@
-// Input: a pattern, a line feed, a subject. The answer is the same with and without positions, and with and
-// without the search aids of the program.
+// Input: a pattern, a line feed, a subject. The answer is the same with and without positions, with and without
+// the search aids of the program, and in a set of patterns.
 #include <cstdlib>
 #include <string_view>
 
 #include "engine/regex/RegexCompiler.h"
 #include "engine/regex/RegexMatcher.h"
+#include "engine/regex/RegexSet.h"
 
 namespace {
 
@@ -13,10 +14,25 @@ struct TAnswer {
   RegexSpan Spans[15];
 };
 
-TAnswer Answer(const RegexProgram &program, std::string_view subject, bool isStart, size_t wanted) {
+TAnswer Answer(const RegexProgram &program, std::string_view subject, bool isStart, size_t wanted,
+               bool leftmost = false) {
   TAnswer answer;
-  answer.Result = RegexExec(program, {subject, isStart, 100'000}, {answer.Spans, wanted});
+  answer.Result = RegexExec(program, {subject, isStart, 100'000, leftmost}, {answer.Spans, wanted});
   return answer;
+}
+
+/// The first match of any alternative, each sought alone.
+TAnswer LeftmostOf(const RegexProgram &program, std::string_view subject, bool isStart) {
+  TAnswer first{RegexResult::NoMatch, {}};
+  for (const RegexStart &start : program.Starts) {
+    RegexProgram one = program;
+    one.Starts = {start};
+    const TAnswer answer = Answer(one, subject, isStart, 15);
+    if (answer.Result == RegexResult::GaveUp) return answer;
+    const bool found = answer.Result == RegexResult::Match;
+    if (found && (first.Result != RegexResult::Match || answer.Spans[0].Start < first.Spans[0].Start)) first = answer;
+  }
+  return first;
 }
 
 void RequireEqual(const TAnswer &a, const TAnswer &b, size_t spans) {
@@ -39,12 +55,17 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     start = {start.Record, start.FlatRecord};
     start.FirstBytes = plain.FirstBytes;
   }
+  const TRegexSet set({std::make_shared<const RegexProgram>(program)});
+  const bool possible = set.ForEachPossible(subject, [](size_t) { return true; });
+  if (!possible && Answer(program, subject, true, 1).Result == RegexResult::Match) std::abort();
   for (const bool isStart : {true, false}) {
     const TAnswer answer = Answer(program, subject, isStart, 15);
     for (const RegexSpan span : answer.Spans)
       if (span.Start > span.End || span.Start < -1 || span.End > static_cast<int64_t>(subject.size())) std::abort();
     RequireEqual(answer, Answer(program, subject, isStart, 1), 1);
     RequireEqual(answer, Answer(plain, subject, isStart, 15), 15);
+    if (program.Starts.size() > 1)
+      RequireEqual(Answer(program, subject, isStart, 15, true), LeftmostOf(plain, subject, isStart), 15);
   }
   return 0;
 }

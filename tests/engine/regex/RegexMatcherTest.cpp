@@ -175,7 +175,7 @@ TEST(RegexMatcher, GivesUpInsteadOfHanging) {
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("(a+)+(a+)+c"), {subject + " c"}), RegexResult::GaveUp);
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("b(a+)+c"), {subject}), RegexResult::NoMatch);
   const std::string longSubject(1'000'000, 'a');
-  EXPECT_EQ(RegexExec(*TRegExpr::Compile("^(a+)\\1[^a]"), {longSubject}), RegexResult::GaveUp);
+  EXPECT_EQ(RegexExec(*TRegExpr::Compile("^(a+)\\1c"), {longSubject + "ac"}), RegexResult::GaveUp);
   EXPECT_EQ(RegexExec(*TRegExpr::Compile("[ab]+[^a]"), {longSubject}), RegexResult::NoMatch);
 }
 

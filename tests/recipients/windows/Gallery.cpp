@@ -5,7 +5,6 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
-#include "recipients/windows/SeekBar.h"
 #include "recipients/windows/SelectAutoColLng.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
@@ -13,6 +12,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
 #include "ui/Look.h"
+#include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QAction>

@@ -6,11 +6,11 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
-#include "recipients/windows/SeekBar.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <gmock/gmock.h>

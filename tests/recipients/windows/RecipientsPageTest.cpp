@@ -156,7 +156,6 @@ TEST_F(RecipientsPage, MarksActOnShownOrOnAllRows) {
   EXPECT_EQ(Marked(), 2);
   Run("Inverserlemarquage1");
   EXPECT_EQ(Marked(), 1); // Bob, whom nobody sees
-  EXPECT_FALSE(Action("TBXMarkBounces").isEnabled());
   Run("Supprimerleslignesmarques1");
   EXPECT_EQ(List().GetCount(), 2);
 }

@@ -79,7 +79,7 @@ void BlockUrlParse(TBlock url, const TLsDico *dico, TBlockUrl &result) {
 }
 
 void HostToDomain(TBlock host, TBlock &domain, TBlock &tld, const TLsDico *dico) {
-  if (!dico || !dico->IsLoaded()) return HostToDomain(host, domain, tld);
+  if (!dico || !dico->SectionByName("Tld")) return HostToDomain(host, domain, tld);
   HostToDomain(host, domain, tld, [dico](TBlock suffix) { return dico->HashFind("Tld", suffix) != nullptr; });
 }
 

@@ -1,7 +1,7 @@
 // A web address taken apart as mail programs read it, complete or not. Everything is a view of the address;
 // what is missing stays empty, and nothing is refused.
 //
-// What is a domain's own part is told by the section "Tld" of the keyword dictionary; without one, by the
+// What is a domain's own part is told by the section "Tld" of the keyword dictionary; without it, by the
 // table of engine/suffixes.
 #pragma once
 #include "engine/scoring/words/LsDico.h"

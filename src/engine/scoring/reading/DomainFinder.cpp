@@ -131,7 +131,7 @@ TDomainFinder::TName TDomainFinder::FindName(const char *dot) const {
   TName name;
   const char *end = dot;
   while (end > start_ && end[-1] == '.') --end;
-  const char *farthest = std::max(start_, end - longestJoinedName);
+  const char *farthest = end - std::min(end - start_, longestJoinedName);
   while (end > farthest && !HasClass(end[-1], writtenHostBytes)) --end;
   const char *start = end;
   while (start > start_ && end - start < longestName && HasClass(start[-1], writtenHostBytes)) --start;

@@ -17,8 +17,8 @@ inline constexpr std::string_view MetaNames[] = {"Title",     "Publisher",   "Ke
                                                  "Robots",    "Description", "Revisit-after", "Author",   "Copyright",
                                                  "Generator", "Abstract",    "IdentifierUrl"};
 
-class THtmlContext {
-public:
+/// What is found out about one message.
+struct THtmlFindings {
   enum TFlag : uint32_t {
     TextWritten = 0x1, // other than blanks
     InLink = 0x2,
@@ -46,8 +46,6 @@ public:
     InPre = 0x800000,
   };
 
-  explicit THtmlContext(TMimeProfile profile = ScoringMail) : Links(profile.PlainLinksOnly), Profile(profile) {}
-  void Clear();
   bool Has(TFlag flag) const { return (Flags & flag) != 0; }
   void SetFlag(TFlag flag, bool value) { Flags = value ? Flags | flag : Flags & ~flag; }
 
@@ -58,11 +56,9 @@ public:
   std::array<TBlock, std::size(MetaNames)> Metas;
 
   // Links and pictures
-  TLinkList Links;
-  TImgList Images;
   TBlockList LinkWords, AltTexts;
   TBlockList UnsubUrls, UnsubTexts; // links by which people leave a list, and the words before them
-  TBlock LastLinkText;              // plain links only
+  TBlock LastLinkText;              // the text last written in a link
   int32_t LinkCount = 0, EmptyLinks = 0, LinkExclamations = 0, UrlObfuscations = 0;
   int32_t ImageCount = 0, LinkedImages = 0, MapImages = 0, TableImages = 0, CidImages = 0, ImagesAfterBody = 0;
   int32_t ForeignLinkedImages = 0;                   // from another domain than their link's
@@ -79,13 +75,22 @@ public:
   int32_t UnmappedChars = 0; // that Windows-1252 can't hold
 
   // The markup
-  THtmlStructure Structure;
-  THtmlStyleSheet Styles;
-  THashCount BadTags;     // unknown start tags, whole
   TBlockList Tags;        // start tags that are unknown or have parameters, each once
   TBlockList ParamValues; // "td.align=center", "p.style.color=red", each once
   TBlockList Comments, Classes, Names;
   int32_t FormCount = 0, Popups = 0;
+};
+
+class THtmlContext : public THtmlFindings {
+public:
+  explicit THtmlContext(TMimeProfile profile = ScoringMail) : Links(profile.PlainLinksOnly), Profile(profile) {}
+  void Clear();
+
+  TLinkList Links;
+  TImgList Images;
+  THtmlStructure Structure;
+  THtmlStyleSheet Styles;
+  THashCount BadTags; // unknown start tags, whole
 
   const TMimeProfile Profile;
 

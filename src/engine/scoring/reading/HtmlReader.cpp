@@ -46,29 +46,9 @@ private:
 } // namespace
 
 void THtmlContext::Clear() {
-  Flags = 0;
-  Text = Title = LastLinkText = LastImgUrl = BodyBackgroundCid = TBlock();
-  Charset.Clear();
-  Metas.fill(TBlock());
+  static_cast<THtmlFindings &>(*this) = {};
   Links.Clear();
   Images.Clear();
-  for (TBlockList *list : {&LinkWords, &AltTexts, &UnsubUrls, &UnsubTexts, &Backgrounds, &InvisibleTexts, &Tags,
-                           &ParamValues, &Comments, &Classes, &Names})
-    list->Clear();
-  for (int32_t *count : {&TextLines,       &LinkCount,
-                         &EmptyLinks,      &LinkExclamations,
-                         &UrlObfuscations, &ImageCount,
-                         &LinkedImages,    &MapImages,
-                         &TableImages,     &CidImages,
-                         &ImagesAfterBody, &ForeignLinkedImages,
-                         &FirstImageWidth, &FirstImageHeight,
-                         &InvisibleChars,  &InvisibleWords,
-                         &TinyLetters,     &TinyWords,
-                         &SmallLetters,    &UnmappedChars,
-                         &FormCount,       &Popups})
-    *count = 0;
-  FirstImage = FirstImageLinked = false;
-  ImageSizes.clear();
   Structure.Clear();
   Styles.Clear();
   BadTags.Clear();

@@ -141,6 +141,8 @@ void TKeywordBase::BuildIndexes() {
     names_.Insert(String(section.Name, section.NameLength), static_cast<uint32_t>(hashes_.size()));
     hashes_.push_back(section.Flags & TLsSection::Hashed ? HashLines(section) : nullptr);
     phrases_.push_back(section.Kind == TSectionKind::Phrases ? IndexPhrases(section) : nullptr);
+    const bool hasPatterns = section.Kind == TSectionKind::Patterns || section.Kind == TSectionKind::NamedPatterns;
+    patterns_.push_back(hasPatterns ? std::make_unique<TPatterns>() : nullptr);
   }
 }
 
@@ -216,6 +218,21 @@ const TLsSection *TKeywordBase::FindSection(const TMD5Digest &name) const {
 }
 
 const TPhraseIndex *TKeywordBase::Phrases(const TLsSection &section) const { return phrases_[IndexOf(section)].get(); }
+
+const TRegexSet &TKeywordBase::Patterns(const TLsSection &section) const {
+  TPatterns &patterns = *patterns_[IndexOf(section)];
+  std::call_once(patterns.Compiled, [&] {
+    std::vector<TRegExpr::TProgram> programs;
+    for (const TLsLine &line : Lines(section)) {
+      TBlock key, pattern = line.IsRaw() ? String(line.First, line.Length) : TBlock();
+      const bool named = section.Kind == TSectionKind::NamedPatterns;
+      if (named && !SplitNamedLine(pattern, key, pattern)) pattern = {};
+      programs.push_back(TRegExpr::Compile(pattern.View()));
+    }
+    patterns.Set = std::make_unique<const TRegexSet>(std::move(programs));
+  });
+  return *patterns.Set;
+}
 
 const TLsLine *TKeywordBase::FindLine(const TLsSection &section, TBlock value) const {
   const THashTab *table = hashes_[IndexOf(section)].get();

@@ -1,5 +1,5 @@
-// A loaded keyword database (KeywordFormat.h describes it) with the indexes that make it fast. It never
-// changes after loading, so that any number of runs, in any thread, may read it. Runs use it through a TLsDico.
+// A loaded keyword database (KeywordFormat.h describes it) with the indexes that make it fast. It doesn't
+// change after loading, so that any number of runs, in any thread, may read it. Runs use it through a TLsDico.
 //
 // Bytes that come from outside are checked once, when loaded: every index and every string lies inside. A line
 // whose pattern can't be compiled is left out, and LeftOut tells which.
@@ -7,9 +7,11 @@
 #include "engine/blocks/Block.h"
 #include "engine/blocks/Md5.h"
 #include "engine/hashing/HashTab.h"
+#include "engine/regex/RegexSet.h"
 #include "engine/scoring/words/KeywordFormat.h"
 #include "engine/scoring/words/PhraseIndex.h"
 #include <memory>
+#include <mutex>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -48,6 +50,8 @@ public:
   const TLsSection *FindSection(const TMD5Digest &name) const;
   /// Of a section of phrases; null for every other.
   const TPhraseIndex *Phrases(const TLsSection &section) const;
+  /// The patterns of a section, by the place of their lines; compiled when they are first asked for. Throws ERegExpr.
+  const TRegexSet &Patterns(const TLsSection &section) const;
   /// The line of a hashed section; null when it has none.
   const TLsLine *FindLine(const TLsSection &section, TBlock value) const;
 
@@ -58,6 +62,11 @@ public:
   static TMD5Digest NameDigest(TBlock name);
 
 private:
+  struct TPatterns {
+    std::once_flag Compiled;
+    std::unique_ptr<const TRegexSet> Set;
+  };
+
   TKeywordBase(std::string bytes, TBlock database);
   const TLsHeader &Header() const { return *reinterpret_cast<const TLsHeader *>(database_.Ptr); }
   template <class TRecord> std::span<const TRecord> Table(const TLsTable &table) const {
@@ -76,4 +85,5 @@ private:
   // For each section, where its kind has one:
   std::vector<std::unique_ptr<THashTab>> hashes_; // string of a line -> its number
   std::vector<std::unique_ptr<TPhraseIndex>> phrases_;
+  std::vector<std::unique_ptr<TPatterns>> patterns_;
 };

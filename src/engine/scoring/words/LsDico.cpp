@@ -217,21 +217,24 @@ bool TLsDico::CompareStringAll(std::string_view name, TBlock text, bool fresh) {
   return found;
 }
 
+/// The first line whose expression matches.
+const TLsLine *TLsDico::FindPattern(const TLsSection *section, TSectionKind kind, TBlock text) const {
+  if (!section || section->Kind != kind || IsEmptyBlock(text)) return nullptr;
+  const TRegexSet &patterns = base_->Patterns(*section);
+  const TLsLine *line = nullptr;
+  patterns.ForEachPossible(text, [&](size_t number) {
+    if (ExecRegex(text, patterns[number])) line = &Lines(section)[number];
+    return line != nullptr;
+  });
+  return line;
+}
+
 const TLsLine *TLsDico::CompareRegex(const TLsSection *section, TBlock text) const {
-  if (!section || section->Kind != TSectionKind::Patterns || IsEmptyBlock(text)) return nullptr;
-  for (const TLsLine &line : Lines(section))
-    if (ExecRegex(text, LineStringBlock(&line).View())) return &line;
-  return nullptr;
+  return FindPattern(section, TSectionKind::Patterns, text);
 }
 
 const TLsLine *TLsDico::CompareNamedRegex(const TLsSection *section, TBlock text) const {
-  if (!section || section->Kind != TSectionKind::NamedPatterns || IsEmptyBlock(text)) return nullptr;
-  TBlock key, pattern;
-  for (const TLsLine &line : Lines(section)) {
-    if (!SplitNamedLine(LineStringBlock(&line), key, pattern)) return nullptr;
-    if (ExecRegex(text, pattern.View())) return &line;
-  }
-  return nullptr;
+  return FindPattern(section, TSectionKind::NamedPatterns, text);
 }
 
 const TLsLine *TLsDico::MatchFirstPattern(const TLsSection *section, TBlock text) const {
@@ -242,16 +245,9 @@ const TLsLine *TLsDico::MatchFirstPattern(const TLsSection *section, TBlock text
 }
 
 bool TLsDico::MatchFirstNamedLine(std::string_view name, TBlock text, TBlock &key) const {
-  const TLsSection *section = SectionByName(name);
-  key = TBlock();
-  if (!section || section->Kind != TSectionKind::NamedPatterns || IsEmptyBlock(text)) return false;
-  TBlock found, pattern;
-  for (const TLsLine &line : Lines(section)) {
-    if (!SplitNamedLine(LineStringBlock(&line), found, pattern) || !ExecRegex(text, pattern.View())) continue;
-    key = found;
-    return true;
-  }
-  return false;
+  const TLsLine *line = CompareNamedRegex(SectionByName(name), text);
+  key = LineKey(line);
+  return line != nullptr;
 }
 
 bool TLsDico::MatchFirstNamedPattern(std::string_view name, TBlock text, TBlock &key) const {

@@ -154,6 +154,7 @@ private:
                  bool &approx) const;
   bool MatchGroup(const TLsLine &line, const TLsGroup &group, const TBlockList &words, TBlock context,
                   int32_t &position, bool &approx) const;
+  const TLsLine *FindPattern(const TLsSection *section, TSectionKind kind, TBlock text) const;
   const TLsSection *HashedSection(std::string_view name) const;
   const TLsLine *FindHashed(const TLsSection &section, TBlock value) const;
   bool HasDigest(const TLsSection &section, const TMD5Digest &digest) const;

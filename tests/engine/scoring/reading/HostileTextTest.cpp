@@ -7,7 +7,7 @@
 #include "engine/scoring/reading/ParseWords.h"
 #include "engine/scoring/reading/TextContext.h"
 #include "engine/scoring/reading/TextShape.h"
-#include <chrono>
+#include <ctime>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -115,11 +115,10 @@ TEST(HostileText, IsReadInMilliseconds) {
   for (const std::string &source : sources)
     for (const auto &[name, read] : readers) {
       std::string copy = source;
-      const auto start = std::chrono::steady_clock::now();
+      const std::clock_t start = std::clock(); // of the processor, whatever else the machine does
       read(copy);
-      const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-      EXPECT_LT(time.count(), 300) << name << ": " << source.substr(0, 20);
-      if (std::getenv("PRINT_TIMES") && time.count() > 15)
-        printf("%5d ms  %s: %.20s\n", int(time.count()), name, source.c_str());
+      const long time = (std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+      EXPECT_LT(time, 300) << name << ": " << source.substr(0, 20);
+      if (std::getenv("PRINT_TIMES") && time > 15) printf("%5d ms  %s: %.20s\n", int(time), name, source.c_str());
     }
 }

@@ -1,4 +1,4 @@
-#include "recipients/windows/SeekBar.h"
+#include "ui/grids/SeekBar.h"
 #include "data/RowSearch.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

@@ -1,0 +1,257 @@
+#include "deliverability/BlacklistPool.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/SaveIt.h"
+#include "deliverability/lists/ListChange.h"
+#include "shared/Dates.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+const char *DefaultList(ListKind kind) {
+  return kind == ListKind::Domains ? ListName::DefaultDomains : ListName::DefaultEmails;
+}
+const char *DefaultNameKey(ListKind kind) {
+  return kind == ListKind::Domains ? "qsDefaultNameBlacklistDomains" : "qsDefaultNameBlacklistEmails";
+}
+const std::vector<std::string> &DefaultLists() {
+  static const std::vector<std::string> names{ListName::DefaultDomains, ListName::DefaultEmails};
+  return names;
+}
+
+auto IsNamed(std::string_view name) {
+  return [name](const std::string &other) { return EqualNoCase(other, name); };
+}
+
+} // namespace
+
+bool TDataItem::IsDefault() const { return EqualNoCase(FileNameOf(FileName), DefaultList(Kind)); }
+
+std::string TDataItem::DisplayName() const {
+  return IsDefault() ? Loc(DefaultNameKey(Kind)) : ExtractFilenameNoExt(FileName);
+}
+
+TBlacklistPool::TBlacklistPool(TSession &session) : session_(session) {
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] { ReadFolder(true); });
+}
+
+void TBlacklistPool::Tell(const std::string &text) const {
+  session_.Ask.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Information});
+}
+
+// The folder
+
+void TBlacklistPool::ReadFolder(bool tellMissing) {
+  folder_ = session_.Folders.Blacklists;
+  MakeDefaults();
+  pool_.clear();
+  for (const std::string &path : GetFiles(folder_, "*.db?"))
+    if (IsBlacklistName(FileNameOf(path))) pool_.push_back({path, KindOfList(path)});
+  std::stable_sort(pool_.begin(), pool_.end(), [](const TDataItem &a, const TDataItem &b) {
+    if (a.IsDefault() || b.IsDefault()) return a.IsDefault() && (!b.IsDefault() || a.Kind < b.Kind);
+    return CompareFolded(FileNameOf(a.FileName), FileNameOf(b.FileName)) < 0;
+  });
+  LoadPrefs(tellMissing);
+  emit Changed();
+}
+
+void TBlacklistPool::MakeDefaults() {
+  for (const std::string &name : DefaultLists()) {
+    if (FileExists(FindWhateverCase(folder_ + name))) continue;
+    try {
+      ForcePath(folder_);
+      CreateEmptyFile(folder_ + name);
+    } catch (const ETovarelle &) { // the folder may be on a disk that isn't there just now
+    }
+  }
+}
+
+int TBlacklistPool::IndexOf(std::string_view path) const {
+  const auto found =
+      std::find_if(pool_.begin(), pool_.end(), [&](const TDataItem &item) { return EqualNoCase(item.FileName, path); });
+  return found == pool_.end() ? -1 : static_cast<int>(found - pool_.begin());
+}
+
+int TBlacklistPool::CountOf(const TDataItem &item) {
+  const int64_t time = FileTime(item.FileName);
+  auto known = std::find_if(counts_.begin(), counts_.end(),
+                            [&](const TCount &count) { return count.FileName == item.FileName; });
+  if (known == counts_.end()) known = counts_.insert(known, {.FileName = item.FileName});
+  if (known->Time == time && time) return known->Count;
+  known->Time = time;
+  try {
+    TDataList rows;
+    LoadList(rows, item.FileName);
+    known->Count = rows.GetCount();
+  } catch (const ETovarelle &) {
+    known->Count = -1;
+  }
+  return known->Count;
+}
+
+std::string TBlacklistPool::InfoTip(const TDataItem &item) {
+  const int count = CountOf(item);
+  if (count < 0) return Loc("qsListUnreadable");
+  const int64_t milliseconds = FileTime(item.FileName) / 1'000'000;
+  return InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(milliseconds))) + "\n" + std::to_string(count) + " " +
+         Loc(count == 1 ? "qsEntry" : "qsEntries");
+}
+
+// Ticks
+
+/// A campaign may come from somebody else: it names lists that aren't here, or files that are none.
+void TBlacklistPool::LoadPrefs(bool tellMissing) {
+  ticked_.clear();
+  missing_.clear();
+  std::string missing;
+  for (const std::string &name : session_.Campaign.Preferences.Blacklists) {
+    if (!IsBlacklistName(name)) continue;
+    const int index = IndexOf(folder_ + name);
+    if (index < 0) {
+      missing_.push_back(name);
+      missing += "\r\n" + ExtractFilenameNoExt(name);
+    } else if (!ListsAlreadySelected(pool_[static_cast<size_t>(index)])) {
+      ticked_.push_back(FileNameOf(pool_[static_cast<size_t>(index)].FileName));
+    }
+  }
+  if (ticked_.empty()) ticked_ = DefaultLists();
+  if (missing.empty() || !tellMissing) return;
+  QMetaObject::invokeMethod( // the campaign is still being opened
+      this, [this, missing] { Tell(LocFormat("qsListsMissing", missing)); }, Qt::QueuedConnection);
+}
+
+bool TBlacklistPool::ListsAlreadySelected(const TDataItem &item) const {
+  return std::any_of(ticked_.begin(), ticked_.end(), IsNamed(FileNameOf(item.FileName)));
+}
+
+std::vector<std::string> TBlacklistPool::Selection() const {
+  std::vector<std::string> paths;
+  for (const auto *names : {&ticked_, &missing_})
+    for (const std::string &name : *names) paths.push_back(folder_ + name);
+  return paths;
+}
+
+void TBlacklistPool::SetTicked(const std::vector<std::string> &names) {
+  ticked_ = names;
+  missing_.clear();
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = names; });
+  emit Changed();
+}
+
+bool TBlacklistPool::IsLatestBlacklistType(ListKind kind, bool inPool) const {
+  return std::count_if(pool_.begin(), pool_.end(), [&](const TDataItem &item) {
+           return item.Kind == kind && (inPool || ListsAlreadySelected(item));
+         }) < 2;
+}
+
+void TBlacklistPool::Tick(const TDataItem &item, bool ticked) {
+  if (ticked == ListsAlreadySelected(item)) return;
+  if (!ticked && IsLatestBlacklistType(item.Kind, false)) {
+    Tell(Loc("qsUnselectLastBlacklistType"));
+    return emit Changed();
+  }
+  std::vector<std::string> names = ticked_;
+  const std::string name = FileNameOf(item.FileName);
+  if (ticked) names.push_back(name);
+  else std::erase_if(names, IsNamed(name));
+  SetTicked(names);
+}
+
+void TBlacklistPool::TickAll() {
+  std::vector<std::string> names = ticked_;
+  for (const TDataItem &item : pool_)
+    if (!ListsAlreadySelected(item)) names.push_back(FileNameOf(item.FileName));
+  SetTicked(names);
+}
+
+void TBlacklistPool::UntickAll() { SetTicked(DefaultLists()); }
+
+// Files
+
+std::string TBlacklistPool::GetBlacklistDefaultName(ListKind kind) const {
+  const std::string base = Loc(kind == ListKind::Domains ? "qsDefaultDomainsFileName" : "qsDefaultEmailsFileName");
+  const auto isFree = [&](const std::string &name) {
+    return IndexOf(folder_ + name + std::string(ExtensionOfList(kind))) < 0;
+  };
+  std::string name = base;
+  for (int number = 1; !isFree(name); ++number) {
+    const std::string digits = std::to_string(number);
+    name = base + " " + std::string(digits.size() < 3 ? 3 - digits.size() : 0, '0') + digits;
+  }
+  return name;
+}
+
+/// The path of a list that doesn't exist yet; empty when the person gave up.
+std::string TBlacklistPool::AskName(const std::string &proposal, ListKind kind) {
+  const std::string extension(ExtensionOfList(kind));
+  TTextQuestion question{
+      .text = LocFormat("qsTypeInBlacklistName", Loc(kind == ListKind::Domains ? "qsOfDomains" : "qsOfEmails")),
+      .value = proposal,
+      .caption = Loc("qsDialogCaptionAttention")};
+  for (;;) {
+    const TTextAnswer answer = session_.Ask.AskText(question);
+    if (!answer.confirmed) return "";
+    question.value = Trim(answer.value);
+    const std::string name = question.value + extension;
+    const bool isTaken = IndexOf(folder_ + name) >= 0 || SameText(question.value, Loc(DefaultNameKey(kind)));
+    if (!isTaken && IsBlacklistName(name)) return folder_ + name;
+    Tell(Loc(isTaken ? "qsBlacklistNameTaken" : "qsBlacklistNameWrong"));
+  }
+}
+
+int TBlacklistPool::NewFile(ListKind kind) {
+  const std::string path = AskName(GetBlacklistDefaultName(kind), kind);
+  if (path.empty() || !SaveIt(path, "", session_.Ask)) return -1;
+  InitPool();
+  const int index = IndexOf(path);
+  if (index >= 0) Tick(pool_[static_cast<size_t>(index)], true);
+  return index;
+}
+
+int TBlacklistPool::DuplicateFile(const TDataItem &item) {
+  const std::string source = item.FileName, base = item.DisplayName();
+  std::string name;
+  for (int number = 1; name.empty() || IndexOf(folder_ + name + std::string(ExtensionOfList(item.Kind))) >= 0; ++number)
+    name = base + " (" + std::to_string(number) + ")";
+  const std::string path = AskName(name, item.Kind);
+  if (path.empty() || !CopyIt(source, path, session_.Ask)) return -1;
+  InitPool();
+  const int index = IndexOf(path);
+  if (index >= 0) Tick(pool_[static_cast<size_t>(index)], true);
+  return index;
+}
+
+bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<void()> &close) {
+  const TDataItem item = deleted; // the pool is about to change
+  if (item.IsDefault()) return Tell(Loc("qsDeleteDefaultBlacklistError")), false;
+  if (IsLatestBlacklistType(item.Kind, true)) return Tell(Loc("qsDeleteLastBlacklistType")), false;
+  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsDeleteBlacklistWarning", item.DisplayName()),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .destroys = true});
+  if (answer.button != Modal::Yes) return false;
+  close();
+  try {
+    ::DeleteFile(item.FileName);
+  } catch (const ETovarelle &error) {
+    Tell(error.what());
+    return false;
+  }
+  std::vector<std::string> names = ticked_;
+  if (ListsAlreadySelected(item)) {
+    if (IsLatestBlacklistType(item.Kind, false)) {
+      Tell(Loc("qsDeleteBlacklistSelectDefault"));
+      names.push_back(DefaultList(item.Kind));
+    }
+    std::erase_if(names, IsNamed(FileNameOf(item.FileName)));
+    SetTicked(names);
+  }
+  InitPool();
+  return true;
+}

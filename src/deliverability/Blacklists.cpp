@@ -1,0 +1,349 @@
+#include "deliverability/Blacklists.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/SaveIt.h"
+#include "deliverability/lists/ListChange.h"
+#include "recipients/ListImport.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <QScopedValueRollback>
+#include <algorithm>
+
+namespace {
+
+/// The column that says so, else the one in which the first rows have addresses.
+int ColumnToImport(const TDataList &list, bool areDomains) {
+  const int column = list.GetFieldByContent(areDomains ? ContentKind::Domain : ContentKind::Email);
+  if (column >= 0 || areDomains) return std::max(column, 0);
+  constexpr int firstRows = 100;
+  for (int row = 0; row < std::min(list.GetCount(), firstRows); ++row)
+    for (int field = 0; field < list.GetfieldCount(); ++field)
+      if (IsEmail(TrimView(list.Get(row).GetField(field)))) return field;
+  return 0;
+}
+
+} // namespace
+
+TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
+    : Pool(session),
+      Texts(Causes, [&session](std::string_view id) { return session.CampaignIds.GetCampaignNameFromCampaignID(id); }),
+      session_(session) {
+  Bounces.Shown.SetPart(ListPart::Collected);
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
+    for (TList *list : {&Bounces, &Abuses}) {
+      list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
+      Refresh(*list);
+    }
+  });
+  TAddressLists &marks = recipients.AddressLists;
+  marks.Prepare = [this] {
+    marking_ = CreateRowlists(false).Lists;
+    return std::shared_ptr<const void>(this, [this](const void *) { marking_.reset(); });
+  };
+  marks.IsInBlackList = [this](std::string_view address) { return marking_->IsInBlackList(address); };
+  marks.IsInBounceList = [this](std::string_view address) { return marking_->IsInBounceList(address); };
+  marks.IsInAbusesList = [this](std::string_view address) { return marking_->IsInAbusesList(address); };
+}
+
+void TBlacklists::Tell(const std::string &text, int picture) {
+  session_.Ask.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = picture});
+}
+
+// Opening
+
+bool TBlacklists::OpenList(TList &list, const std::string &path) {
+  list.Shown.KeepGroups();
+  try {
+    list.Edited.Open(path);
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+  Refresh(list);
+  return list.Edited.IsOpen();
+}
+
+void TBlacklists::Load() {
+  if (std::exchange(isLoaded_, true)) return;
+  ReloadBouncesDef();
+  if (Pool.Folder().empty()) Pool.InitPool();
+  OpenList(Bounces, Pool.Folder() + ListName::Bounces);
+  OpenList(Abuses, Pool.Folder() + ListName::Abuses);
+  if (!Pool.Items().empty()) OpenBlacklist(Pool.Items().front().FileName);
+}
+
+void TBlacklists::ReloadBouncesDef() {
+  try {
+    Causes.LoadBouncesDef(session_.Folders.ApplicationData());
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+  Refresh(Bounces);
+}
+
+void TBlacklists::OpenBlacklist(const std::string &path) {
+  if (path == Blacklist.Edited.Path()) return;
+  DirtyWork(Blacklist, Question::SaveOrKeep);
+  const bool wasDomains = Blacklist.Edited.Kind() == ListKind::Domains;
+  if (path.empty()) CloseBlacklist();
+  else if (OpenList(Blacklist, path) && !wasDomains && Blacklist.Edited.Kind() == ListKind::Domains &&
+           Blacklist.Shown.Grouped() == GroupedBy::Domain) {
+    Blacklist.Shown.GroupBy(GroupedBy::Nothing);
+    emit Changed();
+  }
+}
+
+void TBlacklists::CloseBlacklist() {
+  Blacklist.Edited.Close();
+  emit Changed();
+}
+
+void TBlacklists::Reload(TList &list) { OpenList(list, std::string(list.Edited.Path())); }
+
+void TBlacklists::AskToReload(TList &list) {
+  const TAnswer answer = session_.Ask.Ask({.text = Loc("qsReloadConfirmation"),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .destroys = list.Edited.IsDirty()});
+  if (answer.button == Modal::Yes) Reload(list);
+}
+
+void TBlacklists::Refresh(TList &list) {
+  list.Shown.Refresh();
+  emit Changed();
+}
+
+// Changes
+
+TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
+  TEditedList &edited = list.Edited;
+  if (!edited.IsDirty()) return Outcome::NothingToDo;
+  if (list.Name == "Blacklist" && !FileExists(edited.Path())) return Outcome::NothingToDo; // deleted by another program
+  int answer = Modal::Yes;
+  if (question != Question::None) {
+    const bool canAbandon = question != Question::SaveOrKeep, canCancel = question == Question::SaveAbandonOrCancel;
+    const TAnswer said =
+        session_.Ask.Ask({.text = Loc("qsSave" + list.Name + (canAbandon ? "ChangesOrRestore" : "Changes")),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .buttons = canCancel ? Buttons::YesNoCancel : Buttons::YesNo,
+                          .picture = Picture::Question,
+                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ""});
+    if (said.closed || said.button == Modal::Cancel || (said.button == Modal::No && !canAbandon)) return Outcome::Kept;
+    answer = said.button;
+  }
+  if (answer == Modal::No) return Reload(list), Outcome::Abandoned;
+  try {
+    list.Shown.KeepGroups();
+    edited.Save();
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+    return Outcome::Kept;
+  }
+  Refresh(list);
+  return Outcome::Saved;
+}
+
+bool TBlacklists::IsDirty() const {
+  return Blacklist.Edited.IsDirty() || Bounces.Edited.IsDirty() || Abuses.Edited.IsDirty();
+}
+
+void TBlacklists::DirtyWorkAll(Question question) {
+  for (TList *list : Lists()) DirtyWork(*list, question);
+}
+
+void TBlacklists::CheckFiles() {
+  if (isAsking_ || !isLoaded_) return;
+  const QScopedValueRollback asking(isAsking_, true);
+  if (Pool.Folder() != session_.Folders.Blacklists) { // the options dialog
+    DirtyWorkAll(Question::None);
+    Pool.InitPool();
+    isLoaded_ = false;
+    return Load();
+  }
+  for (TList *list : Lists()) {
+    if (!list->Edited.HasChangedOnDisk()) continue;
+    if (session_.Campaign.IsOpen()) session_.Campaign.SetDirty(true);
+    if (list->Edited.IsDirty()) {
+      const bool areDomains = list->Edited.Kind() == ListKind::Domains;
+      const std::string key = "qs" + list->Name + (areDomains ? "Domains" : "") + "FileModified";
+      const TAnswer answer = session_.Ask.Ask({.text = Loc(key + "Message"),
+                                               .caption = Loc(key + "Title"),
+                                               .buttons = Buttons::YesNo,
+                                               .picture = Picture::Question,
+                                               .defaultButton = Modal::No});
+      list->Edited.KeepAgainstDisk();
+      if (answer.button != Modal::Yes) continue;
+    }
+    Reload(*list);
+  }
+}
+
+// Text files
+
+TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
+  if (!list.Edited.IsOpen() || !list.Shown.HasRowsInPart()) return ImportMode::Complete;
+  const bool areDomains = list.Edited.Kind() == ListKind::Domains;
+  const TAnswer answer = session_.Ask.Ask({.text = Loc("qsReplaceOrAdd" + (areDomains ? "Domain" : list.Name)),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNoCancel,
+                                           .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsComplete\r\nNoBut=qsReplace"});
+  if (answer.closed || answer.button == Modal::Cancel) return ImportMode::Cancel;
+  return answer.button == Modal::No ? ImportMode::Replace : ImportMode::Complete;
+}
+
+int TBlacklists::ImportFile(TList &list) {
+  if (!list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
+  const ImportMode mode = AddOrReplaceBLOrNPAI(list);
+  if (mode == ImportMode::Cancel) return -1;
+  const std::optional<std::string> path = session_.Ask.AskFile({.kinds = "txt,csv,all", .start = textFile_});
+  if (!path) return -1;
+  textFile_ = *path;
+
+  const bool areDomains = list.Edited.Kind() == ListKind::Domains;
+  std::vector<std::string> entries;
+  try {
+    session_.Ask.RunWithProgress(Loc("qsImportReading"), false, [&](TProgress &) {
+      const TDataList read = RecipientsFileImport(*path, session_.Ask).List;
+      const int column = ColumnToImport(read, areDomains);
+      for (const TRow row : read.Rows())
+        if (const std::string_view entry = TrimView(row.GetField(column)); areDomains ? !entry.empty() : IsEmail(entry))
+          entries.emplace_back(entry);
+    });
+  } catch (const EAbort &) {
+    return -1;
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+    return -1;
+  }
+  if (entries.empty()) { // a list is never replaced by nothing
+    Tell(Loc(areDomains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
+    return -1;
+  }
+  list.Shown.KeepGroups();
+  list.Edited.Rows.BeginUpdate();
+  if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
+  const int count = list.Edited.Import(entries);
+  list.Edited.Rows.EndUpdate();
+  Refresh(list);
+  return count;
+}
+
+std::string TBlacklists::LineForExport(const TList &list, const TRow &row) const {
+  if (!list.Edited.HasSources()) return row.Getline();
+  const TBounceColumns columns = list.Edited.Columns();
+  std::string line(row.GetField(columns.Email));
+  if (list.Edited.Kind() == ListKind::Abuses)
+    return line + '\t' + Texts.CalculateAbusesField(ContentKind::AbuseDate, row.GetField(columns.Date));
+  return line + '\t' + Texts.CalculateBounceField(ContentKind::BounceCause, row.GetField(columns.Cause)) + '\t' +
+         Texts.CalculateBounceField(ContentKind::BounceDate, row.GetField(columns.Date));
+}
+
+void TBlacklists::ExportFile(TList &list, bool markedOnly) {
+  const TDataList &rows = list.Edited.Rows;
+  if (markedOnly && !rows.GetFlagCount(RowFlag::Marked)) return;
+  const std::optional<std::string> path =
+      session_.Ask.AskFile({.kinds = "txt,csv,all", .start = textFile_, .save = true});
+  if (!path) return;
+  textFile_ = *path;
+  std::string text;
+  for (const TRow row : rows.Rows())
+    if (row.GetFlag(markedOnly ? RowFlag::ShownMarked : RowFlag::Shown)) text += LineForExport(list, row) + "\r\n";
+  bool lost = false;
+  const std::string bytes = EncodeText(text, WindowsCodePage, &lost);
+  SaveIt(*path, lost ? text : bytes, session_.Ask);
+}
+
+// Who may be written to
+
+/// Renews the lists in use that come from databases. What the person is told when one couldn't be.
+std::string TBlacklists::UpdateSQLBlacklists() {
+  if (!SqlLists) return "";
+  std::string failed;
+  std::vector<std::string> inUse = Pool.Selection();
+  inUse.insert(inUse.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
+  for (const std::string &name : SqlLists->AutoUpdateLists()) {
+    const std::string path = Pool.Folder() + name;
+    const auto isThis = [&](const std::string &used) { return EqualNoCase(used, path); };
+    if (std::none_of(inUse.begin(), inUse.end(), isThis)) continue;
+    if (SqlLists->SqlImportUpdate(path) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
+  }
+  return failed.empty() ? "" : LocFormat("qsListsNotRenewed", failed);
+}
+
+void TBlacklists::ReadChangedFiles() {
+  for (TList *list : Lists()) {
+    if (!list->Edited.IsOpen() || !list->Edited.IsBehindDisk()) continue;
+    if (!list->Edited.IsDirty()) {
+      Reload(*list);
+      continue;
+    }
+    try {
+      list->Shown.KeepGroups();
+      list->Edited.Merge();
+    } catch (const ETovarelle &error) {
+      Tell(error.what(), Picture::Error);
+    }
+    Refresh(*list);
+  }
+}
+
+/// They are taken out of the file and out of the rows on the screen, whose other changes stay as they are.
+void TBlacklists::RemoveExpired() {
+  if (!Bounces.Edited.IsOpen()) return;
+  const TRoutingCauseSettings settings =
+      LoadRoutingBouncesConfig(TIni::FromFile(session_.Folders.ApplicationData() + "Options.Ini"), Causes);
+  const auto remove = [&](TDataList &bounces) { return DeleteRoutingBounceExpired(bounces, Causes, settings); };
+  const bool wasDirty = Bounces.Edited.IsDirty();
+  if (!remove(Bounces.Edited.Rows)) return;
+  try {
+    ChangeList(Bounces.Edited.Path(), remove);
+    Bounces.Edited.KeepAgainstDisk();
+  } catch (const ETovarelle &) { // the look-ups are right all the same; the file is tried again next time
+  }
+  if (!wasDirty) Bounces.Edited.Rows.SetDirty(false);
+  Refresh(Bounces);
+}
+
+TRowlistsAnswer TBlacklists::CreateRowlists(bool refreshSql) {
+  if (const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock())
+    return {lists, rowlists_.Error, rowlists_.Missing};
+  Load();
+  const std::string notRenewed = refreshSql ? UpdateSQLBlacklists() : "";
+  ReadChangedFiles();
+  RemoveExpired();
+  TRowlistsAnswer answer = ReadRowlists(Pool.Folder(), Pool.Selection(), [this](const std::string &path) {
+    for (TList *list : Lists())
+      if (EqualNoCase(list->Edited.Path(), path)) return &list->Edited.Rows;
+    return static_cast<TDataList *>(nullptr);
+  });
+  if (!notRenewed.empty()) answer.Error = answer.Error.empty() ? notRenewed : notRenewed + "\r\n\r\n" + answer.Error;
+  rowlists_ = {answer.Lists, answer.Error, answer.Missing};
+  return answer;
+}
+
+void TBlacklists::DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses) {
+  if (addresses.empty()) return;
+  Load();
+  DirtyWorkAll(Question::None);
+  std::vector<std::string> paths = Pool.Selection();
+  std::erase_if(paths, [](const std::string &path) { return KindOfList(path) != ListKind::Emails; });
+  paths.insert(paths.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
+  try {
+    for (const std::string &path : paths)
+      if (FileExists(path)) RemoveFromList(path, addresses);
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+  ReadChangedFiles();
+}
+
+int TBlacklists::CountOfCampaign(const TList &list, std::string_view campaignId) const {
+  const int column = list.Edited.Columns().Source;
+  int count = 0;
+  for (const TRow row : list.Edited.Rows.Rows()) count += EqualNoCase(row.GetField(column), campaignId);
+  return count;
+}

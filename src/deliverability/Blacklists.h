@@ -1,0 +1,106 @@
+// The lists of people who aren't written to, as the page "Lists" shows them and everybody else asks for them: the
+// blacklists, one of which is open, the bounces and the complaints. It needs no window.
+//
+//   const TRowlistsAnswer lists = workspace.Blacklists.CreateRowlists(true);
+#pragma once
+#include "deliverability/BlacklistPool.h"
+#include "deliverability/EditedList.h"
+#include "deliverability/ShownRows.h"
+#include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/Rowlists.h"
+#include "recipients/Recipients.h"
+#include "session/Session.h"
+#include <QObject>
+
+/// Lists that are filled from databases; the room of the exchanges fills this in.
+class TSqlLists {
+public:
+  virtual ~TSqlLists() = default;
+  /// The names of the files that are renewed by themselves.
+  virtual std::vector<std::string> AutoUpdateLists() const = 0;
+  /// Renews one and gives the number of its entries, -1 when that failed.
+  virtual int SqlImportUpdate(const std::string &path) = 0;
+};
+
+class TBlacklists : public QObject, public TRowlistSource {
+  Q_OBJECT
+public:
+  TBlacklists(TSession &session, TRecipients &recipients);
+
+  /// A list with what is shown of it.
+  struct TList {
+    explicit TList(const char *name, TBounceCauses *causes = nullptr) : Name(name), Shown(Edited, causes) {}
+    const std::string Name; // in the keys of texts: "Blacklist", "Bounces", "Abuses"
+    TEditedList Edited;
+    TShownRows Shown;
+  };
+  TBlacklistPool Pool;
+  TBounceCauses Causes;
+  TList Blacklist{"Blacklist"}, Bounces{"Bounces", &Causes}, Abuses{"Abuses"};
+  TListTexts Texts;
+  TSqlLists *SqlLists = nullptr;
+
+  /// Reads what the page shows, once; the causes too. To be called before it is first shown.
+  void Load();
+  /// Shows another blacklist, or none. The person is asked about changes of the present one.
+  void OpenBlacklist(const std::string &path);
+  /// Its changes are lost.
+  void CloseBlacklist();
+  /// Reads the list anew from its file, and the changes are lost. A failure is told.
+  void Reload(TList &list);
+  /// The same when the person agrees.
+  void AskToReload(TList &list);
+  void ReloadBouncesDef();
+  /// After rows were changed.
+  void Refresh(TList &list);
+
+  // Changes that no file has yet
+  enum class Question { None, SaveOrKeep, SaveOrAbandon, SaveAbandonOrCancel };
+  enum class Outcome { NothingToDo, Saved, Abandoned, Kept };
+  /// Kept also when the person closed the question or the file could not be written.
+  Outcome DirtyWork(TList &list, Question question);
+  /// All three lists.
+  bool IsDirty() const;
+  void DirtyWorkAll(Question question);
+  /// To be called twice a second: reads lists that other programs have changed.
+  void CheckFiles();
+
+  // Text files
+  enum class ImportMode { Replace = 0, Complete = 1, Cancel = 2 };
+  ImportMode AddOrReplaceBLOrNPAI(TList &list);
+  /// Asks for the file and what to do with the entries that are there. -1 when nothing was imported.
+  int ImportFile(TList &list);
+  /// Asks where to. What is shown, or of it only what is marked.
+  void ExportFile(TList &list, bool markedOnly);
+
+  // Who may be written to
+  TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+  /// After a test send: its people get the campaign too.
+  void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
+  /// Rows of the list that name the campaign.
+  int GetCampaignNPAICount(std::string_view campaignId) const { return CountOfCampaign(Bounces, campaignId); }
+  int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
+
+signals:
+  /// Other rows are shown, or another list.
+  void Changed();
+
+private:
+  std::vector<TList *> Lists() { return {&Blacklist, &Bounces, &Abuses}; }
+  bool OpenList(TList &list, const std::string &path);
+  void ReadChangedFiles();
+  void RemoveExpired();
+  std::string UpdateSQLBlacklists();
+  void Tell(const std::string &text, int picture);
+  int CountOfCampaign(const TList &list, std::string_view campaignId) const;
+  std::string LineForExport(const TList &list, const TRow &row) const;
+
+  TSession &session_;
+  struct {
+    std::weak_ptr<const TRowlists> Lists;
+    std::string Error, Missing;
+  } rowlists_;                               // the latest answer, as long as somebody holds it
+  std::shared_ptr<const TRowlists> marking_; // while recipients are marked
+  std::string textFile_;                     // the last one read or written
+  bool isLoaded_ = false, isAsking_ = false;
+};

@@ -1,0 +1,81 @@
+// Which rows of an edited list are shown, and what they are grouped by.
+//
+// Bounces stand on two tabs: those of the routing platform, whose causes can be hidden, and the others. Of an address
+// with several rows one is shown, on the routing tab and among complaints that of the open campaign if there is one.
+// A group by source shows the rows of the ticked sources.
+#pragma once
+#include "deliverability/EditedList.h"
+#include "deliverability/lists/BounceCauses.h"
+#include "shared/NameMap.h"
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class ListPart { All, Collected, Routing };
+enum class GroupedBy { Nothing = 0, Domain = 1, Mark = 2, Source = 3 };
+
+class TShownRows {
+public:
+  /// The key of a group by source that stands for all campaigns but the open one.
+  static constexpr std::string_view OtherCampaigns = "¤OTCA¤";
+
+  /// `causes` are those of bounces; other lists have none.
+  TShownRows(TEditedList &list, TBounceCauses *causes = nullptr) : list_(list), causes_(causes), order_(list.Rows) {}
+
+  /// Sets the rows' flag "shown" and gathers the keys of the groups. To be called after every change.
+  void Refresh();
+  /// Bounces only. Each part keeps its groups.
+  void SetPart(ListPart part);
+  ListPart Part() const { return part_; }
+  /// Tells whether a row stands on the present tab, as long as the columns stay.
+  TEditedList::TPart IsInPart() const;
+  bool HasRowsInPart() const;
+  /// Of the open campaign; empty without one.
+  void SetCampaign(const std::string &id) { campaign_ = id; }
+
+  // Groups. The ticked ones are the filters of the table, which a key view changes.
+  void GroupBy(GroupedBy by);
+  GroupedBy Grouped() const { return groups_[Index()].By; }
+  /// The rows that are shown while nothing is ticked.
+  int GetAllCount() const { return allCount_; }
+  /// To be called before the rows are read again; Refresh then ticks the same groups. For a campaign without rows it
+  /// ticks the open one, or all others.
+  void KeepGroups();
+
+  // Causes of routing bounces
+  void ChangeCauseVisibility(const TBounceCause &cause);
+  /// At least one of its codes is shown.
+  bool IsCauseVisible(const TBounceCause &cause) const;
+  int GetCountBounceCause(const TBounceCause &cause) const;
+  /// Shown or hidden by their cause alone.
+  int GetBouncesCount() const { return count_; }
+
+private:
+  struct TGroups {
+    GroupedBy By = GroupedBy::Nothing;
+    bool AreKept = false;
+    std::vector<std::string> Ticked; // none: all
+  };
+  class TPass;
+  size_t Index() const { return static_cast<size_t>(part_); }
+  void SortByAddress();
+  void CountGroups();
+  void CollectOtherCodes();
+  void ShowTicked();
+  void SetKeyField(GroupedBy by);
+  std::string_view SourceKey(std::string_view source) const;
+
+  TEditedList &list_;
+  TBounceCauses *causes_;
+  ListPart part_ = ListPart::All;
+  std::string campaign_;
+  TGroups groups_[3];
+  std::set<std::string, std::less<>> hiddenCodes_;
+  TNameMap<int> causeCounts_;
+  int count_ = 0, allCount_ = 0;
+
+  TRowList order_;               // by address, then by source
+  std::vector<uint32_t> people_; // for each of them the number of its address
+  int orderedAt_ = -1;
+};

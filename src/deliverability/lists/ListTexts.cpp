@@ -1,0 +1,35 @@
+#include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/ListFiles.h"
+#include "shared/Dates.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+
+namespace {
+
+std::string DateText(std::string_view value) { return value.size() == 8 ? InterfaceDate(ReadListDate(value)) : ""; }
+
+} // namespace
+
+std::string TListTexts::CalculateBounceField(ContentKind kind, std::string_view value) const {
+  if (kind == ContentKind::BounceDate) return DateText(value);
+  if (kind == ContentKind::BounceCause) {
+    const std::string cause = causes_.GetCauseText(value);
+    return Loc(cause.empty() ? "qsna" : cause);
+  }
+  if (kind != ContentKind::CampaignId) return "";
+  for (const auto &[source, text] : {std::pair(ListSource::Outlook, "qsOutlook"),
+                                     {ListSource::Manual, "qsManualInsert"},
+                                     {ListSource::MessageFiles, "qsMail"},
+                                     {ListSource::Pop, "qsMailAccount"},
+                                     {ListSource::File, "qsFile"}})
+    if (EqualNoCase(value, source)) return Loc(text);
+  return campaignName_(value);
+}
+
+std::string TListTexts::CalculateAbusesField(ContentKind kind, std::string_view value) const {
+  if (kind == ContentKind::AbuseDate) return DateText(value);
+  if (kind == ContentKind::AbuseType) return Loc(value.empty() ? "qsna" : value);
+  if (kind != ContentKind::AbuseCampaignId) return "";
+  if (value.empty()) return Loc("qsManualInsert");
+  return EqualNoCase(value, ListSource::File) ? Loc("qsFile") : campaignName_(value);
+}

@@ -1,0 +1,57 @@
+#include "deliverability/windows/ListGrid.h"
+#include "data/DataContents.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QPainter>
+#include <QScopedValueRollback>
+
+TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list) {
+  setFrameShape(QFrame::NoFrame);
+  SetOptions(goTag | goIndex | goMultiSelect | goCellEdit | goSort | goLines | goColSize);
+  OnSetStringCell = [this](const TCol &col, int row, const std::string &text) {
+    if (col.Field == list_.Edited.EntryColumn()) list_.Edited.SetEntry(GetRow(row), text);
+    else GetRow(row).SetField(col.Field, text);
+    emit Edited();
+  };
+  OnPaintHeader = [this](QPainter &painter, QString &, bool &, int &offset, const TCol &col, const QRect &area) {
+    if (col.Field < 0 || Table().GetFieldContent(col.Field) != ContentKind::Email) return;
+    Icon("at", Tone::Muted)
+        .paint(&painter, QRect(offset, area.center().y() - Size::Icon / 2 + 1, Size::Icon, Size::Icon));
+    offset += int(Size::Icon) + Space::Tight;
+  };
+  Bind(list.Edited.Rows);
+  connect(&lists, &TBlacklists::Changed, this, &TListGrid::ResizeEntryColumn);
+}
+
+void TListGrid::SetEmptyText(const std::string &text) {
+  emptyText_ = text;
+  Invalidate();
+}
+
+void TListGrid::ShowField(TCol &col) {
+  TDataView::ShowField(col);
+  const ContentKind kind = Table().GetFieldContent(col.Field);
+  if (kind == ContentKind::Email || kind == ContentKind::Domain) col.Caption = TDataContents::NameFromContent(kind);
+  col.SetVisible(kind < ContentKind::Sent); // the others are the program's own
+}
+
+void TListGrid::ResizeEntryColumn() {
+  if (isSizing_ || GetVisibleCount() != 1) return;
+  const QScopedValueRollback sizing(isSizing_, true);
+  TCol &col = *GetCol(FirstVisible());
+  col.SetWidth(viewport()->width() - GetSystemCol(2).GetWidth());
+}
+
+void TListGrid::resizeEvent(QResizeEvent *event) {
+  TDataView::resizeEvent(event);
+  ResizeEntryColumn();
+}
+
+void TListGrid::paintEvent(QPaintEvent *event) {
+  TDataView::paintEvent(event);
+  if (GetRowCount() || emptyText_.empty()) return;
+  QPainter painter(viewport());
+  painter.setPen(Colors().mutedText);
+  painter.drawText(viewport()->rect().adjusted(Space::Page, Space::Page, -Space::Page, -Space::Page),
+                   Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextWordWrap, QString::fromStdString(emptyText_));
+}

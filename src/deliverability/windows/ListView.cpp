@@ -1,0 +1,472 @@
+#include "deliverability/windows/ListView.h"
+#include "deliverability/windows/CausesView.h"
+#include "deliverability/windows/GroupsView.h"
+#include "deliverability/windows/ListGrid.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/DrawHintZone.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
+#include "ui/grids/SortMenu.h"
+#include <QActionGroup>
+#include <QApplication>
+#include <QClipboard>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QSplitter>
+#include <QToolButton>
+
+namespace {
+
+std::string Number(int count) { return InterfaceLocale().toString(count).toStdString(); }
+
+const char *HintOf(const TBlacklists::TList &list, ListPart part) {
+  if (part == ListPart::Routing) return "hzRoutingBounces";
+  return list.Name == "Bounces" ? "hzBounces" : list.Name == "Abuses" ? "hzAbuses" : "hzSelLists";
+}
+
+} // namespace
+
+TListView::TListView(TBlacklists &lists, TBlacklists::TList &list, ListPart part)
+    : lists_(lists), list_(list), part_(part), grid_(new TListGrid(lists, list)), seekBar_(new TSeekBar(*grid_)),
+      sortMenu_(new TSortMenu(*grid_, this)), groups_(new TGroupsView(lists, list)), picture_(new QLabel),
+      name_(new QLabel), count_(new QLabel) {
+  setObjectName("ListView");
+  grid_->setObjectName("DataView" + QString::fromStdString(list.Name));
+  groups_->setObjectName("KeyView" + QString::fromStdString(list.Name));
+  groups_->Bind(*grid_);
+  AddCommands();
+  AddMarkCommands();
+  AddGroupCommands();
+
+  const auto hint = new TDrawHintZone(this);
+  hint->setObjectName(HintOf(list, part));
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(MakeToolBar());
+  column->addWidget(hint);
+  column->addWidget(MakeTitle());
+  column->addWidget(seekBar_);
+  column->addWidget(MakePanels(), 1);
+  seekBar_->hide();
+  MakePopup();
+  const auto texts = new TFormTexts(this, "ListView");
+  texts->Fill();
+  texts->OnLanguageChange = [this] {
+    seekBar_->PrepareSeekSpaceCombo();
+    Changed();
+  };
+
+  connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
+  connect(grid_, &TListGrid::Edited, this, [this] { PostOnce(this, "edited", [this] { lists_.Refresh(list_); }); });
+  connect(grid_, &TCustomGrille::Selected, this, &TListView::Update);
+  connect(grid_, &TDataView::RowStateChanged, this, [this] { PostOnce(this, "update", [this] { Update(); }); });
+  connect(groups_, &TKeyView::FiltersChanged, this, [this] { lists_.Refresh(list_); });
+  connect(&lists, &TBlacklists::Changed, this, [this] {
+    if (isVisible()) Changed();
+  });
+  setFocusProxy(grid_);
+}
+
+// What there is to see
+
+QWidget *TListView::MakeToolBar() {
+  const auto bar = new TToolRow;
+  const auto add = [bar](const char *name, const char *icon) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setIcon(Icon(icon));
+    bar->Add(button);
+    return button;
+  };
+  const auto menu = [&](const char *name, QMenu *menu) {
+    QToolButton *button = add(name, menu->property("picture").toByteArray());
+    button->setMenu(menu);
+    button->setPopupMode(QToolButton::InstantPopup);
+  };
+  const auto command = [&](const char *name, const char *icon, const char *action) {
+    QToolButton *button = add(name, icon);
+    QAction *run = Action(action);
+    const auto follow = [button, run] { button->setEnabled(run->isEnabled()); };
+    connect(button, &QToolButton::clicked, run, &QAction::trigger);
+    connect(run, &QAction::changed, button, follow);
+    follow();
+  };
+  menu("BtnSource", SourceMenu());
+  if (part_ != ListPart::Routing) command("BtnInsert", "plus", "aLineInsert");
+  command("BtnDelete", "trash", "aLineDelete");
+  bar->AddSpace();
+  menu("BtnMark", Menu("CTNMark", "check-square",
+                       {"aMarkAll", "aMarkNone", "aMarkSel", "aMarkInvert", nullptr, "aMarkDeleteMarked"}));
+  std::vector<const char *> groups{"aIndexNone", nullptr, "aIndexDomain", "aIndexMark"};
+  if (list_.Name != "Blacklist") groups.push_back("aIndexCampaign");
+  menu("BtnIndex", Menu("CTNIndex", "tree-view", groups));
+  menu("BtnMore", MoreMenu());
+  bar->AddStretch();
+  command("BtnSave", "floppy-disk", "aEditSave");
+  command("BtnSeek", "magnifying-glass", "aShowHideSeekBar");
+  return bar;
+}
+
+QMenu *TListView::MoreMenu() {
+  const bool isBlacklist = list_.Name == "Blacklist";
+  QMenu *menu = Menu("CTNLines", "dots-three", {});
+  if (isBlacklist) menu->addAction(Action("aLineDuplicate"));
+  menu->addAction(Action("aLineDeleteAll"));
+  menu->addSeparator();
+  menu->addMenu(sortMenu_);
+  for (const char *name : {"aFileExport", "aFileExportMarked"}) menu->addAction(Action(name));
+  menu->addSeparator();
+  menu->addAction(Action("aReload"));
+  if (isBlacklist) menu->addAction(Action("aEditClose"));
+  return menu;
+}
+
+QWidget *TListView::MakeTitle() {
+  const auto title = new QWidget;
+  const auto row = new QHBoxLayout(title);
+  row->setContentsMargins(Space::Group, Space::Tight, Space::Row, Space::Near);
+  row->setSpacing(Space::Near);
+  name_->setFont(Face(Type::Strong));
+  count_->setForegroundRole(QPalette::PlaceholderText);
+  row->addWidget(picture_);
+  row->addWidget(name_);
+  row->addWidget(count_, 1);
+  return title;
+}
+
+QWidget *TListView::MakeSide(const char *name, const char *buttonName, const char *icon, QWidget *content) {
+  const auto label = new QLabel;
+  label->setObjectName(name);
+  label->setFont(Face(Type::Strong));
+  const auto button = new QToolButton;
+  button->setObjectName(buttonName);
+  button->setIcon(Icon(icon));
+  button->setAutoRaise(true);
+  const auto panel = new QWidget;
+  const auto top = new QHBoxLayout;
+  top->setContentsMargins(Space::Row, Space::Tight, Space::Tight, Space::Tight);
+  top->addWidget(label, 1);
+  top->addWidget(button);
+  const auto column = new QVBoxLayout(panel);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addLayout(top);
+  column->addWidget(content, 1);
+  return panel;
+}
+
+QWidget *TListView::MakePanels() {
+  const auto splitter = new QSplitter;
+  QList<int> widths;
+  if (part_ == ListPart::Routing) {
+    causes_ = new TCausesView(lists_);
+    QWidget *panel = MakeSide("lblCauses", "aBouncesCausesConfig", "gear", causes_);
+    connect(panel->findChild<QToolButton *>(), &QToolButton::clicked, this, &TListView::CausesWanted);
+    splitter->addWidget(panel);
+    widths << 300;
+  }
+  groupsPanel_ = MakeSide("lblGroups", "SpeedCloseIndex", "x", groups_);
+  connect(groupsPanel_->findChild<QToolButton *>(), &QToolButton::clicked, Action("aIndexNone"), &QAction::trigger);
+  splitter->addWidget(groupsPanel_);
+  splitter->addWidget(grid_);
+  splitter->setStretchFactor(splitter->count() - 1, 1);
+  splitter->setSizes(widths << 260 << 1000);
+  splitter->setChildrenCollapsible(false);
+  groupsPanel_->hide();
+  return splitter;
+}
+
+void TListView::MakePopup() {
+  QMenu *popup = Menu("PopupMenu", "",
+                      {"aEditCut", "aEditCopy", "aEditPaste", "aEditSelectAll", nullptr, "aLineInsert", "aLineDelete",
+                       nullptr, "aMarkSel", "aMarkInvert", "aMarkDeleteMarked", nullptr});
+  popup->addMenu(sortMenu_);
+  grid_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(grid_, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+}
+
+// Commands
+
+/// A command may open a dialog: it begins when the click has come to its end.
+QAction *TListView::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", this);
+  action->setObjectName(name);
+  action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+  addAction(action);
+  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+    grid_->EndEdit(true);
+    PostOnce(this, "command", run);
+  });
+  return action;
+}
+
+QMenu *TListView::Menu(const char *name, const char *icon, const std::vector<const char *> &actions) {
+  const auto menu = new QMenu(this);
+  menu->setObjectName(name);
+  menu->setProperty("picture", QByteArray(icon));
+  for (const char *action : actions)
+    if (action) menu->addAction(Action(action));
+    else menu->addSeparator();
+  connect(menu, &QMenu::aboutToShow, this, &TListView::Update);
+  return menu;
+}
+
+void TListView::AddCommands() {
+  Add("aLineInsert", "plus", [this] { Insert(); })->setShortcut(Qt::Key_Insert);
+  Add("aLineDuplicate", "copy-simple", [this] {
+    const TRow copy = list_.Edited.Duplicate(grid_->GetCurrentRow());
+    lists_.Refresh(list_);
+    grid_->SetSelectedRow(grid_->getRowIndex(copy));
+  })->setShortcut(Qt::CTRL | Qt::Key_D);
+  Add("aLineDelete", "trash", [this] { DeleteRows(SelectedRows()); })->setShortcut(Qt::Key_Delete);
+  Add("aLineDeleteAll", "trash", [this] { Delete(true); });
+  Add("aEditCut", "scissors", [this] {
+    Copy();
+    DeleteRows(SelectedRows());
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
+  Add("aEditCopy", "copy", [this] {
+    Copy();
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
+  Add("aEditPaste", "clipboard", [this] {
+    Paste();
+  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add("aEditSelectAll", "selection-all", [this] { grid_->SelectAll(); });
+  Add("aShowHideSeekBar", "magnifying-glass", [this] {
+    ShowSeek(!seekBar_->isVisible());
+  })->setShortcut(Qt::CTRL | Qt::Key_F);
+  Add("aEditSave", "floppy-disk", [this] { lists_.DirtyWork(list_, TBlacklists::Question::None); });
+  Add("aReload", "arrow-clockwise", [this] { lists_.AskToReload(list_); });
+  Add("aEditClose", "x", [this] { lists_.OpenBlacklist(""); });
+  Add("aFileImport", "file-csv", [this] { lists_.ImportFile(list_); });
+  Add("aFileExport", "export", [this] { lists_.ExportFile(list_, false); });
+  Add("aFileExportMarked", "export", [this] { lists_.ExportFile(list_, true); });
+}
+
+/// Where entries can come from. What the program can't read yet is there and can't be chosen.
+QMenu *TListView::SourceMenu() {
+  const auto later = [this](const char *name, const char *icon) {
+    QAction *action = Add(name, icon, [] {});
+    action->setEnabled(false);
+    return name;
+  };
+  std::vector<const char *> sources;
+  if (part_ != ListPart::Routing)
+    sources = {"aFileImport", later("aBddImport", "database"), later("aSQLImport", "file-sql")};
+  if (part_ == ListPart::Collected)
+    for (const auto &[name, icon] : {std::pair("aBouncesPOP", "mailbox"), {"aBouncesEML", "envelope-simple-open"}})
+      sources.push_back(later(name, icon));
+  if (part_ == ListPart::Routing) sources.push_back(later("aBouncesRouting", "arrows-split"));
+  if (list_.Name == "Abuses") sources.push_back(later("aAbusesRouting", "arrows-split"));
+  return Menu("CTNImport", "download-simple", sources);
+}
+
+std::vector<TRow> TListView::SelectedRows() const {
+  std::vector<TRow> rows;
+  for (int row = grid_->GetFirstRow(); row >= 0 && row <= grid_->GetLastRow(); ++row)
+    rows.push_back(grid_->GetRow(row));
+  return rows;
+}
+
+void TListView::Insert() {
+  const TRow row = list_.Edited.Insert(grid_->GetCurrentRow());
+  lists_.Refresh(list_);
+  if (grid_->getRowIndex(row) < 0) GroupBy(GroupedBy::Nothing); // the new entry belongs to none of the ticked groups
+  grid_->SetSelectedRow(grid_->getRowIndex(row));
+  grid_->setFocus();
+  grid_->Edit();
+}
+
+void TListView::Paste() {
+  const TRow last = list_.Edited.Paste(grid_->GetCurrentRow(), QApplication::clipboard()->text().toStdString());
+  if (!last) return QApplication::beep();
+  lists_.Refresh(list_);
+  grid_->SetSelectedRow(grid_->getRowIndex(last));
+}
+
+void TListView::Copy() const {
+  std::string text;
+  const bool wholeRow = !list_.Edited.HasSources();
+  for (const TRow &row : SelectedRows())
+    text += (text.empty() ? "" : "\r\n") +
+            (wholeRow ? row.Getline() : std::string(row.GetField(list_.Edited.EntryColumn())));
+  QApplication::clipboard()->setText(QString::fromStdString(text));
+}
+
+void TListView::DeleteRows(const std::vector<TRow> &rows) {
+  if (rows.empty()) return;
+  const int place = grid_->GetFirstRow();
+  list_.Edited.Delete(rows, list_.Shown.IsInPart());
+  lists_.Refresh(list_);
+  grid_->SetSelectedRow(std::min(std::max(place, 0), grid_->GetRowCount() - 1));
+}
+
+/// All that is shown, or of it what is marked.
+void TListView::Delete(bool all) {
+  std::vector<TRow> rows;
+  for (const TRow row : grid_->ShownRows())
+    if (all || row.GetFlag(RowFlag::Marked)) rows.push_back(row);
+  DeleteRows(rows);
+}
+
+void TListView::AddMarkCommands() {
+  const auto all = [this](bool mark) { Mark(0, grid_->GetRowCount() - 1, [mark](const TRow &) { return mark; }); };
+  Add("aMarkAll", "check-square", [all] { all(true); });
+  Add("aMarkNone", "square", [all] { all(false); });
+  Add("aMarkSel", "selection",
+      [this] { Mark(grid_->GetFirstRow(), grid_->GetLastRow(), [](const TRow &) { return true; }); });
+  Add("aMarkInvert", "selection-inverse",
+      [this] { Mark(0, grid_->GetRowCount() - 1, [](const TRow &row) { return !row.GetFlag(RowFlag::Marked); }); });
+  Add("aMarkDeleteMarked", "trash", [this] { Delete(false); });
+}
+
+void TListView::Mark(int first, int last, const std::function<bool(const TRow &)> &mark) {
+  list_.Edited.Rows.BeginUpdate();
+  for (int i = first; i >= 0 && i <= last; ++i)
+    if (const TRow row = grid_->GetRow(i)) row.SetFlag(RowFlag::Marked, mark(row));
+  list_.Edited.Rows.EndUpdate();
+  lists_.Refresh(list_);
+}
+
+void TListView::AddGroupCommands() {
+  const auto group = new QActionGroup(this);
+  for (const auto &[name, icon, by] : {std::tuple("aIndexNone", "", GroupedBy::Nothing),
+                                       {"aIndexDomain", "globe", GroupedBy::Domain},
+                                       {"aIndexMark", "check-square", GroupedBy::Mark},
+                                       {"aIndexCampaign", "tray", GroupedBy::Source}}) {
+    QAction *action = Add(name, icon, [this, by = by] { GroupBy(by); });
+    action->setCheckable(true);
+    action->setProperty("group", static_cast<int>(by));
+    group->addAction(action);
+  }
+}
+
+void TListView::GroupBy(GroupedBy by) {
+  list_.Shown.GroupBy(by);
+  groups_->ClearDisabled = by == GroupedBy::Source;
+  if (by == GroupedBy::Mark && list_.Edited.Rows.GetFlagCount(RowFlag::Marked)) {
+    groups_->ShowKeys();
+    groups_->SelectKeyValue(Loc("qsDTL_Marked"));
+  }
+  emit lists_.Changed();
+}
+
+void TListView::ShowSeek(bool show) {
+  if (show) return seekBar_->Open();
+  seekBar_->hide();
+  grid_->setFocus();
+}
+
+std::vector<QAction *> TListView::EditActions() const {
+  return {Action("aEditCut"),
+          Action("aEditCopy"),
+          Action("aEditPaste"),
+          Action("aEditSelectAll"),
+          nullptr,
+          Action("aLineInsert"),
+          Action("aLineDelete"),
+          nullptr,
+          Action("aShowHideSeekBar")};
+}
+
+// What can be done now
+
+void TListView::Enter() {
+  if (list_.Name == "Bounces") list_.Shown.SetPart(part_);
+  Changed();
+  if (chosen_.empty()) return;
+  const int first = grid_->getRowIndex(chosen_.front()), last = grid_->getRowIndex(chosen_.back());
+  if (first >= 0 && last - first == static_cast<int>(chosen_.size()) - 1) grid_->SelectRows(first, last);
+  else grid_->SetSelectedRow(std::max(first, 0));
+  chosen_.clear();
+}
+
+void TListView::Leave() {
+  grid_->EndEdit(true);
+  chosen_ = SelectedRows();
+}
+
+void TListView::Changed() {
+  groups_->ShowKeys();
+  groupsPanel_->setVisible(list_.Shown.Grouped() != GroupedBy::Nothing);
+  if (causes_) causes_->Refresh();
+  ShowTitle();
+  Update();
+}
+
+void TListView::ShowTitle() {
+  const TEditedList &edited = list_.Edited;
+  const bool isBlacklist = list_.Name == "Blacklist", areDomains = edited.Kind() == ListKind::Domains;
+  const int open = isBlacklist ? lists_.Pool.IndexOf(edited.Path()) : -1;
+  const std::string name = open >= 0     ? lists_.Pool.Items()[static_cast<size_t>(open)].DisplayName()
+                           : isBlacklist ? Loc("qsNoListOpen")
+                                         : Loc("qsDefaultNameBlacklist" + list_.Name);
+  const char *icon = !isBlacklist ? (list_.Name == "Abuses" ? "flag" : "arrow-u-down-left")
+                     : areDomains ? "globe"
+                                  : "at";
+  picture_->setPixmap(IconPixmap(icon, Size::Icon, devicePixelRatioF(), Tone::Muted));
+  name_->setText(QString::fromStdString(name));
+  const int rows = grid_->GetRowCount(), all = list_.Name == "Bounces" ? list_.Shown.GetBouncesCount() : rows;
+  const std::string shown = rows == all ? Number(all) : Number(rows) + "/" + Number(all);
+  count_->setText(edited.IsOpen() ? QString::fromStdString(shown + " " + Loc(all == 1 ? "qsEntry" : "qsEntries")) : "");
+  grid_->SetEmptyText(!edited.IsOpen() || list_.Shown.GetAllCount() || all
+                          ? ""
+                          : Loc(areDomains                   ? "qsEmptyDomains"
+                                : part_ == ListPart::Routing ? "qsEmptyRouting"
+                                                             : "qsEmptyList"));
+}
+
+void TListView::ShowStatus() {
+  std::string status;
+  if (const int marked = list_.Edited.Rows.GetFlagCount(RowFlag::ShownMarked))
+    status = LocFormat("qsMarkedCount", Number(marked));
+  const TRow row = grid_->GetCurrentRow();
+  if (row && list_.Edited.HasSources()) {
+    const TBounceColumns columns = list_.Edited.Columns();
+    const bool isAbuse = list_.Edited.Kind() == ListKind::Abuses;
+    const auto text = [&](ContentKind bounce, ContentKind abuse, int column) {
+      return isAbuse ? lists_.Texts.CalculateAbusesField(abuse, row.GetField(column))
+                     : lists_.Texts.CalculateBounceField(bounce, row.GetField(column));
+    };
+    for (const std::string &part :
+         {text(ContentKind::BounceDate, ContentKind::AbuseDate, columns.Date),
+          row.IsEmptyField(columns.Cause) ? "" : text(ContentKind::BounceCause, ContentKind::AbuseType, columns.Cause),
+          text(ContentKind::CampaignId, ContentKind::AbuseCampaignId, columns.Source)})
+      if (!part.empty()) status += (status.empty() ? "" : "   \u00B7   ") + part;
+  }
+  emit StatusChanged(QString::fromStdString(status));
+}
+
+void TListView::Update() {
+  const TEditedList &edited = list_.Edited;
+  const bool isOpen = edited.IsOpen(), hasRows = isOpen && edited.Rows.GetCount() > 0,
+             isShown = grid_->GetRowCount() > 0;
+  const bool isChosen = isShown && grid_->GetLastRow() >= 0;
+  const bool isMarked = isOpen && edited.Rows.GetFlagCount(RowFlag::Marked) > 0;
+  const bool areDomains = isOpen && edited.Kind() == ListKind::Domains;
+  const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
+    for (const char *name : names) Action(name)->setEnabled(enabled);
+  };
+  enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aEditPaste", "aFileImport"});
+  enable(isChosen, {"aLineDuplicate", "aLineDelete", "aEditCut", "aEditCopy", "aMarkSel"});
+  enable(isShown, {"aLineDeleteAll", "aEditSelectAll", "aFileExport"});
+  enable(hasRows, {"aShowHideSeekBar", "aMarkAll", "aMarkNone", "aIndexMark", "aIndexCampaign"});
+  enable(hasRows && !areDomains, {"aIndexDomain"});
+  enable(isMarked, {"aMarkInvert", "aMarkDeleteMarked", "aFileExportMarked"});
+  enable(isOpen, {"aReload", "aEditClose"});
+  enable(edited.IsDirty(), {"aEditSave"});
+  Action("aLineInsert")
+      ->setText(QString::fromStdString(Loc(areDomains ? "qsDVInsertBlackDomain" : "qsDVInsertBlackMail")));
+  Action("aLineDuplicate")
+      ->setText(QString::fromStdString(Loc(areDomains ? "qsDVDupBlackDomain" : "qsDVDupBlackMail")));
+  for (const char *name : {"aIndexNone", "aIndexDomain", "aIndexMark", "aIndexCampaign"})
+    if (Action(name)->property("group").toInt() == static_cast<int>(list_.Shown.Grouped()))
+      Action(name)->setChecked(true);
+  sortMenu_->Update();
+  if (isVisible()) ShowStatus();
+}

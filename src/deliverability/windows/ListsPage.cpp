@@ -1,0 +1,158 @@
+#include "deliverability/windows/ListsPage.h"
+#include "deliverability/windows/ListGrid.h"
+#include "deliverability/windows/ListView.h"
+#include "deliverability/windows/PoolView.h"
+#include "ui/DrawTab.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QApplication>
+#include <QLabel>
+#include <QMenu>
+#include <QSplitter>
+#include <QTimer>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+constexpr int WatchInterval = 400; // milliseconds; a change is read at the second look
+constexpr int CausesOptions = 8;   // page of the options dialog
+} // namespace
+
+TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace) {
+  TBlacklists &lists = workspace.Blacklists;
+  pool_ = new TPoolView(lists);
+  const auto blacklist = new TListView(lists, lists.Blacklist);
+  const auto splitter = new QSplitter;
+  splitter->addWidget(MakePool());
+  splitter->addWidget(blacklist);
+  splitter->setStretchFactor(1, 1);
+  splitter->setSizes({280, 1000});
+  splitter->setChildrenCollapsible(false);
+  splitter->setFocusProxy(blacklist);
+  views_ = {blacklist, new TListView(lists, lists.Bounces, ListPart::Collected),
+            new TListView(lists, lists.Bounces, ListPart::Routing), new TListView(lists, lists.Abuses)};
+  AddTab(splitter, "tsSelLists");
+  AddTab(views_[1], "tsBounces");
+  AddTab(views_[2], "tsRoutingBounces");
+  AddTab(views_[3], "tsAbuses");
+  TradControls();
+  for (TListView *view : views_) {
+    connect(view, &TListView::StatusChanged, this, [this, view](const QString &status) {
+      if (view == shown_) emit StatusChanged(status);
+    });
+    connect(view, &TListView::CausesWanted, this, [this] { emit OptionsWanted(CausesOptions); });
+  }
+  const auto watch = new QTimer(this);
+  connect(watch, &QTimer::timeout, this, [this] {
+    const TAppFlags &flags = Workspace().Flags;
+    for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
+      if (flags.GetAppFlag(flag)) return;
+    if (!QApplication::activeModalWidget()) Workspace().Blacklists.CheckFiles();
+  });
+  watch->start(WatchInterval);
+}
+
+QWidget *TListsPage::MakePool() {
+  const auto bar = new QFrame;
+  const auto row = new QHBoxLayout(bar);
+  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+  row->setSpacing(Space::Tight);
+  const auto add = [&](const char *name, const char *icon, std::function<void(const TDataItem *)> run) {
+    const auto action = new QAction(Icon(icon), "", this);
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this,
+            [this, run = std::move(run)] { PostOnce(this, "list", [this, run] { run(pool_->Item()); }); });
+    return action;
+  };
+  TBlacklists &lists = Workspace().Blacklists;
+  const auto newFile = [this, &lists](ListKind kind) {
+    return [this, &lists, kind](const TDataItem *) { pool_->Open(lists.Pool.NewFile(kind)); };
+  };
+  const QList<QAction *> create = {add("aListNewFileEmails", "at", newFile(ListKind::Emails)),
+                                   add("aListNewFileDomains", "globe", newFile(ListKind::Domains))};
+  const auto ofItem = [&](const char *name, const char *icon, std::function<void(const TDataItem &)> run) {
+    return add(name, icon, [run = std::move(run)](const TDataItem *item) {
+      if (item) run(*item);
+      else QApplication::beep();
+    });
+  };
+  QAction *duplicate = ofItem("aListDuplicateFile", "copy-simple", [this, &lists](const TDataItem &item) {
+    lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrKeep);
+    pool_->Open(lists.Pool.DuplicateFile(item));
+  });
+  QAction *remove = ofItem("aListDeleteFile", "trash", [this, &lists](const TDataItem &item) {
+    const int place = pool_->GetSelectedRow();
+    if (lists.Pool.DeleteFile(item, [&] { lists.CloseBlacklist(); }))
+      pool_->Open(std::min(place, static_cast<int>(lists.Pool.Items().size()) - 1));
+  });
+  const auto menu = new QMenu(this);
+  menu->setObjectName("tbSelLists");
+  menu->addActions(create);
+  const auto button = new QToolButton;
+  button->setObjectName("BtnNewList");
+  button->setIcon(Icon("plus"));
+  button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  button->setAutoRaise(true);
+  button->setMenu(menu);
+  button->setPopupMode(QToolButton::InstantPopup);
+  row->addWidget(button);
+  row->addStretch();
+  for (QAction *action : {duplicate, remove}) {
+    const auto tool = new QToolButton;
+    tool->setDefaultAction(action);
+    tool->setAutoRaise(true);
+    row->addWidget(tool);
+  }
+  QAction *const separator = new QAction(this);
+  separator->setSeparator(true);
+  pool_->setContextMenuPolicy(Qt::ActionsContextMenu);
+  pool_->addActions({create[0], create[1], duplicate, remove, separator,
+                     add("aListAddAll", "checks", [&lists](const TDataItem *) { lists.Pool.TickAll(); }),
+                     add("aListRemoveAll", "square", [&lists](const TDataItem *) { lists.Pool.UntickAll(); }),
+                     add("aListRefresh", "arrow-clockwise", [&lists](const TDataItem *) { lists.Pool.InitPool(); })});
+
+  const auto label = new QLabel;
+  label->setObjectName("lblSelLists");
+  label->setWordWrap(true);
+  label->setForegroundRole(QPalette::PlaceholderText);
+  label->setContentsMargins(Space::Group, Space::Tight, Space::Row, Space::Near);
+  const auto panel = new QWidget;
+  const auto column = new QVBoxLayout(panel);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(bar);
+  column->addWidget(label);
+  column->addWidget(pool_, 1);
+  return panel;
+}
+
+TListView *TListsPage::View() const {
+  const int tab = const_cast<TListsPage *>(this)->Tabs().currentIndex();
+  return views_[static_cast<size_t>(std::max(tab, 0))];
+}
+
+std::vector<QAction *> TListsPage::EditActions() { return View()->EditActions(); }
+
+void TListsPage::Entered() {
+  Workspace().Blacklists.Load();
+  if (shown_ && shown_ != View()) shown_->Leave();
+  shown_ = View();
+  shown_->Enter();
+}
+
+bool TListsPage::MayLeave() {
+  for (TListView *view : views_) view->Grid().EndEdit(true);
+  TBlacklists &lists = Workspace().Blacklists;
+  if (!lists.IsDirty()) return true;
+  lists.DirtyWorkAll(TBlacklists::Question::SaveOrAbandon);
+  return false;
+}
+
+bool TListsPage::MayClose() {
+  for (TListView *view : views_) view->Grid().EndEdit(true);
+  Workspace().Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
+  return true;
+}

@@ -1,0 +1,28 @@
+// The page of the people who aren't written to: blacklists, bounces, complaints.
+#pragma once
+#include "workspace/windows/MainPage.h"
+
+class TListView;
+class TPoolView;
+
+class TListsPage : public TMainPage {
+  Q_OBJECT
+public:
+  explicit TListsPage(TWorkspace &workspace);
+
+  std::vector<QAction *> EditActions() override;
+  void Entered() override;
+  /// Changes that aren't saved are asked about, and then the person stays to see what became of them.
+  bool MayLeave() override;
+  bool MayClose() override;
+
+private:
+  QWidget *MakePool();
+  void PoolChanged();
+  void AddView(TListView *view, const char *tab);
+  TListView *View() const;
+
+  std::vector<TListView *> views_; // in the order of the tabs
+  TListView *shown_ = nullptr;
+  TPoolView *pool_;
+};

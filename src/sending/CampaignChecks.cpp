@@ -1,0 +1,133 @@
+#include "sending/CampaignChecks.h"
+#include "base/Files.h"
+#include "message/TrackingUrls.h"
+#include "sending/HeaderChecks.h"
+#include "shared/Ciphers.h"
+#include "shared/Emails.h"
+#include "shared/FileTrees.h"
+#include "shared/Html.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int MostTrackedLinks = 151;
+constexpr size_t LongestLink = 2048;
+constexpr std::string_view SampleServers[] = {"smtp.example.com", "smtp.example.org", "smtp.example.net"};
+
+using TRefusal = std::optional<TSendRefusal>;
+
+TRefusal CheckUnsubscribeLink(const TCampaign &campaign) {
+  const bool hasLink = campaign.Content.Links.IsLinkForUSB();
+  const auto &tracking = campaign.Preferences.Tracking;
+  switch (static_cast<UnsubscribeKind>(tracking.UnsubscribeKind)) {
+  case UnsubscribeKind::Service:
+  case UnsubscribeKind::ServiceConfirmed:
+    if (!IsEmail(tracking.UnsubscribeAdmin))
+      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties};
+    [[fallthrough]];
+  case UnsubscribeKind::Own:
+    if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
+    return std::nullopt;
+  case UnsubscribeKind::None:
+    if (hasLink) return TSendRefusal{Loc("qsNoUSBLinkNeededError"), SendPlace::SendProperties};
+    return std::nullopt;
+  }
+  return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties};
+}
+
+/// With the longest address that a recipient may have.
+TRefusal CheckLinksLength(const TMessageSnapshot &message) {
+  const std::string email = Loc("~emailTRKMaster"), md5 = lowercaseStringToMd5(email, Utf8CodePage);
+  for (const TTrackedLink &link : message.Links.Items()) {
+    if (!link.Tracked || link.LinkId == TTrackedLinks::OpeningId) continue;
+    const std::string marked = GetTRKURL(message, link.Url, link.LinkId, false, link.Unsubscribe);
+    if (GetTRKURLFinal(message, marked, email, md5, InterfaceLanguage(), AddressPart::Whole).size() > LongestLink)
+      return TSendRefusal{Loc("qsLinkTooLong"), SendPlace::Links};
+  }
+  return std::nullopt;
+}
+
+TRefusal CheckTracking(const TCampaign &campaign) {
+  if (!campaign.Content.TrackingActive) return std::nullopt;
+  if (auto refusal = CheckUnsubscribeLink(campaign)) return refusal;
+  if (campaign.Content.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
+    return TSendRefusal{LocFormat("qsTooMuchTrackingLinks", MostTrackedLinks), SendPlace::Links};
+  return std::nullopt;
+}
+
+bool HasReferenceInTrackedLink(const TMessageSnapshot &message) {
+  if (!message.Tracking.Active || !message.References) return false;
+  for (const TTrackedLink &link : message.Links.Items())
+    if (link.Tracked && !link.Unsubscribe)
+      for (const std::string_view field : FieldsOf(link.Url))
+        if (message.References->GetReferenceWithID(field)) return true;
+  return false;
+}
+
+std::string LabelOf(HeaderKind header) {
+  const auto key = [&]() -> std::string {
+    switch (header) {
+    case HeaderKind::From: return "qsHeader02";
+    case HeaderKind::To: return "qsHeader07";
+    case HeaderKind::ReplyTo: return "qsHeader05";
+    case HeaderKind::Cc: return "qsHeader09";
+    case HeaderKind::Confirmation: return "qsHeader17";
+    default: return "";
+    }
+  }();
+  if (key.empty()) return std::string(HeaderNames[static_cast<size_t>(header)]);
+  const std::string label = Loc(key);
+  return Trim(std::string_view(label).substr(0, label.rfind(':')));
+}
+
+TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
+  const THeaderChecks checks(message);
+  if (checkAddresses)
+    if (const auto fault = checks.CheckHeaderEmails()) {
+      const std::string label = LabelOf(fault->Header);
+      const std::string number = std::to_string(static_cast<int>(fault->Error));
+      const std::string error = LocFormat("qsHeadFailMsg_err0" + number, fault->Position, label);
+      return TSendRefusal{LocFormat("qsHeadFailMsg", HtmlToText(label), HtmlToText(fault->Value), HtmlToText(error)),
+                          SendPlace::Header, true};
+    }
+  if (checks.HasReference()) return TSendRefusal{Loc("qsRefHeaderErroneous"), SendPlace::Header};
+  return std::nullopt;
+}
+
+} // namespace
+
+std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
+  const TCampaign &campaign = session.Campaign;
+  const TCampaignPreferences &preferences = campaign.Preferences;
+  if (auto refusal = CheckTracking(campaign)) return refusal;
+  if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
+    return TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links};
+  if (campaign.Content.HaveYourUnsubscribeLinkInText())
+    return TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text};
+  if (campaign.Content.TrackingActive)
+    if (auto refusal = CheckLinksLength(message)) return refusal;
+  if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
+    return TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties};
+  if (HasReferenceInTrackedLink(message)) return TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links};
+  return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
+}
+
+bool TextVersionIsCorrect(std::string_view text) {
+  const std::string_view typed = TrimView(text);
+  if (typed.empty()) return true;
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + language + "/Text/Content.txt");
+    if (sample && TrimView(*sample) == typed) return false;
+  }
+  return true;
+}
+
+bool SMTPParamsEmpty(const TSmtpSetup &smtp) { return TrimView(smtp.Server).empty() && TrimView(smtp.Sender).empty(); }
+
+bool SMTPParamsDemo(const TSmtpSetup &smtp) {
+  return std::any_of(std::begin(SampleServers), std::end(SampleServers),
+                     [&](std::string_view sample) { return EqualNoCase(sample, TrimView(smtp.Server)); });
+}

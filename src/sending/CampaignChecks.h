@@ -1,0 +1,22 @@
+// What must be right in a campaign before anybody gets it, apart from its recipients.
+#pragma once
+#include "sending/SendDialogs.h"
+#include "session/Session.h"
+#include <optional>
+#include <string>
+
+/// Why a send can't begin, for the person, and where that is mended.
+struct TSendRefusal {
+  std::string Text;
+  SendPlace Place = SendPlace::None;
+  bool Html = false;
+};
+
+/// The first fault in the order in which they are told.
+std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message);
+
+/// False for the text version of an example campaign, which nobody meant to send.
+bool TextVersionIsCorrect(std::string_view text);
+/// The server of an example, or none at all.
+bool SMTPParamsEmpty(const TSmtpSetup &smtp);
+bool SMTPParamsDemo(const TSmtpSetup &smtp);

@@ -1,0 +1,291 @@
+#include "sending/MailRun.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
+#include "message/MergeFields.h"
+#include "message/MsgBuilder.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+constexpr size_t LargestBatch = 100;
+
+std::string SubjectOf(const TMessageSnapshot &message) {
+  for (const auto &[name, value] : message.HeaderLines)
+    if (HeaderIndex(name) == static_cast<int>(HeaderKind::Subject)) return value;
+  return "";
+}
+
+std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
+
+} // namespace
+
+struct TMailRun::TSubject {
+  explicit TSubject(const TMessageSnapshot &message) : context(message), text(SubjectOf(message), context, true) {}
+  TTemplateContext context;
+  TTemplate text;
+};
+
+TMailRun::TMailRun(TMailPlan plan)
+    : plan_(std::move(plan)), isPersonal_(CheckPerso(plan_.Message, plan_.Message.HasHtml)),
+      client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
+      scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
+  progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
+}
+
+TMailRun::~TMailRun() = default;
+
+template <class TChange> void TMailRun::Change(const TChange &change) {
+  const std::lock_guard lock(mutex_);
+  change(progress_);
+}
+
+TMailProgress TMailRun::Progress() const {
+  const std::lock_guard lock(mutex_);
+  return progress_;
+}
+
+std::vector<std::string> TMailRun::TakeHistory() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(history_, {});
+}
+
+void TMailRun::ShowAction(std::string action) {
+  Change([&](TMailProgress &progress) { progress.Action = std::move(action); });
+}
+
+void TMailRun::AddHistory(std::string line) {
+  const std::lock_guard lock(mutex_);
+  history_.push_back(std::move(line));
+}
+
+void TMailRun::Pause() {
+  const std::lock_guard lock(mutex_);
+  pauseAsked_ = true;
+}
+
+void TMailRun::Resume() {
+  const std::lock_guard lock(mutex_);
+  pauseAsked_ = false;
+  progress_.IsPaused = false;
+  changed_.notify_all();
+}
+
+void TMailRun::Stop() {
+  stopped_ = true;
+  const std::lock_guard lock(mutex_);
+  changed_.notify_all();
+}
+
+void TMailRun::Interrupt() {
+  Stop();
+  client_.Interrupt();
+}
+
+std::string TMailRun::Run() {
+  std::string status = "OK";
+  try {
+    if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
+    client_.BeforeMessage = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
+    builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
+    subject_ = std::make_unique<TSubject>(builder_->Campaign());
+    SendAll();
+  } catch (const EAbort &) {
+    stopped_ = true;
+  } catch (const std::exception &error) {
+    status = error.what();
+  }
+  client_.CloseSession();
+  if (journal_) unwritten_ = journal_->Unwritten();
+  journal_.reset();
+  return status;
+}
+
+void TMailRun::SendAll() {
+  for (TBatch batch; !stopped_ && Take(batch); batch.clear()) {
+    TakeMore(batch);
+    Send(batch);
+    RestIfDue();
+  }
+  SendLater();
+}
+
+/// Called when all who were announced have been taken.
+void TMailRun::AnnounceNext() {
+  std::vector<std::string> addresses;
+  for (TNextDest next; addresses.size() < LargestBatch && scouted_ < plan_.Maximum && scout_.GetNextDest(next);) {
+    if (next.Address.empty()) continue;
+    addresses.push_back(next.Address);
+    ++scouted_;
+  }
+  journal_->Announce(addresses);
+}
+
+/// The next person with an address. False when nobody is left, or enough were taken.
+bool TMailRun::Take(TBatch &batch) {
+  for (TNextDest next; Progress().Counts.Remaining > 0 && walk_.GetNextDest(next);) {
+    const bool hasAddress = !next.Address.empty();
+    Change([&](TMailProgress &progress) {
+      TSendCounts &counts = progress.Counts;
+      ++counts.Processed;
+      if (hasAddress) --counts.Remaining;
+      else ++counts.WithoutAddress;
+      progress.Address = next.Address;
+    });
+    if (!hasAddress) continue;
+    if (journal_ && taken_++ == scouted_) AnnounceNext();
+    TLetter &letter = batch.emplace_back();
+    letter.Address = next.Address;
+    letter.Row = next.Row;
+    letter.Fields.assign(next.Recipient.Fields.begin(), next.Recipient.Fields.end());
+    letter.Recipient = {letter.Fields, next.Recipient.RowIndex};
+    return true;
+  }
+  return false;
+}
+
+void TMailRun::TakeMore(TBatch &batch) {
+  if (isPersonal_ || !plan_.SendingPackets) return;
+  size_t most = LargestBatch;
+  if (plan_.PauseCount > 0) most = std::min(most, static_cast<size_t>(std::max(1, plan_.PauseCount - sincePause_)));
+  while (batch.size() < most && Take(batch)) {
+  }
+}
+
+void TMailRun::Build(const TBatch &batch) {
+  if (isPersonal_) {
+    ShowAction(LocFormat("qsPerso", batch.front().Address));
+    builder_->Substitute(&batch.front().Recipient, message_);
+  } else if (message_.Pieces().empty()) {
+    builder_->Substitute(&batch.front().Recipient, message_);
+  } else if (plan_.NewMessageIds) {
+    builder_->ChangeMessageID(message_);
+  }
+}
+
+void TMailRun::Send(TBatch &batch) {
+  Build(batch);
+  ShowAction(batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
+  std::vector<TDelivery> deliveries;
+  for (const TLetter &letter : batch) deliveries.push_back({letter.Address});
+  written_.clear();
+  try {
+    client_.send(deliveries, message_);
+  } catch (const std::exception &error) {
+    TakeBack(deliveries);
+    Judge(batch, deliveries, error.what());
+    throw;
+  }
+  TakeBack(deliveries);
+  Judge(batch, deliveries, "");
+}
+
+/// Called when the server is ready for the message. What it throws keeps the message back.
+void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
+  if (!journal_) return;
+  std::vector<std::string> addresses;
+  for (const TDelivery &delivery : deliveries)
+    if (delivery.State == DeliveryState::Accepted &&
+        std::find(written_.begin(), written_.end(), delivery.Address) == written_.end())
+      addresses.push_back(delivery.Address);
+  if (addresses.empty()) return;
+  journal_->EmailsDbWrite(addresses);
+  written_.insert(written_.end(), addresses.begin(), addresses.end());
+}
+
+/// Who stands in the journal and didn't get the message after all.
+void TMailRun::TakeBack(const std::vector<TDelivery> &deliveries) {
+  if (!journal_) return;
+  std::vector<std::string> addresses;
+  for (const TDelivery &delivery : deliveries)
+    if (delivery.State != DeliveryState::Delivered && delivery.State != DeliveryState::Unconfirmed &&
+        std::find(written_.begin(), written_.end(), delivery.Address) != written_.end())
+      addresses.push_back(delivery.Address);
+  if (!addresses.empty()) journal_->TakeBack(addresses);
+}
+
+void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error) {
+  for (size_t i = 0; i < batch.size(); ++i) {
+    TLetter &letter = batch[i];
+    const TDelivery &delivery = deliveries[i];
+    switch (delivery.State) {
+    case DeliveryState::Delivered:
+    case DeliveryState::Unconfirmed:
+      if (!std::exchange(hasDelivered_, true)) AddHistory(LocFormat("qsFirstEmailResult", letter.Address));
+      ++sincePause_;
+      Change([](TMailProgress &progress) { ++progress.Counts.Delivered; });
+      Log(letter, delivery.State == DeliveryState::Delivered ? "OK" : Loc("qsSmtpUnconfirmed"));
+      break;
+    case DeliveryState::Later:
+      Change([](TMailProgress &progress) { ++progress.Counts.Later; });
+      Log(letter, Loc("qsSmtpLater") + " " + delivery.Reply);
+      later_.push_back(std::move(letter));
+      later_.back().Recipient.Fields = later_.back().Fields;
+      break;
+    case DeliveryState::Waiting: break; // stopped before it was sent
+    default:
+      Change([](TMailProgress &progress) { ++progress.Counts.Errors; });
+      Log(letter, error.empty() ? Loc("qsBadAddress") : error);
+    }
+  }
+}
+
+void TMailRun::SendLater() {
+  for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) {
+    AddHistory(LocFormat("qsSendLaterPause", later_.size()));
+    client_.CloseSession();
+    if (!Rest(plan_.LaterPause)) return;
+    for (TBatch waiting = std::exchange(later_, {}); !waiting.empty() && !stopped_; waiting.pop_front()) {
+      TBatch batch;
+      batch.push_back(std::move(waiting.front()));
+      batch.back().Recipient.Fields = batch.back().Fields;
+      Change([&](TMailProgress &progress) {
+        --progress.Counts.Later;
+        progress.Address = batch.back().Address;
+      });
+      Send(batch);
+      RestIfDue();
+    }
+  }
+}
+
+void TMailRun::Log(const TLetter &letter, std::string_view result) {
+  if (!plan_.WriteJournal) return;
+  const std::string subject = subject_->text.Render(&letter.Recipient);
+  WriteLog(plan_.CampaignFolder + CampaignFile::Journal, Quoted(letter.Address) + "," +
+                                                             Quoted(Replace(subject, "\"", "'")) + "," +
+                                                             Quoted(Replace(result, "\"", "'")));
+}
+
+void TMailRun::RestIfDue() {
+  if (Progress().Counts.Remaining <= 0 && later_.empty()) return;
+  bool isAsked = false;
+  {
+    const std::lock_guard lock(mutex_);
+    isAsked = pauseAsked_;
+  }
+  const bool isDue = plan_.PauseCount > 0 && sincePause_ >= plan_.PauseCount && Progress().Counts.Remaining > 0;
+  if (!isAsked && !isDue) return;
+  sincePause_ = isDue ? 0 : sincePause_;
+  client_.CloseSession();
+  Rest(isAsked ? std::nullopt : std::optional(plan_.PauseLength));
+}
+
+/// By the clock on the wall, which goes on while the machine sleeps.
+bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
+  using TClock = std::chrono::system_clock;
+  const auto end = length ? TClock::now() + *length : TClock::time_point::max();
+  std::unique_lock lock(mutex_);
+  progress_.IsPaused = true;
+  progress_.Action = length ? "" : Loc("qsSessionPaused");
+  progress_.ResumeTime = length ? IncSecond(TDateTime::Now(), length->count()) : TDateTime();
+  while (progress_.IsPaused && !stopped_ && TClock::now() < end)
+    changed_.wait_for(lock, std::min<TClock::duration>(std::chrono::seconds(1), end - TClock::now()));
+  progress_.IsPaused = false;
+  if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
+  progress_.ResumeTime = {};
+  return !stopped_;
+}

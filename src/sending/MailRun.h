@@ -1,0 +1,140 @@
+// The sending itself, without a window: one recipient after the other gets a message of their own, or up to a hundred
+// share one that is the same for everybody. It blocks, so it runs on a thread of its own; commands and questions may come
+// from any other, and commands act between two messages.
+//
+// Who was reached is on the disk before their message has left (TReceivedJournal). Therefore nobody is written to twice,
+// whenever the program or the machine dies; who calls this merges that journal on every way out.
+//
+// Servers put people off ("greylisting", rate limits). They are taken again at the end, LaterRounds times at most and
+// LaterPause apart; who still isn't reached stays unsent.
+#pragma once
+#include "data/DataList.h"
+#include "message/Snapshot.h"
+#include "sending/RecipientWalk.h"
+#include "sending/SPAM.h"
+#include "shared/Dates.h"
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+class TMsgBuilder;
+class TReceivedJournal;
+
+/// Copies of all that a run needs.
+struct TMailPlan {
+  std::string CampaignFolder;
+  TMessageSnapshot Message;
+  TDataList Recipients;
+  TTestAddresses Tests;
+  std::shared_ptr<const TRowlists> Lists;
+  bool IsTest = false;
+  TSmtpSetup Smtp;
+  std::string ProtocolLog; // empty: none
+  int Maximum = 0;         // people to write to; the rest waits for another session
+  int PauseCount = 0;      // delivered messages between two pauses; 0: none
+  std::chrono::seconds PauseLength{0};
+  bool SendingPackets = true; // several people may share a message
+  bool NewMessageIds = true;  // for each of such messages
+  bool WriteJournal = true;
+  int LaterRounds = 2;
+  std::chrono::seconds LaterPause{300};
+};
+
+struct TSendCounts {
+  int Maximum = 0;
+  int Processed = 0; // rows taken
+  int Remaining = 0;
+  int Delivered = 0, Errors = 0, WithoutAddress = 0;
+  int Later = 0; // put off by the server and not reached yet
+};
+
+/// What a page shows while a run goes on.
+struct TMailProgress {
+  TSendCounts Counts;
+  std::string Address; // the last one
+  std::string Action;  // what is being done
+  bool IsPaused = false;
+  TDateTime ResumeTime; // of a pause that ends by itself
+};
+
+class TMailRun {
+public:
+  explicit TMailRun(TMailPlan plan);
+  ~TMailRun();
+
+  /// Returns at the end, with "OK" or what stopped it. Never throws.
+  std::string Run();
+
+  // From any thread
+  void Pause();
+  void Resume();
+  /// Ends after the message that is on its way.
+  void Stop();
+  /// Stop, also when the server doesn't answer.
+  void Interrupt();
+  bool IsStopped() const { return stopped_; }
+  TMailProgress Progress() const;
+  /// What came to tell since the last call, for the history.
+  std::vector<std::string> TakeHistory();
+
+  /// Addresses that were reached and that the disk didn't take, once Run has returned.
+  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+
+private:
+  struct TLetter {
+    std::string Address;
+    TRow Row;
+    TRecipient Recipient;
+    std::vector<std::string_view> Fields;
+    std::string Subject;
+  };
+  using TBatch = std::deque<TLetter>;
+
+  void SendAll();
+  void AnnounceNext();
+  bool Take(TBatch &batch);
+  void TakeMore(TBatch &batch);
+  void Send(TBatch &batch);
+  void Build(const TBatch &batch);
+  void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
+  void SendLater();
+  void WriteDown(const std::vector<TDelivery> &deliveries);
+  void TakeBack(const std::vector<TDelivery> &deliveries);
+  void Log(const TLetter &letter, std::string_view result);
+  void RestIfDue();
+  /// False when the run was stopped meanwhile.
+  bool Rest(std::optional<std::chrono::seconds> length);
+  void ShowAction(std::string action);
+  void AddHistory(std::string line);
+  template <class TChange> void Change(const TChange &change);
+
+  const TMailPlan plan_;
+  const bool isPersonal_;
+  TSPAM client_;
+  std::unique_ptr<TReceivedJournal> journal_; // none for a test
+  std::unique_ptr<TMsgBuilder> builder_;
+  struct TSubject;
+  std::unique_ptr<TSubject> subject_;
+  TBuiltMessage message_;
+  TRecipientWalk walk_;
+  TRecipientWalk scout_; // goes the same way, ahead of it
+  int taken_ = 0, scouted_ = 0;
+  TBatch later_;
+  std::vector<std::string> written_; // of the message on its way: they stand in the journal
+  std::vector<std::string> unwritten_;
+  int sincePause_ = 0;
+  bool hasDelivered_ = false;
+
+  mutable std::mutex mutex_; // what follows is read by others
+  std::condition_variable changed_;
+  TMailProgress progress_;
+  std::vector<std::string> history_;
+  bool pauseAsked_ = false;
+  std::atomic<bool> stopped_ = false;
+};

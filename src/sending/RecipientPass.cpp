@@ -1,0 +1,187 @@
+#include "sending/RecipientPass.h"
+#include "base/Errors.h"
+#include "message/MergeFields.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <unordered_map>
+
+namespace {
+
+constexpr const char *workstationFile = "hfeml1.dat";
+constexpr int StepRows = 1 << 12;
+
+/// Longer than so many characters.
+bool IsLonger(std::string_view value, int most) {
+  return value.size() > static_cast<size_t>(most) &&
+         std::count_if(value.begin(), value.end(), [](char c) { return (c & 0xC0) != 0x80; }) > most;
+}
+
+class TRecipientPass {
+public:
+  TRecipientPass(const TRecipientPassRequest &request, TProgress &progress)
+      : request_(request), progress_(progress), list_(request.List), header_(request.Message),
+        email_(list_.GetFieldByContent(ContentKind::Email)), sent_(list_.GetFieldByContent(ContentKind::Sent)) {
+    FindUsedColumns();
+  }
+
+  TRecipientPassResult Run() {
+    workstation_.LoadFromFile(request_.ApplicationData + workstationFile);
+    if (request_.IsTest) CheckTests();
+    else CheckRows();
+    KeepWorkstation();
+    return std::move(result_);
+  }
+
+private:
+  void FindUsedColumns() {
+    const TMessageSnapshot &message = request_.Message;
+    std::set<int> columns;
+    const auto use = [&](std::string_view text) {
+      for (const std::string_view field : FieldsOf(text))
+        if (const int column = ColumnNamed(message, field); column >= 0) columns.insert(column);
+    };
+    use(message.Html);
+    use(message.Text);
+    for (const auto &[name, value] : message.HeaderLines) use(value);
+    if (message.References)
+      for (const TReference &reference : message.References->Items)
+        if (PosFromNoCase("{" + reference.ID() + "}", message.Html + message.Text) != std::string::npos)
+          for (const TContenu &content : reference.Contents) use(content.Text);
+    used_.assign(columns.begin(), columns.end());
+  }
+
+  void CheckTests() {
+    TRecipientWalk walk(list_, request_.Tests, true, nullptr);
+    for (TNextDest next; walk.GetNextDest(next);) {
+      CheckValues(next.Row, next.Recipient);
+      Count(next.Address);
+    }
+  }
+
+  void CheckRows() {
+    result_.Faults.Checked = list_.GetCount();
+    FindReached();
+    std::vector<std::string_view> fields;
+    for (int i = 0; i < list_.GetCount(); ++i) {
+      if (i % StepRows == 0 && !progress_.Step(i, list_.GetCount())) throw EAbort();
+      const TRow row = list_.Get(i);
+      const std::string_view typed = row.GetField(email_);
+      std::string address = CorrectEmail(typed);
+      if (MustGo(row, address)) {
+        result_.ToDelete.push_back(row.Id());
+        continue;
+      }
+      row.GetFields(fields);
+      if (email_ >= 0) fields[static_cast<size_t>(email_)] = address;
+      CheckValues(row, {fields, i + 1});
+      Count(address);
+      if (address != typed) result_.Addresses.push_back({row.Id(), std::move(address)});
+    }
+  }
+
+  /// Of several rows with one address the one that was sent to stays: it knows that the person was reached.
+  void FindReached() {
+    if (!request_.DeleteDuplicates) return;
+    seen_.SetCapacity(std::max(list_.GetCount(), 100));
+    for (const TRow row : list_.Rows())
+      if (IsSent(row, sent_))
+        if (const std::string key = LowerText(CorrectEmail(row.GetField(email_))); !key.empty())
+          seen_.Insert(BlockOf(key), row.Id() + 1);
+  }
+
+  bool MustGo(const TRow &row, std::string_view address) {
+    if (request_.Tests.IsTestEmail(address)) return false;
+    TRowFaults &faults = result_.Faults;
+    if (!IsEmail(address)) return ++faults.Invalid;
+    const bool isSent = IsSent(row, sent_);
+    const TRowlists *lists = request_.Lists.get();
+    if (lists && !isSent && lists->IsInBlackList(address)) return ++faults.Filtered;
+    if (request_.DeleteDuplicates && IsDuplicate(row, address)) return ++faults.Duplicates;
+    if (lists) {
+      if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, faults.Abuses);
+      else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, faults.Bounces);
+    }
+    return false;
+  }
+
+  bool IsDuplicate(const TRow &row, std::string_view address) {
+    key_ = LowerText(address);
+    int32_t index = -1;
+    if (seen_.InsertKey(BlockOf(key_), row.Id() + 1, index)) return false;
+    return index >= 0 && seen_.GetData(index) != row.Id() + 1;
+  }
+
+  void Mark(const TRow &row, SentState state, int &count) {
+    ++count;
+    if (ReadSentState(row.GetField(sent_)) != state) result_.States.push_back({row.Id(), state});
+  }
+
+  void CheckValues(const TRow &row, const TRecipient &recipient) {
+    const THeaderChecks::RowFault fault = header_.CheckHeaderSubst(recipient);
+    if (fault != THeaderChecks::RowFault::None) {
+      (fault == THeaderChecks::RowFault::TooLong ? result_.HasTooLongHeader : result_.HasBadAddress) = true;
+      if (row) result_.HeaderFaults.push_back(row.Id());
+    }
+    if (!row) return;
+    if (recipient.Fields.size() > static_cast<size_t>(list_.GetfieldCount()))
+      result_.TooManySeparators.push_back(row.Id());
+    if (request_.LongestValue >= 0 && std::any_of(used_.begin(), used_.end(), [&](int column) {
+          return IsLonger(recipient.Field(column), request_.LongestValue);
+        }))
+      result_.TooLongData.push_back(row.Id());
+  }
+
+  void Count(std::string_view address) { workstation_.InsertStr(EncodeText(LowerText(address), WindowsCodePage)); }
+
+  void KeepWorkstation() {
+    result_.UniqueCount = workstation_.Count();
+    std::string key;
+    if (request_.Rules)
+      for (int32_t i = workstation_.First(); i >= 0; workstation_.Next(i)) {
+        workstation_.getStr(i, key);
+        result_.UniqueGenerics += request_.Rules->IsGeneric(key);
+      }
+    try {
+      workstation_.SaveToFile(request_.ApplicationData + workstationFile);
+    } catch (const EFileError &) {
+      // It only counts addresses.
+    }
+  }
+
+  const TRecipientPassRequest &request_;
+  TProgress &progress_;
+  const TDataList &list_;
+  const THeaderChecks header_;
+  const int email_, sent_;
+  std::vector<int> used_; // columns in the message
+  THashTab seen_{THashTab::ExactKeys};
+  THashFile workstation_;
+  std::string key_;
+  TRecipientPassResult result_;
+};
+
+} // namespace
+
+TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProgress &progress) {
+  return TRecipientPass(request, progress).Run();
+}
+
+void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
+  TDataList &list = campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  list.BeginUpdate();
+  for (const auto &[id, address] : result.Addresses) {
+    const TRow row(list, id);
+    row.SetField(email, address);
+    row.SetField(md5, KeyOfAddress(address, list));
+  }
+  for (const auto &[id, state] : result.States) campaign.Reached.SetState(TRow(list, id), state);
+  if (clean && !result.ToDelete.empty()) {
+    list.SetFlagOfAll(RowFlag::ToDelete, false);
+    for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
+    list.Rows().PackToDelete();
+  }
+  list.EndUpdate();
+}

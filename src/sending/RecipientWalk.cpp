@@ -1,0 +1,97 @@
+#include "sending/RecipientWalk.h"
+#include "base/Errors.h"
+#include "data/SentState.h"
+#include "sending/QualificationRules.h"
+#include "shared/Ask.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+TTestAddresses::TTestAddresses(std::string_view text) {
+  for (std::string &address : FillTestEmails(text, true)) {
+    if (address.empty() || IsTestEmail(address)) continue;
+    lower_.push_back(LowerText(address));
+    items_.push_back(std::move(address));
+  }
+}
+
+bool TTestAddresses::IsTestEmail(std::string_view address) const {
+  return !lower_.empty() && std::find(lower_.begin(), lower_.end(), LowerText(TrimView(address))) != lower_.end();
+}
+
+TRecipientWalk::TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest,
+                               std::shared_ptr<const TRowlists> lists)
+    : list_(list), tests_(tests), isTest_(isTest), lists_(std::move(lists)),
+      email_(list.GetFieldByContent(ContentKind::Email)), sent_(list.GetFieldByContent(ContentKind::Sent)) {
+  if (isTest_) FindTestRows();
+  else PassOverReached();
+}
+
+/// A person who was reached in one row isn't written to for another.
+void TRecipientWalk::PassOverReached() {
+  for (const TRow row : list_.Rows())
+    if (IsSent(row, sent_))
+      if (key_ = LowerText(TrimView(row.GetField(email_))); !key_.empty()) given_.Insert(BlockOf(key_), 0);
+}
+
+void TRecipientWalk::FindTestRows() {
+  for (int i = 0; i < list_.GetCount(); ++i) {
+    const std::string_view address = TrimView(list_.Get(i).GetField(email_));
+    if (!address.empty() && tests_.IsTestEmail(address)) testRows_.emplace(LowerText(address), i);
+  }
+}
+
+bool TRecipientWalk::GetNextDest(TNextDest &next) { return isTest_ ? NextTest(next) : NextRow(next); }
+
+bool TRecipientWalk::NextTest(TNextDest &next) {
+  if (index_ >= static_cast<int>(tests_.Items().size())) return false;
+  next.Address = tests_.Items()[static_cast<size_t>(index_++)];
+  const auto found = testRows_.find(LowerText(next.Address));
+  next.Row = found == testRows_.end() ? TRow() : list_.Get(found->second);
+  if (next.Row) {
+    next.Row.GetFields(fields_);
+  } else {
+    address_ = next.Address;
+    fields_.assign(static_cast<size_t>(std::max(list_.GetfieldCount(), email_ + 1)), {});
+    if (email_ >= 0) fields_[static_cast<size_t>(email_)] = address_; // its key is made from it
+  }
+  next.Recipient = {fields_, next.Row ? found->second + 1 : -1};
+  return true;
+}
+
+bool TRecipientWalk::MayBeWrittenTo(std::string_view address) const {
+  if (!lists_ || tests_.IsTestEmail(address)) return true;
+  return !lists_->IsInBlackList(address) && !lists_->IsInBounceList(address) && !lists_->IsInAbusesList(address);
+}
+
+bool TRecipientWalk::NextRow(TNextDest &next) {
+  while (index_ < list_.GetCount()) {
+    const TRow row = list_.Get(index_++);
+    if (IsSent(row, sent_)) continue;
+    const std::string_view address = TrimView(row.GetField(email_));
+    if (!address.empty()) {
+      key_ = LowerText(address);
+      if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address)) continue;
+    }
+    row.GetFields(fields_);
+    next.Address = address;
+    next.Row = row;
+    next.Recipient = {fields_, index_};
+    return true;
+  }
+  return false;
+}
+
+int CountDest(TRecipientWalk &walk, int maximum, TQualification *qualities, TProgress *progress, int rows) {
+  constexpr int step = 1 << 12;
+  TNextDest next;
+  int count = 0, taken = 0;
+  while ((maximum <= 0 || count < maximum) && walk.GetNextDest(next)) {
+    if (progress && ++taken % step == 0 && !progress->Step(taken, rows)) throw EAbort();
+    if (next.Address.empty()) continue;
+    ++count;
+    if (qualities) qualities->Add(next.Address);
+  }
+  return count;
+}

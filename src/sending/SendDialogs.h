@@ -1,0 +1,54 @@
+// What a send asks people with windows of its own, and what other rooms do for it.
+#pragma once
+#include "deliverability/lists/Rowlists.h"
+#include <string>
+#include <vector>
+
+/// Where a person mends what stops a send.
+enum class SendPlace { None, Header, Html, Text, Links, Recipients, SendProperties, TestOrSend };
+
+/// Whom the checks have left out, or found reached already.
+struct TRowFaults {
+  int Filtered = 0, Duplicates = 0, Invalid = 0, Bounces = 0, Abuses = 0;
+  int Checked = 0; // rows
+  int All() const { return Filtered + Duplicates + Invalid + Bounces + Abuses; }
+};
+
+/// Pages of the online service before a send, by its numbers.
+enum class ServicePage : int {
+  Information = 2,
+  CantTrack = 3,
+  TrackingInformation = 4,
+  CantRoute = 7,
+  RoutingInformation = 8,
+  NoAnalytics = 12
+};
+
+/// The program answers with its pages and dialogs. As it stands it is the answer of nobody: a send without windows goes
+/// on where it may, and gives up where a person has to decide.
+class TSendDialogs {
+public:
+  virtual ~TSendDialogs() = default;
+  virtual void ShowPlace(SendPlace place) { (void)place; }
+  /// The recipients page with its index on the marks.
+  virtual void ShowMarkedRecipients() {}
+  /// 1 to 3: the button, of which 1 goes on. Leaving the page is the last one.
+  virtual int ShowTrackingForm(ServicePage page, const std::string &address) {
+    (void)address;
+    const bool isInformation = page == ServicePage::Information || page == ServicePage::TrackingInformation ||
+                               page == ServicePage::RoutingInformation;
+    return isInformation ? 1 : 3;
+  }
+  /// The checklist: false when the person gave up, or went to mend something.
+  virtual bool CheckFormDoCheck(bool html, const TRowFaults &faults) { return (void)html, (void)faults, true; }
+};
+
+class TSendRooms : public TRowlistSource {
+public:
+  /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
+  virtual bool SaveCampaign() = 0;
+  /// Renews recipients that come from a database. False when that failed.
+  virtual bool UpdateRecipientsBeforeSend() { return true; }
+  /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.
+  virtual void DeleteDatasOf(const std::vector<std::string> &addresses) { (void)addresses; }
+};

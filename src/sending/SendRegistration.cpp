@@ -1,0 +1,267 @@
+#include "sending/SendRegistration.h"
+#include "engine/blocks/Md5.h"
+#include "online/LinksList.h"
+#include "sending/CampaignChecks.h"
+#include "shared/Html.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include "shared/Version.h"
+#include <sstream>
+
+namespace {
+
+constexpr size_t LongestShownAnswer = 1024;
+constexpr int FirstAccountWithAnalytics = 3;
+
+/// What the service writes for the kinds of unsubscribe links.
+const char *UnsubscribeCode(UnsubscribeKind kind) {
+  switch (kind) {
+  case UnsubscribeKind::Own: return "1";
+  case UnsubscribeKind::Service:
+  case UnsubscribeKind::ServiceConfirmed: return "2";
+  case UnsubscribeKind::None: return "3";
+  }
+  return "0";
+}
+
+std::string WithQuestionMark(const std::string &address) { return address.ends_with('?') ? address : address + "?"; }
+
+} // namespace
+
+template <class TNext> TTrackingActions::TOnEnd TSendRegistration::Then(TNext next) {
+  return [this, next](const TTrackingAnswer &answer) { (this->*next)(answer); };
+}
+
+void TSendRegistration::Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd) {
+  numbers_ = numbers;
+  dialogs_ = &dialogs;
+  onEnd_ = std::move(onEnd);
+  CheckAccount();
+}
+
+void TSendRegistration::Cancel() {
+  request_.Drop();
+  if (onEnd_) End(false);
+}
+
+void TSendRegistration::End(bool ok, const std::string &error) {
+  const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
+  if (onEnd) onEnd(ok, error);
+}
+
+TCheckRegisterInfos TSendRegistration::RequestInfos(KindOfRequest kind) const {
+  const TAccountAnswer &account = session_.Account;
+  const bool isCheck = kind == KindOfRequest::Account;
+  TCheckRegisterInfos infos;
+  infos.KindOfRequest = kind;
+  infos.CampaignID = session_.Campaign.Preferences.Tracking.Id;
+  if (IsTracked() && (isCheck || account.CanTrack)) infos.TotalDest = numbers_.TotalDest;
+  if (IsRouted() && (isCheck || account.CanRout)) {
+    infos.TotalRout = numbers_.TotalDest;
+    infos.MsgSize = static_cast<int>(numbers_.MessageSize);
+  }
+  infos.TotalCampaign = numbers_.TotalCampaign;
+  infos.GenericsCampaign = numbers_.Generics;
+  infos.TrapsCampaign = numbers_.Traps;
+  return infos;
+}
+
+void TSendRegistration::CheckAccount() {
+  if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
+  request_ =
+      tracking_.CheckRegister(RequestInfos(KindOfRequest::Account), Then(&TSendRegistration::TrackingCheckEvent2));
+}
+
+void TSendRegistration::SwitchTrackingOff() {
+  session_.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+}
+
+/// False when the chain has ended.
+bool TSendRegistration::MaySendTracked(bool isCheck) {
+  const TAccountAnswer &account = session_.Account;
+  if (!IsTracked()) return true;
+  if (account.CanTrack) {
+    if (isCheck && !account.ComUrlTracking.empty())
+      dialogs_->ShowTrackingForm(ServicePage::TrackingInformation, account.ComUrlTracking);
+    return true;
+  }
+  if (isCheck && !session_.Campaign.Preferences.Tracking.Id.empty() && account.CampaignID.empty()) {
+    End(false, Loc("qsTrackingCIDError"));
+    return false;
+  }
+  if (dialogs_->ShowTrackingForm(ServicePage::CantTrack, account.ComUrlTracking) != 1) {
+    End(false);
+    return false;
+  }
+  SwitchTrackingOff();
+  return true;
+}
+
+bool TSendRegistration::MaySendRouted() {
+  const TAccountAnswer &account = session_.Account;
+  if (!IsRouted() || account.CanRout) return true;
+  if (dialogs_->ShowTrackingForm(ServicePage::CantRoute, account.ComUrlRouting) != 1) {
+    End(false);
+    return false;
+  }
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = false; });
+  if (!SMTPParamsEmpty(session_.Campaign.Preferences.Smtp)) return true;
+  dialogs_->ShowPlace(SendPlace::SendProperties);
+  End(false, Loc("qsSMTPErroneous"));
+  return false;
+}
+
+bool TSendRegistration::MayUseAnalytics() {
+  const bool isAllowed = session_.Account.AccountType >= FirstAccountWithAnalytics;
+  if (!IsTracked() || !session_.Campaign.Preferences.Analytics.Use || isAllowed) return true;
+  if (dialogs_->ShowTrackingForm(ServicePage::NoAnalytics, "") != 1) {
+    End(false);
+    return false;
+  }
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics.Use = false; });
+  return true;
+}
+
+void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
+  const TAccountAnswer &account = session_.Account;
+  if (answer.Result != TrackingResult::Done) {
+    // Who neither follows nor routes the campaign needs no service.
+    if (!IsTracked() && !IsRouted()) return End(true);
+    return End(false, Loc("qsTrackingAccessError"));
+  }
+  if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
+    return End(false);
+  if (!MaySendTracked(true) || !MaySendRouted()) return;
+  if (IsRouted() && !account.ComUrlRouting.empty())
+    dialogs_->ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);
+  if (!MayUseAnalytics()) return;
+  if ((IsTracked() && account.CanTrack) || (IsRouted() && account.CanRout)) CheckPersoTrkLinks();
+  else TrackingEvent2(answer); // nothing to register
+}
+
+// A company may send its links through a domain of its own: it must lead to the service.
+
+void TSendRegistration::CheckPersoTrkLinks() {
+  const TAccountAnswer &account = session_.Account;
+  const bool isOwn =
+      !EqualNoCase(account.HitUrl, account.RealHitUrl) || !EqualNoCase(account.UsbUrl, account.RealUsbUrl);
+  if (!isOwn || !IsTracked()) return ServerCampaignSessionCreate();
+  ownLinksReport_.clear();
+  redirections_ = 0;
+  TestOwnLink(OwnLink::Hits, account.HitUrl);
+}
+
+void TSendRegistration::TestOwnLink(OwnLink link, const std::string &address) {
+  request_ = tracking_.TestUrl({.Url = WithQuestionMark(address), .FollowRedirects = false},
+                               [this, link](const TTrackingAnswer &answer) { OwnLinkAnswered(link, answer); });
+}
+
+void TSendRegistration::OwnLinkAnswered(OwnLink link, const TTrackingAnswer &answer) {
+  const TAccountAnswer &account = session_.Account;
+  const bool isHits = link == OwnLink::Hits;
+  const std::string target = Trim(answer.RedirectUrl);
+  const bool isRedirected = answer.LastStatus >= 300 && answer.LastStatus < 400 && !target.empty();
+  const std::string &real = isHits ? account.RealHitUrl : account.RealUsbUrl;
+  if (isRedirected && EqualNoCase(WithQuestionMark(target), WithQuestionMark(real))) {
+    ownLinksReport_ += Loc(isHits ? "qsPersoTrkLinks_Page1TestOK" : "qsPersoTrkLinks_Page2TestOK") + "<BR><BR>";
+    if (!isHits) return ServerCampaignSessionCreate();
+    redirections_ = 0;
+    return TestOwnLink(OwnLink::Unsubscribe, account.UsbUrl);
+  }
+  if (isRedirected && redirections_ < session_.Options.CheckTrkLnkRedirMax) {
+    ++redirections_;
+    return TestOwnLink(link, target);
+  }
+  ownLinksReport_ += Loc(isHits ? "qsPersoTrkLinks_Page1TestERROR" : "qsPersoTrkLinks_Page2TestERROR") + " (" +
+                     std::to_string(answer.LastStatus) + ")<BR>";
+  ErrorPersoTrkLinks(answer);
+}
+
+void TSendRegistration::ErrorPersoTrkLinks(const TTrackingAnswer &answer) {
+  std::string shown = HtmlToText(std::string_view(answer.AnswerText).substr(0, LongestShownAnswer));
+  if (answer.AnswerText.size() > LongestShownAnswer) shown += "<BR>...";
+  ownLinksReport_ += "<FONT color=\"#FF0000\">" + shown + "</FONT>";
+  session_.Ask.Ask({.text = Loc("qsErrorPersoTrkLinks") + "<BR><BR>" + ownLinksReport_,
+                    .caption = Loc("qsDialogCaptionAttention"),
+                    .picture = Picture::Error,
+                    .html = true});
+  End(false);
+}
+
+std::string TSendRegistration::SessionParams() const {
+  const bool isTracked = IsTracked() && session_.Account.CanTrack;
+  const auto kind = static_cast<UnsubscribeKind>(session_.Campaign.Preferences.Tracking.UnsubscribeKind);
+  std::string params = "ver=" + VersionDigits() + "&gens=" + std::to_string(numbers_.Generics) +
+                       "&traps=" + std::to_string(numbers_.Traps) + "&unics=" + std::to_string(numbers_.Uniques) +
+                       "&test=" + (numbers_.IsTest ? "1" : "0") +
+                       "&WKSgens=" + std::to_string(numbers_.UniqueGenerics) +
+                       "&USB=" + (isTracked ? UnsubscribeCode(kind) : "0");
+  if (numbers_.ScheduledSendDate)
+    params += "&ScheduledSend=" + HTTPEncode(FormatDateTime("dd/MM/yyyy hh:nn", numbers_.ScheduledSendDate));
+  return params;
+}
+
+void TSendRegistration::ServerCampaignSessionCreate() {
+  TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Session);
+  infos.ExtraParams = SessionParams();
+  if (!numbers_.QualityReport.empty()) infos.PostStream = std::make_shared<std::istringstream>(numbers_.QualityReport);
+  request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingEvent2));
+}
+
+void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
+  if (answer.Result != TrackingResult::Done) return End(false, Loc("qsTrackingAccessError"));
+  if (!MaySendTracked(false) || !MaySendRouted() || !MayUseAnalytics()) return;
+  const TAccountAnswer &account = session_.Account;
+  if (!IsTracked() || !account.CanTrack) return End(true);
+  if (!EqualNoCase(session_.Campaign.Preferences.Tracking.Id, account.CampaignID))
+    session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Tracking.Id = account.CampaignID;
+      settings.Tracking.IdDate = InterfaceDateTime(TDateTime::Now());
+    });
+  if (account.CampaignID.empty()) return End(false, Loc("qsExecError001"));
+  if (!SendTrackingLinks()) End(true);
+}
+
+/// False when the service knows these links already.
+bool TSendRegistration::SendTrackingLinks() {
+  const TCampaignPreferences &preferences = session_.Campaign.Preferences;
+  const auto &analytics = preferences.Analytics;
+  const std::string list = CalcLinksStream(
+      session_.Snapshot(BuildPurpose::Send),
+      analytics.Use ? GetGoogleAnalyticsURLSuffix(analytics.Source, analytics.Medium, analytics.Campaign) : "");
+  if (list.empty()) return false;
+  newLinksHash_ = MD5DigestToStr(MD5String(list));
+  if (EqualNoCase(newLinksHash_, preferences.Tracking.LinksListMd5)) return false;
+  const TUrlParts server = ParseURL(session_.Account.GetUrl);
+  request_ = tracking_.HttpPost({.Host = server.Host,
+                                 .Port = server.Port,
+                                 .Referrer = "QVPOST",
+                                 .Path = "/qv/ev",
+                                 .Body = std::make_shared<std::istringstream>(list),
+                                 .Secure = server.Secure},
+                                Then(&TSendRegistration::HttpPostEvent2));
+  return true;
+}
+
+void TSendRegistration::HttpPostEvent2(const TTrackingAnswer &answer) {
+  if (!IsLinksListAcceptedByServer(answer))
+    return End(false, LocFormat("qsTrackingLinksListPostError", answer.LastStatus,
+                                answer.AnswerText.empty() ? answer.LastErrorText : answer.AnswerText));
+  session_.Campaign.ChangePreferences(
+      [&](TCampaignPreferences &settings) { settings.Tracking.LinksListMd5 = newLinksHash_; });
+  End(true);
+}
+
+bool TSendRegistration::IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const {
+  if (answer.Result != TrackingResult::Done || answer.LastStatus != 200) return false;
+  std::vector<std::string> lines;
+  std::istringstream text(answer.AnswerText);
+  for (std::string line; std::getline(text, line);) lines.push_back(Trim(line));
+  if (lines.empty()) return false;
+  const TCampaign &campaign = session_.Campaign;
+  if (EqualNoCase(lines[0], "Empty LinksList not saved"))
+    return campaign.Content.Links.GetTrackedLinksActiveCount(true) == 0;
+  if (!EqualNoCase(lines[0], "LinksList Saved")) return false;
+  return lines.size() < 2 || lines[1].empty() || EqualNoCase(lines[1], "ID=" + campaign.Preferences.Tracking.Id);
+}

@@ -1,0 +1,69 @@
+// What the online service must know before a campaign leaves, step by step: may the account do what the campaign asks for
+// (CheckAccount), do the company's own link addresses lead to the service (CheckPersoTrkLinks), a session for the campaign
+// (ServerCampaignSessionCreate), and the list of links to follow (SendTrackingLinks). Each step begins with the answer
+// to the one before. People are asked where the account doesn't allow something.
+//
+// At its end the campaign's snapshot has the addresses by which recipients reach the service.
+#pragma once
+#include "online/TrackingActions.h"
+#include "sending/SendDialogs.h"
+#include "session/Session.h"
+#include <functional>
+#include <string>
+
+/// What the checks before a send have counted.
+struct TSendNumbers {
+  bool IsTest = false;
+  int TotalDest = 0; // people who get the message now
+  int TotalCampaign = 0, Generics = 0, Traps = 0, Uniques = 0, UniqueGenerics = 0;
+  int64_t MessageSize = 0;
+  std::string QualityReport;
+  TDateTime ScheduledSendDate;
+};
+
+class TSendRegistration {
+public:
+  /// `error` is for the person; empty together with `ok` false when they gave up.
+  using TOnEnd = std::function<void(bool ok, const std::string &error)>;
+  TSendRegistration(TSession &session, TTrackingActions &tracking) : session_(session), tracking_(tracking) {}
+
+  /// Answers once, later. Dropping this object ends it without an answer.
+  void Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd);
+  bool Running() const { return static_cast<bool>(onEnd_); }
+  void Cancel();
+
+private:
+  enum class OwnLink { Hits, Unsubscribe };
+  void CheckAccount();
+  void TrackingCheckEvent2(const TTrackingAnswer &answer);
+  bool MaySendTracked(bool isCheck);
+  bool MaySendRouted();
+  bool MayUseAnalytics();
+  void CheckPersoTrkLinks();
+  void TestOwnLink(OwnLink link, const std::string &address);
+  void OwnLinkAnswered(OwnLink link, const TTrackingAnswer &answer);
+  void ErrorPersoTrkLinks(const TTrackingAnswer &answer);
+  void ServerCampaignSessionCreate();
+  void TrackingEvent2(const TTrackingAnswer &answer);
+  bool SendTrackingLinks();
+  void HttpPostEvent2(const TTrackingAnswer &answer);
+  bool IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const;
+  void SwitchTrackingOff();
+  bool IsTracked() const { return session_.Campaign.Content.TrackingActive; }
+  bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
+  TCheckRegisterInfos RequestInfos(KindOfRequest kind) const;
+  std::string SessionParams() const;
+  /// Ends the chain. Nobody may touch this object afterwards.
+  void End(bool ok, const std::string &error = "");
+  /// After the web engine, a job's callback or whatever called has returned.
+  template <class TNext> TTrackingActions::TOnEnd Then(TNext next);
+
+  TSession &session_;
+  TTrackingActions &tracking_;
+  TSendDialogs *dialogs_ = nullptr;
+  TSendNumbers numbers_;
+  TOnEnd onEnd_;
+  TJobHandle request_;
+  std::string newLinksHash_, ownLinksReport_;
+  int redirections_ = 0;
+};

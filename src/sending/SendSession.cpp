@@ -1,0 +1,474 @@
+#include "sending/SendSession.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "message/MergeFields.h"
+#include "sending/CampaignChecks.h"
+#include "sending/ServiceRules.h"
+#include "sending/StatisticsPost.h"
+#include "shared/Loc.h"
+#include "shared/Urls.h"
+#include "shared/Version.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int MostWithoutTextVersion = 20; // recipients
+constexpr int MostSpared = 3000;           // milliseconds that a server gets to end its message after a stop
+constexpr int ProgressInterval = 100, ClockInterval = 500;
+constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
+
+/// What the index of the setting stands for, in seconds.
+constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
+
+std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
+
+} // namespace
+
+TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms)
+    : session_(session), tracking_(tracking), recipients_(recipients), rooms_(rooms), registration_(session, tracking) {
+}
+
+/// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
+/// the journal.
+TSendSession::~TSendSession() {
+  if (run_) run_->Stop();
+}
+
+void TSendSession::SetStage(SendStage stage) {
+  if (stage == stage_) return;
+  stage_ = view_.Stage = stage;
+  session_.Flags.SetAppFlag(AppFlag::Sending, stage != SendStage::Idle);
+  session_.Flags.SetAppFlag(AppFlag::SendPaused, stage == SendStage::Paused);
+  emit StageChanged(stage);
+}
+
+void TSendSession::Finish(const std::string &status) {
+  rowlists_.reset();
+  rules_.reset();
+  debug_.reset();
+  session_.Flags.SetAppFlag(AppFlag::TestSend, false);
+  session_.Flags.SetAppFlag(AppFlag::ScheduledSend, false);
+  SetStage(SendStage::Idle);
+  emit Ended(status);
+}
+
+void TSendSession::Refuse(const std::string &text, SendPlace place, bool html) {
+  session_.Ask.Ask(
+      {.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped, .html = html});
+  if (place != SendPlace::None) Dialogs->ShowPlace(place);
+}
+
+void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
+  if (stage_ != SendStage::Idle || !session_.Campaign.IsOpen()) return;
+  emit session_.Campaign.EndCellEdits();
+  emit session_.Campaign.FlushEdits();
+  isTest_ = test;
+  scheduled_ = scheduled;
+  view_ = {};
+  view_.IsTest = test;
+  view_.ScheduledTime = scheduled;
+  history_.reset();
+  SetStage(SendStage::Checking);
+  if (!TextVersionQuestion()) return GiveUp();
+  DownloadRules();
+}
+
+/// The text version may still be the one of the example.
+bool TSendSession::TextVersionQuestion() {
+  isTextVersionCorrect_ = TextVersionIsCorrect(session_.Campaign.Content.GetText());
+  if (isTextVersionCorrect_) return true;
+  const std::optional<int> button = session_.Questions.Ask(
+      NoMore::TextVersion,
+      {.text = LocFormat("qsTextVersionError", Loc("qsTextVersionErrorSend"), Loc("qsTextVersionErrorEdit")),
+       .caption = Loc("qsDialogCaptionAttention"),
+       .buttons = Buttons::OkCancel,
+       .picture = Picture::Question,
+       .buttonCaptions = "OkBut=qsTextVersionErrorSend\r\nCancelBut=qsTextVersionErrorEdit",
+       .html = true,
+       .noMoreText = Loc("qsTextTestNoMore")});
+  if (button.value_or(Modal::Ok) == Modal::Ok) return true;
+  Dialogs->ShowPlace(SendPlace::Text);
+  return false;
+}
+
+bool TSendSession::NeedsRules() const {
+  return session_.Campaign.Content.TrackingActive || session_.Campaign.Preferences.Routing.Use;
+}
+
+/// Once a day, and the send goes on whatever comes of it: older rules do too.
+void TSendSession::DownloadRules() {
+  const std::string &data = session_.Folders.ApplicationData();
+  if (!NeedsRules() || RulesAreOfToday(data)) return DoSend();
+  request_ =
+      tracking_.TestUrl({.Url = Loc("~qvupdatedownload") + "?qv/addons/QualifyRecipientsRules.dat", .ToService = true},
+                        [this, data](const TTrackingAnswer &answer) {
+                          KeepRules(data, answer);
+                          DoSend();
+                        });
+}
+
+void TSendSession::DoSend() {
+  bool isReady = false;
+  try {
+    isReady = Check();
+  } catch (const EAbort &) {
+    // The person stopped it.
+  } catch (const std::exception &error) {
+    Refuse(error.what(), SendPlace::None);
+  }
+  if (!isReady) return GiveUp();
+  Register();
+}
+
+// What must be right before anybody gets the message. Each step tells what is wrong.
+
+bool TSendSession::Check() {
+  TCampaign &campaign = session_.Campaign;
+  const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
+  if (const auto refusal = CheckCampaign(session_, message)) {
+    Refuse(refusal->Text, refusal->Place, refusal->Html);
+    return false;
+  }
+  session_.Flags.SetAppFlag(AppFlag::TestSend, isTest_);
+  session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(scheduled_));
+  tests_ = TTestAddresses(campaign.Preferences.TestEmails);
+  if (isTest_ && !CheckTestAddresses()) return false;
+  if (!CheckLists()) return false;
+  if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
+  // Whom an earlier session reached without the list knowing it.
+  if (!recipients_.EmailsDbMerge()) return false;
+  if (!CheckRows() || !CountPeople()) return false;
+  if (session_.Program.CheckList != 0 && !Dialogs->CheckFormDoCheck(campaign.Content.HasHtml(), view_.Faults))
+    return false;
+  numbers_.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
+  // The example gets a name of its own before the service knows it.
+  return rooms_.SaveCampaign();
+}
+
+bool TSendSession::CheckTestAddresses() {
+  std::string strangers; // without a row
+  TRecipientWalk walk(session_.Campaign.Recipients, tests_, true, nullptr);
+  for (TNextDest next; walk.GetNextDest(next);)
+    if (!next.Row) strangers += (strangers.empty() ? "" : "|") + std::string("\t") + next.Address;
+  if (tests_.Items().empty()) {
+    Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+    return false;
+  }
+  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
+  std::string text =
+      strangers.empty() ? Loc("qsTestSomeMergeDatas4Fields") : LocFormat("qsTestNoMergeDatas4Fields", strangers);
+  if (isTracked) text += "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes");
+  session_.Ask.Tell(text);
+  if (keepsOut) DelDatasForTestEmails();
+  return true;
+}
+
+void TSendSession::DelDatasForTestEmails() {
+  TCampaign &campaign = session_.Campaign;
+  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  campaign.Recipients.BeginUpdate();
+  for (const TRow row : campaign.Recipients.Rows())
+    if (tests_.IsTestEmail(row.GetField(email))) campaign.Reached.SetState(row, SentState::NotSent);
+  campaign.Recipients.EndUpdate();
+  rooms_.DeleteDatasOf(tests_.Items());
+}
+
+bool TSendSession::CheckLists() {
+  const TRowlistsAnswer answer = rooms_.CreateRowlists(true);
+  if (!answer.Error.empty()) {
+    Refuse(Loc("qsSQLImportAutoErrorSendBLK") + "||" + answer.Error, SendPlace::None);
+    return false;
+  }
+  if (!answer.Missing.empty()) session_.Ask.Tell(answer.Missing);
+  rowlists_ = answer.Lists;
+  if (rooms_.UpdateRecipientsBeforeSend()) return true;
+  Refuse(Loc("qsSQLImportAutoErrorSendRCPT"), SendPlace::Recipients);
+  return false;
+}
+
+bool TSendSession::CheckRows() {
+  TCampaign &campaign = session_.Campaign;
+  const TRecipientPassRequest request{.List = campaign.Recipients,
+                                      .Message = session_.Snapshot(BuildPurpose::Send),
+                                      .Tests = tests_,
+                                      .IsTest = isTest_,
+                                      .Lists = rowlists_,
+                                      .Rules = rules_,
+                                      .ApplicationData = session_.Folders.ApplicationData(),
+                                      .DeleteDuplicates = session_.Options.DelDupes,
+                                      .LongestValue = session_.Options.MaxSubstField};
+  TRecipientPassResult result;
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true,
+                               [&](TProgress &progress) { result = CheckRecipients(request, progress); });
+  view_.Faults = result.Faults;
+  numbers_ = {};
+  numbers_.Uniques = result.UniqueCount;
+  numbers_.UniqueGenerics = result.UniqueGenerics;
+  ApplyRecipientPass(campaign, result, !isTest_ && result.HeaderFaults.empty());
+  return JudgeRows(result);
+}
+
+bool TSendSession::JudgeRows(const TRecipientPassResult &result) {
+  const TDataList &list = session_.Campaign.Recipients;
+  if (list.GetCount() == 0 && !isTest_) {
+    Refuse(Loc("qsSendCanceledNoDest"), SendPlace::Recipients);
+    return false;
+  }
+  if (list.GetFieldByContent(ContentKind::Email) < 0) {
+    Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
+    return false;
+  }
+  if (session_.Campaign.Content.TrackingActive && list.GetFieldByContent(ContentKind::Md5) < 0) {
+    Refuse(Loc("qsNoMD5Field"), SendPlace::Recipients);
+    return false;
+  }
+  const bool hasBadAddress = result.HasBadAddress && session_.Options.checkHeaderEmailOnSend;
+  if (result.HasTooLongHeader || hasBadAddress) {
+    std::string reason = result.HasTooLongHeader ? Loc("qsTooLongLines") : "";
+    if (hasBadAddress) reason += (reason.empty() ? "" : " " + Loc("qsOR") + " ") + Loc("qsErrorEmails");
+    if (result.HeaderFaults.empty()) Refuse(LocFormat("qsHeaderSubstSendCanceled", reason), SendPlace::Header);
+    return AskToMark(result.HeaderFaults, LocFormat("qsHeaderSubstErrorMark", reason), "qsHeaderSubstErrorIndex");
+  }
+  if (!result.TooManySeparators.empty())
+    return AskToMark(result.TooManySeparators, Loc("qsSomeTooMuchSepMark"), "qsSomeTooMuchSepIndex");
+  if (!result.TooLongData.empty())
+    return AskToMark(result.TooLongData, Loc("qsSomeTooMuchSubstDataMark"), "qsSomeTooMuchSubstDataIndex");
+  return true;
+}
+
+/// The send ends here: the person mends these rows. Always false.
+bool TSendSession::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
+  if (rows.empty() || !session_.Ask.Confirm(question)) return false;
+  TDataList &list = session_.Campaign.Recipients;
+  list.BeginUpdate();
+  list.SetFlagOfAll(RowFlag::Marked, false);
+  for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
+  list.EndUpdate();
+  Dialogs->ShowPlace(SendPlace::Recipients);
+  if (session_.Ask.Confirm(Loc(indexQuestion))) Dialogs->ShowMarkedRecipients();
+  return false;
+}
+
+bool TSendSession::CountPeople() {
+  const TCampaign &campaign = session_.Campaign;
+  TQualification qualities(rules_ ? &*rules_ : nullptr);
+  TRecipientWalk walk(campaign.Recipients, tests_, isTest_, rowlists_);
+  numbers_.TotalDest = CountDest(walk, isTest_ ? 0 : campaign.Preferences.MaxCount, &qualities);
+  if (numbers_.TotalDest == 0) {
+    Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+    return false;
+  }
+  if (!isTextVersionCorrect_ && numbers_.TotalDest > MostWithoutTextVersion) {
+    Refuse(LocFormat("qsSendCanceledTextVersionError", numbers_.TotalDest), SendPlace::Text);
+    return false;
+  }
+  numbers_.IsTest = isTest_;
+  numbers_.TotalCampaign = campaign.Recipients.GetCount() - view_.Faults.Bounces - view_.Faults.Abuses;
+  numbers_.Generics = qualities.Generics();
+  numbers_.Traps = qualities.SpamTraps();
+  numbers_.ScheduledSendDate = scheduled_;
+  if (NeedsRules()) numbers_.QualityReport = qualities.TopTen() + LinkDomains(campaign.Content.Links);
+  return true;
+}
+
+TSendSession::TDestCounts TSendSession::CalcDest() {
+  const TCampaign &campaign = session_.Campaign;
+  const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
+  const TTestAddresses tests(campaign.Preferences.TestEmails);
+  TRecipientWalk walk(campaign.Recipients, tests, false, lists.Lists);
+  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount)};
+}
+
+// The online service
+
+void TSendSession::Register() {
+  SetStage(SendStage::Registering);
+  debug_ = std::make_unique<TDebugStore>(session_.Folders.ApplicationData());
+  debug_->MemDataForDebugIfNecessary(isTest_ ? "test" : "send");
+  registration_.Start(numbers_, *Dialogs, [this](bool ok, const std::string &error) { Registered(ok, error); });
+}
+
+void TSendSession::Registered(bool ok, const std::string &error) {
+  if (!ok) {
+    if (!error.empty()) Refuse(error, SendPlace::None);
+    return GiveUp();
+  }
+  // What the service told belongs to the campaign.
+  if (!rooms_.SaveCampaign()) return GiveUp();
+  Begin();
+}
+
+// The session
+
+void TSendSession::Begin() {
+  TCampaign &campaign = session_.Campaign;
+  startTime_ = TDateTime::Now();
+  history_.emplace(campaign.History, isTest_);
+  History("");
+  if (!isTest_) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
+  History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    if (settings.StartSendCmp.empty())
+      settings.StartSendCmp = GetStartDateTime(false, scheduled_ ? scheduled_ : startTime_);
+  });
+  if (scheduled_) WaitForTime();
+  else StartRun();
+}
+
+void TSendSession::WaitForTime() {
+  SetStage(SendStage::Waiting);
+  History(Loc("qsSendScheduledStart"));
+  clock_.disconnect();
+  connect(&clock_, &QTimer::timeout, this, [this] {
+    const TDateTime now = TDateTime::Now();
+    if (now < scheduled_) {
+      view_.TimeLeft = RemainingTime(now, scheduled_);
+      emit ProgressChanged();
+      return;
+    }
+    clock_.stop();
+    view_.TimeLeft.clear();
+    History(Loc("qsSendScheduledEnd"));
+    StartRun();
+  });
+  clock_.start(ClockInterval);
+}
+
+TMailPlan TSendSession::Plan() const {
+  const TCampaign &campaign = session_.Campaign;
+  const TCampaignPreferences &preferences = campaign.Preferences;
+  const int pause = std::clamp(preferences.PauseType, 0, static_cast<int>(std::size(PauseLengths)) - 1);
+  TMailPlan plan;
+  plan.CampaignFolder = campaign.Folder;
+  plan.Message = session_.Snapshot(BuildPurpose::Send);
+  plan.Recipients = campaign.Recipients;
+  plan.Tests = tests_;
+  plan.Lists = rowlists_;
+  plan.IsTest = isTest_;
+  plan.Smtp = preferences.Smtp;
+  if (isTest_) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";
+  plan.Maximum = numbers_.TotalDest;
+  plan.PauseCount = preferences.PauseCount;
+  plan.PauseLength = std::chrono::seconds(PauseLengths[pause]);
+  plan.SendingPackets = session_.Options.SendingPackets;
+  plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
+  plan.WriteJournal = session_.Options.LogCmpSending;
+  return plan;
+}
+
+void TSendSession::StartRun() {
+  History(Loc("qsSendModeSMTP"));
+  run_ = std::make_shared<TMailRun>(Plan());
+  SetStage(SendStage::Sending);
+  job_ = session_.Jobs.Start<TRunEnd>(
+      [run = run_](TJob &job, TRunEnd &end) {
+        const std::stop_callback stop(job.Stop(), [&] { run->Interrupt(); });
+        end.Status = run->Run();
+      },
+      {.OnEnd = [this](TRunEnd &end) { EndRun(end.Status); }});
+  clock_.disconnect();
+  connect(&clock_, &QTimer::timeout, this, &TSendSession::ShowRun);
+  clock_.start(ProgressInterval);
+}
+
+void TSendSession::ShowRun() {
+  for (const std::string &line : run_->TakeHistory()) History(line);
+  view_.Mail = run_->Progress();
+  view_.TimeLeft = view_.Mail.ResumeTime ? RemainingTime(TDateTime::Now(), view_.Mail.ResumeTime) : "";
+  if (stage_ == SendStage::Sending || stage_ == SendStage::Paused)
+    SetStage(view_.Mail.IsPaused ? SendStage::Paused : SendStage::Sending);
+  emit ProgressChanged();
+}
+
+void TSendSession::Pause() {
+  if (run_) run_->Pause();
+}
+
+void TSendSession::Resume() {
+  if (run_) run_->Resume();
+}
+
+void TSendSession::Abort() {
+  switch (stage_) {
+  case SendStage::Registering: return registration_.Cancel();
+  case SendStage::Waiting:
+    clock_.stop();
+    History(Loc("qsSendScheduledAborted"));
+    return EndRun(Loc("qsSendScheduledAborted"));
+  case SendStage::Sending:
+  case SendStage::Paused:
+    run_->Stop();
+    QTimer::singleShot(MostSpared, this, [run = std::weak_ptr(run_)] {
+      if (const auto hanging = run.lock()) hanging->Interrupt();
+    });
+    return;
+  default: return;
+  }
+}
+
+void TSendSession::EndRun(const std::string &status) {
+  clock_.stop();
+  SetStage(SendStage::Ending);
+  std::vector<std::string> unwritten;
+  if (run_) {
+    ShowRun();
+    unwritten = run_->Unwritten();
+  }
+  const int delivered = view_.Mail.Counts.Delivered;
+  if (!isTest_) recipients_.EmailsDbMerge(unwritten);
+  CountDelivered(delivered);
+  WriteSummary(status);
+  rooms_.SaveCampaign();
+  PostStatistics(delivered);
+  if (debug_) {
+    debug_->AddLine("SendEngine=SMTP");
+    debug_->StoreDataForDebugIfNecessary(status == "OK");
+  }
+  run_.reset();
+  Finish(status);
+  if (status != "OK") Refuse(status, SendPlace::None);
+}
+
+void TSendSession::CountDelivered(int delivered) {
+  if (delivered == 0) return;
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.SendCount += delivered; });
+  session_.Program.SentCount += delivered;
+}
+
+void TSendSession::WriteSummary(const std::string &status) {
+  const TSendCounts &counts = view_.Mail.Counts;
+  if (status != "OK") History(Loc("qsSendError") + " " + status);
+  if (status != "OK" || (run_ && run_->IsStopped())) History(Loc("qsSessionAborted"));
+  if (run_) {
+    History(OneOrMore("qsDoneResult", "qsDoneResults", counts.Processed));
+    History(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
+    if (counts.Errors > 0) History(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
+    if (counts.Later > 0) History(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
+    if (counts.WithoutAddress > 0) History(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
+    History(LocFormat("qsLastEmailResult", view_.Mail.Address));
+    History(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
+  }
+  History(LocFormat(isTest_ ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
+}
+
+void TSendSession::PostStatistics(int delivered) {
+  if (!run_) return;
+  statistics_ = tracking_.HttpPost(StatisticsRequest(StatisticsForm(session_, numbers_, delivered, SendMode::Direct)),
+                                   [this, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
+                                     const auto id = ReadStatisticsAnswer(answer);
+                                     if (!id || session_.Campaign.Folder != folder) return;
+                                     session_.Campaign.ChangePreferences(
+                                         [&](TCampaignPreferences &settings) { settings.StatId = *id; });
+                                   });
+  if (isTest_ || delivered == 0) return;
+  sentPage_ = tracking_.TestUrl(
+      {.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" + std::to_string(delivered) + "&server=SMTP"},
+      [](const TTrackingAnswer &) {});
+}
+
+void TSendSession::History(std::string_view line) {
+  history_->HistoryWrite(line);
+  session_.Campaign.SetDirty(true);
+  emit HistoryChanged();
+}

@@ -1,0 +1,130 @@
+// One send, from the button to its last line in the history. All that pages know of a send is this object: they call its
+// commands, show its Progress and follow its signals.
+//
+//   Idle -> Checking -> Registering -> Waiting -> Sending <-> Paused -> Ending -> Idle
+//
+//   Checking     questions and the look at every recipient, behind a window with progress. Giving up leads to Idle.
+//   Registering  the online service is asked; its answers come by themselves. Abort leads to Idle.
+//   Waiting      for a scheduled time, by the clock on the wall. Abort leads to Ending.
+//   Sending      a TMailRun works on its own thread. Pause and Abort act between two messages.
+//   Ending       who was reached is merged into the list, counters and history are stored, then Idle.
+//
+// A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
+// session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
+#pragma once
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
+#include "sending/MailRun.h"
+#include "sending/RecipientPass.h"
+#include "sending/SendDialogs.h"
+#include "sending/SendRegistration.h"
+#include "sending/SessionHistory.h"
+#include "session/Session.h"
+#include "shared/DebugStore.h"
+#include <QObject>
+#include <QTimer>
+#include <memory>
+#include <optional>
+#include <string>
+
+enum class SendStage { Idle, Checking, Registering, Waiting, Sending, Paused, Ending };
+
+/// What the progress page shows.
+struct TSendView {
+  SendStage Stage = SendStage::Idle;
+  bool IsTest = false;
+  TMailProgress Mail;
+  TRowFaults Faults; // whom the checks have left out
+  TDateTime ScheduledTime;
+  std::string TimeLeft; // until a scheduled start, or the end of a pause
+};
+
+class TSendSession : public QObject {
+  Q_OBJECT
+public:
+  TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms);
+  ~TSendSession() override;
+
+  /// Set by the windows that have these dialogs.
+  TSendDialogs *Dialogs = &nobody_;
+
+  /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
+  void DoSendCampaign(bool test, TDateTime scheduled = {});
+
+  // Commands while it runs
+  void Pause();
+  void Resume();
+  void Abort();
+
+  SendStage Stage() const { return stage_; }
+  const TSendView &View() const { return view_; }
+
+  /// How many a test and a send would reach now.
+  struct TDestCounts {
+    int Test = 0, Send = 0;
+  };
+  TDestCounts CalcDest();
+
+signals:
+  void StageChanged(SendStage stage);
+  /// At most ten times a second.
+  void ProgressChanged();
+  void HistoryChanged();
+  /// "OK", or why it stopped; empty when it never began.
+  void Ended(const std::string &status);
+
+private:
+  struct TRunEnd {
+    std::string Status;
+  };
+  bool TextVersionQuestion();
+  void DownloadRules();
+  void DoSend();
+  bool Check();
+  bool CheckLists();
+  bool CheckTestAddresses();
+  bool CheckRows();
+  bool JudgeRows(const TRecipientPassResult &result);
+  bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
+  bool CountPeople();
+  void DelDatasForTestEmails();
+  void Refuse(const std::string &text, SendPlace place, bool html = false);
+  void Register();
+  void Registered(bool ok, const std::string &error);
+  void Begin();
+  void WaitForTime();
+  void StartRun();
+  TMailPlan Plan() const;
+  void ShowRun();
+  void EndRun(const std::string &status);
+  void WriteSummary(const std::string &status);
+  void CountDelivered(int delivered);
+  void PostStatistics(int delivered);
+  void History(std::string_view line);
+  void SetStage(SendStage stage);
+  void GiveUp() { Finish(""); }
+  void Finish(const std::string &status);
+  bool NeedsRules() const;
+
+  TSession &session_;
+  TTrackingActions &tracking_;
+  TRecipients &recipients_;
+  TSendRooms &rooms_;
+  TSendDialogs nobody_;
+  TSendRegistration registration_;
+
+  SendStage stage_ = SendStage::Idle;
+  TSendView view_;
+  bool isTest_ = false;
+  bool isTextVersionCorrect_ = true;
+  TDateTime scheduled_, startTime_;
+  TTestAddresses tests_;
+  std::shared_ptr<const TRowlists> rowlists_;
+  std::optional<TQualificationRules> rules_;
+  TSendNumbers numbers_;
+  std::optional<TSessionHistory> history_;
+  std::unique_ptr<TDebugStore> debug_;
+  QTimer clock_; // of a scheduled start, then of the progress
+  std::shared_ptr<TMailRun> run_;
+  TJobHandle job_, request_, statistics_, sentPage_;
+};

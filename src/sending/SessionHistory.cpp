@@ -1,0 +1,67 @@
+#include "sending/SessionHistory.h"
+#include "shared/Html.h"
+#include "shared/Loc.h"
+#include <algorithm>
+
+namespace {
+
+enum Depth { Root = 0, Day = 1, Session = 2, Line = 3 };
+
+/// The place behind the node and all that lies below it.
+size_t EndOf(const std::vector<THistoryNode> &nodes, size_t node) {
+  size_t end = node + 1;
+  while (end < nodes.size() && nodes[end].Depth > nodes[node].Depth) ++end;
+  return end;
+}
+
+std::string TimeText(TDateTime time) {
+  return FormatDateTime(IsDayFirstLanguage() ? "hh:nn:ss" : "h:nn:ss AM/PM", time);
+}
+
+} // namespace
+
+size_t TSessionHistory::DayNode(TDateTime now) {
+  auto &nodes = history_.Nodes;
+  if (nodes.empty()) nodes.push_back({Root, Loc("qsHistorycaption")});
+  const std::string today = FormatDateTime("dddd dd mmmm yyyy", now);
+  for (size_t i = nodes.size(); i-- > 1;)
+    if (nodes[i].Depth == Day && nodes[i].Text == today) return i;
+  nodes.push_back({Day, today});
+  return nodes.size() - 1;
+}
+
+void TSessionHistory::HistoryWrite(std::string_view line, TDateTime now) {
+  auto &nodes = history_.Nodes;
+  if (session_ == 0) {
+    session_ = EndOf(nodes, DayNode(now));
+    const std::string text = LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now));
+    nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(session_), {Session, text});
+  }
+  if (line.empty()) return;
+  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), {Line, std::string(line)});
+}
+
+std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {
+  std::string page = "<html><head><meta charset=\"utf-8\">\r\n</head><body>\r\n<HR width=\"100%\">\r\n"
+                     "<div class=\"header\" align=\"center\">" +
+                     HtmlToText(Loc("qsHtmlReport")) + " " + HtmlToText(campaign) + "</div>\r\n<HR width=\"100%\">\r\n";
+  int open = -1; // depth of the innermost list
+  const auto closeTo = [&](int depth) {
+    for (; open >= depth; --open) page += "</ul>\r\n";
+  };
+  constexpr const char *lists[] = {"<ul type=\"square\">\r\n", "<ul type=\"circle\">\r\n", "<ul type=\"disc\">\r\n"};
+  for (const THistoryNode &node : history.Nodes) {
+    closeTo(node.Depth);
+    const std::string text = HtmlToText(node.Text);
+    if (node.Depth == Day) page += "<li><span class=\"bleu\">" + text + "</span>";
+    else if (node.Depth != Root) page += "<li>" + text;
+    if (node.Depth < Line) page += lists[open = node.Depth];
+    else page += "\r\n";
+  }
+  closeTo(Root);
+  return page + "</body></html>\r\n";
+}
+
+std::string GetStartDateTime(bool withSeconds, TDateTime date) {
+  return FormatDateTime(withSeconds ? "yyyymmddhhnnsszzz" : "yyyymmddhhnn", date);
+}

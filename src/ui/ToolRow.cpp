@@ -1,0 +1,70 @@
+#include "ui/ToolRow.h"
+#include "ui/Look.h"
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QToolButton>
+
+namespace {
+
+/// Measured on a button beside the row: a change of the row's own would have it arranged again.
+int WidthOf(const QToolButton &button, bool withText) {
+  QToolButton like;
+  like.setFont(button.font());
+  like.setIcon(button.icon());
+  like.setIconSize(button.iconSize());
+  like.setText(button.text());
+  like.setMenu(button.menu());
+  like.setPopupMode(button.popupMode());
+  like.setAutoRaise(true);
+  like.setToolButtonStyle(withText ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
+  return like.sizeHint().width();
+}
+
+} // namespace
+
+TToolRow::TToolRow(QWidget *parent) : QFrame(parent), row_(new QHBoxLayout(this)) {
+  row_->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+  row_->setSpacing(Space::Tight);
+  row_->setSizeConstraint(QLayout::SetNoConstraint);
+}
+
+void TToolRow::Add(QToolButton *button) {
+  button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  button->setAutoRaise(true);
+  row_->addWidget(button);
+  buttons_.push_back(button);
+}
+
+void TToolRow::AddSpace() { row_->addSpacing(Space::Row); }
+void TToolRow::AddStretch() { row_->addStretch(); }
+
+/// With the texts of the first buttons alone.
+int TToolRow::WidthWithTexts(size_t texts) const {
+  int width = row_->sizeHint().width();
+  for (size_t i = 0; i < buttons_.size(); ++i)
+    width += WidthOf(*buttons_[i], i < texts) - buttons_[i]->sizeHint().width();
+  return width;
+}
+
+QSize TToolRow::minimumSizeHint() const { return {WidthWithTexts(0), row_->sizeHint().height()}; }
+
+void TToolRow::Arrange() {
+  size_t texts = buttons_.size();
+  while (texts && WidthWithTexts(texts) > width()) --texts;
+  for (size_t i = 0; i < buttons_.size(); ++i) {
+    QToolButton &button = *buttons_[i];
+    button.setToolButtonStyle(i < texts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
+    if (!button.text().isEmpty()) button.setToolTip(i < texts ? QString() : button.text().remove('&'));
+  }
+}
+
+void TToolRow::resizeEvent(QResizeEvent *event) {
+  QFrame::resizeEvent(event);
+  Arrange();
+}
+
+bool TToolRow::event(QEvent *event) {
+  const bool done = QFrame::event(event);
+  if (event->type() == QEvent::LayoutRequest) Arrange(); // a button has another text
+  return done;
+}

@@ -1,0 +1,30 @@
+// A row of tool buttons. Where there is no room for all texts, the buttons show their pictures alone, the last ones
+// first; the text is then their tool tip.
+#pragma once
+#include <QFrame>
+#include <vector>
+
+class QHBoxLayout;
+class QToolButton;
+
+class TToolRow : public QFrame {
+  Q_OBJECT
+public:
+  explicit TToolRow(QWidget *parent = nullptr);
+  /// Gives the button the look of the row.
+  void Add(QToolButton *button);
+  void AddSpace();
+  /// What follows stands at the right.
+  void AddStretch();
+  QSize minimumSizeHint() const override;
+
+protected:
+  void resizeEvent(QResizeEvent *event) override;
+  bool event(QEvent *event) override;
+
+private:
+  int WidthWithTexts(size_t texts) const;
+  void Arrange();
+  QHBoxLayout *row_;
+  std::vector<QToolButton *> buttons_;
+};

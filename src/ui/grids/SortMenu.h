@@ -1,0 +1,23 @@
+// A menu that sorts a grid by its current column. What the menu offers follows the column when it is opened.
+#pragma once
+#include "ui/grids/Col.h"
+#include <QMenu>
+#include <functional>
+
+class TDataView;
+
+class TSortMenu : public QMenu {
+  Q_OBJECT
+public:
+  TSortMenu(TDataView &grid, QWidget *parent);
+  /// Offers what can be done with the column now.
+  void Update();
+  /// Values of such a column are no texts: their length says nothing. Check columns are known to be such.
+  std::function<bool(const TCol &col)> IsCoded;
+
+private:
+  QAction *Action(const char *name) const { return findChild<QAction *>(name); }
+  void SortBy(SortKind kind);
+  void DoColSorting(TCol &col, bool descending, SortKind kind);
+  TDataView &grid_;
+};

@@ -1,0 +1,228 @@
+#include "deliverability/Blacklists.h"
+#include "base/Files.h"
+#include "deliverability/lists/ListChange.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include <QCoreApplication>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class Blacklists : public testing::Test {
+protected:
+  Blacklists() {
+    SetLanguage("us");
+    LoadLanguage();
+    session.Folders.Blacklists = disk / "lists/";
+    ForcePath(disk / "data/");
+    WriteFile(disk / "data/BouncesDef.dat", "[Causes]\r\n0=rc_MailboxFull¤soft¤552¤cfg\r\n");
+    folder = session.Folders.Blacklists;
+  }
+  static TSettings &WithDataFolder(TSettings &settings, const std::string &folder) {
+    settings.Write("\\Paths", "AppData", folder);
+    return settings;
+  }
+  /// A campaign whose settings have this text, opened.
+  void Open(const std::string &preferences = "") {
+    const std::string campaign = disk / "Spring/";
+    TCampaignDocument document;
+    document.Folder = document.Content.CampaignFolder = campaign;
+    document.SaveNew();
+    if (!preferences.empty()) WriteFile(campaign + "Preferences.ini", preferences);
+    document.Load(campaign);
+    session.Campaign.Open(std::move(document), false);
+  }
+  std::vector<std::string> Names() const {
+    std::vector<std::string> names;
+    for (const TDataItem &item : lists.Pool.Items())
+      names.push_back((lists.Pool.ListsAlreadySelected(item) ? "+" : "-") + item.DisplayName());
+    return names;
+  }
+  const TDataItem &Item(const std::string &name) const {
+    return lists.Pool.Items().at(static_cast<size_t>(lists.Pool.IndexOf(folder + name)));
+  }
+  void Bounce(const std::string &line) {
+    ChangeList(folder + ListName::Bounces, [&](TDataList &rows) { return rows.AddLine(line), true; });
+  }
+
+  int argc = 0;
+  QCoreApplication application{argc, nullptr};
+  TTemporaryFolder disk;
+  std::string folder;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TSession session{WithDataFolder(settings, disk / "data/"), ask};
+  TRecipients recipients{session.Campaign, ask};
+  TBlacklists lists{session, recipients};
+};
+
+TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
+  Open();
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+  EXPECT_FALSE(session.Campaign.IsDirty());
+  ASSERT_TRUE(session.Campaign.Save(session.Campaign.Folder, ask));
+  const TIni ini = TIni::FromFile(session.Campaign.Folder + "Preferences.ini");
+  EXPECT_THAT(ini.Lines("Blacklists"), ElementsAre("0=DefaultDomains.dbd", "1=DefaultEmails.dbe"));
+}
+
+TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
+  AddToBlacklist(folder + "Mine.dbe", {"a@x"});
+  Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");
+  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "-Blacklisted domains", "+Mine"));
+  QCoreApplication::processEvents();
+  ASSERT_EQ(ask.Asked.size(), 1u);
+  EXPECT_THAT(ask.Asked[0], HasSubstr("Lost"));
+  EXPECT_THAT(ask.Asked[0], Not(HasSubstr("secret")));
+}
+
+TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
+  AddToBlacklist(folder + "Mine.dbe", {"a@x"});
+  Open();
+  lists.Pool.Tick(Item("DefaultEmails.dbe"), false);
+  EXPECT_EQ(ask.Asked.back(), Loc("qsUnselectLastBlacklistType"));
+  lists.Pool.Tick(Item("Mine.dbe"), true);
+  lists.Pool.Tick(Item("DefaultEmails.dbe"), false);
+  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+  EXPECT_TRUE(session.Campaign.IsDirty());
+  lists.Pool.InitPool();
+  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+
+  EXPECT_FALSE(lists.Pool.DeleteFile(Item("DefaultEmails.dbe"), [] {}));
+  EXPECT_EQ(ask.Asked.back(), Loc("qsDeleteDefaultBlacklistError"));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.Pool.DeleteFile(Item("Mine.dbe"), [] {}));
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains")) << "in the place of the deleted";
+}
+
+TEST_F(Blacklists, NewListsGetAFreeName) {
+  Open();
+  for (const char *name : {"Addresses.dbe", "Addresses 001.dbe"}) AddToBlacklist(folder + name, {"a@x"});
+  lists.Pool.InitPool();
+  EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Emails), "Addresses 002");
+  EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Domains), "Domains");
+  for (const char *name : {"addresses", "a/b", "Blacklisted addresses", "Fresh"}) ask.AnswerText(name);
+  const int index = lists.Pool.DuplicateFile(Item("Addresses.dbe"));
+  ASSERT_GE(index, 0);
+  EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 1);
+  AddToBlacklist(folder + "Fresh.dbe", {"b@x"});
+  EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 2);
+}
+
+TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
+  Open();
+  AddToBlacklist(folder + ListName::DefaultDomains, {"spam.example"});
+  Bounce("b@x.example\tC1\t552\t20240101");
+  Bounce("old@x.example\tC1\t552\t20240101");
+  lists.Load();
+  lists.Abuses.Edited.Paste({}, "c@x.example");
+  session.Campaign.Recipients.LoadFromText("Email\r\na@spam.example\r\nb@x.example\r\nc@x.example\r\nd@x.example\r\n");
+  const auto marked = [&](unsigned rule) {
+    recipients.MarkDest(rule);
+    std::string addresses;
+    for (const TRow row : session.Campaign.Recipients.Rows())
+      if (row.GetFlag(RowFlag::Marked)) addresses += row.GetField(0).front();
+    return addresses;
+  };
+  EXPECT_EQ(marked(MarkRule::Blacklist), "a");
+  EXPECT_EQ(marked(MarkRule::Bounces), "b");
+  EXPECT_EQ(marked(MarkRule::Abuses), "c");
+  EXPECT_EQ(marked(MarkRule::All), "abc");
+  EXPECT_TRUE(lists.Abuses.Edited.IsDirty());
+  const TRowlistsAnswer answer = lists.CreateRowlists(true);
+  EXPECT_TRUE(answer.Lists->IsInAbusesList("c@x.example"));
+  EXPECT_EQ(answer.Lists, lists.CreateRowlists(true).Lists) << "the same while somebody uses them";
+}
+
+TEST_F(Blacklists, ExpiredBouncesLeaveTheFileAndEditsStayUnsaved) {
+  Open();
+  WriteFile(disk / "data/Options.Ini", "[BouncesCauses]\r\nrc_MailboxFull=1\xA4"
+                                       "30\r\n");
+  Bounce("old@x.example\tC1\t552\t20240101");
+  Bounce("new@x.example\tC1\t552\t" + ListDate());
+  Bounce("odd@x.example\tC1\t552\t20091340");
+  lists.Load();
+  lists.Bounces.Edited.Paste({}, "typed@x.example");
+  const auto answer = lists.CreateRowlists(false);
+  EXPECT_EQ(answer.Error, "");
+  for (const auto &[address, bounced] :
+       {std::pair("old@x.example", false), {"new@x.example", true}, {"odd@x.example", true}, {"typed@x.example", true}})
+    EXPECT_EQ(answer.Lists->IsInBounceList(address), bounced) << address;
+  TDataList file;
+  LoadList(file, folder + ListName::Bounces);
+  EXPECT_EQ(file.GetCount(), 2);
+  EXPECT_TRUE(lists.Bounces.Edited.IsDirty());
+}
+
+TEST_F(Blacklists, ChangesOfOthersAreReadOrAskedFor) {
+  Open();
+  lists.Load();
+  const auto change = [&](const char *address) {
+    AddToBlacklist(folder + ListName::DefaultEmails, {address});
+    lists.CheckFiles();
+    lists.CheckFiles();
+  };
+  change("a@x");
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  lists.Blacklist.Edited.Paste({}, "typed@x");
+  ask.Answer(Modal::No);
+  change("b@x");
+  lists.CheckFiles();
+  EXPECT_EQ(ask.Asked.size(), 1u) << "asked once for each change";
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
+  EXPECT_TRUE(lists.CreateRowlists(false).Lists->IsInBlackList("b@x")) << "whatever the person answered";
+  EXPECT_TRUE(lists.Blacklist.Edited.IsDirty());
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrAbandon), TBlacklists::Outcome::Kept);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrAbandon), TBlacklists::Outcome::Saved);
+  EXPECT_EQ(lists.Pool.CountOf(Item(ListName::DefaultEmails)), 3);
+}
+
+TEST_F(Blacklists, AFileCompletesOrReplacesTheListAndNothingReplacesNothing) {
+  Open();
+  AddToBlacklist(folder + ListName::DefaultEmails, {"a@x.example"});
+  WriteFile(disk / "some.csv", "Nom;Adresse\nBob;b@x.example\nCat;c@x.example\n");
+  WriteFile(disk / "none.txt", "Just\nwords\n");
+  lists.Load();
+  const auto import = [&](const char *file, int answer) {
+    ask.Answer(answer);
+    if (answer != Modal::Cancel) ask.AnswerFile(disk / file);
+    return lists.ImportFile(lists.Blacklist);
+  };
+  EXPECT_EQ(import("some.csv", Modal::Cancel), -1);
+  EXPECT_EQ(import("none.txt", Modal::No), -1);
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1);
+  EXPECT_EQ(import("some.csv", Modal::Yes), 2);
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 3);
+  lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None);
+  EXPECT_EQ(import("some.csv", Modal::No), 2);
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
+}
+
+TEST_F(Blacklists, ExportsAreMadeForPeople) {
+  Open();
+  Bounce("a@x.example\tC1\t552\t20241231");
+  Bounce("b@x.example\tC1\t999\t20091340");
+  lists.Load();
+  lists.Bounces.Shown.SetPart(ListPart::Routing);
+  ask.AnswerFile(disk / "out.txt");
+  lists.ExportFile(lists.Bounces, false);
+  EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther causes\t\r\n");
+  lists.ExportFile(lists.Bounces, true); // nothing is marked, so nobody is asked
+}
+
+TEST_F(Blacklists, PeopleOfATestAreTakenOffAllLists) {
+  Open();
+  AddToBlacklist(folder + ListName::DefaultEmails, {"me@x.example", "a@x.example"});
+  Bounce("ME@x.example\tC1\t552\t20241231");
+  lists.DeleteEmailOnNPAIAndBlacklist({"me@x.example"});
+  const auto answer = lists.CreateRowlists(false);
+  EXPECT_FALSE(answer.Lists->IsInBlackList("me@x.example"));
+  EXPECT_FALSE(answer.Lists->IsInBounceList("me@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("a@x.example"));
+}

@@ -1,0 +1,118 @@
+#include "base/Files.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/windows/BounceCausesPage.h"
+#include "deliverability/windows/ListGrid.h"
+#include "deliverability/windows/ListView.h"
+#include "deliverability/windows/ListsPage.h"
+#include "deliverability/windows/PoolView.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "ui/Look.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QApplication>
+#include <QDir>
+#include <QLineEdit>
+#include <QMenu>
+
+namespace {
+
+void Save(QWidget &widget, const QString &path) {
+  WaitUntil([] { return false; }, 120);
+  widget.grab().save(path);
+}
+
+/// What half a year of sending brings.
+void FillLists(const std::string &folder, const std::string &campaign) {
+  std::vector<std::string> addresses;
+  for (int i = 0; i < 40; ++i)
+    addresses.push_back("contact" + std::to_string(i * 7) + "@exemple" + std::to_string(i % 5) + ".com");
+  AddToBlacklist(folder + ListName::DefaultEmails, addresses);
+  AddToBlacklist(folder + ListName::DefaultDomains, {"concurrent.example", ".ru"});
+  AddToBlacklist(folder + "Clients fâchés.dbe", {addresses.begin(), addresses.begin() + 5});
+  const char *const codes[] = {"550", "452", "5.7.1", "", "999", "421"};
+  ChangeList(folder + ListName::Bounces, [&](TDataList &rows) {
+    for (size_t i = 0; i < 30; ++i) {
+      rows.AddLine(addresses[i] + "\t" + (i % 3 ? campaign : "07E8031409") + "\t" + codes[i % 6] + "\t20240312");
+      rows.AddLine(addresses[i + 5] + "\t" + std::string(i % 2 ? ListSource::Pop : ListSource::Manual) +
+                   "\t\t20240415");
+    }
+    return true;
+  });
+  ChangeList(folder + ListName::Abuses, [&](TDataList &rows) {
+    for (size_t i = 0; i < 6; ++i) rows.AddLine(addresses[i * 3] + "\t" + campaign + "\t\t20240502");
+    return true;
+  });
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+  if (argc < 2) return 1;
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  const TTemporaryFolder home;
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+    qputenv(variable, home.Path().c_str());
+  QApplication application(argc, argv);
+  StartLook();
+  for (const auto language : {"fr", "us", "de", "es"})
+    for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
+      SetLanguage(language);
+      LoadLanguage();
+      SetScheme(scheme);
+      const auto folder = QString("%1/%2-%3-").arg(argv[1], language, name);
+      QDir().mkpath(argv[1]);
+      const auto own = home / (std::string(language) + name);
+      TSettings settings(own + ".ini");
+      settings.Write("\\Paths", "AppData", own + "/");
+      TScriptedAsk ask;
+      TCampaignWindows dialogs;
+      TWorkspace workspace(settings, ask, dialogs);
+      dialogs.Serve(workspace);
+      workspace.CheckWorkFolders();
+      workspace.CopyDataFiles();
+      workspace.Folders.Blacklists = own + "/lists/";
+      workspace.Campaigns.NewCampaign(own + "/Test/");
+      FillLists(workspace.Folders.Blacklists, workspace.Campaign.Preferences.CampaignId);
+      workspace.Blacklists.Pool.InitPool();
+
+      TListsPage page(workspace);
+      page.resize(960, 640);
+      page.show();
+      page.Entered();
+      QCoreApplication::processEvents();
+      const auto views = page.findChildren<TListView *>();
+      views[0]->Grid().SetSelectedRow(2);
+      Save(page, folder + "1-blacklist.png");
+      page.findChild<TPoolView *>()->Open(1);
+      Save(page, folder + "2-domains.png");
+      for (const auto &[tab, group] : {std::pair("tsBounces", "aIndexCampaign"),
+                                       {"tsRoutingBounces", "aIndexDomain"},
+                                       {"tsAbuses", "aIndexCampaign"}}) {
+        page.ShowTab(tab);
+        TListView *view = nullptr;
+        for (TListView *each : views)
+          if (each->isVisible()) view = each;
+        view->Grid().SetSelectedRow(1);
+        view->Grid().GetRow(2).SetFlag(RowFlag::Marked, true);
+        Save(page, folder + "3-" + tab + ".png");
+        view->Action(group)->trigger();
+        QCoreApplication::processEvents();
+        view->Action("aShowHideSeekBar")->trigger();
+        Save(page, folder + "4-" + tab + "-groups.png");
+      }
+      for (const auto menu : {"CTNImport", "CTNMark", "CTNIndex", "CTNLines", "PopupMenu"}) {
+        auto &shown = *views[1]->findChild<QMenu *>(menu);
+        shown.popup({0, 0});
+        Save(shown, folder + "5-" + menu + ".png");
+        shown.close();
+      }
+      TBounceCausesPage causes(workspace);
+      causes.resize(560, 420);
+      causes.show();
+      Save(causes, folder + "6-causes.png");
+    }
+}

@@ -1,0 +1,198 @@
+#include "deliverability/windows/ListsPage.h"
+#include "base/Files.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/windows/BounceCausesPage.h"
+#include "deliverability/windows/CausesView.h"
+#include "deliverability/windows/GroupsView.h"
+#include "deliverability/windows/ListGrid.h"
+#include "deliverability/windows/ListView.h"
+#include "deliverability/windows/PoolView.h"
+#include "shared/Loc.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "ui/NumberEdit.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QApplication>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+class ListsPage : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    workspace.CopyDataFiles();
+    folder = workspace.Folders.Blacklists = disk / "lists/";
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+    AddToBlacklist(folder + ListName::DefaultEmails, {"a@x.example", "b@y.example", "c@y.example"});
+    AddToBlacklist(folder + ListName::DefaultDomains, {"z.example"});
+  }
+  void Show() {
+    page = std::make_unique<TListsPage>(workspace);
+    page->resize(960, 640);
+    page->show();
+    page->Entered();
+    QApplication::setActiveWindow(page.get());
+    QCoreApplication::processEvents();
+  }
+  /// The list of the tab that is seen.
+  TListView &View() const {
+    for (TListView *view : page->findChildren<TListView *>())
+      if (view->isVisible()) return *view;
+    throw std::logic_error("no list is seen");
+  }
+  void Run(const char *name) {
+    QAction &action = *View().Action(name);
+    ASSERT_TRUE(WaitUntil([&] { return action.isEnabled(); })) << name;
+    action.trigger();
+    QCoreApplication::processEvents();
+  }
+  std::vector<std::string> Shown() const {
+    std::vector<std::string> entries;
+    QCoreApplication::processEvents();
+    for (int row = 0; row < View().Grid().GetRowCount(); ++row)
+      entries.emplace_back(View().Grid().GetRow(row).GetField(0));
+    return entries;
+  }
+  void Key(int key, Qt::KeyboardModifiers keys = {}) {
+    QCoreApplication::processEvents();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), keys);
+    QCoreApplication::processEvents();
+  }
+
+  TTemporaryFolder disk;
+  std::string folder;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  mutable TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TListsPage> page;
+};
+
+TEST_F(ListsPage, AListIsEditedWithTheKeyboardAlone) {
+  Show();
+  View().Grid().setFocus();
+  View().Grid().SetSelectedRow(1);
+  Key(Qt::Key_Delete);
+  EXPECT_THAT(Shown(), ElementsAre("a@x.example", "c@y.example"));
+  Key(Qt::Key_Insert);
+  ASSERT_EQ(View().Grid().GetSelectMode(), SelectMode::Editing);
+  QTest::keyClicks(QApplication::focusWidget(), "new@x.example");
+  Key(Qt::Key_Return);
+  EXPECT_THAT(Shown(), ElementsAre("a@x.example", "new@x.example", "c@y.example"));
+  QApplication::clipboard()->setText("d@x.example\ne@x.example");
+  Key(Qt::Key_V, Qt::ControlModifier);
+  EXPECT_EQ(Shown().size(), 5u);
+  Run("aEditSave");
+  TDataList file;
+  LoadList(file, folder + ListName::DefaultEmails);
+  EXPECT_EQ(file.GetCount(), 5);
+}
+
+TEST_F(ListsPage, UnsavedChangesAreAskedAboutAndThenThePersonStays) {
+  Show();
+  View().Grid().SetSelectedRow(0);
+  Run("aLineDelete");
+  ask.Answer(TAnswer{.closed = true});
+  page->ShowTab("tsBounces");
+  EXPECT_EQ(page->ActiveTab(), "tsSelLists");
+  EXPECT_EQ(Shown().size(), 2u) << "closing the question changes nothing";
+  ask.Answer(Modal::No);
+  page->ShowTab("tsBounces");
+  EXPECT_EQ(page->ActiveTab(), "tsSelLists");
+  EXPECT_EQ(Shown().size(), 3u) << "abandoned";
+  page->ShowTab("tsBounces");
+  EXPECT_EQ(page->ActiveTab(), "tsBounces");
+}
+
+TEST_F(ListsPage, ChoosingAListOpensItAndItsTickIsTheCampaigns) {
+  Show();
+  auto &pool = *page->findChild<TPoolView *>();
+  pool.setFocus();
+  Key(Qt::Key_Down);
+  ASSERT_TRUE(WaitUntil([&] { return Shown().size() == 1; }));
+  EXPECT_FALSE(View().Action("aIndexDomain")->isEnabled());
+  Key(Qt::Key_Space);
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_EQ(ask.Asked.back(), Loc("qsUnselectLastBlacklistType"));
+  EXPECT_TRUE(pool.IsChecked(*pool.GetCol(0), 1));
+}
+
+TEST_F(ListsPage, EachBounceTabKeepsItsGroupsSearchAndChoice) {
+  ChangeList(folder + ListName::Bounces, [&](TDataList &rows) {
+    for (const char *line : {"a@x.example\t¤POP¤\t\t20240101", "b@y.example\t¤POP¤\t\t20240101",
+                             "c@x.example\tC1\t550\t20240101", "d@x.example\tC1\t452\t20240101"})
+      rows.AddLine(line);
+    return true;
+  });
+  Show();
+  page->ShowTab("tsBounces");
+  Run("aIndexDomain");
+  auto &groups = *View().findChild<TGroupsView *>();
+  ASSERT_TRUE(groups.isVisible());
+  groups.SelectKeyValue("y.example");
+  EXPECT_THAT(Shown(), ElementsAre("b@y.example"));
+  Run("aShowHideSeekBar");
+
+  page->ShowTab("tsRoutingBounces");
+  EXPECT_THAT(Shown(), ElementsAre("c@x.example", "d@x.example"));
+  EXPECT_FALSE(View().findChild<TGroupsView *>()->isVisible());
+  EXPECT_FALSE(View().findChild<TSeekBar *>()->isVisible());
+  View().Grid().SetSelectedRow(1);
+  auto &causes = *View().findChild<TCausesView *>();
+  causes.setFocus();
+  causes.SetSelectedRow(0);
+  Key(Qt::Key_Space);
+  EXPECT_THAT(Shown(), ElementsAre("d@x.example"));
+  Key(Qt::Key_Space);
+  View().Grid().SetSelectedRow(1);
+
+  page->ShowTab("tsBounces");
+  EXPECT_THAT(Shown(), ElementsAre("b@y.example"));
+  EXPECT_TRUE(View().findChild<TSeekBar *>()->isVisible());
+  page->ShowTab("tsRoutingBounces");
+  EXPECT_EQ(View().Grid().GetSelectedRow(), 1);
+}
+
+TEST_F(ListsPage, DeletingABounceLeavesThoseOfTheRoutingService) {
+  ChangeList(folder + ListName::Bounces, [&](TDataList &rows) {
+    rows.AddLine("a@x.example\t¤POP¤\t\t20240101");
+    rows.AddLine("a@x.example\t\t\t20240101");
+    rows.AddLine("a@x.example\tC1\t550\t20240101");
+    return true;
+  });
+  Show();
+  page->ShowTab("tsBounces");
+  View().Grid().SetSelectedRow(0);
+  Run("aLineDelete");
+  EXPECT_TRUE(Shown().empty());
+  EXPECT_EQ(workspace.Blacklists.Bounces.Edited.Rows.GetCount(), 1);
+}
+
+TEST_F(ListsPage, TheOptionsSayWhenBouncesAreForgotten) {
+  const std::string file = workspace.Folders.ApplicationData() + "Options.Ini";
+  WriteFile(file, "[Options]\r\nKept=1\r\n");
+  TBounceCausesPage causes(workspace);
+  const auto boxes = causes.findChildren<QCheckBox *>();
+  const auto days = causes.findChildren<TNumberEdit *>();
+  ASSERT_EQ(boxes.size(), 5);
+  EXPECT_FALSE(days[0]->isEnabled());
+  boxes[0]->setChecked(true);
+  days[0]->setValue(30);
+  causes.Apply();
+  const TIni options = TIni::FromFile(file);
+  EXPECT_EQ(options.ReadString("BouncesCauses", "rc_MailboxFull"), "1\xA4"
+                                                                   "30");
+  EXPECT_TRUE(options.ReadBool("Options", "Kept"));
+}

@@ -1,0 +1,27 @@
+// The online service as a company runs it: behind nginx with https, set up by the examples of service/README.md as they
+// stand, but for ports and names.
+#pragma once
+#include "peers/Peers.h"
+#include <string_view>
+
+/// The example of the README whose code is marked with this language.
+std::string ReadmeExample(std::string_view language);
+
+class TCompanyPeer {
+public:
+  TCompanyPeer();
+  TServicePeer Service;
+
+  /// "https://localhost:1234/mail"
+  std::string RecipientsUrl() const { return url_ + "/mail"; }
+  int Port() const { return port_; }
+  std::string Certificate() const { return folder_ / "cert.pem"; }
+  const TChildProcess &Nginx() const { return *nginx_; }
+
+private:
+  TCompanyPeer(int port, int programsPort);
+  int port_;
+  std::string url_;
+  TTemporaryFolder folder_;
+  std::unique_ptr<TChildProcess> nginx_;
+};

@@ -1,0 +1,79 @@
+// What service/README.md tells a company works as it stands there.
+#include "base/Files.h"
+#include "online/CheckRegister.h"
+#include "peers/CompanyPeer.h"
+#include "peers/ServiceClient.h"
+#include "service/Store.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include "support/TestFolders.h"
+#include <cstdlib>
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+int Shell(const std::string &command) { return std::system(command.c_str()); }
+
+TRequestHttpParams Open(const std::string &url, const std::string &body = "") {
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL(url));
+  params.IsGet = body.empty();
+  params.PostData = body;
+  params.FollowRedirects = false;
+  RequestHttp(params);
+  return params;
+}
+
+} // namespace
+
+TEST(Company, ServesRecipientsAndProgramsBehindNginx) {
+  const TCompanyPeer company;
+  setenv("SSL_CERT_FILE", company.Certificate().c_str(), 1);
+  TAccountAnswer account;
+  ReadAccountAnswer(Ask(company.Service, "/qv/account?KindOfRequest=2"), account);
+  EXPECT_EQ(account.HitUrl, company.RecipientsUrl() + "/qv/ev?");
+  SaveLinks(company.Service, {{account.CampaignID, 1, "http://shop.example.com/"},
+                              {account.CampaignID, 2, account.wwwRoot + "3/usb.htm?p=cf&mel={email}&adm={admin}"}});
+  EXPECT_EQ(Open(company.RecipientsUrl() + HitPath(account.CampaignID, 1, 1)).Location, "http://shop.example.com/");
+
+  const std::string bye = company.RecipientsUrl() + HitPath(account.CampaignID, 2, 1) + "&me@example.com&a@example.com";
+  const std::string action = Open(bye).Content;
+  const size_t start = action.find("action=\"") + 8;
+  const std::string query = Replace(action.substr(start, action.find('"', start) - start), "&amp;", "&");
+  EXPECT_EQ(company.RecipientsUrl() + "/qv/ev" + query, bye) << "the page posts to where it was opened";
+  EXPECT_THAT(Open(bye, "x").Content, HasSubstr("me@example.com"));
+
+  TRequestHttpParams results;
+  results.SetAddress(ParseURL(account.GetUrl));
+  results.Path = "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + account.CampaignID, true);
+  EXPECT_EQ(RequestHttp(results), 403);
+  results.ServiceSecret = company.Service.Secret();
+  EXPECT_EQ(RequestHttp(results), 200);
+  EXPECT_THAT(results.Content, HasSubstr("Hits = 2"));
+  unsetenv("SSL_CERT_FILE");
+}
+
+TEST(Company, ItsUnitIsRight) {
+  const TTemporaryFolder folder;
+  const std::string installed = "/usr/local/lib/tovarelle/", unit = ReadmeExample("systemd");
+  ASSERT_THAT(unit, HasSubstr("ExecStart=" + installed));
+  WriteFile(folder / "tovarelle.service", Replace(unit, installed, ProgramFolderOfBuild()));
+  EXPECT_EQ(
+      Shell("systemd-analyze verify --man=no " + (folder / "tovarelle.service") + " > " + (folder / "told") + " 2>&1"),
+      0);
+  EXPECT_THAT(ReadFile(folder / "told"), Not(HasSubstr("tovarelle.service")));
+}
+
+TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
+  TServicePeer service;
+  const std::string campaign = CreateCampaign(service);
+  Open(service.RecipientsUrl() + HitPath(campaign, -1, 1));
+  const TTemporaryFolder backup;
+  const std::string commands = Replace(ReadmeExample("sh"), "/var/lib/tovarelle/", service.Data());
+  EXPECT_EQ(Shell(Replace(commands, "/var/backups/tovarelle/", backup.Path())), 0);
+  EXPECT_EQ(ReadFile(backup / "secret"), service.Secret() + "\n");
+  TStore restored(backup.Path());
+  EXPECT_EQ(restored.PrepareDelivery(campaign).Count, 1);
+}

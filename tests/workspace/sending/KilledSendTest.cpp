@@ -1,0 +1,89 @@
+// One long send whose program is killed at random moments and started again, KILLS times (200 in the environment make it
+// a long run). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
+#include "campaign/CampaignFiles.h"
+#include "peers/ChildProcess.h"
+#include "shared/Loc.h"
+#include "support/MailServer.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <chrono>
+#include <cstdlib>
+#include <gmock/gmock.h>
+#include <random>
+#include <set>
+#include <thread>
+
+namespace {
+
+int FromEnvironment(const char *name, int otherwise) {
+  const char *value = std::getenv(name);
+  return value ? std::atoi(value) : otherwise;
+}
+
+void MakeCampaign(const std::string &folder, int people, int port) {
+  TSettings settings(SettingsFile());
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  ASSERT_TRUE(workspace.CheckWorkFolders());
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
+  std::string list = "Email\tName\r\n";
+  for (int i = 0; i < people; ++i) list += "a" + std::to_string(i) + "@x.example\tN" + std::to_string(i) + "\r\n";
+  ASSERT_EQ(workspace.Recipients.ImportText(list), people);
+  TCampaign &campaign = workspace.Campaign;
+  campaign.Content.SetText("Hello {Name}");
+  campaign.Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = false;
+    message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+  });
+  campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp.Server = "localhost";
+    preferences.Smtp.Port = port;
+    preferences.Smtp.Sender = "shop@example.org";
+    preferences.PauseCount = 0;
+  });
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+}
+
+} // namespace
+
+TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  const int kills = FromEnvironment("KILLS", 6), people = kills * 60;
+  const TTemporaryFolder disk;
+  const std::string folder = disk / "Spring/", output = disk / "output";
+  TMailServer server;
+  MakeCampaign(folder, people, server.Port());
+  const std::vector<std::string> command = {
+      std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/send_campaign_folder", folder};
+
+  std::mt19937 random(20);
+  int interrupted = 0;
+  for (int i = 0; i < kills; ++i) {
+    const size_t before = server.Mails().size();
+    TChildProcess program(command, output);
+    while (program.Running() && server.Mails().size() == before)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+    interrupted += program.Running();
+    program.Kill();
+  }
+  {
+    TChildProcess last(command, output);
+    while (last.Running()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+
+  const std::vector<std::string> reached = server.Reached();
+  const std::set<std::string> different(reached.begin(), reached.end());
+  EXPECT_EQ(reached.size(), different.size()) << "somebody got it twice";
+  EXPECT_GE(static_cast<int>(different.size()), people - interrupted);
+  EXPECT_GT(interrupted, kills / 2) << "the test kills too late";
+  TCampaignDocument campaign;
+  campaign.Load(folder);
+  EXPECT_EQ(campaign.SentCount(), people) << "the last session left nobody to be sent to";
+  RecordProperty("LeftOut", people - static_cast<int>(different.size()));
+  std::printf("%d kills, %d people, %zu reached\n", interrupted, people, different.size());
+}

@@ -1,0 +1,66 @@
+// Sends a campaign without any window, as the program does:
+//
+//   send_campaign_folder FOLDER [test]
+//
+// Settings are those of the person who runs it. Questions are printed, and answered so that the send goes on; what would
+// lose something isn't confirmed. The exit code is 0 when the session ended well.
+#include "shared/Loc.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <QCoreApplication>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+class TConsoleAsk : public TAsk {
+public:
+  TAnswer Ask(const TQuestion &question) override {
+    std::printf("%s\n", question.text.c_str());
+    const bool isYes = question.buttons & Buttons::Yes;
+    if (question.destroys) return {.button = isYes ? Modal::No : Modal::Cancel};
+    return {.button = isYes ? Modal::Yes : Modal::Ok};
+  }
+  TTextAnswer AskText(const TTextQuestion &question) override { return {.confirmed = true, .value = question.value}; }
+  std::optional<int> AskChoice(const TChoiceQuestion &question) override { return question.chosen; }
+  std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
+  bool AskCredentials(TCredentials &) override { return false; }
+  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
+    struct : TProgress {
+      bool Step(int64_t, int64_t) override { return true; }
+      void Say(std::string_view) override {}
+    } progress;
+    work(progress);
+  }
+};
+
+} // namespace
+
+int main(int argc, char **argv) {
+  QCoreApplication application(argc, argv);
+  if (argc < 2) {
+    std::fprintf(stderr, "send_campaign_folder FOLDER [test]\n");
+    return 2;
+  }
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  TSettings settings(SettingsFile());
+  SetLanguage("us");
+  LoadLanguage();
+  TConsoleAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  workspace.Cheats.InitCheats(workspace.Folders.ApplicationData());
+  workspace.Cheats.ApplyCheatsHosts();
+  if (!workspace.CheckWorkFolders() || !workspace.Campaigns.LoadCampaign(argv[1])) return 1;
+  workspace.Program.CheckList = 0;
+  int code = 1;
+  QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) {
+    std::printf("Ended: %s\n", status.c_str());
+    code = status == "OK" ? 0 : 1;
+    application.exit(code);
+  });
+  QMetaObject::invokeMethod(
+      &application, [&] { workspace.Sending.DoSendCampaign(argc > 2 && std::strcmp(argv[2], "test") == 0); },
+      Qt::QueuedConnection);
+  return application.exec();
+}

@@ -1,0 +1,283 @@
+// Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/Loc.h"
+#include "support/MailServer.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <gmock/gmock.h>
+#include <set>
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class TSendWindows : public TSendDialogs {
+public:
+  std::vector<SendPlace> Places;
+  bool Marked = false;
+  void ShowPlace(SendPlace place) override { Places.push_back(place); }
+  void ShowMarkedRecipients() override { Marked = true; }
+};
+
+class SendSession : public testing::Test {
+protected:
+  SendSession() : settings(disk / "settings") {
+    SetLanguage("us");
+    LoadLanguage();
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    TIni options;
+    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
+      ForcePath(disk / key);
+      options.WriteString("Options", key, disk / key);
+    }
+    ForcePath(disk / "data/");
+    options.SaveTo(disk / "data/Options.Ini");
+    TCheats withoutService; // else each send looks for one
+    withoutService.Activated = true;
+    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"})
+      withoutService.Addresses[key] = "";
+    withoutService.ApplyCheatsHosts();
+    Start();
+    EXPECT_TRUE(workspace->Campaigns.NewCampaign(Folder()));
+    campaign().Content.SetText("Hello {Name}");
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News for {Name}";
+    });
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp.Server = "localhost";
+      preferences.Smtp.Port = server.Port();
+      preferences.Smtp.Sender = "shop@example.org";
+      preferences.PauseCount = 0;
+    });
+  }
+
+  void Start() {
+    workspace.emplace(settings, ask, dialogs);
+    workspace->Program.CheckList = 0;
+    workspace->Sending.Dialogs = &windows;
+    EXPECT_TRUE(workspace->CheckWorkFolders());
+  }
+  std::string Folder() const { return disk / "CampaignPath/Spring/"; }
+  TCampaign &campaign() { return workspace->Campaign; }
+  TDataList &list() { return campaign().Recipients; }
+
+  void MakeList(int count) {
+    std::string text = "Email\tName\r\n";
+    for (int i = 0; i < count; ++i) text += Address(i) + "\tN" + std::to_string(i) + "\r\n";
+    EXPECT_EQ(workspace->Recipients.ImportText(text), count);
+  }
+  static std::string Address(int i) { return "a" + std::to_string(i) + "@x.example"; }
+
+  std::string Send(bool test = false, TDateTime scheduled = {}) {
+    std::optional<std::string> status;
+    const auto connection =
+        QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+    workspace->Sending.DoSendCampaign(test, scheduled);
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }));
+    QObject::disconnect(connection);
+    return status.value_or("never ended");
+  }
+  std::vector<std::string> SentFlags() {
+    std::vector<std::string> flags;
+    const int sent = list().GetFieldByContent(ContentKind::Sent);
+    for (const TRow row : list().Rows()) flags.emplace_back(row.GetField(sent));
+    return flags;
+  }
+
+  TTemporaryFolder disk;
+  TMailServer server;
+  TSettings settings;
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TSendWindows windows;
+  std::optional<TWorkspace> workspace;
+};
+
+TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
+  MakeList(5);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3), Address(4)));
+  EXPECT_THAT(server.Mails().at(3).Text, AllOf(HasSubstr("Subject: News for N3"), HasSubstr("Hello N3")));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_EQ(campaign().Preferences.SendCount, 5);
+  EXPECT_EQ(campaign().Preferences.SessionCount, 1);
+  EXPECT_FALSE(campaign().IsDirty()) << "what the send has changed is stored";
+  EXPECT_FALSE(FileExists(Folder() + CampaignFile::Received));
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::Journal), HasSubstr("\"a3@x.example\",\"News for N3\",\"OK\""));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("5 messages sent"));
+
+  EXPECT_EQ(Send(), "") << "nobody is left";
+  EXPECT_THAT(server.Mails(), SizeIs(5));
+}
+
+TEST_F(SendSession, OneMessageServesAHundredWhenItIsTheSameForAll) {
+  MakeList(250);
+  campaign().Content.SetText("Hello");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.HeaderUse.To = true;
+    message.HeaderInfos.ToMail = "readers@example.org";
+    message.HeaderInfos.Subject = "News";
+  });
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const auto mails = server.Mails();
+  ASSERT_THAT(mails, SizeIs(3));
+  EXPECT_THAT((std::vector{mails[0].Recipients.size(), mails[1].Recipients.size(), mails[2].Recipients.size()}),
+              ElementsAre(100, 100, 50));
+  EXPECT_THAT(SentFlags(), Each("1"));
+}
+
+TEST_F(SendSession, SendsNoMoreThanTheLimitAndGoesOnNextTime) {
+  MakeList(7);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.MaxCount = 4; });
+  EXPECT_EQ(workspace->Sending.CalcDest().Send, 4);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(4));
+  EXPECT_EQ(Send(), "OK");
+  const std::vector<std::string> reached = server.Reached();
+  EXPECT_THAT(reached, SizeIs(7));
+  EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 7U);
+}
+
+TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
+  WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
+  EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\na0@x.example\tA\r\nA0@X.example\tagain\r\n"
+                                             "a2@x.example\tB\r\na3@x.example\tC\r\nnobody\tD\r\n"),
+            5);
+  const int sent = list().GetFieldByContent(ContentKind::Sent);
+  campaign().Reached.SetState(list().Get(1), SentState::Sent); // below the unsent row of the same address
+  ASSERT_GE(sent, 0);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a2@x.example", "a3@x.example"));
+  EXPECT_EQ(list().GetCount(), 3) << "the duplicate that wasn't sent to and the invalid address are gone";
+  EXPECT_EQ(workspace->Sending.View().Faults.Duplicates, 1);
+  EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
+}
+
+TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
+  MakeList(3);
+  server.OnRecipient = [](const std::string &address) { return address == Address(1) ? "550 unknown" : ""; };
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "", "1"));
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::Journal), HasSubstr(Loc("qsBadAddress")));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("1 error"));
+}
+
+TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {
+  MakeList(4);
+  server.OnMessage = [](const TMailServer::TMail &mail) {
+    return mail.Recipients.front() == Address(2) ? "554 no more of this today" : "";
+  };
+  EXPECT_THAT(Send(), HasSubstr("no more of this today"));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "", ""));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("no more of this today"))) << "the person is told";
+  server.OnMessage = nullptr;
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
+}
+
+TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
+  MakeList(3);
+  campaign().ChangePreferences(
+      [](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org;" + Address(1); });
+  EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(1), "me@example.org"));
+  EXPECT_THAT(server.Mails()[1].Text, HasSubstr("Hello N1"));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
+  EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+}
+
+TEST_F(SendSession, AScheduledSendWaitsAndCanBeStopped) {
+  MakeList(2);
+  TSendSession &sending = workspace->Sending;
+  std::vector<SendStage> stages;
+  QObject::connect(&sending, &TSendSession::StageChanged, [&](SendStage stage) { stages.push_back(stage); });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 4)), "OK");
+  EXPECT_THAT(stages, ElementsAre(SendStage::Checking, SendStage::Registering, SendStage::Waiting, SendStage::Sending,
+                                  SendStage::Ending, SendStage::Idle));
+
+  list().AddLine("late@x.example\tLate");
+  const auto stop = QObject::connect(&sending, &TSendSession::ProgressChanged, [&] {
+    if (sending.Stage() == SendStage::Waiting) sending.Abort();
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3600)), Loc("qsSendScheduledAborted"));
+  QObject::disconnect(stop);
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
+  MakeList(5);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(Folder() + CampaignFile::Received, Address(0) + "\r\n" + Address(3) + "\r\n");
+  workspace.reset();
+  Start();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "", "", "1", ""));
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), Address(4)));
+}
+
+struct TRefusedSend {
+  const char *name, *key;
+  SendPlace place;
+  std::function<void(TCampaign &)> spoil;
+};
+
+class RefusedSend : public SendSession, public testing::WithParamInterface<TRefusedSend> {};
+
+TEST_P(RefusedSend, TellsWhyAndWhere) {
+  MakeList(2);
+  GetParam().spoil(campaign());
+  EXPECT_EQ(Send(), "");
+  const std::string wanted = Loc(GetParam().key).substr(0, 25);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(wanted)));
+  EXPECT_THAT(windows.Places, ElementsAre(GetParam().place));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  EXPECT_EQ(workspace->Sending.Stage(), SendStage::Idle);
+  EXPECT_FALSE(workspace->Flags.GetAppFlag(AppFlag::Sending));
+}
+
+namespace {
+
+void Track(TCampaign &campaign, int links, bool unsubscribe) {
+  std::string html = "<html><body>";
+  for (int i = 0; i < links; ++i) html += "<a href=\"http://shop.example/" + std::to_string(i) + "\">x</a>";
+  if (unsubscribe) html += "<a href=\"http://shop.example/bye\">bye</a>";
+  campaign.Content.SetSource(html + "</body></html>");
+  campaign.Content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = true;
+    if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
+  });
+}
+
+const TRefusedSend refusedSends[] = {
+    {"SampleServer", "qsSMTPErroneous", SendPlace::SendProperties,
+     [](TCampaign &campaign) {
+       campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Server = "smtp.example.com"; });
+     }},
+    {"BadHeaderAddress", "qsHeadFailMsg_err02", SendPlace::Header,
+     [](TCampaign &campaign) {
+       campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop.example.org"; });
+     }},
+    {"NoUnsubscribeLink", "qsUSBLinkNeededError", SendPlace::Links,
+     [](TCampaign &campaign) { Track(campaign, 1, false); }},
+    {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
+     [](TCampaign &campaign) { Track(campaign, 151, true); }},
+    {"NobodyLeft", "qsSendCanceledNoDest", SendPlace::TestOrSend,
+     [](TCampaign &campaign) { campaign.Reached.RazSent(campaign.Recipients, true); }},
+};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(SendSession, RefusedSend, testing::ValuesIn(refusedSends),
+                         [](const auto &info) { return std::string(info.param.name); });
