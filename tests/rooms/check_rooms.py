@@ -2,7 +2,7 @@
 """Fails when a source includes a header of a room that its own room doesn't name in USES. The compiler can't tell: a room
 hands on the headers of all the rooms that it stands on.
 
-usage: check_rooms.py REPOSITORY"""
+usage: check_rooms.py REPOSITORY [--mend]     --mend adds the rooms to USES, where that is what you want"""
 import re
 import sys
 from pathlib import Path
@@ -43,6 +43,10 @@ def faults(src):
                 other = included and room_of(included[1], rooms, src)
                 if other and other not in uses:
                     uses.add(other)
+                    if "--mend" in sys.argv:
+                        lists = folder / "CMakeLists.txt"
+                        lists.write_text(re.sub(r"(Room\([^)]*?\bUSES\b[^)A-Z]*?)(?=\s*(?:\)|LIBS|PRIVATE_LIBS))",
+                                                rf"\1 {other}", lists.read_text(), count=1))
                     yield f"{source.relative_to(src.parent)}:{number}: {name} doesn't name {other} in its USES"
 
 
