@@ -22,7 +22,7 @@ THeaderChecks::THeaderChecks(const TMessageSnapshot &message) : context_(message
       hasReference_ |= message.References && message.References->GetReferenceWithID(field);
     if (std::find(std::begin(AddressHeaders), std::end(AddressHeaders), header) == std::end(AddressHeaders)) continue;
     if (!IsWritten(header, value)) continue;
-    TTemplate text(value, context_, true);
+    TTemplate text(value, context_, TextForm::Header);
     (text.IsStatic() ? fields_ : personal_).push_back({header, value, std::move(text)});
   }
 }

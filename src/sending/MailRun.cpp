@@ -24,7 +24,8 @@ std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\
 } // namespace
 
 struct TMailRun::TSubject {
-  explicit TSubject(const TMessageSnapshot &message) : context(message), text(SubjectOf(message), context, true) {}
+  explicit TSubject(const TMessageSnapshot &message)
+      : context(message), text(SubjectOf(message), context, TextForm::Header) {}
   TTemplateContext context;
   TTemplate text;
 };

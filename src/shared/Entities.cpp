@@ -68,8 +68,8 @@ size_t OpenReferenceSize(std::string_view text, bool inAttribute) {
     return digits > 2 ? end(digits) : 0;
   }
   for (size_t size = std::min<size_t>(text.size(), 7); size > 2; --size) { // "&frac12"
-    const TEntity *entity = text[0] == '&' ? FindEntity(Entities, text.substr(1, size - 1)) : nullptr;
-    if (entity && entity->character < 0x100) return end(size);
+    const TEntity *entity = text[0] == '&' ? FindEntity(HtmlEntities, text.substr(1, size - 1)) : nullptr;
+    if (entity && entity->Character < 0x100) return end(size);
   }
   return 0;
 }

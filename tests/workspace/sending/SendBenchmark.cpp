@@ -37,7 +37,7 @@ TMessageSnapshot Message() {
                          {"Subject", "{Name}, our offers"},
                          {"Date", "{$DATE}"},
                          {"Message-ID", "{$MESSAGE-ID}"}};
-  message.Columns = {{"Email", 12}, {"Name", 2}};
+  message.Columns = {{"Email", ContentKind::Email}, {"Name", ContentKind::LastName}};
   message.Text = "Hello {Name}\r\n" + std::string(4000, 'x');
   return message;
 }
