@@ -10,6 +10,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace {
 
@@ -88,8 +89,8 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
   if (checkAddresses)
     if (const auto fault = checks.CheckHeaderEmails()) {
       const std::string label = LabelOf(fault->Header);
-      const std::string number = std::to_string(static_cast<int>(fault->Error));
-      const std::string error = LocFormat("qsHeadFailMsg_err0" + number, fault->Position, label);
+      const std::string key = fmt::format("qsHeadFailMsg_err{:02}", static_cast<int>(fault->Error));
+      const std::string error = LocFormat(key, fault->Position, label);
       return TSendRefusal{LocFormat("qsHeadFailMsg", HtmlToText(label), HtmlToText(fault->Value), HtmlToText(error)),
                           SendPlace::Header, true};
     }
