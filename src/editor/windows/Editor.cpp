@@ -99,7 +99,7 @@ void Editor::Load() {
   pause_.stop();
   stateText_.clear();
   page_->Filter()->Folders = Folders;
-  page_->UseScripts(scripts_, ++document_);
+  page_->UseScripts(scripts_, ++document_, showBorders_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
@@ -138,8 +138,6 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   if (kind == "ready") {
     ready_ = true;
     if (focusProxy()) focusProxy()->installEventFilter(this);
-    Run("ShowBorders", {showBorders_});
-    isTouched_ = false;
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
   } else if (kind == "moved") {

@@ -248,13 +248,8 @@
     ShowFetched: () => editor.silently(() => {
       for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
     }),
-    ShowBorders: on => document.documentElement && borders(on),
+    ShowBorders: on => editor.showBorders(on),
   });
-
-  const lines = new CSSStyleSheet(), always = new CSSStyleSheet();
-  always.replaceSync('img::selection { background: transparent }'); // the handles tell that it is chosen
-  lines.replaceSync('@media screen { table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }');
-  const borders = on => { document.adoptedStyleSheets = on ? [always, lines] : [always]; };
 
   // {found}: forward or backward from the selection, or from the start.
   editor.find = (wanted, fromStart, backward) => {
