@@ -8,6 +8,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
+#include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -163,6 +164,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
+      {"mail account", [this] { GiveMailAccount(GetSmtpInfo(GetSysFolder(ShellFolder::Home)), workspace_.Program); }},
       {"sample campaign", [this] { workspace_.CopyExampleCampaign(); }},
       {"first page",
        [this] {
@@ -242,7 +244,13 @@ void TMainForm::ExchangeLeftButtonsIfNecessary() {
 
 void TMainForm::FlagsChanged() {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
-  for (const auto menu : menuBar()->actions()) menu->setEnabled(started && workspace_.Flags.AreMenusEnabled());
+  const auto stays = [this](const QMenu *menu) {
+    for (int i = 0; i < pages_->count(); ++i)
+      if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
+    return false;
+  };
+  for (const auto menu : menuBar()->actions())
+    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
 }

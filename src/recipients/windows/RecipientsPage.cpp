@@ -69,6 +69,8 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(&view_->Grid(), &TCustomGrille::Selected, this,
           [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
+  connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
+          [this] { view_->IndexationBtnClick(Indexation::Marks); });
   const auto watch = new QTimer(this);
   connect(watch, &QTimer::timeout, this, &TRecipientsPage::Watch);
   watch->start(WatchInterval);
