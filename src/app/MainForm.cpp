@@ -19,6 +19,7 @@
 #include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
@@ -36,7 +37,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5, BounceCauses = 8 };
+enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -260,6 +261,7 @@ void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(works
 void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},

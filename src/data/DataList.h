@@ -10,7 +10,8 @@
 //       #END
 //   - "#DEFLATE" when the rest is a zlib stream
 //   - the header line, when there is one: the captions
-//   - the rows, without quotes. Lines end with CR LF; LF alone is read too.
+//   - the rows, without quotes around fields, but for a value between quotes of its own in a tab-separated file: that is
+//     written as spreadsheets do. Lines end with CR LF; LF alone is read too.
 #pragma once
 #include "base/Files.h"
 #include "data/CustomDataList.h"

@@ -1,12 +1,15 @@
 #include "data/ListFormat.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "data/ListParser.h"
 #include "data/TabFields.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <charconv>
+#include <functional>
 #include <iterator>
+#include <map>
 
 namespace {
 
@@ -57,91 +60,81 @@ TFieldDef ReadColumn(std::string_view line) {
   return column;
 }
 
-/// What stands between separators, double quotes respected.
-std::vector<std::string> SplitQuoted(std::string_view line, char separator) {
-  std::vector<std::string> fields(1);
-  bool inside = false;
-  for (char c : line) {
-    if (c == '"') inside = !inside;
-    if (c == separator && !inside) fields.emplace_back();
-    else fields.back() += c;
-  }
-  return fields;
-}
+using TRows = std::vector<std::vector<std::string>>;
 
-bool StandsInQuotes(const std::string &field) {
-  return field.size() > 1 && field.front() == '"' && field.back() == '"';
-}
-
-std::string WithoutQuotes(const std::string &field) {
-  if (!StandsInQuotes(field)) return field;
+/// As the parser reads them, without empty ones.
+TRows RowsOf(const TFirstLines &lines, char separator, Quotes quotes) {
   std::string text;
-  for (size_t i = 1; i + 1 < field.size(); ++i) {
-    text += field[i];
-    if (field[i] == '"' && field[i + 1] == '"') ++i;
-  }
-  return text;
+  for (const std::string &line : lines) text += line + "\n";
+  TListFormat format;
+  format.Separator = separator;
+  format.Quoted = quotes;
+  size_t taken = 0;
+  text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
+  TRows rows;
+  for (std::string_view rest = text; !rest.empty();)
+    if (const std::string_view line = TakeLine(rest); !line.empty()) rows.push_back(SplitText(line, '\t'));
+  return rows;
 }
 
-bool LooksLikeAddress(std::string_view text) {
-  const size_t at = text.find('@');
-  return at != std::string_view::npos && at > 0 && text.find('.', at + 2) < text.size() - 1 &&
-         text.find_first_of(" ,;<>", 0) == std::string_view::npos && text.find('@', at + 1) == std::string_view::npos;
+/// Perhaps with a name beside it.
+bool MentionsAddress(const std::vector<std::string> &row) {
+  return std::any_of(row.begin(), row.end(), [](const std::string &field) {
+    const size_t at = field.find('@');
+    return at != std::string::npos && field.find('.', at) != std::string::npos;
+  });
+}
+
+/// How many of the rows have as many fields as most have; 0 when that is one field.
+size_t SameFields(const TRows &rows) {
+  std::map<size_t, size_t> counts;
+  for (const auto &row : rows) ++counts[row.size()];
+  size_t most = 0;
+  for (const auto &[fields, count] : counts)
+    if (fields > 1) most = std::max(most, count);
+  return most;
 }
 
 char RecogniseSeparator(const TFirstLines &lines) {
-  for (char separator : {'\t', ';', ','}) {
-    size_t count = 0;
-    const bool same = std::all_of(lines.begin(), lines.end(), [&](const std::string &line) {
-      if (line.empty()) return true;
-      const size_t fields = SplitQuoted(line, separator).size();
-      if (!count) count = fields;
-      return fields == count;
-    });
-    if (same && count > 1) return separator;
-  }
-  return '\t';
-}
-
-bool IsQuotedFile(const TFirstLines &lines, char separator) {
-  if (separator != '\t') return true; // lists of other programs: any field may be quoted
-  if (lines.empty() || lines[0].empty()) return false;
-  const auto first = SplitQuoted(lines[0], separator);
-  if (std::all_of(first.begin(), first.end(), StandsInQuotes)) return true;
-  if (lines.size() < 2 || lines[1].empty()) return false;
-  const auto second = SplitQuoted(lines[1], separator);
-  return std::all_of(second.begin(), second.end(), [](const std::string &f) { return f.empty() || StandsInQuotes(f); });
-}
-
-/// Without the lines of which a quoted field with line breaks makes several.
-TFirstLines WithoutBrokenLines(const TFirstLines &lines) {
-  const auto isBroken = [](const std::string &line) { return std::count(line.begin(), line.end(), '"') % 2 != 0; };
-  TFirstLines whole;
-  for (auto line = lines.begin(); line != lines.end(); ++line) {
-    if (!isBroken(*line) || line == lines.begin()) {
-      whole.push_back(*line);
-      continue;
+  constexpr char separators[] = {'\t', ';', ','};
+  char best = '\t';
+  size_t bestCount = 0;
+  for (const char separator : separators) {
+    TRows rows = RowsOf(lines, separator, Quotes::Any);
+    if (!rows.empty() && SameFields(rows) == rows.size()) return separator;
+    // Reports have titles and totals: the header and the rows of people tell.
+    if (!rows.empty())
+      rows.erase(std::remove_if(rows.begin() + 1, rows.end(), std::not_fn(MentionsAddress)), rows.end());
+    const size_t count = SameFields(rows);
+    if (count * 2 > rows.size() && count > std::max<size_t>(1, bestCount)) {
+      best = separator;
+      bestCount = count;
     }
-    const auto last = std::find_if(line + 1, lines.end(), isBroken);
-    if (last != lines.end()) line = last;
   }
-  return whole;
+  return best;
 }
 
-using TSplitLines = std::vector<std::vector<std::string>>;
+/// In lists of other programs any field may be quoted. A tab-separated one is taken for such when its header is, or
+/// its first row.
+Quotes RecogniseQuotes(const TFirstLines &lines, char separator) {
+  if (separator != '\t') return Quotes::Any;
+  const TRows rows = RowsOf(lines, separator, Quotes::None);
+  const auto isQuoted = [](const std::string &f) { return f.size() > 1 && f.front() == '"' && f.back() == '"'; };
+  const auto isQuotedOrEmpty = [&](const std::string &field) { return field.empty() || isQuoted(field); };
+  const bool all = (!rows.empty() && std::all_of(rows[0].begin(), rows[0].end(), isQuoted)) ||
+                   (rows.size() > 1 && std::all_of(rows[1].begin(), rows[1].end(), isQuotedOrEmpty));
+  return all ? Quotes::Any : Quotes::WhereNeeded;
+}
 
 bool IsLinkId(const std::string &text) {
   return !text.empty() && text.find_first_not_of("0123456789", text[0] == '-') == std::string::npos && text != "-";
 }
 
-bool IsHeaderLine(const TSplitLines &lines) {
-  const auto hasAddress = [](const std::vector<std::string> &line) {
-    return std::any_of(line.begin(), line.end(), LooksLikeAddress);
-  };
-  if (hasAddress(lines[0])) return false;
+bool IsHeaderLine(const TRows &lines) {
+  if (MentionsAddress(lines[0])) return false;
   const auto isKnown = [](const std::string &field) { return TDataContents::FromHeader(field) != ContentKind::None; };
   return std::any_of(lines[0].begin(), lines[0].end(), isKnown) ||
-         std::any_of(lines.begin() + 1, lines.end(), hasAddress);
+         std::any_of(lines.begin() + 1, lines.end(), MentionsAddress);
 }
 
 /// A foreign file names its columns; what they mean is known from the names alone.
@@ -214,6 +207,7 @@ std::optional<TListFormat> ReadDefinitions(std::string_view text, int codePage, 
   std::string_view rest = text;
   const std::string_view head = TakeLine(rest);
   TListFormat format;
+  format.Quoted = Quotes::WhereNeeded;
   if (const int separator = NumberOf(FieldOfLine(head, 2)); separator > 0)
     format.Separator = static_cast<char>(separator);
   format.Flags = static_cast<unsigned>(NumberOf(FieldOfLine(head, 3)));
@@ -250,21 +244,14 @@ bool FitsLines(const TListFormat &format, const TFirstLines &lines) {
                                                   });
 }
 
-TListFormat RecogniseFormat(const TFirstLines &allLines, char separator, HeaderLine header, std::string_view captions) {
-  const TFirstLines lines = WithoutBrokenLines(allLines);
+TListFormat RecogniseFormat(const TFirstLines &lines, char separator, HeaderLine header, std::string_view captions) {
   TListFormat format;
   format.Separator = separator ? separator : RecogniseSeparator(lines);
-  format.Quoted = IsQuotedFile(lines, format.Separator);
-  TSplitLines rows;
-  for (const std::string &line : lines) {
-    if (line.empty()) continue;
-    rows.push_back(format.Quoted ? SplitQuoted(line, format.Separator) : SplitText(line, format.Separator));
-    for (std::string &field : rows.back())
-      if (format.Quoted) field = WithoutQuotes(field);
-  }
+  format.Quoted = RecogniseQuotes(lines, format.Separator);
+  TRows rows = RowsOf(lines, format.Separator, format.Quoted);
   const bool eachEndsEmpty =
       std::all_of(rows.begin(), rows.end(), [](const auto &row) { return row.size() > 1 && row.back().empty(); });
-  if (format.Quoted && !rows.empty() && eachEndsEmpty) {
+  if (format.Quoted == Quotes::Any && !rows.empty() && eachEndsEmpty) {
     format.EndsWithSeparator = true;
     for (auto &row : rows) row.pop_back();
   }

@@ -6,12 +6,20 @@
 #include <string_view>
 #include <vector>
 
+/// Whether double quotes stand around fields.
+enum class Quotes {
+  None,
+  /// Spreadsheets put them only around cells that hold quotes, commas or line breaks, and double the quotes inside.
+  /// Any other quote belongs to the text, as in the program's own lists.
+  WhereNeeded,
+  Any, // any field may stand in quotes, and then holds separators and line breaks
+};
+
 struct TListFormat {
   std::vector<TFieldDef> Columns;
   char Separator = '\t';
   unsigned Flags = 0; // ffHeader ...
-  /// Fields may stand in double quotes, and then hold separators and line breaks.
-  bool Quoted = false;
+  Quotes Quoted = Quotes::None;
   /// Every line ends with a separator too many.
   bool EndsWithSeparator = false;
 };

@@ -13,7 +13,7 @@ const char *FindChar(const char *begin, const char *end, char c) {
 
 size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken) {
   char *const end = bytes + length;
-  if (!quoted_) {
+  if (!HasQuotedFields({bytes, length})) {
     const void *last = isEnd ? nullptr : memrchr(bytes, '\n', length);
     taken = isEnd ? length : last ? static_cast<size_t>(static_cast<const char *>(last) - bytes) + 1 : 0;
     if (separator_ != '\t')
@@ -43,11 +43,33 @@ size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken)
   return static_cast<size_t>(out - bytes);
 }
 
+bool TListParser::HasQuotedFields(std::string_view text) const {
+  if (quotes_ != Quotes::WhereNeeded) return quotes_ == Quotes::Any;
+  for (size_t at = 0; (at = text.find('"', at)) != std::string_view::npos; ++at)
+    if (at == 0 || text[at - 1] == '\t' || text[at - 1] == '\n') return true;
+  return false;
+}
+
+/// Of a field from its first to its last quote: a spreadsheet put them there. The program's own rows have all their
+/// columns on one line, so that two of their values never look like one with a line break.
+bool TListParser::NeedsQuotes(const char *begin, const char *quote, const char *end) const {
+  if (quotes_ == Quotes::Any) return true;
+  const std::string_view text(begin, static_cast<size_t>(quote - begin));
+  if (text.find('\t') != std::string_view::npos) return false;
+  const size_t lineEnd = text.rfind('\n');
+  if (lineEnd == std::string_view::npos) return text.find_first_of("\",;") != std::string_view::npos;
+  const char *const rest = begin + lineEnd + 1;
+  const auto restFields = 1 + std::count(rest, std::find(rest, end, '\n'), '\t');
+  return !columns_ || fields_.size() + 1 < columns_ || static_cast<size_t>(restFields) < columns_;
+}
+
 /// Inside quotes another program doubles each quote. One that is neither doubled nor followed by the field's end
 /// belongs to the text; after a line break it tells that the field wasn't quoted at all.
 TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool isEnd, TField &field) const {
-  if (at == end || *at != '"') return ReadPlainField(at, end, isEnd, field);
-  const char *const begin = at + 1;
+  const char *open = at;
+  while (quotes_ == Quotes::Any && open < end && *open == ' ') ++open;
+  if (open == end || *open != '"') return ReadPlainField(at, end, isEnd, field);
+  const char *const begin = open + 1;
   for (const char *from = begin;;) {
     const char *quote = FindChar(from, end, '"');
     if (!quote || quote + 1 == end || (quote[1] == '\r' && quote + 2 == end)) {
@@ -59,8 +81,10 @@ TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool
       from = next + 1;
       continue;
     }
+    while (quotes_ == Quotes::Any && next < end && *next == ' ') ++next;
     if (next < end && *next == '\r') ++next;
     if (next == end || *next == separator_ || *next == '\n') {
+      if (!NeedsQuotes(begin, quote, end)) return ReadPlainField(at, end, isEnd, field);
       field = {begin, quote, true};
       const bool isSeparator = next < end && *next == separator_;
       at = next < end ? next + 1 : next;
@@ -77,6 +101,10 @@ TListParser::TStop TListParser::ReadPlainField(const char *&at, const char *end,
   field = {at, stop, false};
   const bool isSeparator = stop < end && *stop == separator_;
   if (!isSeparator && stop > at && stop[-1] == '\r') --field.end;
+  if (quotes_ == Quotes::Any) { // people write blanks after commas
+    while (field.begin < field.end && *field.begin == ' ') ++field.begin;
+    while (field.begin < field.end && field.end[-1] == ' ') --field.end;
+  }
   at = stop < end ? stop + 1 : stop;
   return isSeparator ? TStop::Separator : TStop::Line;
 }

@@ -6,7 +6,9 @@ class TListParser {
 public:
   TListParser() = default;
   explicit TListParser(const TListFormat &format)
-      : separator_(format.Separator), quoted_(format.Quoted), endsWithSeparator_(format.EndsWithSeparator) {}
+      : columns_(format.Columns.size()), separator_(format.Separator),
+        quotes_(format.Quoted == Quotes::WhereNeeded && format.Separator != '\t' ? Quotes::None : format.Quoted),
+        endsWithSeparator_(format.EndsWithSeparator) {}
 
   /// Returns the length of the lines, which then stand at the start of the bytes. `taken` tells how many bytes
   /// they came from: what follows is the beginning of a row that isn't complete yet, unless this is the end.
@@ -18,11 +20,15 @@ private:
     bool quoted;
   };
   enum class TStop { Separator, Line, Incomplete };
+  bool HasQuotedFields(std::string_view text) const;
   TStop ReadField(const char *&at, const char *end, bool isEnd, TField &field) const;
+  bool NeedsQuotes(const char *begin, const char *quote, const char *end) const;
   TStop ReadPlainField(const char *&at, const char *end, bool isEnd, TField &field) const;
   char *WriteRow(char *out) const;
 
   std::vector<TField> fields_;
+  size_t columns_ = 0; // 0: not known
   char separator_ = '\t';
-  bool quoted_ = false, endsWithSeparator_ = false;
+  Quotes quotes_ = Quotes::None;
+  bool endsWithSeparator_ = false;
 };

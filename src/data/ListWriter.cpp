@@ -36,6 +36,26 @@ private:
   z_stream stream_{};
 };
 
+bool StandsInQuotes(std::string_view field) { return field.size() > 1 && field.front() == '"' && field.back() == '"'; }
+
+/// A value that stands in quotes itself is written as spreadsheets do, or they would be taken for theirs.
+std::string WithOwnQuotes(std::string_view line) {
+  std::string written;
+  for (;;) {
+    const std::string_view field = line.substr(0, line.find('\t'));
+    if (StandsInQuotes(field)) {
+      written += '"';
+      for (const char c : field) written.append(c == '"' ? 2 : 1, c);
+      written += '"';
+    } else {
+      written += field;
+    }
+    if (field.size() == line.size()) return written;
+    written += '\t';
+    line.remove_prefix(field.size() + 1);
+  }
+}
+
 } // namespace
 
 void TListWriter::Write(const TCustomDataList &table, const TRowList &rows, unsigned flags) {
@@ -59,7 +79,9 @@ void TListWriter::Write(const TCustomDataList &table, const TRowList &rows, unsi
 
 /// Every row is written with all its fields, so that the file's form is plain from any of its lines.
 void TListWriter::AddRow(const TRow &row, char separator, int columns) {
-  const std::string_view line = row.TabLine();
+  std::string_view line = row.TabLine();
+  std::string room;
+  if (separator == '\t' && line.find('"') != std::string_view::npos) line = room = WithOwnQuotes(line);
   const size_t start = text_.size();
   text_ += line;
   const auto begin = text_.begin() + static_cast<std::ptrdiff_t>(start);

@@ -135,8 +135,11 @@ void TRowList::SortByFields(std::span<const int> fields) {
 }
 
 void TRowList::Sort(std::span<const TSortKey> keys) {
+  std::vector<TSortType> types;
+  for (const TSortKey &key : keys)
+    types.push_back(key.Type == CompareType::ByType ? SortTypeOf(*this, key.Field) : TSortType());
   const std::vector<uint32_t> order = SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
-    for (const TSortKey &key : keys) AppendSortKey(out, (*this)[static_cast<int>(index)], key);
+    for (size_t i = 0; i < keys.size(); ++i) AppendSortKey(out, (*this)[static_cast<int>(index)], keys[i], types[i]);
   });
   Arrange(order);
 }

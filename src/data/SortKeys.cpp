@@ -77,6 +77,26 @@ void AppendDateKey(std::string &out, std::string_view text, const std::string &f
   AppendOrdinalKey(out, ((((year * 100 + month) * 100 + day) * 100 + parts[3]) * 100 + parts[4]) * 100 + parts[5]);
 }
 
+/// Numbers between "/", "." or "-", with the year at either end. A day above 12 settles the order of the format.
+bool IsDate(std::string_view text, std::string &format) {
+  int parts[3] = {};
+  size_t lengths[3] = {};
+  const char *at = text.data(), *const end = at + text.size();
+  for (int i = 0; i < 3; ++i) {
+    if (i && (at == end || std::string_view("/.-").find(*at++) == std::string_view::npos)) return false;
+    const auto [stop, error] = std::from_chars(at, end, parts[i]);
+    if (error != std::errc() || *at == '-') return false;
+    lengths[i] = static_cast<size_t>(stop - at);
+    at = stop;
+  }
+  if (at < end && *at != ' ' && *at != 'T') return false;
+  if (lengths[0] == 4) return parts[1] <= 12 && parts[2] <= 31;
+  if (lengths[0] > 2 || lengths[1] > 2 || (lengths[2] != 2 && lengths[2] != 4)) return false;
+  if (parts[0] > 12) format = "dMy";
+  else if (parts[1] > 12) format = "Mdy";
+  return parts[0] <= 31 && parts[1] <= 31 && (parts[0] <= 12 || parts[1] <= 12);
+}
+
 void AppendTypedKey(std::string &out, std::string_view text, FieldType type, const std::string &dateFormat) {
   switch (type) {
   case FieldType::Int:
@@ -141,7 +161,28 @@ void AppendNumberKey(std::string &out, std::string_view text) {
   AppendOrdinalKey(out, bits >> 63 ? ~bits : bits | uint64_t(1) << 63);
 }
 
-void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
+TSortType SortTypeOf(const TRowList &rows, int field) {
+  const TCustomDataList &table = rows.Table();
+  if (field < 0 || field >= table.GetfieldCount()) return {};
+  TSortType type{table.Fields()[field].Type, table.GetDateFormat()};
+  if (type.Type != FieldType::Str) return type;
+  bool areNumbers = true, areDates = true, hasValue = false;
+  std::string key;
+  for (const TRow row : rows) {
+    const std::string_view value = row.GetField(field);
+    if (value.empty()) continue;
+    hasValue = true;
+    key.clear();
+    if (areNumbers) AppendNumberKey(key, value);
+    areNumbers = areNumbers && key[0] == TypedValue;
+    areDates = areDates && IsDate(value, type.DateFormat);
+    if (!areNumbers && !areDates) return type;
+  }
+  if (hasValue) type.Type = areNumbers ? FieldType::Dec : FieldType::Date;
+  return type;
+}
+
+void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key, const TSortType &type) {
   const size_t start = out.size();
   if (key.Field == TSortKey::MarkField) {
     out += row.GetFlag(RowFlag::Marked) ? '\2' : '\1';
@@ -151,7 +192,7 @@ void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key) {
     if (key.Type == CompareType::Plain || !isColumn) AppendTextKey(out, text);
     else if (key.Type == CompareType::Length) AppendOrdinalKey(out, CharacterCount(text));
     else if (key.Type == CompareType::RightToLeft) AppendReversedKey(out, text);
-    else AppendTypedKey(out, text, row.Table().Fields()[key.Field].Type, row.Table().GetDateFormat());
+    else AppendTypedKey(out, text, type.Type, type.DateFormat);
   }
   if (key.Descending)
     for (size_t i = start; i < out.size(); ++i) out[i] = static_cast<char>(~out[i]);

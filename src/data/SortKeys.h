@@ -1,10 +1,19 @@
 // Sort keys are bytes: a row comes before another when its key does in plain byte order. The key of a sort by
 // several columns is the keys of the columns one after the other, and a descending column has its bits inverted.
 #pragma once
+#include "data/FieldDef.h"
 #include "data/RowList.h"
 #include <functional>
 
-void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key);
+/// What a column's values are when they are sorted by type.
+struct TSortType {
+  FieldType Type = FieldType::Str;
+  std::string DateFormat;
+};
+/// The column's own type. A column of texts whose values are all numbers, or all dates, counts as such.
+TSortType SortTypeOf(const TRowList &rows, int field);
+
+void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key, const TSortType &type);
 
 void AppendOrdinalKey(std::string &out, uint64_t number);
 /// A number's key: numbers in their order, after the empty text and before what is no number.

@@ -4,6 +4,7 @@
 #include "data/DataContents.h"
 #include "data/Folding.h"
 #include "data/TabFields.h"
+#include "recipients/GreetingColumn.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -52,6 +53,16 @@ bool HoldsSentFlags(const TDataList &list, int field) {
   }
   return !holdsOther;
 }
+
+/// Of a column with this caption: somebody else's digests or remarks are no keys of addresses.
+bool HoldsKeys(const TDataList &list, int field) {
+  for (const TRow row : list.Rows())
+    if (!row.IsEmptyField(field) && !IsKeyOfAddress(row.GetField(field))) return false;
+  return true;
+}
+
+/// They enclose the fields of a message.
+bool IsBrace(char c) { return c == '{' || c == '}'; }
 
 int FieldCount(const TRow &row) {
   const std::string_view line = row.TabLine();
@@ -130,7 +141,11 @@ void OnlyOneSameCaption(TDataList &list) {
 }
 
 void NoSpaceInColumns(TDataList &list) {
-  for (TFieldDef &column : list.Fields()) column.FName = Replace(column.GetCaption(), " ", "_");
+  for (TFieldDef &column : list.Fields()) {
+    column.FName = Replace(column.GetCaption(), " ", "_");
+    std::erase_if(column.FName, IsBrace);
+    if (column.FName.empty()) column.FName = GetNewColCaption(list);
+  }
 }
 
 bool AddSentCol(TDataList &list) {
@@ -166,7 +181,9 @@ void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links) {
   for (int field = 0; field < list.GetfieldCount(); ++field) {
     TFieldDef &column = list.Fields()[field];
     const bool isNumber = IsMinusDigit(column.FName) && !links.FindId(static_cast<int32_t>(converttoint(column.FName)));
-    if (isNumber || (IsSentCaption(column.FName) && !HoldsSentFlags(list, field)))
+    if (column.Content == ContentKind::Greeting && IsColumnOfJobTitles(list, field)) column.Content = ContentKind::None;
+    if (isNumber || (IsSentCaption(column.FName) && !HoldsSentFlags(list, field)) ||
+        (SameCaption(column.FName, Md5Caption) && !HoldsKeys(list, field)))
       setFieldDef(column, FieldType::Str, ContentKind::None, Loc("qsDTL_ChampStr") + "_" + column.FName);
   }
 }
@@ -197,8 +214,9 @@ bool IsOwnColumn(const TFieldDef &column) {
 }
 
 bool IsReservedCaption(std::string_view caption) {
-  return IsMinusDigit(caption) || BeginsNoCase(caption, "ref_") || IsSentCaption(caption) ||
-         SameCaption(caption, Md5Caption) || BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
+  return std::any_of(caption.begin(), caption.end(), IsBrace) || IsMinusDigit(caption) ||
+         BeginsNoCase(caption, "ref_") || IsSentCaption(caption) || SameCaption(caption, Md5Caption) ||
+         BeginsNoCase(caption, "FirstDate[") || BeginsNoCase(caption, "LastDate[");
 }
 
 std::vector<int> PlaceholderColumns(const TCustomDataList &list) {

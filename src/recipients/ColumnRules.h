@@ -35,6 +35,7 @@ void OnlyOneEmailContent(TDataList &list);
 /// Joins the flags of all columns that hold sent flags, whatever charset spoiled their captions.
 void OnlyOneSentContent(TDataList &list);
 void OnlyOneSameCaption(TDataList &list);
+/// Captions are fields of the message: without blanks, which become "_", and without braces.
 void NoSpaceInColumns(TDataList &list);
 bool AddSentCol(TDataList &list);
 bool AddMD5Col(TDataList &list);
@@ -42,12 +43,12 @@ bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose = {});
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
 
 /// Columns of somebody else's list that only sound like the program's own get other names: "2024" is no tracked link,
-/// and "Envoyé" with dates or remarks holds no sent flags.
+/// "Envoyé" with dates or remarks holds no sent flags, "MD5" with other digests no keys.
 void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links);
 
 /// The program keeps the column itself: nobody types into it, names or deletes it.
 bool IsOwnColumn(const TFieldDef &column);
-/// A caption that can't be given to a column: that of a tracked link, of a conditional content, of a column of the program.
+/// A caption that can't be given to a column: with braces, that of a tracked link, of a conditional content, of a column of the program.
 bool IsReservedCaption(std::string_view caption);
 /// The columns that are offered as fields of the message.
 std::vector<int> PlaceholderColumns(const TCustomDataList &list);

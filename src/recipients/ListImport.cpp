@@ -4,11 +4,14 @@
 #include "base/Paths.h"
 #include "base/Utf8.h"
 #include "data/DataContents.h"
+#include "recipients/Mailboxes.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/TextImport.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -98,6 +101,30 @@ void MendRows(TDataList &list) {
   list.Rows().PackToDelete();
 }
 
+/// Reports end with lines of text: who made them, and when.
+void DropClosingLines(TDataList &list) {
+  if (list.GetfieldCount() < 2) return;
+  for (int i = list.GetCount() - 1; i >= 0; --i) {
+    const std::string_view line = list.Get(i).TabLine();
+    if (line.find_first_of("\t@") != std::string_view::npos) break;
+    list.Get(i).SetFlag(RowFlag::ToDelete, true);
+  }
+  list.Rows().PackToDelete();
+}
+
+/// What other programs export beside lists, by how it begins; the texts tell people how to get one.
+const char *OtherFormat(std::string_view text) {
+  text = TrimView(text.substr(0, SampleLength));
+  if (BeginsNoCase(text, "BEGIN:VCARD")) return "qsImportContactCards";
+  if (text.starts_with('<') && text.find('>') != std::string_view::npos && !IsEmail(text.substr(1, text.find('>') - 1)))
+    return "qsImportWebPage";
+  const bool isLdif = BeginsNoCase(text, "dn:") || PosFromNoCase("\ndn:", text) != std::string_view::npos;
+  const size_t second = text.empty() ? 0 : std::min(text.find_first_not_of(" \r\n\t", 1), text.size());
+  const bool isJson = (text.starts_with('{') || text.starts_with('[')) && second < text.size() &&
+                      std::string_view("{[\"}]").find(text[second]) != std::string_view::npos;
+  return isLdif || isJson ? "qsImportDataFile" : nullptr;
+}
+
 /// For a file whose rows differ so much that no separator makes the same columns of them: the one that most lines have.
 char MostUsedSeparator(std::string_view text) {
   constexpr int enough = 50;
@@ -121,19 +148,32 @@ void CountUnevenRows(TImportedList &imported) {
   }
 }
 
-/// The characters of the program's languages, as far as they are no ASCII.
-bool IsWesternCharacter(char32_t c) {
-  constexpr std::u32string_view known = U"àâäáæçéèêëíîïñóôöœßúùûüÿÀÂÄÁÆÇÉÈÊËÍÎÏÑÓÔÖŒÚÙÛÜŸ€«»‘’“”„–—…°ºª¿¡§²³½·´\u00A0";
-  return known.find(c) != std::u32string_view::npos;
+bool IsOneOf(char32_t c, std::u32string_view characters) { return characters.find(c) != characters.npos; }
+
+bool IsLetter(char32_t c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c >= U'À'; }
+
+/// Names of western Europe in Windows-1252. Files of its neighbours use the same bytes for other letters: "Dvořák" reads
+/// "Dvoøák", "Paweł" "Pawe³". There the letters beside it tell.
+bool IsWesternCharacter(char32_t before, char32_t c, char32_t after) {
+  constexpr std::u32string_view known = U"àâäáæçéèêëíîïñóôöœßúùûüÿÀÂÄÁÆÇÉÈÊËÍÎÏÑÓÔÖŒÚÙÛÜŸåÅýÝšŠžŽ"
+                                        U"€«»‘’“”„–—…°ºª¡§½·´\u00A0";
+  if (IsOneOf(c, U"ãÃ")) return IsOneOf(after, U"oeOE"); // João, Guimarães
+  if (IsOneOf(c, U"õÕ")) return IsOneOf(after, U"eE");   // Simões
+  if (IsOneOf(c, U"øØ"))                                 // Søren, Øivind, Bøe
+    return !IsOneOf(after, U"aáeéiíouúAÁEÉIÍOUÚ") || (!IsLetter(before) && IsOneOf(after, U"iI"));
+  if (IsOneOf(c, U"²³")) return !IsLetter(before) || IsOneOf(before, U"mM");
+  return IsOneOf(c, known) || (c == U'¿' && !IsLetter(before));
 }
 
 /// Western texts have few of them, and hardly ever three in a row.
 bool IsWestern(std::string_view text) {
   int inARow = 0;
-  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
-    const char32_t c = NextCharacter(at, end);
+  char32_t before = ' ', c = ' ';
+  for (const char *at = text.data(), *end = at + text.size(); c;) {
+    const char32_t after = at < end ? NextCharacter(at, end) : 0;
     inARow = c < 0x80 ? 0 : inARow + 1;
-    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(c))) return false;
+    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(before, c, after))) return false;
+    before = std::exchange(c, after);
   }
   return true;
 }
@@ -158,10 +198,10 @@ std::optional<std::string> DecodeWestern(std::string_view bytes) {
 TImportedList RecipientsTextImport(std::string text, const std::string &name) {
   constexpr std::string_view mark = "\xEF\xBB\xBF";
   if (text.starts_with(mark)) text.erase(0, mark.size());
-  if (BeginsNoCase(TrimView(std::string_view(text).substr(0, SampleLength)), "BEGIN:VCARD"))
-    Refuse("qsImportContactCards", name);
+  if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
   if (HasEndlessLine(text)) Refuse("qsImportEndlessLine", name);
   MendLineEnds(text);
+  if (std::string people = RowsOfMailboxes(text); !people.empty()) text = std::move(people);
   std::string_view list = text;
   const char separator = TakeSeparatorLine(list);
   SkipTitle(list);
@@ -172,6 +212,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name) {
   if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
   CountUnevenRows(imported);
   MendRows(imported.List);
+  DropClosingLines(imported.List);
   return imported;
 }
 

@@ -3,7 +3,6 @@
 #include "data/DataContents.h"
 #include "data/ListParser.h"
 #include "recipients/ColumnRules.h"
-#include "recipients/RecipientRules.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -42,10 +41,15 @@ TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string
 
 std::string TextOfSpreadsheet(std::string text) {
   TListFormat format;
-  format.Quoted = true;
+  format.Quoted = Quotes::WhereNeeded;
   size_t taken = 0;
   text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
   return text;
+}
+
+bool HoldPeople(std::string_view cells) {
+  const std::vector<std::string> values = ParseTokens(cells, "\t\r\n");
+  return std::any_of(values.begin(), values.end(), HasAddress);
 }
 
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list) {

@@ -171,7 +171,11 @@ int TRecipientColumns::ChooseFirstNameColumn() {
 
 int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
   created = false;
-  if (const int field = List().GetFieldByContent(ContentKind::Greeting); field >= 0) return field;
+  if (const int field = List().GetFieldByContent(ContentKind::Greeting); field >= 0) {
+    if (!IsColumnOfJobTitles(List(), field)) return field;
+    List().Fields()[field].Content = ContentKind::None;
+    ClearEnum(List().Fields()[field]);
+  }
   int firstName = List().GetFieldByContent(ContentKind::FirstName);
   if (firstName < 0) firstName = ChooseFirstNameColumn();
   if (firstName < 0) return -1;

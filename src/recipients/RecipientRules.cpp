@@ -1,6 +1,8 @@
 #include "recipients/RecipientRules.h"
 #include "base/Errors.h"
 #include "campaign/ReachedPeople.h"
+#include "data/ColumnNames.h"
+#include "data/DataContents.h"
 #include "engine/hashing/HashTab.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -30,6 +32,37 @@ private:
   std::string lower_;
 };
 
+struct TNameOfRow {
+  TRow Row;
+  std::string Name;
+};
+
+/// The name in "Anne Martin <anne@x.example>", when no other column of the row holds its words; else empty.
+std::string UnheldName(const TRow &row, int email) {
+  const std::string name = Unquote(Trim(ExtractEmailName(row.GetField(email))));
+  if (name.find('@') != std::string::npos || row.GetField(email).find('<') == std::string_view::npos) return "";
+  std::string others;
+  for (int field = 0; field < row.GetfieldCount(); ++field)
+    if (field != email) others.append(row.GetField(field)).append(" ");
+  const std::vector<std::string> words = ParseTokens(name, " ,");
+  const auto isHeld = [&](const std::string &word) { return PosFromNoCase(word, others) != std::string::npos; };
+  return std::all_of(words.begin(), words.end(), isHeld) ? "" : name;
+}
+
+/// Into the column of last names, or a new one when that holds something else.
+void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
+  if (names.empty()) return;
+  int field = list.GetFieldByContent(ContentKind::LastName);
+  const auto isTaken = [&](const TNameOfRow &name) { return !name.Row.IsEmptyField(field); };
+  if (field < 0 || std::any_of(names.begin(), names.end(), isTaken)) {
+    const std::string caption = Replace(TDataContents::NameFromContent(ContentKind::LastName), " ", "_");
+    const bool isFree = CanMakeColWithCaption(caption, list);
+    field = list.InsertColumn(-1, FieldType::Str, field < 0 ? ContentKind::LastName : ContentKind::None,
+                              isFree ? caption : GetNextFreeColumnNameFrom(list, caption));
+  }
+  for (const auto &[row, name] : names) row.SetField(field, name);
+}
+
 } // namespace
 
 void CorrectAddresses(TDataList &list, TProgress *progress) {
@@ -38,6 +71,7 @@ void CorrectAddresses(TDataList &list, TProgress *progress) {
   if (email < 0 || md5 < 0) return;
   list.BeginUpdate();
   int done = 0;
+  std::vector<TNameOfRow> names;
   for (const TRow row : list.Rows()) {
     StepRow(progress, done++, list.GetCount());
     const std::string_view typed = row.GetField(email);
@@ -47,10 +81,27 @@ void CorrectAddresses(TDataList &list, TProgress *progress) {
     // When another program changed the address of a row that was sent to, the key stays: it tells who was reached.
     const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) &&
                           !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
-    if (isMended) row.SetField(email, address);
+    if (isMended) {
+      if (std::string name = UnheldName(row, email); !name.empty()) names.push_back({row, std::move(name)});
+      row.SetField(email, address);
+    }
     if (!keepsKey) row.SetField(md5, KeyOfAddress(address, list));
   }
+  KeepNames(list, names);
   list.EndUpdate();
+}
+
+int MarkUnusableAddresses(TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  int marked = 0;
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) {
+    if (row.IsEmptyField(email) || IsEmail(row.GetField(email))) continue;
+    row.SetFlag(RowFlag::Marked, true);
+    ++marked;
+  }
+  list.EndUpdate();
+  return marked;
 }
 
 unsigned TAddressLists::UsableRules() const {

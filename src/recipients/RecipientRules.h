@@ -10,8 +10,10 @@
 #include <vector>
 
 /// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
-/// flag. Throws EAbort when the person stops it.
+/// flag, and names that stood beside addresses get a column. Throws EAbort when the person stops it.
 void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);
+/// Rows with an address that nothing can be sent to are marked. How many there are.
+int MarkUnusableAddresses(TDataList &list);
 
 struct MarkRule {
   enum : unsigned {

@@ -39,8 +39,16 @@ void CheckStopped(TProgress *progress) {
   if (progress && !progress->Step(1, 1)) throw EAbort();
 }
 
-std::string_view TrimLineEnd(std::string_view line) {
-  return line.ends_with('\r') ? line.substr(0, line.size() - 1) : line;
+/// Those of the next line, which is cut off.
+std::vector<std::string> TakeValues(std::string_view &lines) {
+  std::string_view line = lines.substr(0, lines.find('\n'));
+  lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return StringToList(line, '\t');
+}
+
+std::string NumberToDelete(const std::vector<TRow> &rows) {
+  return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
 }
 
 } // namespace
@@ -73,8 +81,12 @@ std::optional<int> TRecipients::AskEmailColumn(const TDataList &list) const {
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 
+bool TRecipients::IsTracked() const {
+  return campaign_.Content.TrackingActive && !campaign_.Preferences.Tracking.Id.empty();
+}
+
 bool TRecipients::MayForgetTracking() {
-  if (!List().GetCount() || !campaign_.Content.TrackingActive || campaign_.Preferences.Tracking.Id.empty()) return true;
+  if (!List().GetCount() || !IsTracked()) return true;
   const TQuestion question{.text = Loc("qsConfirmRAZTracking"),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
@@ -119,6 +131,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
@@ -136,6 +149,7 @@ bool TRecipients::Replace(TDataList &list, bool isImport) {
     CorrectAddresses(list, progress);
     ShareSentFlags(list);
   });
+  if (isImport) MarkUnusableAddresses(list);
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
@@ -162,17 +176,16 @@ bool TRecipients::KeepReached(TDataList &list) {
 }
 
 void TRecipients::OfferToClean() {
-  const auto asks = [this](const std::string &question) {
-    return ask_.Ask({.text = question,
-                     .caption = Loc("qsDialogCaptionAttention"),
-                     .buttons = Buttons::YesNo,
-                     .picture = Picture::Question})
-               .button == Modal::Yes;
-  };
-  if (!asks(Loc("qsMarkDupesAndInvalidsRecipients"))) return;
+  const TQuestion question{.text = Loc("qsMarkDupesAndInvalidsRecipients"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
+  if (ask_.Ask(question).button != Modal::Yes) return;
   MarkDest(MarkRule::All);
-  if (const int marked = List().GetFlagCount(RowFlag::Marked); marked && asks(LocFormat("qsDeleteMarkedLines", marked)))
-    DeleteMarked();
+  const std::vector<TRow> marked = MarkedRows();
+  if (!marked.empty() &&
+      MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
+    Delete(marked);
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -180,6 +193,7 @@ void TRecipients::DVDestFileChangeTimer() {
   const int64_t time = FileTime(List().GetFileName());
   if (std::exchange(seenFileTime_, time) != time) return;
   const QScopedValueRollback asking(isAsking_, true);
+  emit campaign_.FlushEdits(); // a cell that is being edited counts too
   const bool losesEdits = List().IsDirty();
   const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"),
                            .caption = Loc("qsDestFileModifiedTitle"),
@@ -265,25 +279,45 @@ void TRecipients::MarkDest(unsigned rules) {
               .picture = Picture::Information});
 }
 
-bool TRecipients::DeleteMarked() {
+std::vector<TRow> TRecipients::MarkedRows() const {
   std::vector<TRow> rows;
   for (const TRow row : List().Rows())
     if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
-  return DeleteRows(rows, "qsDeleteSentFromMarked");
+  return rows;
 }
 
-bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question) {
-  TDataList &list = List();
-  const int sent = list.GetFieldByContent(ContentKind::Sent);
+bool TRecipients::DeleteMarked() {
+  const std::vector<TRow> rows = MarkedRows();
+  if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
+  Delete(rows);
+  return true;
+}
+
+bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
+  if (rows.empty()) return false;
+  const bool matters = rows.size() > 1 || IsSent(rows[0]) || IsTracked();
+  if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
+    return false;
+  Delete(rows);
+  return true;
+}
+
+/// `which` tells whom it is about. There is no way back, so Enter means No.
+bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
+  const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
-  if (hasSent && question) {
-    const TAnswer answer = ask_.Ask({.text = Loc(question),
-                                     .caption = Loc("qsDialogCaptionAttention"),
-                                     .buttons = Buttons::YesNo,
-                                     .picture = Picture::Question,
-                                     .destroys = true});
-    if (answer.button != Modal::Yes) return false;
-  }
+  const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
+  return ask_.Ask({.text = which + "|" + Loc(question),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .defaultButton = Modal::No,
+                   .destroys = true})
+             .button == Modal::Yes;
+}
+
+void TRecipients::Delete(const std::vector<TRow> &rows) {
+  TDataList &list = List();
   list.BeginUpdate();
   for (const TRow &row : rows) {
     campaign_.Reached.Remember(row);
@@ -291,7 +325,6 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, const char *question
   }
   list.Rows().PackToDelete();
   list.EndUpdate();
-  return !rows.empty();
 }
 
 // Rows
@@ -305,6 +338,23 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
   }
   row.SetField(field, value);
   if (kind == ContentKind::Email) AddressChanged(row);
+}
+
+void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
+  TDataList &list = List();
+  list.BeginUpdate();
+  for (size_t i = 0; !cells.empty(); ++i) {
+    const std::vector<std::string> values = TakeValues(cells);
+    AddColumnsFor(values, fields);
+    const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
+    for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
+  }
+  list.EndUpdate();
+}
+
+void TRecipients::AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const {
+  while (fields.size() < values.size())
+    fields.push_back(List().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(List())));
 }
 
 void TRecipients::AddressesChanged() {
@@ -331,11 +381,8 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   TRow last;
   list.BeginUpdate();
   for (std::string_view lines = rows.Lines; !lines.empty();) {
-    const size_t end = std::min(lines.find('\n'), lines.size());
-    const std::vector<std::string> values = StringToList(TrimLineEnd(lines.substr(0, end)), '\t');
-    lines.remove_prefix(std::min(end + 1, lines.size()));
-    while (rows.Columns.size() < values.size())
-      rows.Columns.push_back(list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list)));
+    const std::vector<std::string> values = TakeValues(lines);
+    AddColumnsFor(values, rows.Columns);
     last = list.InsertLine(index < 0 ? -1 : index++, "");
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));

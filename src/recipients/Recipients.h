@@ -37,15 +37,19 @@ public:
   // Marks
 
   void MarkDest(unsigned rules);
-  /// Of the whole list. False when nothing was deleted.
+  /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
   bool DeleteMarked();
-  /// Asks `question`, a key, when people are among the rows who have received the campaign.
-  bool DeleteRows(const std::vector<TRow> &rows, const char *question);
+  /// Asks with the number of people: always, or when several go or the campaign knows something of one.
+  enum class Asking { Always, WhenItMatters };
+  bool DeleteRows(const std::vector<TRow> &rows, Asking asking = Asking::WhenItMatters);
 
   // Rows
 
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
+  /// Cells of a spreadsheet, with tabs and line ends between them, into these rows and fields. What goes beyond them gets
+  /// new rows at the end and new columns.
+  void SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells);
   /// Before the row at `index`, at the end for -1. The last new row.
   TRow InsertLines(int index, TPastedRows rows);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
@@ -70,9 +74,14 @@ signals:
   void MarkedWanted();
 
 private:
+  std::vector<TRow> MarkedRows() const;
+  bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
+  void Delete(const std::vector<TRow> &rows);
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   void AddressChanged(const TRow &row);
+  void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  bool IsTracked() const;
   bool MayForgetTracking();
   int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
   bool Replace(TDataList &list, bool isImport);

@@ -42,12 +42,39 @@ bool IsPlainEmail(std::string_view address) {
          !BeginsNoCase(address, "www.");
 }
 
-std::string WithoutWrapping(std::string_view text) {
-  const std::string address = Unquote(Replace(text, "\u00A0", " "));
-  const size_t open = address.rfind('<'), close = address.rfind('>');
-  if (open != npos && close != npos && open < close)
-    if (const std::string inside = Trim(address.substr(open + 1, close - open - 1)); IsEmail(inside)) return inside;
-  return IsEmail(address) ? address : Replace(address, "\"", "");
+constexpr std::string_view Wrapping = " \"'<>()[]";
+
+/// Addresses that need no correction, wherever they stand in the text.
+std::vector<std::string_view> CompleteAddresses(std::string_view text) {
+  std::vector<std::string_view> addresses;
+  const std::string ends = std::string(Wrapping) + ",;/|";
+  while (!text.empty()) {
+    std::string_view word = text.substr(0, text.find_first_of(ends));
+    text.remove_prefix(std::min(word.size() + 1, text.size()));
+    while (word.ends_with('.')) word.remove_suffix(1);
+    if (IsEmail(word)) addresses.push_back(word);
+  }
+  return addresses;
+}
+
+enum class Surplus { None, Harmless, Doubtful };
+
+/// What stands beside the only address of a text. "anna@site.co m" lacks the end of its domain, "jean dupont@site.com"
+/// and "Dupont,jean@site.com" may be one name or two: taken out or joined, they could be somebody else's.
+Surplus SurplusOf(std::string_view text, std::string_view address) {
+  constexpr size_t longestEnd = 3; // of a domain
+  const std::string_view before = text.substr(0, static_cast<size_t>(address.data() - text.data())),
+                         after = text.substr(before.size() + address.size());
+  const auto isBlank = [](std::string_view rest) {
+    return rest.find_first_not_of(std::string(Wrapping) + ",;.") == npos;
+  };
+  if (isBlank(before) && isBlank(after)) return Surplus::None;
+  const bool isWrapped = !before.empty() && !after.empty() && (before.back() == '<' || before.back() == '(') &&
+                         (after.front() == '>' || after.front() == ')');
+  const size_t words = after.find_first_not_of(",;");
+  const bool hasRemark =
+      isBlank(before) && words != npos && after[words] == ' ' && TrimView(after.substr(words)).size() > longestEnd;
+  return isWrapped || hasRemark ? Surplus::Harmless : Surplus::Doubtful;
 }
 
 void RestoreAt(std::string &address) {
@@ -124,7 +151,19 @@ bool IsEmail(std::string_view address) { return FindEmailError(address) == Email
 std::string CorrectEmail(std::string_view text) {
   text = TrimView(text);
   if (IsPlainEmail(text)) return std::string(text);
-  std::string address = WithoutWrapping(text);
+  const std::string unwrapped = Unquote(Replace(text, "\u00A0", " "));
+  const std::vector<std::string_view> complete = CompleteAddresses(unwrapped);
+  const std::string_view first = complete.empty() ? std::string_view() : complete[0];
+  const bool areOne =
+      std::all_of(complete.begin(), complete.end(), [&](std::string_view other) { return EqualNoCase(other, first); });
+  const Surplus surplus = complete.empty() ? Surplus::None : SurplusOf(unwrapped, complete.back());
+  if (!areOne || surplus == Surplus::Doubtful) return std::string(text);
+  if (surplus == Surplus::Harmless) return std::string(first);
+
+  std::string address = IsEmail(unwrapped) ? unwrapped : Replace(unwrapped, "\"", "");
+  const std::string_view domain = std::string_view(address).substr(std::min(address.rfind('@'), address.size()));
+  if (std::any_of(domain.begin(), domain.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }))
+    return std::string(text); // without its accents it is another owner's
   RestoreAt(address);
   RestoreLastDot(address);
   RemoveBlanks(address);

@@ -47,14 +47,38 @@ int GuessCodePage(std::string_view bytes) {
   return codePage == -1 ? WindowsCodePage : codePage;
 }
 
+/// Words that the charsets read differently: people know the names in their lists.
+std::vector<std::string> TellingWords(std::string_view bytes) {
+  constexpr size_t searched = 1 << 20, enough = 3, longest = 24;
+  constexpr std::string_view ends = " \t\r\n;,|\"<>()";
+  bytes = bytes.substr(0, searched);
+  std::vector<std::string> words;
+  while (!bytes.empty() && words.size() < enough) {
+    const std::string word(bytes.substr(0, bytes.find_first_of(ends)));
+    bytes.remove_prefix(std::min(word.size() + 1, bytes.size()));
+    const bool isTelling = word.size() > 1 && word.size() <= longest && !IsAscii(word);
+    if (isTelling && std::find(words.begin(), words.end(), word) == words.end()) words.push_back(word);
+  }
+  return words;
+}
+
+/// "Western (windows-1252):  João, Søren"
+std::string ChoiceText(const std::string &charset, const std::vector<std::string> &words) {
+  std::string text = LocCharset(charset);
+  for (const std::string &word : words)
+    text += (&word == &words[0] ? ":  " : ", ") + DecodeText(word, GetCodepageFromCharset(charset));
+  return text;
+}
+
 std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   std::vector<std::string> charsets = DefaultCharsets();
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
+  const std::vector<std::string> words = TellingWords(bytes);
   TChoiceQuestion question{.text = Loc("qsEncodingSelectOrEdit"), .picture = Picture::Question};
   for (const std::string &charset : charsets) {
     if (GetCodepageFromCharset(charset) == guess) question.chosen = static_cast<int>(question.choices.size());
-    question.choices.push_back(LocCharset(charset));
+    question.choices.push_back(ChoiceText(charset, words));
   }
   const std::optional<int> choice = ask.AskChoice(question);
   if (!choice || *choice < 0 || *choice >= static_cast<int>(charsets.size())) return std::nullopt;

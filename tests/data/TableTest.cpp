@@ -132,6 +132,27 @@ TEST(Sorting, DatesFollowTheirFormat) {
               ElementsAre("01/12/2023", "01/03/2024 09:00", "01/03/2024 10:30", "2024-01-31", "03/02/2024"));
 }
 
+TEST(Sorting, TextsThatAreAllNumbersOrDatesSortAsSuch) {
+  const struct {
+    const char *what;
+    std::vector<std::string> sorted;
+  } columns[] = {{"numbers", {"", "-3", "9", "10", "100,5"}},
+                 {"days first", {"01/02/2023", "31/01/2024", "02/02/2024"}},
+                 {"months first", {"02/01/2023", "01/31/2024", "02/02/2024"}},
+                 {"years first", {"2023-12-31", "2024-01-02 10:00"}},
+                 {"texts", {"10", "9", "9 rue X"}}};
+  for (const auto &[what, sorted] : columns) {
+    TDataList table;
+    AddContent(table, ContentKind::None, "A");
+    for (auto value = sorted.rbegin(); value != sorted.rend(); ++value) table.AddLine(*value);
+    table.Rows().Sort(0, CompareType::ByType);
+    std::vector<std::string> values;
+    for (const TRow row : table.Rows()) values.emplace_back(row.GetField(0));
+    EXPECT_EQ(values, sorted) << what;
+    EXPECT_EQ(table.Fields()[0].Type, FieldType::Str);
+  }
+}
+
 TEST(Finding, InASortedListBesideTheTable) {
   const auto table = Table("Email\nzoe@a.org\nBob@b.org\nbob@b.org\nanne@c.org\nbobby@b.org\n");
   TRowList sorted(*table);

@@ -97,7 +97,7 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   Open("Email\tEnvoyé\tNom\r\na@x.example\t1\tA\r\nb@x.example\t\tB\r\n");
   const std::string cut = List().Get(0).Getline();
   ask.Answer(Modal::Yes);
-  recipients.DeleteRows({List().Get(0)}, "qsDeleteSentFromSelection");
+  recipients.DeleteRows({List().Get(0)});
   recipients.InsertLines(0, RowsOfCampaign(cut, campaign.Captions(), true, List()));
   const TRow last = recipients.InsertLines(
       1, RowsOfSpreadsheet("c@x.example\tC\r\na@x.example\r\n", {Field("Email"), Field("Nom")}, List()));
@@ -149,7 +149,8 @@ TEST_F(Recipients, AddressesSortedWithoutTheirFlagsAreKnownByTheirKeys) {
 
 TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   Open("Email\tEnvoyé\r\na@x.example\t3\r\nb@x.example\t\r\n");
-  recipients.DeleteRows({List().Get(0)}, nullptr);
+  ask.Answer(Modal::Yes);
+  recipients.DeleteRows({List().Get(0)});
   emit campaign.FlushEdits();
   ASSERT_TRUE(campaign.Save(folder, ask));
   TCampaignDocument document;

@@ -44,12 +44,16 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
                                                          {"\"Ann, B.\" <ann@site.com>", "ann@site.com"},
                                                          {"annàsite.fr", "ann@site.fr"},
                                                          {"ann@site/fr", "ann@site.fr"},
-                                                         {"rené@société.fr", "rene@societe.fr"},
+                                                         {"rené@societe.fr", "rene@societe.fr"},
                                                          {"ann,b@site;com", "ann.b@site.com"},
                                                          {"ann..b.@.site..com.", "ann.b@site.com"},
                                                          {"ann @ site .com", "ann@site.com"},
                                                          {"mailto:ann@site.com", "ann@site.com"},
                                                          {"www.ann@site.com", "ann@site.com"},
+                                                         {"ann@free.example perso", "ann@free.example"},
+                                                         {"ann@x.example, Anne", "ann@x.example"},
+                                                         {"Anne (ann@x.example)", "ann@x.example"},
+                                                         {"ann@x.example <Ann@x.example>", "ann@x.example"},
                                                          {"", ""}};
   for (const auto &[typed, corrected] : cases) EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
 }
@@ -58,7 +62,8 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
 TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
   for (const char *text : {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com",
                            "a@site.com;b@site.com", "a@b.com c@d.com", "o'brien@site.ie", "\"john doe\"@site.com",
-                           "Jean Dupont", "ann@site"})
+                           "Jean Dupont", "ann@site", "rené@société.fr", "anna@müller.example", "ann@site.co m",
+                           "Dupont,jean@site.com", "ann@mail.site,com", "a@b.com <c@d.com>", "ann@site.com/fr"})
     EXPECT_EQ(CorrectEmail(text), text);
 }
 

@@ -83,7 +83,7 @@ void TRegexSet::AddPattern(uint32_t number) {
     literals.push_back(rarest.Text);
   }
   const bool needsNothing = std::find(literals.begin(), literals.end(), "") != literals.end();
-  if (program.Starts.empty() || needsNothing) return Mark(always_, number);
+  if (program.Starts.empty() || program.MinLength == 0 || needsNothing) return Mark(always_, number);
   for (std::string &literal : literals) AddLiteral(std::move(literal), number);
 }
 

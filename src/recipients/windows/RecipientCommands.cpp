@@ -1,6 +1,7 @@
 #include "recipients/windows/RecipientCommands.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Mailboxes.h"
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
@@ -19,6 +20,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QUrl>
+#include <algorithm>
 
 namespace {
 /// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
@@ -128,38 +130,27 @@ void TRecipientCommands::OpenInOtherProgram() {
   if (!QDesktopServices::openUrl(file)) workspace_.Ask.Tell(Loc("qsNoProgramForList"), Picture::Error);
 }
 
-bool TRecipientCommands::IsTracked() const {
-  return workspace_.Campaign.Content.TrackingActive && !workspace_.Campaign.Preferences.Tracking.Id.empty();
-}
-
-void TRecipientCommands::DeleteRows(const std::vector<TRow> &rows) {
+/// With cells chosen, people may mean their texts.
+void TRecipientCommands::DeleteChosenRows() {
   const int place = grid_.GetFirstRow();
-  if (rows.empty() || !recipients_.DeleteRows(rows, "qsDeleteSentFromSelection")) return;
+  const bool areRows = grid_.GetSelectMode() == SelectMode::Rows;
+  const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
+  if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
   grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
   emit Edited();
 }
 
 void TRecipientCommands::DeleteSelection() {
-  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteRows(SelectedRows());
+  grid_.GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteChosenRows();
 }
 
 void TRecipientCommands::DVDoDelete() {
   switch (grid_.GetSelectMode()) {
   case SelectMode::Cell: return EmptyCell();
   case SelectMode::Column: return DeleteColumn();
-  case SelectMode::Rows: break;
+  case SelectMode::Rows: return DeleteChosenRows();
   default: return;
   }
-  if (IsTracked()) {
-    const TQuestion question{.text = Loc("qsConfirmDeleteDest"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .defaultButton = Modal::No,
-                             .destroys = true};
-    if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
-  }
-  DeleteRows(SelectedRows());
 }
 
 void TRecipientCommands::EmptyCell() {
@@ -194,19 +185,36 @@ void TRecipientCommands::DVDoPaste() {
   std::string text = data ? data->text().toStdString() : "";
   if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
+  const bool areRecipients = data->hasFormat(RowsFormat);
+  const bool mayBeMailboxes = !areRecipients && std::count(text.begin(), text.end(), '@') > 1;
+  if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+  const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   const TRow row = grid_.GetCurrentRow();
   const TCol *col = grid_.GetSelectedCol();
-  const bool areRows = data->hasFormat(RowsFormat) || TrimView(text).find_first_of("\n\t") != std::string_view::npos;
-  if (!recipients_.List().GetCount() && !data->hasFormat(RowsFormat)) {
+  const bool onCell = grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRecipients;
+  if (!recipients_.List().GetCount() && !areRecipients) {
     recipients_.ImportText(text);
-  } else if (grid_.GetSelectMode() == SelectMode::Cell && row && col && !areRows) {
+  } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
+  } else if (onCell && !HoldPeople(text)) {
+    PasteCells(text);
   } else if (grid_.GetSelectMode() != SelectMode::Column) {
     const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1,
                                               PastedRows(text, data->data(RowsFormat).toStdString()));
     grid_.SetSelectedRow(grid_.getRowIndex(last));
   }
   emit Edited();
+}
+
+/// From the current cell on, down and to the right, as in a spreadsheet.
+void TRecipientCommands::PasteCells(const std::string &cells) {
+  std::vector<int> fields = grid_.ShownFields();
+  fields.erase(fields.begin(), std::find(fields.begin(), fields.end(), grid_.GetSelectedCol()->Field));
+  std::vector<TRow> rows;
+  const auto lines = std::count(cells.begin(), cells.end(), '\n') + 1;
+  for (int row = grid_.GetSelectedRow(); row < grid_.GetRowCount() && std::ssize(rows) < lines; ++row)
+    rows.push_back(grid_.GetRow(row));
+  recipients_.SetCells(rows, std::move(fields), cells);
 }
 
 /// Who received another campaign is still to receive this one.

@@ -52,9 +52,9 @@ private:
   void AddIndexCommands();
 
   std::vector<TRow> SelectedRows() const;
-  bool IsTracked() const;
-  void DeleteRows(const std::vector<TRow> &rows);
+  void DeleteChosenRows();
   TPastedRows PastedRows(const std::string &text, const std::string &source) const;
+  void PasteCells(const std::string &cells);
   void MarkShown(int first, int last, bool mark);
   void InvertMarks();
   void EmptyCell();

@@ -44,6 +44,7 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   };
   Bind(workspace.Campaign.Recipients);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
+    EndEdit(false); // the row may be another person's now
     RefreshCols();
     FitToFirstRows();
   });

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientsPage.h"
+#include "base/Paths.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -28,10 +29,11 @@ namespace {
 
 constexpr int WatchInterval = 500; // milliseconds
 
-std::string FileOf(const QMimeData &data) {
+std::vector<std::string> FilesOf(const QMimeData &data) {
+  std::vector<std::string> files;
   for (const QUrl &url : data.urls())
-    if (url.isLocalFile()) return url.toLocalFile().toStdString();
-  return "";
+    if (url.isLocalFile()) files.push_back(url.toLocalFile().toStdString());
+  return files;
 }
 
 } // namespace
@@ -232,7 +234,7 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
 }
 
 void TRecipientsPage::dragEnterEvent(QDragEnterEvent *event) {
-  if (FileOf(*event->mimeData()).empty() || !Workspace().Campaign.IsOpen()) return;
+  if (FilesOf(*event->mimeData()).empty() || !Workspace().Campaign.IsOpen()) return;
   event->setDropAction(Qt::CopyAction);
   event->accept();
   empty_->SetDropping(true);
@@ -243,8 +245,10 @@ void TRecipientsPage::dragLeaveEvent(QDragLeaveEvent *) { empty_->SetDropping(fa
 void TRecipientsPage::dropEvent(QDropEvent *event) {
   empty_->SetDropping(false);
   event->acceptProposedAction();
-  PostOnce(this, "import",
-           [this, path = FileOf(*event->mimeData())] { DestImportAddOrReplace(RecipientSource::Text, path); });
+  PostOnce(this, "import", [this, files = FilesOf(*event->mimeData())] {
+    if (files.size() > 1) Workspace().Ask.Tell(LocFormat("qsOnlyFirstFile", FileNameOf(files[0])));
+    DestImportAddOrReplace(RecipientSource::Text, files[0]);
+  });
 }
 
 void TRecipientsPage::Watch() {

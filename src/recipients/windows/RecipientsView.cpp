@@ -86,14 +86,17 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   marksTimer_->setInterval(MarksPause);
   keysTimer_->setInterval(KeysPause);
   connect(marksTimer_, &QTimer::timeout, this, &TRecipientsView::MarksChanged);
-  connect(keysTimer_, &QTimer::timeout, this, [this] { WithOwnView([this] { keys_->RefreshKeys(); }); });
+  connect(keysTimer_, &QTimer::timeout, this, [this] { WithOwnView([this] { keys_->CountKeys(); }); });
   connect(grid_, &TDataView::RowStateChanged, this, [this] {
     marksTimer_->start();
     if (indexation_ == Indexation::Marks) keysTimer_->start();
   });
   connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
   connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
-  connect(&workspace.Recipients, &TRecipients::RowsMarked, grid_, &TDataView::RowStateChanged);
+  connect(&workspace.Recipients, &TRecipients::RowsMarked, this, [this] {
+    if (indexation_ == Indexation::Marks) WithOwnView([this] { keys_->RefreshKeys(); });
+    emit grid_->RowStateChanged();
+  });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this,
           [this] { WithOwnView([this] { DestFileChanged(); }); });
   if (forResults) grid_->SetOwnOrder();

@@ -158,7 +158,9 @@ void TDataView::RowsChanged() {
 }
 
 void TDataView::Sync() const {
-  if (stale_ && table_->ShowsSecondView() == (order_ != nullptr)) const_cast<TDataView *>(this)->UpdateRows();
+  // Under an open editor the rows stay where they are: its text belongs to the one that it was opened on.
+  const bool mayMove = state() != EditingState && table_->ShowsSecondView() == (order_ != nullptr);
+  if (stale_ && mayMove) const_cast<TDataView *>(this)->UpdateRows();
 }
 
 void TDataView::UpdateRows() {

@@ -25,6 +25,11 @@ void TKeyView::ChangeKeyField(int field, const KeySpec &spec) {
 }
 
 void TKeyView::RefreshKeys() {
+  CountKeys();
+  if (grid_) ApplyFilters();
+}
+
+void TKeyView::CountKeys() {
   if (!grid_) return;
   TDataList &table = grid_->Table();
   table.RefreshKeys();
@@ -34,9 +39,9 @@ void TKeyView::RefreshKeys() {
       if (GetInFilters(key + 1)) kept.push_back(key);
     table.ClearKeyFilters();
     for (int key : kept) table.AddKeyFilter(key);
+    if (kept.empty()) table.ApplyFilters(); // the last ticked one is gone: all are shown
   }
   ShowKeys();
-  ApplyFilters();
 }
 
 void TKeyView::ShowKeys() {

@@ -14,6 +14,8 @@ public:
   void ChangeKeyField(int field, const KeySpec &spec = {});
   /// Gathers the keys anew after rows were changed. Filters stay as far as their keys do.
   void RefreshKeys();
+  /// The same after single edits: every row that is shown stays, whatever its group is now.
+  void CountKeys();
   /// Shows the keys as they are in the table, for callers that fill them themselves.
   void ShowKeys();
 

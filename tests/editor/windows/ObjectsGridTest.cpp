@@ -1,6 +1,7 @@
 #include "editor/windows/ObjectsGrid.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "shared/StoredPaths.h"
 #include "support/Person.h"
@@ -33,6 +34,7 @@ protected:
     document.SaveNew();
     const std::string own = CopyFile2Campaign(document.Folder, "own.png", PictureOf(1000));
     outside = server.Address("/pictures/logo.png");
+    TLocalServers::AllowInTests(outside);
     document.Content.SetSource("<img src='" + FileUrl(own) + "'><img src='" + outside +
                                "'><img src='http://x.example/{Email}.png'>");
     session.Campaign.Open(std::move(document), false);

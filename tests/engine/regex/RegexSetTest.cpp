@@ -25,7 +25,7 @@ std::vector<size_t> Possible(const TRegexSet &set, std::string_view text) {
 
 TEST(RegexSet, LeavesThePatternsWhoseLiteralsAreThere) {
   const TRegexSet set =
-      SetOf({"(?i)casino", "viagra|cheap", "^From: .*@shop", "", "[0-9]+", "x\\d", "(offer)*", "ab?c"});
+      SetOf({"(?i)casino", "viagra|cheap", "^From: .*@shop", "", "[0-9]+", "x\\d", "offer|$", "ab?c"});
   using testing::ElementsAre;
   EXPECT_THAT(Possible(set, "a CASINO"), ElementsAre(0, 4, 6, 7));
   EXPECT_THAT(Possible(set, "cheap"), ElementsAre(1, 4, 6, 7));

@@ -131,6 +131,21 @@ TEST_F(RecipientsPage, RowsOfASpreadsheetFillAnEmptyList) {
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("", ""));
 }
 
+TEST_F(RecipientsPage, CellsFillCellsAndMailboxesArePeople) {
+  Open("Email\tNom\tVille\r\na@x.example\tAnn\t\r\nb@x.example\tBob\t\r\n");
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+  Copy("Anna\tLyon\nRob\tNice\n");
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Anna", "Rob"));
+  EXPECT_THAT(Shown("Ville"), ElementsAre("Lyon", "Nice"));
+  Copy("Martin, Zoe <zoe@x.example>; \"Dan\" <dan@x.example>, eve@x.example");
+  Run("TBXPaste");
+  EXPECT_THAT(Shown("Email"),
+              ElementsAre("zoe@x.example", "dan@x.example", "eve@x.example", "a@x.example", "b@x.example"));
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Martin, Zoe", "Dan", "", "Anna", "Rob"));
+}
+
 TEST_F(RecipientsPage, RecipientsAreInsertedDuplicatedAndDeleted) {
   Click(*page, "BtnEmptyInsert");
   EXPECT_EQ(List().GetCount(), 1);
@@ -156,8 +171,47 @@ TEST_F(RecipientsPage, MarksActOnShownOrOnAllRows) {
   EXPECT_EQ(Marked(), 2);
   Run("Inverserlemarquage1");
   EXPECT_EQ(Marked(), 1); // Bob, whom nobody sees
+  ask.Answer(Modal::Yes);
   Run("Supprimerleslignesmarques1");
   EXPECT_EQ(List().GetCount(), 2);
+}
+
+TEST_F(RecipientsPage, AnEditEndsOnItsOwnRowAndNewRowsStayWhileAGroupIsShown) {
+  Open(People);
+  View().IndexationBtnClick(Indexation::Domains);
+  ASSERT_TRUE(View().Keys().SelectKeyValue("x.example"));
+  Run("Insrerundestinataire1");
+  QTest::qWait(450); // the groups are counted anew
+  EXPECT_THAT(Shown("Nom"), ElementsAre("", "Ann", "Carl"));
+
+  Grid().SetSelectedRow(2);
+  Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+  Grid().Edit();
+  QTest::keyClicks(QApplication::focusWidget(), "Zoe");
+  List().Get(0).SetFlag(RowFlag::ToDelete, true); // the page moves up by a row
+  List().Rows().PackToDelete();
+  QCoreApplication::processEvents();
+  QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Zoe"));
+}
+
+TEST_F(RecipientsPage, NobodyIsDeletedByASlip) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
+  Grid().SetSelectedRow(0);
+  ask.Answer(Modal::No);
+  Run("Supprimerlaslection1"); // with a cell chosen
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Recipients to delete from the list: 1.")));
+  QTest::keyClick(&Grid(), Qt::Key_A, Qt::ControlModifier);
+  ask.Answer(Modal::No);
+  Run("TBXDelete");
+  QCoreApplication::processEvents();
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("list: 3."));
+  EXPECT_EQ(List().GetCount(), 3);
+  Grid().SelectRows(1, 1); // one whole row, and nothing is known of the person
+  Run("TBXDelete");
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Carl"));
 }
 
 TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {

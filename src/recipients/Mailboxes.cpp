@@ -1,0 +1,63 @@
+#include "recipients/Mailboxes.h"
+#include "data/DataContents.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct TMailbox {
+  std::string Address, Name;
+};
+
+/// The text up to the next "," or ";" outside quotes, which is cut off with it.
+std::string TakePart(std::string_view &line) {
+  bool quoted = false;
+  size_t end = 0;
+  for (; end < line.size() && (quoted || (line[end] != ',' && line[end] != ';')); ++end) quoted ^= line[end] == '"';
+  const std::string part = Trim(line.substr(0, end));
+  line.remove_prefix(std::min(end + 1, line.size()));
+  return part;
+}
+
+/// False when the line holds anything else.
+bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
+  std::string name; // "Martin, Anne <...>" has a comma in it
+  while (!line.empty()) {
+    const std::string part = TakePart(line);
+    if (part.empty()) continue;
+    if (const std::string address = Trim(ExtractEmailAddress(part)); IsEmail(address)) {
+      name += Trim(part.substr(0, part.rfind('<')));
+      people.push_back({address, Unquote(name)});
+      name.clear();
+      continue;
+    }
+    const std::vector<std::string> words = ParseTokens(part, " ");
+    if (name.empty() && std::all_of(words.begin(), words.end(), IsEmail))
+      for (const std::string &word : words) people.push_back({word, ""});
+    else name += part + ", ";
+  }
+  return name.empty();
+}
+
+} // namespace
+
+std::string RowsOfMailboxes(std::string_view text) {
+  std::vector<TMailbox> people;
+  size_t lines = 0;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    if (TrimView(line).empty()) continue;
+    ++lines;
+    if (line.find('\t') != std::string_view::npos || !ReadMailboxes(TrimView(line), people)) return "";
+  }
+  const bool haveNames =
+      std::any_of(people.begin(), people.end(), [](const TMailbox &one) { return !one.Name.empty(); });
+  if (people.size() <= lines && !haveNames) return "";
+  std::string rows;
+  if (haveNames) rows = "Email\t" + TDataContents::NameFromContent(ContentKind::LastName) + "\n";
+  for (const auto &[address, name] : people) rows += address + (haveNames ? "\t" + name : "") + "\n";
+  return rows;
+}

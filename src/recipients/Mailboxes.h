@@ -1,0 +1,8 @@
+// People as mail programs write them: "Anne Martin <anne@x.example>, bob@x.example; ...".
+#pragma once
+#include <string>
+#include <string_view>
+
+/// A list of them with a line for each, the address and the name between tabs, when the text holds nothing else and names several
+/// people on a line or any by name; else empty.
+std::string RowsOfMailboxes(std::string_view text);

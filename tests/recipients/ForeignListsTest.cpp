@@ -1,0 +1,178 @@
+// Lists as spreadsheets, address books, shops and newsletter services export them: read without a question, saved, read
+// again, edited in a spreadsheet and read once more. Every value stays what it is.
+#include "recipients/ColumnRules.h"
+#include "recipients/OpenCampaign.h"
+
+namespace {
+
+struct TForeignList {
+  const char *program;
+  std::string bytes;
+  std::string table; // captions, then the rows, with "|" between the values
+};
+
+const std::string Utf8Mark = "\xEF\xBB\xBF";
+
+const TForeignList Lists[] = {
+    {"spreadsheet, French CSV in Windows-1252",
+     "Civilit\xE9;Pr\xE9nom;Nom;E-mail\r\nMme;Zo\xE9;L\xE9ger;zoe@x.example\r\n",
+     "Civilité|Prénom|Nom|Email\nMme|Zoé|Léger|zoe@x.example"},
+    {"spreadsheet, English CSV", "First Name,Last Name,Email\r\n\"Anne, Mary\",O'Neil,anne@x.example\r\n",
+     "First_Name|Last_Name|Email\nAnne, Mary|O'Neil|anne@x.example"},
+    {"spreadsheet, CSV UTF-8", Utf8Mark + "Vorname;Name;E-Mail\r\nJörg;Weiß;joerg@x.example\r\n",
+     "Vorname|Name|Email\nJörg|Weiß|joerg@x.example"},
+    {"spreadsheet, tab-delimited, quotes where needed",
+     "Nom\tSociété\tEmail\r\nAnn\t\"Le \"\"Bon\"\" Café\"\ta@x.example\r\nBob\t\"Martin, Fils\"\tb@x.example\r\n",
+     "Nom|Société|Email\nAnn|Le \"Bon\" Café|a@x.example\nBob|Martin, Fils|b@x.example"},
+    {"spreadsheet, tab-delimited, line breaks in cells",
+     "Nom\tAdresse\tEmail\r\nAnn\t\"1 rue X\n75001 Paris\"\ta@x.example\r\nBob\t2 rue Y\tb@x.example\r\n",
+     "Nom|Adresse|Email\nAnn|1 rue X 75001 Paris|a@x.example\nBob|2 rue Y|b@x.example"},
+    {"spreadsheet, a line break in the last cell",
+     "Email\tNote\r\na@x.example\t\"Call her\nsoon\"\r\nb@x.example\tNo\r\n",
+     "Email|Note\na@x.example|Call her soon\nb@x.example|No"},
+    {"spreadsheet, Unicode text", "\xFF\xFE" + EncodeText("Nom\tEmail\r\nŁukasz\tl@x.example\r\n", 1200),
+     "Nom|Email\nŁukasz|l@x.example"},
+    {"spreadsheet, header with line breaks", "\"Adresse\ne-mail\";\"Code\npostal\"\r\na@x.example;01000\r\n",
+     "Email|Code_postal\na@x.example|01000"},
+    {"spreadsheet, sep= line and a formula", "sep=;\r\nTel;Email\r\n=\"0472\";a@x.example\r\n",
+     "Tel|Email\n0472|a@x.example"},
+    {"spreadsheet, Mac line ends", "Nom;Email\rAnn;a@x.example\rBob;b@x.example\r",
+     "Nom|Email\nAnn|a@x.example\nBob|b@x.example"},
+    {"spreadsheet, all cells quoted", "\"Nom\",\"Email\"\n\"Zoé \"\"Z\"\" L\",\"z@x.example\"\n",
+     "Nom|Email\nZoé \"Z\" L|z@x.example"},
+    {"blanks after commas", "Name, Town, Email\nAnn, New York, a@x.example\n\"B, C\", \"Paris, France\", b@x.example\n",
+     "Name|Town|Email\nAnn|New York|a@x.example\nB, C|Paris, France|b@x.example"},
+    {"report with title and totals",
+     "Customers 2024\n\nName;Town;Email\nAnn;Lyon;a@x.example\nBob;Nice;b@x.example\n\nMade by the shop, page 1\n",
+     "Name|Town|Email\nAnn|Lyon|a@x.example\nBob|Nice|b@x.example"},
+    {"report, short, with a footer", "Name;Email\nAnn;a@x.example\nTotal 1\n", "Name|Email\nAnn|a@x.example"},
+    {"address book of a mail service",
+     "Name,Given Name,Family Name,E-mail 1 - Type,E-mail 1 - Value\nAnn Lee,Ann,Lee,* Home,a@x.example\n",
+     "Name|Given_Name|Family_Name|E-mail_1_-_Type|Email\nAnn Lee|Ann|Lee|* Home|a@x.example"},
+    {"address book of a mail program",
+     "First Name,Last Name,Display Name,Primary Email,Notes\nAnn,Lee,Ann Lee,a@x.example,\"Likes tea,\ncakes\"\n",
+     "First_Name|Last_Name|Display_Name|Email|Notes\nAnn|Lee|Ann Lee|a@x.example|Likes tea, cakes"},
+    {"address book, desktop suite",
+     "\"Title\",\"First Name\",\"E-mail Address\",\"Job Title\"\r\n\"Dr.\",\"Ann\",\"a@x.example\",\"CEO\"\r\n",
+     "Title|First_Name|Email|Job_Title\nDr.|Ann|a@x.example|CEO"},
+    {"names with their addresses", "Contact\nAnne Martin <anne@x.example>\n\"Bob\" <bob@x.example>\n",
+     "Email|Last_name\nanne@x.example|Anne Martin\nbob@x.example|Bob"},
+    {"shop, customers",
+     "\"First Name\",\"Last Name\",\"Email\",\"Total "
+     "Spent\",\"Tags\"\n\"Ann\",\"Lee\",\"a@x.example\",\"12.50\",\"vip, b2b\"\n",
+     "First_Name|Last_Name|Email|Total_Spent|Tags\nAnn|Lee|a@x.example|12.50|vip, b2b"},
+    {"shop, customers with a customer id", "id;email;active\n1;a@x.example;1\n2;b@x.example;0\n",
+     "id|Email|active\n1|a@x.example|1\n2|b@x.example|0"},
+    {"shop, orders", "Order,Date,Billing Email\n#1001,2024-03-05 10:00,a@x.example\n",
+     "Order|Date|Email\n#1001|2024-03-05 10:00|a@x.example"},
+    {"shop, bars", "NOM|PRENOM|MAIL\nLEE|ANN|a@x.example\nROY|BOB|b@x.example\n",
+     "NOM|PRENOM|Email\nLEE|ANN|a@x.example\nROY|BOB|b@x.example"},
+    {"newsletter service, members",
+     "\"Email Address\",\"First Name\",MEMBER_RATING,OPTIN_TIME\na@x.example,Ann,2,\"2024-01-02 10:11:12\"\n",
+     "Email|First_Name|MEMBER_RATING|OPTIN_TIME\na@x.example|Ann|2|2024-01-02 10:11:12"},
+    {"newsletter service, merge fields", "EMAIL;{FNAME};{{LNAME}}\na@x.example;Ann;Lee\n",
+     "Email|FNAME|LNAME\na@x.example|Ann|Lee"},
+    {"newsletter service, digests", "EMAIL,MD5\na@x.example,0cc175b9c0f1b6a831c399e269772661\n",
+     "Email|Field_MD5\na@x.example|0cc175b9c0f1b6a831c399e269772661"},
+    {"newsletter service, what was sent", "Email;Envoyé\na@x.example;12/03/2024\n",
+     "Email|Field_Envoyé\na@x.example|12/03/2024"},
+    {"Portuguese names in Windows-1252",
+     "Nome;Email\nJo\xE3o Sim\xF5"
+     "es;j@x.example\n",
+     "Nome|Email\nJoão Simões|j@x.example"},
+    {"Nordic names in Windows-1252", "Navn;Email\nS\xF8ren;s@x.example\n\xC5sa;a@x.example\n",
+     "Navn|Email\nSøren|s@x.example\nÅsa|a@x.example"},
+    {"job titles", "Title,Name,Email\nHead of sales,Ann,a@x.example\n",
+     "Title|Name|Email\nHead of sales|Ann|a@x.example"},
+    {"values with quotes of their own",
+     "Nom;Email\n\"\"\"Chez Paul\"\"\";a@x.example\n\"\"\"A, B\"\"\";b@x.example\n5\";c@x.example\n",
+     "Nom|Email\n\"Chez Paul\"|a@x.example\n\"A, B\"|b@x.example\n5\"|c@x.example"},
+    {"one address a line", "a@x.example\r\nb@x.example\r\n", "Email\na@x.example\nb@x.example"},
+    {"a line of a mail program", "Ann Lee <a@x.example>, b@x.example",
+     "Email|Last_name\na@x.example|Ann Lee\nb@x.example|"},
+};
+
+/// The columns that people see.
+std::string TableOf(const TDataList &list) {
+  const std::vector<int> columns = PlaceholderColumns(list);
+  std::string table;
+  for (const int column : columns) table += (table.empty() ? "" : "|") + list.getFieldCaption(column);
+  for (const TRow row : list.Rows()) {
+    table += "\n";
+    for (const int column : columns) table += (column == columns[0] ? "" : "|") + std::string(row.GetField(column));
+  }
+  return table;
+}
+
+/// What a spreadsheet makes of a tab-separated file: quotes around the cells that hold quotes, commas or semicolons.
+std::string SavedBySpreadsheet(const TDataList &list) {
+  std::string text = list.Fields().Header('\t') + "\r\n";
+  for (const TRow row : list.Rows()) {
+    for (int field = 0; field < list.GetfieldCount(); ++field) {
+      std::string value(row.GetField(field));
+      if (value.find_first_of("\",;") != std::string::npos) {
+        for (size_t at = 0; (at = value.find('"', at)) != std::string::npos; at += 2) value.insert(at, 1, '"');
+        value = '"' + value + '"';
+      }
+      text += (field ? "\t" : "") + value;
+    }
+    text += "\r\n";
+  }
+  return text;
+}
+
+} // namespace
+
+class ForeignLists : public OpenCampaign {};
+
+TEST_F(ForeignLists, ComeInAndGoOutWithoutAChangedValue) {
+  for (const TForeignList &list : Lists) {
+    SCOPED_TRACE(list.program);
+    Open("");
+    ask.Asked.clear();
+    EXPECT_GT(recipients.SrcSelectText(File("list.csv", list.bytes)), 0);
+    EXPECT_EQ(ask.Asked.size(), 1u) << testing::PrintToString(ask.Asked); // the result
+    EXPECT_EQ(TableOf(List()), list.table);
+    ASSERT_TRUE(campaign.Save(folder, ask));
+    Open(ReadFile(listFile));
+    EXPECT_EQ(TableOf(List()), list.table) << "saved and read";
+    Open(SavedBySpreadsheet(List()));
+    EXPECT_EQ(TableOf(List()), list.table) << "saved by a spreadsheet";
+  }
+}
+
+TEST_F(ForeignLists, WhatHoldsNoRowsIsRefused) {
+  Open("Email\r\nold@x.example\r\n");
+  const std::pair<const char *, const char *> files[] = {
+      {"<html><body><table><tr><td>a@x.example</td></tr></table>", "is a web page"},
+      {"\n<?xml version=\"1.0\"?><people/>", "is a web page"},
+      {"[\n  {\"email\": \"a@x.example\"}\n]", "rows and columns"},
+      {"version: 1\n\ndn: cn=Ann\nmail: a@x.example\n", "rows and columns"},
+  };
+  for (const auto &[text, answer] : files) {
+    EXPECT_EQ(recipients.SrcSelectText(File("list.xls", text)), -1) << text;
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr(answer));
+  }
+  EXPECT_THAT(Values("Email"), testing::ElementsAre("old@x.example"));
+}
+
+TEST_F(ForeignLists, NamesOfTheNeighboursAreAskedForWithSamples) {
+  for (const std::string name : {"Dvo\xF8\xE1k", "Pawe\xB3",
+                                 "J\xF3\xBF"
+                                 "ef",
+                                 "B\xE3rbulescu"}) {
+    Open("");
+    ask.AnswerChoice(std::nullopt);
+    recipients.SrcSelectText(File("list.csv", "Name;Email\n" + name + ";a@x.example\n"));
+    EXPECT_EQ(List().GetCount(), 0) << name;
+  }
+}
+
+TEST_F(ForeignLists, AddressesThatCantBeUsedAreMarked) {
+  Open("");
+  recipients.SrcSelectText(
+      File("list.csv", "Email;Nom\na@x.example;A\nanna@m\xC3\xBCller.example;B\na@x.example b@x.example;C\n"));
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("can't be used: 2"));
+  EXPECT_THAT(Values("Email"), testing::ElementsAre("a@x.example", "anna@müller.example", "a@x.example b@x.example"));
+  EXPECT_EQ(List().GetFlagCount(RowFlag::Marked), 2);
+}
