@@ -134,8 +134,8 @@ void TSendSettings::Check(std::string_view name, bool checked) {
       settings.Tracking.Options = static_cast<uint8_t>(checked ? settings.Tracking.Options | KeepTestsOutOfResults
                                                                : settings.Tracking.Options & ~KeepTestsOutOfResults);
     if (IsOneOf(name, {"CheckKDWAuthenticate", "CheckKDWFrom"})) settings.Routing.Authenticated = checked;
-    if (EqualNoCase(name, "CheckUseRouting")) settings.Routing.Use = true;
-    if (EqualNoCase(name, "CheckNotUseRouting")) settings.Routing.Use = false;
+    if (EqualNoCase(name, "CheckUseRouting")) settings.Routing.Use = checked;
+    if (EqualNoCase(name, "CheckNotUseRouting")) settings.Routing.Use = !checked;
     if (EqualNoCase(name, "CheckGoogleAnalytics")) settings.Analytics.Use = checked;
   });
 }

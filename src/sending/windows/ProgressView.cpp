@@ -7,6 +7,7 @@
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
+#include <QHBoxLayout>
 #include <QHeaderView>
 #include <QLabel>
 #include <QMenu>
@@ -19,6 +20,7 @@ namespace {
 
 constexpr int PageHeight = 172;      // of the part that is a page
 constexpr int HistoryInterval = 250; // milliseconds: many lines may come at once
+constexpr int PromotionWidth = 240;
 constexpr int NodeRole = Qt::UserRole;
 
 struct TCommandButton {
@@ -61,7 +63,9 @@ TProgressView::TProgressView(TWorkspace &workspace)
   rest->setSpacing(Space::Near);
   rest->addWidget(action_);
   rest->addWidget(gauge_);
-  rest->addWidget(below_, 1);
+  beside_ = new QHBoxLayout;
+  beside_->addWidget(below_, 1);
+  rest->addLayout(beside_, 1);
   column->addLayout(rest, 1);
   AddMethods();
   (new TFormTexts(this, "ProgressView"))->Fill();
@@ -139,6 +143,27 @@ void TProgressView::Load() {
   page_->Navigate2("SuiviNormal.html");
   ShowStage();
   ShowHistory();
+}
+
+void TProgressView::ShowPromotion() {
+  const int account = workspace_.Account.AccountType;
+  const std::string address = LocUrl("~SuiviSMTPPromoteKDZ");
+  const bool hasPlatform = workspace_.Campaign.Preferences.Routing.Use || (account >= 3 && account <= 8);
+  if (hasPlatform || address.empty() || !workspace_.Internet.CanReach(address)) {
+    if (promotion_) promotion_->hide();
+    return;
+  }
+  if (address == promoted_) return;
+  promoted_ = address;
+  if (!promotion_) {
+    promotion_ = new TIE4WebBrowser(PageKind::Web);
+    promotion_->setObjectName("PromoKDWwb");
+    promotion_->setFixedWidth(PromotionWidth);
+    promotion_->hide();
+    beside_->addWidget(promotion_);
+    connect(promotion_, &TIE4WebBrowser::OnDocumentComplete, promotion_, &QWidget::setVisible);
+  }
+  promotion_->Navigate2(address);
 }
 
 void TProgressView::DoCommand(SendCommand command) {

@@ -6,6 +6,7 @@
 #include "ui/web/IE4WebBrowser.h"
 #include <map>
 
+class QHBoxLayout;
 class QLabel;
 class QStackedWidget;
 class QTimer;
@@ -22,6 +23,8 @@ class TProgressView : public QWidget {
 public:
   explicit TProgressView(TWorkspace &workspace);
   void DoCommand(SendCommand command);
+  /// What the online service offers people without its platform; hidden when it has nothing to show.
+  void ShowPromotion();
 
 private:
   QWidget *MakeHistory();
@@ -37,10 +40,13 @@ private:
 
   TWorkspace &workspace_;
   TIE4WebBrowser *page_;
+  TIE4WebBrowser *promotion_ = nullptr; // made when the service may have something
+  std::string promoted_;                // its address
   QLabel *action_, *scheduledStart_, *timeLeft_;
   TimGauge *gauge_, *scheduledGauge_;
   QTreeWidget *history_;
   QStackedWidget *below_;
+  QHBoxLayout *beside_;
   QTimer *historyTimer_;
   std::map<std::string, std::string> shown_; // by element
   int64_t wait_ = 0;                         // seconds from the click to the scheduled time

@@ -26,7 +26,8 @@ std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }
 bool TSendPage::StaysDuringSend(const QMenu *menu) const { return menu == menu_; }
 
 void TSendPage::Entered() {
-  if (ActiveTab() == "tsTestOrSend") views_->ChangeSendBtn();
+  if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
+  if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }
 
 bool TSendPage::MayLeave() {

@@ -1,4 +1,6 @@
 #include "sending/windows/SendWindows.h"
+#include "sending/windows/CheckForm.h"
+#include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
 
@@ -31,6 +33,18 @@ TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
   workspace.Sending.Dialogs = this;
   connect(&workspace.Sending, &TSendSession::Ended, this,
           [this] { QTimer::singleShot(0, this, &TSendWindows::SendEnded); });
+}
+
+int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address) {
+  return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
+}
+
+bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) {
+  const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
+  TCheckForm form(checklist);
+  const int result = form.ShowModal();
+  if (form.Place() != SendPlace::None) ShowPlace(form.Place());
+  return result == Modal::Ok;
 }
 
 void TSendWindows::SendEnded() {

@@ -13,6 +13,8 @@ public:
 
   void ShowPlace(SendPlace place) override { place_ = place; }
   void ShowMarkedRecipients() override { isMarkedWanted_ = true; }
+  int ShowTrackingForm(ServicePage page, const std::string &address) override;
+  bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
 
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
