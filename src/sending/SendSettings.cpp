@@ -183,6 +183,9 @@ std::string TSendSettings::WhyDisabled(std::string_view name) const {
   if (EqualNoCase(name, "BtnDeleteSignature"))
     return session_.Signatures.SignatureExists(preferences.SignatureId) ? "" : "qsSendOffSignature";
   if (EqualNoCase(name, "BtnEditLngCol")) return preferences.Language.Mode == -1 ? "" : "qsSendOffColumn";
+  if (!IsOneOf(name, {"ComboUnsubscribeKind", "ComboUnsubscribeTheme", "BtnUnsubscribePreview", "EditUSBAdmin",
+                      "CheckGoogleAnalytics", "Edit_utm_source", "Edit_utm_medium", "Edit_utm_campaign"}))
+    return "";
   if (!tracking_.IsTracked()) return "qsSendOffTracking";
   if (IsOneOf(name, {"ComboUnsubscribeTheme", "BtnUnsubscribePreview", "EditUSBAdmin"}))
     return tracking_.HasServicePage() ? "" : "qsSendOffPage";

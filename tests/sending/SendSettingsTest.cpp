@@ -245,6 +245,7 @@ TEST(ChecklistLinks, LeadToThePlaceToMend) {
 TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp = "202601010000"; });
   session.Campaign.Reached.RazSent(recipients.List(), true);
+  ForcePath(session.Campaign.Folder + "Tracking/");
   WriteFile(session.Campaign.Folder + "Tracking/Results.txt", "x");
   EXPECT_TRUE(session.Campaign.AllDestHaveReceived());
   TrackingAndEmailsDBClear(session.Campaign, true, true);
