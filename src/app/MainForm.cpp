@@ -80,7 +80,11 @@ TMainForm::TMainForm(TWorkspace &workspace)
           [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
 
-  SetNetProgressAllowed([&] { return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started); });
+  // What a send tells the service at its end is nobody's concern.
+  SetNetProgressAllowed([&] {
+    return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started) &&
+           workspace.Sending.Stage() != SendStage::Ending;
+  });
   workspace.Tracking.OnWaiting = [](bool waiting) { waiting ? ShowNetProgress() : CloseNetProgress(false); };
 }
 
