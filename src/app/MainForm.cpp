@@ -9,6 +9,7 @@
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "editor/windows/HtmlOptionsPage.h"
+#include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -80,7 +81,11 @@ TMainForm::TMainForm(TWorkspace &workspace)
           [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
 
-  SetNetProgressAllowed([&] { return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started); });
+  // What a send tells the service at its end is nobody's concern.
+  SetNetProgressAllowed([&] {
+    return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started) &&
+           workspace.Sending.Stage() != SendStage::Ending;
+  });
   workspace.Tracking.OnWaiting = [](bool waiting) { waiting ? ShowNetProgress() : CloseNetProgress(false); };
 }
 
@@ -165,6 +170,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
+      {"mail account", [this] { GiveMailAccount(GetSmtpInfo(GetSysFolder(ShellFolder::Home)), workspace_.Program); }},
       {"sample campaign", [this] { workspace_.CopyExampleCampaign(); }},
       {"first page",
        [this] {
@@ -244,7 +250,13 @@ void TMainForm::ExchangeLeftButtonsIfNecessary() {
 
 void TMainForm::FlagsChanged() {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
-  for (const auto menu : menuBar()->actions()) menu->setEnabled(started && workspace_.Flags.AreMenusEnabled());
+  const auto stays = [this](const QMenu *menu) {
+    for (int i = 0; i < pages_->count(); ++i)
+      if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
+    return false;
+  };
+  for (const auto menu : menuBar()->actions())
+    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
 }

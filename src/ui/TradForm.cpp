@@ -12,8 +12,11 @@ std::vector<TTradForm *> tradForms;
 }
 
 QWidget *TTradForm::WindowInUse() {
-  if (const auto modal = QApplication::activeModalWidget()) return modal;
-  return QApplication::activeWindow();
+  QWidget *window = QApplication::activeModalWidget();
+  if (!window) window = QApplication::activeWindow();
+  // One that goes by itself would take the dialog with it.
+  while (window && window->property(GoesByItself).toBool()) window = window->parentWidget();
+  return window;
 }
 
 TTradForm::TTradForm(const std::string &form, QWidget *parent)

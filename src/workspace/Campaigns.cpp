@@ -156,6 +156,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
   }
+  // The example has no server of its own, so that people try it with theirs.
+  if (preferences.CampaignId == TCampaignPreferences::SampleId && TrimView(preferences.Smtp.Server).empty())
+    preferences.Smtp = w_.Program.Smtp;
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
