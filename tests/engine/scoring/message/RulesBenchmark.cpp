@@ -96,8 +96,8 @@ void TimeRules(const char *folder, std::string_view rules, size_t count) {
     });
     reading = SecondsSince(start) - judging;
     std::printf("%s: %zu messages, %zu rules, %d fired: %.0f messages a second; reading the messages: %.0f a second\n",
-                round == 0 ? "with parsing" : "parsed", messages, count, fired,
-                static_cast<double>(messages) / judging, static_cast<double>(messages) / reading);
+                round == 0 ? "with parsing" : "parsed", messages, count, fired, static_cast<double>(messages) / judging,
+                static_cast<double>(messages) / reading);
   }
 }
 
