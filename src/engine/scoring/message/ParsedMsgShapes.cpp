@@ -66,7 +66,7 @@ void TParsedMsg::GetAdnFromBlock(int32_t id, TBlock block, std::string &adn) {
   case 40: adn = GetReceivedAdn(block, false); return;
   case 44:
     block = BeforeBodyEnd(block);
-    adn = Dico ? Dico->ReplaceRegexMacro("AdnHtmlMacros", block, "/", "/") : block.Str();
+    adn = Dico ? Dico->ReplaceRegexMacro("AdnHtmlMacros", block, "/", "") : block.Str();
     return;
   case 45:
     CutTo(block, 50);
