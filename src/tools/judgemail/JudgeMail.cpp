@@ -21,7 +21,8 @@ std::vector<std::string> MailsIn(const std::string &folder) {
 }
 
 std::string OneField(std::string text) {
-  std::replace_if(text.begin(), text.end(), [](char c) { return static_cast<uint8_t>(c) < ' '; }, ' ');
+  std::replace_if(
+      text.begin(), text.end(), [](char c) { return static_cast<uint8_t>(c) < ' '; }, ' ');
   return text;
 }
 
@@ -59,7 +60,8 @@ int main(int count, char **arguments) try {
     message.LoadFromBlock(bytes, false);
     const int32_t score = message.Filter(&request);
     time += std::chrono::steady_clock::now() - start;
-    std::cout << score << '\t' << message.SpamState.State << '\t' << OneField(message.SpamState.Cause) << '\t' << path << '\n';
+    std::cout << score << '\t' << message.SpamState.State << '\t' << OneField(message.SpamState.Cause) << '\t' << path
+              << '\n';
   }
   std::cerr << mails.size() << " mails, " << static_cast<int>(static_cast<double>(mails.size()) / time.count())
             << " a second\n";

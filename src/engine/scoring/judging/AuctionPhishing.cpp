@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr std::string_view Label = "ebay", Domain = "ebay.com", DescriptionLabel = "ebaydesc", PictureHost = "ebaystatic.com";
+constexpr std::string_view Label = "ebay", Domain = "ebay.com", DescriptionLabel = "ebaydesc",
+                           PictureHost = "ebaystatic.com";
 constexpr std::string_view Handler = "eBayISAPI", HandlerFile = "eBayISAPI.dll";
 constexpr std::string_view MisspeltFiles[] = {"eBaylSAPI.dll", "eBayISAPl.dll"};
 // Shops whose names only end like it.
@@ -19,8 +20,9 @@ const std::string LabelDot = std::string(Label) + ".";
 bool IsOwn(TBlock domain) { return BlockBeginByStr(domain, Label); }
 
 bool NamesSite(TBlock domain) {
-  return BlockContainStr(domain, LabelDot) && std::none_of(std::begin(OtherShops), std::end(OtherShops),
-                                                           [&](std::string_view shop) { return BlockCompareStr(domain, shop); });
+  return BlockContainStr(domain, LabelDot) &&
+         std::none_of(std::begin(OtherShops), std::end(OtherShops),
+                      [&](std::string_view shop) { return BlockCompareStr(domain, shop); });
 }
 
 } // namespace
@@ -52,8 +54,8 @@ bool TlsMsg::IsAuctionForgery(const TLink &link) {
   const TBlockUrl &url = link.Url;
   const TBlock text = link.Texts.Count() > 0 ? link.Texts[0] : TBlock();
   if (BlockContainStr(url.Path, Handler) && !BlockBeginByStr(url.Domain, LabelDot) &&
-      !BlockBeginByStr(url.Domain, DescriptionLabel) && IsNotEmptyBlock(url.Domain) && !BlockBeginByStr(url.Host, "url") &&
-      url.Protocol != upJavascript)
+      !BlockBeginByStr(url.Domain, DescriptionLabel) && IsNotEmptyBlock(url.Domain) &&
+      !BlockBeginByStr(url.Host, "url") && url.Protocol != upJavascript)
     return true;
   TBlock ending;
   BlockAfterStr(url.Host, std::string(Domain) + ".", false, ending);

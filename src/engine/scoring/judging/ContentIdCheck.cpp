@@ -53,7 +53,8 @@ int32_t TlsMsg::ContentIdForgery(TBlock contentId, uint32_t &address) {
       if (id.FileTime >> 32 == MsgIdInfo.FileTime >> 32 && distance % 100'000 == 0 && distance >= 100'000 &&
           distance <= 900'000)
         return RoundDistance;
-      if (!id.Ip.Private && id.Ip.GetValue() != MsgIdInfo.Ip.GetValue() && !BlockContainStr(MimeOleBlock, "MimeOLE V6.00."))
+      if (!id.Ip.Private && id.Ip.GetValue() != MsgIdInfo.Ip.GetValue() &&
+          !BlockContainStr(MimeOleBlock, "MimeOLE V6.00."))
         return OtherComputer;
     }
     if (address != 0 && address != id.Ip.GetValue()) return OtherPicture;
@@ -69,7 +70,8 @@ int32_t TlsMsg::ContentIdForgery(TBlock contentId, uint32_t &address) {
         !BlockCompare(AfterAt(contentId), AfterAt(MsgIdBlock)))
       kind = MessageIdentifier;
   }
-  if (ExecRegex(contentId, "^part1\\.[0-9]{8}\\.[0-9]{8}@") && !ExecRegex(contentId, "^part1\\.(0[0-9]){4}\\.(0[0-9]){4}@"))
+  if (ExecRegex(contentId, "^part1\\.[0-9]{8}\\.[0-9]{8}@") &&
+      !ExecRegex(contentId, "^part1\\.(0[0-9]){4}\\.(0[0-9]){4}@"))
     return WrongNumbers;
   return BlockCompare(contentId, MsgIdBlock) ? int32_t{MessageIdentifier} : kind;
 }

@@ -74,8 +74,8 @@ void TlsMsg::CheckFrom() {
 
 /// "John Miller" <JohnathanSmith@...>: names put together from lists.
 bool TlsMsg::HasForgedName() {
-  static const TRegExpr::TProgram pattern = TRegExpr::Compile(
-      "^( )*\"?(Dr\\. )?([A-Z][a-z]+) ([A-Z][a-z]+)\"? ?<([A-Z][a-z]+)([A-Z][a-z]+)@");
+  static const TRegExpr::TProgram pattern =
+      TRegExpr::Compile("^( )*\"?(Dr\\. )?([A-Z][a-z]+) ([A-Z][a-z]+)\"? ?<([A-Z][a-z]+)([A-Z][a-z]+)@");
   TRegExpr name(pattern);
   if (!Dico || !name.ExecInPlace(FromBlock)) return false;
   const auto isName = [&](std::string_view text) { return Dico->HashFind("EmailNames", text) != nullptr; };

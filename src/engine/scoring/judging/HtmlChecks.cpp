@@ -83,8 +83,7 @@ void TlsMsg::CheckHtmlContext() {
 
 void TlsMsg::CheckHiddenUrl() {
   AddScoreIf(std::max(TextContext.UrlObfuscations, HtmlContext.UrlObfuscations) >= 1, 90, "$Hidden url(s)");
-  if (HtmlContext.Has(THtmlContext::LinkHidesUrl) && !Holds("No-hidehrefurl"))
-    SpamState.AddScore(90, "$Hide href url");
+  if (HtmlContext.Has(THtmlContext::LinkHidesUrl) && !Holds("No-hidehrefurl")) SpamState.AddScore(90, "$Hide href url");
 }
 
 void TlsMsg::CheckLinkText() {
@@ -117,8 +116,8 @@ void TlsMsg::CheckCharset(std::string_view section, int zone, std::string_view c
     BlockBeforeChar(rest, name, '|');
     AddLine(line, name.Str() + " charset");
   }
-  AddScoreIf(AnswerWeight == 0 && ((BodyCharset && BodyCharset->CheckZone(zone)) || SubjectCharset.CheckZone(zone)), 200,
-             cause);
+  AddScoreIf(AnswerWeight == 0 && ((BodyCharset && BodyCharset->CheckZone(zone)) || SubjectCharset.CheckZone(zone)),
+             200, cause);
 }
 
 /// A template whose places nobody filled in.

@@ -42,7 +42,8 @@ void TlsMsg::CheckMessageId() {
   if (IsNotEmptyBlock(FromBlock) && IsNotEmptyBlock(ToBlock) && IsNotEmptyBlock(RecipientBox.Host) &&
       IsNotEmptyBlock(FromBox.Host) && !BlockCompare(RecipientBox.Host, FromBox.Host) &&
       BlockBeginByStr(MailerBlock, "Apple Mail")) {
-    TRegExpr id = NewRegex("^<?[0-9A-F]{8}\\-[0-9A-F]{4}\\-[0-9A-F]{4}\\-[0-9A-F]{4}\\-[0-9A-F]{12}@([a-zA-Z0-9\\-\\.]+)>?$");
+    TRegExpr id =
+        NewRegex("^<?[0-9A-F]{8}\\-[0-9A-F]{4}\\-[0-9A-F]{4}\\-[0-9A-F]{4}\\-[0-9A-F]{12}@([a-zA-Z0-9\\-\\.]+)>?$");
     AddScoreIf(id.ExecInPlace(MessageIdBlock) && BlockCompareStr(RecipientBox.Host, id.Match(1)), Forged, "$Fgd AMI");
   }
   if (IsNotEmptyBlock(FromBox.Name)) CheckOwnNameIds();
@@ -55,9 +56,10 @@ void TlsMsg::CheckMessageId() {
 /// Identifiers made of the sender's own name.
 void TlsMsg::CheckOwnNameIds() {
   const std::string_view from = FromBox.Address.View(), name = FromBox.Name.View();
-  constexpr std::string_view bareHops[] = {
-      "from IP (helo host) by dom with esmtp ([] []) id for @;DATE", "from IP (helo host) by dom with esmtp () id for @;DATE",
-      "from IP (helo dom) by dom with esmtp () id for @;DATE", "from IP (helo dom) by dom with esmtp ([] []) id for @;DATE"};
+  constexpr std::string_view bareHops[] = {"from IP (helo host) by dom with esmtp ([] []) id for @;DATE",
+                                           "from IP (helo host) by dom with esmtp () id for @;DATE",
+                                           "from IP (helo dom) by dom with esmtp () id for @;DATE",
+                                           "from IP (helo dom) by dom with esmtp ([] []) id for @;DATE"};
   const auto sentBy = [&](std::string_view user) {
     return from.starts_with(user) && from.substr(user.size()).starts_with('@');
   };
@@ -98,7 +100,8 @@ void TlsMsg::CheckOleIds() {
   const bool express = BlockBeginByStr(MailerBlock, "Microsoft Outlook Express");
   if (express && MsgIdInfo.IsOle && BoundInfo.IsOle && IsEmptyBlock(ReplyToBlock)) {
     constexpr uint64_t halfHour = 30 * 60 * 1000;
-    AddScoreIf(Milliseconds(MsgIdInfo.FileTime) % halfHour == Milliseconds(BoundInfo.FileTime) % halfHour, Forged, "$Jfk");
+    AddScoreIf(Milliseconds(MsgIdInfo.FileTime) % halfHour == Milliseconds(BoundInfo.FileTime) % halfHour, Forged,
+               "$Jfk");
     const bool firstOfBoth = MsgIdInfo.Counter == 0 && BoundInfo.Counter == 1;
     AddScoreIf(firstOfBoth && BlockCompareStr(Mime.MimeType, "multipart/alternative"), Forged, "$Jfk2");
     AddScoreIf(firstOfBoth && HeaderDate.Zone == -500, Forged, "$Mlk");
@@ -162,7 +165,8 @@ void TlsMsg::CheckIdHoldsRecipient() {
 
 void TlsMsg::CheckForgedMailer() {
   AddScoreIf(IsNotEmptyBlock(MsgIdBlock) &&
-                 ExecRegex(MsgIdBlock, "^[A-Za-z0-9]{8}\\-[A-Za-z0-9]{4}\\-1[A-Za-z0-9]{3}\\-[A-Za-z0-9]{4}\\-[A-Za-z0-9]{10,}@") &&
+                 ExecRegex(MsgIdBlock,
+                           "^[A-Za-z0-9]{8}\\-[A-Za-z0-9]{4}\\-1[A-Za-z0-9]{3}\\-[A-Za-z0-9]{4}\\-[A-Za-z0-9]{10,}@") &&
                  !ExecRegex(MsgIdBlock, "[0-9A-F]{8}-[0-9A-F]{4}-11[0-9A-F]{2}-[89AB][0-9A-F]{3}-00[0-9A-F]{8}"),
              Forged, "$Fgd POM");
   const TBlock date = Before(MsgIdBlock, ".");
@@ -199,7 +203,9 @@ void TlsMsg::CheckBoundary() {
     const TTime day = BoundInfo.UnixTime / Day;
     // Two versions of the program always write the same day.
     if (BoundInfo.Bad) SpamState.AddScore(Forged, "$Natch3 high");
-    else AddScoreIf(MsgIdInfo.IsOle && day != 12486 && day != 11925 && day < HeaderDate.LocalTime / Day - 30, 100, "$Natch3 low");
+    else
+      AddScoreIf(MsgIdInfo.IsOle && day != 12486 && day != 11925 && day < HeaderDate.LocalTime / Day - 30, 100,
+                 "$Natch3 low");
   }
   AddScoreIf(BoundInfo.IsOle && HeaderDate.ZoneSeconds != 0 &&
                  BoundInfo.UnixTime == HeaderDate.LocalTime + HeaderDate.ZoneSeconds,
@@ -218,8 +224,9 @@ void TlsMsg::CheckBoundary() {
 }
 
 void TlsMsg::CheckThreadIndex() {
-  if (BlockBeginByStr(UserAgentBlock, "Microsoft-Entourage") || IsEmptyBlock(MimeOleBlock) || CaseEndBy(MimeOleBlock, "16545") ||
-      IsEmptyBlock(FirstLine) || BlockCompareStr(FirstLine, "-----Original Message-----") ||
+  if (BlockBeginByStr(UserAgentBlock, "Microsoft-Entourage") || IsEmptyBlock(MimeOleBlock) ||
+      CaseEndBy(MimeOleBlock, "16545") || IsEmptyBlock(FirstLine) ||
+      BlockCompareStr(FirstLine, "-----Original Message-----") ||
       (IsNotEmptyBlock(InReplyToInfo.IdBlock) && InReplyToInfo.Flags == 0))
     return;
   AddScoreIf(ThreadInfo.Bad, 20, "$Forged thid");

@@ -11,7 +11,8 @@ namespace {
 /// Marks of a template or of a sloppy generator inside an address.
 bool HoldsLooseBracket(TBlock url) {
   constexpr std::string_view marks[] = {"<.", "< .", ">.", ".>", ". >", ".<", ". <", "> ."};
-  return std::any_of(std::begin(marks), std::end(marks), [&](std::string_view mark) { return BlockContainStr(url, mark); });
+  return std::any_of(std::begin(marks), std::end(marks),
+                     [&](std::string_view mark) { return BlockContainStr(url, mark); });
 }
 
 /// A line "left=right" of words. Is the label made of them, with one of the left ones?

@@ -66,7 +66,8 @@ const TlsMsg::TRule TlsMsg::BodyRules[] = {
     {"BlackWords", &TlsMsg::CheckBlackWords},
 };
 
-TlsMsg::TlsMsg(TLsDico *dico) : TParsedMsg(dico), FilterSetupPtr(&DefaultFilterSetup), UserSetupPtr(&DefaultUserSetup) {}
+TlsMsg::TlsMsg(TLsDico *dico)
+    : TParsedMsg(dico), FilterSetupPtr(&DefaultFilterSetup), UserSetupPtr(&DefaultUserSetup) {}
 
 void TlsMsg::Clear() {
   TParsedMsg::Clear();
@@ -88,7 +89,8 @@ void TlsMsg::SetRegexFields(int32_t id, TBlock name, TBlockList *values) {
   TBlockList &list = values ? *values : RegexValues;
   switch (std::abs(id)) {
   case 30:
-    if (SpamState.State >= 0 && SpamState.State <= 9) list.AddBlock(Keep(std::to_string(SpamState.State)), false, false);
+    if (SpamState.State >= 0 && SpamState.State <= 9)
+      list.AddBlock(Keep(std::to_string(SpamState.State)), false, false);
     break;
   case 31: list.AddBlock(Keep(SpamState.Cause), false, false); break;
   case 74: CauseTextToList(Keep(SpamState.Cause), list); break;
@@ -252,7 +254,8 @@ void AfterCopyMark(TBlock text, TBlock &copy) {
 /// A notice about spam that returned is no better than the spam.
 bool TlsMsg::ScoreEmbeddedMessages() {
   for (TBlockPart *part : Mime.Parts) {
-    if (part == &Mime || !(BlockCompareStr(part->MimeType, "message/rfc822") || BlockCompareStr(part->Extension, "eml")))
+    if (part == &Mime ||
+        !(BlockCompareStr(part->MimeType, "message/rfc822") || BlockCompareStr(part->Extension, "eml")))
       continue;
     if (ScoreEmbedded(part->DecodeContent())) return true;
   }

@@ -61,7 +61,8 @@ void TlsMsg::ApplyWhiteEntry(TBlock entry) {
   }
   // Spam likes to come from a neighbour, or from the recipient himself.
   const TBlock recipient = RecipientBox.Address;
-  if (BlockCompare(FromBox.Domain, RecipientBox.Domain) && Recipients.size() <= 1 && BlockChrPos(entry, '*') >= 0) return;
+  if (BlockCompare(FromBox.Domain, RecipientBox.Domain) && Recipients.size() <= 1 && BlockChrPos(entry, '*') >= 0)
+    return;
   const std::pair<std::string_view, const TMailBox *> boxes[] = {
       {"From=", &FromBox}, {"Reply-to=", &ReplyToBox}, {"Sender=", &SenderBox}};
   for (const auto &[name, box] : boxes) {

@@ -34,14 +34,15 @@ bool DiffersInFirstLetter(TBlock label, TBlock name) {
 
 bool IsSuspiciousIpLink(const TBlockUrl &url, size_t shortestPath, int32_t links) {
   // Web mails, search engines and estate agents use such addresses.
-  constexpr std::string_view harmless[] = {"servlets/mms", "search?q=cache", "exchweb/bin/redir.asp", "cgi-bin/mark.cgi",
-                                           "IDXv4/searchForms/ARMLS.asp"};
+  constexpr std::string_view harmless[] = {"servlets/mms", "search?q=cache", "exchweb/bin/redir.asp",
+                                           "cgi-bin/mark.cgi", "IDXv4/searchForms/ARMLS.asp"};
   constexpr int32_t manyLinks = 50;
   if (!IsBlockIpNumber(url.Host) || links >= manyLinks) return false;
   TBlock path = url.Path;
   BlockLeftTrimChars(path, "/");
   return static_cast<size_t>(path.Len) >= shortestPath &&
-         std::none_of(std::begin(harmless), std::end(harmless), [&](std::string_view begin) { return BlockBeginByStr(path, begin); });
+         std::none_of(std::begin(harmless), std::end(harmless),
+                      [&](std::string_view begin) { return BlockBeginByStr(path, begin); });
 }
 
 void TlsMsg::CheckPhishing() {
@@ -87,8 +88,10 @@ void TlsMsg::CheckForgedLinks() {
       TBlockUrl shown;
       BlockUrlParse(text, Dico, shown);
       if (AddScoreIf(shown.Protocol == upHttps && link.Url.Protocol != upHttps, ForgedLinkScore, "$Forged HTTPS") ||
-          AddScoreIf(IsBlockIpNumber(link.Url.Host) && !IsBlockIpNumber(shown.Host), ForgedLinkScore, "$Forged ip Link") ||
-          AddScoreIf(!BlockCompare(shown.Host, link.Url.Host) && Dico->MatchFirstNamedRegex("ForgedDomains", shown.Host),
+          AddScoreIf(IsBlockIpNumber(link.Url.Host) && !IsBlockIpNumber(shown.Host), ForgedLinkScore,
+                     "$Forged ip Link") ||
+          AddScoreIf(!BlockCompare(shown.Host, link.Url.Host) &&
+                         Dico->MatchFirstNamedRegex("ForgedDomains", shown.Host),
                      ForgedLinkScore, "$Forged Link"))
         break;
     }
@@ -139,7 +142,8 @@ bool TlsMsg::ShowsOtherAddress(const TLink &link, bool &known) {
   TBlockUrl shown;
   BlockUrlParse(link.Texts[0], Dico, shown);
   const bool otherDomain = !BlockCompare(shown.Domain, url.Domain);
-  if (shown.Protocol == upHttps && url.Protocol != upHttps && (otherDomain || !BlockCompare(url.Domain, FromBox.Domain)))
+  if (shown.Protocol == upHttps && url.Protocol != upHttps &&
+      (otherDomain || !BlockCompare(url.Domain, FromBox.Domain)))
     return true;
   TBlock linkEnding, shownEnding;
   ExtractUrlTld(url.Url, Dico, linkEnding);
@@ -166,8 +170,8 @@ int32_t TlsMsg::DeepPhishingScore(const std::string &family) {
   constexpr int32_t mostText = 4096, mostWords = 200;
   int32_t sum = 0;
   const std::string words = family + "-Hash";
-  if (Dico->SectionByName(words) &&
-      ExecRegex(TBlock(HtmlText.data(), std::min(TBlock(HtmlText).Len, mostText)), "(?i)[ :][a-z]{2}\\-\\d{2,4}\\-\\d{2,4}\\-")) {
+  if (Dico->SectionByName(words) && ExecRegex(TBlock(HtmlText.data(), std::min(TBlock(HtmlText).Len, mostText)),
+                                              "(?i)[ :][a-z]{2}\\-\\d{2,4}\\-\\d{2,4}\\-")) {
     if (const TLsLine *line = Dico->HashFindList(words, BodyWords, std::min(BodyWords.Count(), mostWords), false))
       sum += line->Score;
   }

@@ -49,7 +49,8 @@ TTime SendmailTime(std::string_view id, TTime around) {
 }
 
 bool IsForgedSendmail(const TQueueLine &line, TBlock id, int version) {
-  if (ExecRegex(id, "^[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{2}") || ExecRegex(line.By, "(nsafe\\-|Switch\\-|untd\\-)"))
+  if (ExecRegex(id, "^[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{2}") ||
+      ExecRegex(line.By, "(nsafe\\-|Switch\\-|untd\\-)"))
     return false;
   if (version <= 9) return !ExecRegex(id, "^[A-Z]A[AB][0-9]+$");
   if (!ExecRegex(id, "^[0-9A-Za-x][0-9A-B][1-9A-V][0-9A-N][0-9A-Za-x][0-9A-Za-x]")) return true;
@@ -63,8 +64,8 @@ bool IsForgedExim(TBlock id, TTime time) {
 }
 
 bool IsForgedNetscape(TBlock by, TBlock id, TTime time) {
-  constexpr std::string_view versions[] = {"3.0", "3.01", "3.5", "3.52", "3.54", "3.6", "3.61",
-                                           "3.62", "4.0", "4.05", "4.1", "4.15", "4.0b2"};
+  constexpr std::string_view versions[] = {"3.0",  "3.01", "3.5",  "3.52", "3.54", "3.6",  "3.61",
+                                           "3.62", "4.0",  "4.05", "4.1",  "4.15", "4.0b2"};
   constexpr ptrdiff_t firstLong = 8, beta = 12;
   TBlock rest, version;
   BlockAfterStr(by, "(Netscape Messaging Server ", true, rest);
@@ -94,10 +95,12 @@ bool IsForgedSunJava(TBlock id, TTime time) {
 /// False for identifiers of other servers; `forged` tells about the others.
 bool CheckGmail(TBlock id, TTime time, bool &forged) {
   TRegExpr seconds = NewRegex("^[a-z\\d]{10,}\\.(\\d{2,}\\.)?(\\d{10})\\d{3}$");
-  TRegExpr date = NewRegex("^[a-z\\d]{10,}\\.(\\d{2,}\\.)?(\\d{4})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})$");
+  TRegExpr date =
+      NewRegex("^[a-z\\d]{10,}\\.(\\d{2,}\\.)?(\\d{4})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})\\.(\\d{2})$");
   TTime written = 0;
   if (date.ExecInPlace(id))
-    written = ttEncode(Number(date, 2), Number(date, 3), Number(date, 4), Number(date, 7), Number(date, 6), Number(date, 5));
+    written =
+        ttEncode(Number(date, 2), Number(date, 3), Number(date, 4), Number(date, 7), Number(date, 6), Number(date, 5));
   else if (seconds.ExecInPlace(id)) written = std::atoll(std::string(seconds.Match(2)).c_str());
   else return false;
   forged = IsAway(written, time, Day / 2);

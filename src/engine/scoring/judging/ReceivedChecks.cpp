@@ -51,8 +51,9 @@ bool IsLowSmtpSvc(const TBlockReceived &line) {
 
 /// "20 Oct 2005 08:01:02.0345 (UTC) FILETIME=[low:high]": both say the same?
 bool IsArrivalTime(TBlock value) {
-  TRegExpr form = NewRegex("[0-9]+ (Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec) [0-9]{4} [0-9]{2}:[0-9]{2}:[0-9]{2}\\."
-                           "[0-9]{4} \\(UTC\\) FILETIME=\\[([0-9A-F]{8}):([0-9A-F]{8})\\]$");
+  TRegExpr form =
+      NewRegex("[0-9]+ (Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec) [0-9]{4} [0-9]{2}:[0-9]{2}:[0-9]{2}\\."
+               "[0-9]{4} \\(UTC\\) FILETIME=\\[([0-9A-F]{8}):([0-9A-F]{8})\\]$");
   if (!form.ExecInPlace(value)) return false;
   const uint64_t fileTime = uint64_t{BlockToHexa(form.Match(3))} << 32 | BlockToHexa(form.Match(2));
   const TTime time = Ft2Tt(fileTime);
@@ -129,7 +130,8 @@ int32_t TlsMsg::HotmailForgery() {
   need(BlockContainStr(value, "GMT"));
   TRegExpr hosts = NewRegex("by by([0-9]+)fd\\.bay([0-9]+)\\..* with HTTP");
   TBlock number;
-  const bool named = need(hosts.ExecInPlace(value)), numbered = need(ExecRegex(MsgIdBlock, "^BAY([0-9]+)\\-F[0-9]+", number, 0));
+  const bool named = need(hosts.ExecInPlace(value)),
+             numbered = need(ExecRegex(MsgIdBlock, "^BAY([0-9]+)\\-F[0-9]+", number, 0));
   if (!named) return missing;
   const int32_t first = BlockToInt(hosts.Match(1), 0);
   need(first == BlockToInt(hosts.Match(2), 0));

@@ -42,7 +42,9 @@ struct TDisguises {
   }
 };
 
-bool ContainsWild(TBlock text, const std::string &needle) { return !needle.empty() && BlockStrPosWild(text, needle) >= 0; }
+bool ContainsWild(TBlock text, const std::string &needle) {
+  return !needle.empty() && BlockStrPosWild(text, needle) >= 0;
+}
 
 /// "3user-example_com": a digit tells which marks were taken.
 bool IsMarked(TBlock value, TBlock address, int32_t at, int32_t dot) {

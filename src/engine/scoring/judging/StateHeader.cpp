@@ -13,8 +13,8 @@ constexpr std::string_view LineEnd = "\r\n";
 /// A line break or another control character inside would forge further lines.
 std::string OneLine(std::string_view text) {
   std::string line(text);
-  std::replace_if(line.begin(), line.end(), [](char c) { return (static_cast<uint8_t>(c) < ' ' && c != '\t') || c == 0x7F; },
-                  ' ');
+  std::replace_if(
+      line.begin(), line.end(), [](char c) { return (static_cast<uint8_t>(c) < ' ' && c != '\t') || c == 0x7F; }, ' ');
   return line;
 }
 

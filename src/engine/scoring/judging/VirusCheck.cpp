@@ -97,7 +97,8 @@ bool TlsMsg::CheckAttachmentsVirus() {
   if (!BlockCompareStr(Mime.MimeType, "multipart/mixed") || AttachmentCount > fewAttachments) return false;
   TBlock name;
   int32_t level = 0;
-  for (int i = 0; i < Mime.GetAttachmentCount() && level <= 0; ++i) level = AttachmentRiskLevel(Mime.GetAttachment(i), name);
+  for (int i = 0; i < Mime.GetAttachmentCount() && level <= 0; ++i)
+    level = AttachmentRiskLevel(Mime.GetAttachment(i), name);
   if (level < 1 || BlockCharCount(name, '.') <= 1) return false;
   if (ExecRegex(name, "(?i)\\.[a-z]{3,4}( +\\.|\\. +)(com|cmd|exe|bat|scr|pif)$")) {
     SetVirus(VirusState, "unknown 3", "forged file extension");
@@ -192,7 +193,8 @@ bool TlsMsg::CheckForwardedVirus(TBlock message) {
 bool TlsMsg::CheckEmbeddedMessages() {
   bool embedded = false;
   for (TBlockPart *part : Mime.Parts) {
-    if (part == &Mime || !(BlockCompareStr(part->MimeType, "message/rfc822") || BlockCompareStr(part->Extension, "eml")))
+    if (part == &Mime ||
+        !(BlockCompareStr(part->MimeType, "message/rfc822") || BlockCompareStr(part->Extension, "eml")))
       continue;
     embedded = true;
     if (CheckForwardedVirus(part->DecodeContent())) return true;

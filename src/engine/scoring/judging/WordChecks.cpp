@@ -79,7 +79,8 @@ bool TlsMsg::EvalWordGroup(std::string name, TWordGroup &group, int depth) {
 
   group.Total += ScoreGroupWords(name + "-Words", BodyWords, limit);
   const auto addWords = [&](const std::string &own, const TBlockList &words) {
-    group.Total += Dico->SectionByName(own) ? ScoreGroupWords(own, words, 0) : 2 * ScoreGroupWords(name + "-Words", words, 0);
+    group.Total +=
+        Dico->SectionByName(own) ? ScoreGroupWords(own, words, 0) : 2 * ScoreGroupWords(name + "-Words", words, 0);
   };
   addWords(name + "-SubjectWords", SubjectWords);
   addWords(name + "-AliasWords", NameWords);
@@ -180,7 +181,8 @@ int32_t TlsMsg::MatchPhrasesWithoutChars(std::string_view section, TBlock text) 
     if (IsEmptyBlock(phrase)) break;
     const bool atStart = *phrase.Ptr == '^';
     if (atStart) OffsetBlock(phrase, 1);
-    if (atStart ? BlockBeginBySpacedWord(text, phrase, BetweenLetters) : BlockContainSpacedWord(text, phrase, BetweenLetters))
+    if (atStart ? BlockBeginBySpacedWord(text, phrase, BetweenLetters)
+                : BlockContainSpacedWord(text, phrase, BetweenLetters))
       return line.Score;
   }
   return 0;

@@ -14,7 +14,9 @@ class TRequestRun {
 public:
   explicit TRequestRun(TLsInfos &request) : request_(request), message_(DicoOf(request.DicoChoice)) {}
 
-  static bool IsValid(const TLsInfos *request) { return request && request->Size >= static_cast<int32_t>(sizeof *request); }
+  static bool IsValid(const TLsInfos *request) {
+    return request && request->Size >= static_cast<int32_t>(sizeof *request);
+  }
   bool IsFile() const { return (request_.Flags & lfFile) != 0; }
   bool HasData() const { return request_.Data && (IsFile() || request_.DataLen > 0); }
 
