@@ -5,7 +5,7 @@
 #include "engine/scoring/judging/LsMsg.h"
 #include "engine/scoring/keywords/KeywordData.h"
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <iostream>
 
@@ -52,18 +52,20 @@ int main(int count, char **arguments) try {
     GetKeywordData(keywords);
     dico.LoadFromBlock(keywords);
   }
-  std::chrono::duration<double> time{};
+  std::clock_t time = 0;
   TlsMsg message(&dico);
   for (const std::string &path : mails) {
     const std::string bytes = ReadFile(path);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     message.LoadFromBlock(bytes, false);
     const int32_t score = message.Filter(&request);
-    time += std::chrono::steady_clock::now() - start;
+    time += std::clock() - start;
     std::cout << score << '\t' << message.SpamState.State << '\t' << OneField(message.SpamState.Cause) << '\t' << path
               << '\n';
   }
-  std::cerr << mails.size() << " mails, " << static_cast<int>(static_cast<double>(mails.size()) / time.count())
+  std::cerr << mails.size() << " mails, "
+            << static_cast<int>(static_cast<double>(mails.size()) * CLOCKS_PER_SEC /
+                                static_cast<double>(std::max(time, std::clock_t{1})))
             << " a second\n";
   return 0;
 } catch (const std::exception &error) {

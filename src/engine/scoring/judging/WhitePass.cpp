@@ -8,9 +8,9 @@ namespace {
 
 /// Does the list's identifier, "Friends <friends.lists.example>", name the address "friends-bounces@lists.example"?
 bool ListIdNamesAddress(TBlock address, TBlock listId) {
-  TBlock user;
-  BlockBeforeChar(address, user, '@');
-  if (BlockContainStr(user, "-bounces")) BlockBeforeStr(user, "-bounces", false, user);
+  TBlock local, user;
+  BlockBeforeChar(address, local, '@');
+  BlockBeforeStr(local, "-bounces", false, user);
   return IsNotEmptyBlock(user) && IsNotEmptyBlock(address) && BlockContain(listId, user) &&
          BlockEndByStr(listId, address.Str() + ">");
 }
