@@ -68,8 +68,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Content.DefaultCharset = w_.Program.Charset;
   document.Content.Change([this](TMessageRecords &message) {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
-    message.HeaderInfos.FromMail = w_.Program.Sender;
-    message.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
+    w_.Program.GiveTo(message.HeaderInfos);
   });
   return document;
 }
