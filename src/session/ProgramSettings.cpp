@@ -231,21 +231,3 @@ void TProgramSettings::TakeFrom(const TCampaignPreferences &campaign) {
   SetupFlags = campaign.SetupFlags;
   SentCount = std::max(SentCount, campaign.SendCount);
 }
-
-void TProgramSettings::GiveTo(THeaderInfos &header) const {
-  const auto give = [](std::string_view mailbox, std::string &name, std::string &mail) {
-    const size_t open = mailbox.rfind('<'); // older versions kept the address alone
-    name = open == mailbox.npos ? "" : Trim(mailbox.substr(0, open));
-    mail = open == mailbox.npos ? Trim(mailbox) : Trim(mailbox.substr(open + 1, mailbox.find('>', open) - open - 1));
-  };
-  give(Sender, header.FromName, header.FromMail);
-  give(ReplyTo, header.ReplyToName, header.ReplyToMail);
-}
-
-void TProgramSettings::TakeFrom(const THeaderInfos &header) {
-  const auto take = [](std::string &mailbox, const std::string &name, const std::string &mail) {
-    if (!TrimView(mail).empty()) mailbox = Trim(name + " <" + Trim(mail) + ">");
-  };
-  take(Sender, header.FromName, header.FromMail);
-  take(ReplyTo, header.ReplyToName, header.ReplyToMail);
-}

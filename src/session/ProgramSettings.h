@@ -2,7 +2,6 @@
 // place, and the settings that a new campaign starts with, which are those of the campaign that was open last.
 #pragma once
 #include "campaign/CampaignPreferences.h"
-#include "message/HeaderInfos.h"
 #include "message/SmtpSetup.h"
 #include "shared/Settings.h"
 #include <array>
@@ -58,8 +57,7 @@ struct TProgramSettings {
   bool ShowHintZones = true;
 
   // The header page
-  std::string Sender, ReplyTo, // the last ones, "Name <address>"
-      Charset = "UTF-8";
+  std::string Sender, ReplyTo, Charset = "UTF-8";
   std::vector<std::string> XMailers, Charsets;
 
   std::array<std::string, 13> Folders; // by DefaultFolder; the work folders are in TFolders
@@ -75,9 +73,6 @@ struct TProgramSettings {
 
   void GiveTo(TCampaignPreferences &campaign) const;
   void TakeFrom(const TCampaignPreferences &campaign);
-  /// The sender and the address for answers; an empty one replaces none.
-  void GiveTo(THeaderInfos &header) const;
-  void TakeFrom(const THeaderInfos &header);
 
 private:
   void Fields(TSettingsRecord &record);

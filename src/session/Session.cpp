@@ -15,9 +15,6 @@ std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &appli
 
 TSession::TSession(TSettings &settings, TAsk &ask) : Settings(settings), Ask(ask), Folders(settings) {
   Program.ReadRegisters(settings);
-  QObject::connect(&Campaign, &TCampaign::ContentChanged, &Campaign, [this](unsigned changes) {
-    if (changes & TMessageContent::HeaderChanged) Program.TakeFrom(Campaign.Content.HeaderInfos);
-  });
 }
 
 void TSession::ReadOptionsAffichage() {

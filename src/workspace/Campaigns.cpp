@@ -68,7 +68,8 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Content.DefaultCharset = w_.Program.Charset;
   document.Content.Change([this](TMessageRecords &message) {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
-    w_.Program.GiveTo(message.HeaderInfos);
+    message.HeaderInfos.FromMail = w_.Program.Sender;
+    message.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
   });
   return document;
 }

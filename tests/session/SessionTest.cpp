@@ -44,25 +44,3 @@ TEST(Questions, AreNotAskedAgainWhenPeopleSaidSo) {
        {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead, NoMore::RoutingSwitchedOff})
     EXPECT_FALSE(next.Questions.IsWanted(which));
 }
-
-TEST(Session, TheLastSenderAndReplyAddressAreRemembered) {
-  TTestSession session;
-  const auto change = [&](const char *fromName, const char *from, const char *replyTo) {
-    session.Campaign.Content.Change([&](TMessageRecords &message) {
-      message.HeaderInfos.FromName = fromName;
-      message.HeaderInfos.FromMail = from;
-      message.HeaderInfos.ReplyToMail = replyTo;
-    });
-  };
-  change("Zoé < Co", "zoe@x.example", "answers@x.example");
-  change("", "", "");
-  session.WriteRegisters();
-  TProgramSettings next;
-  next.ReadRegisters(session.Stored);
-  THeaderInfos header;
-  next.GiveTo(header);
-  EXPECT_EQ(header.FromName, "Zoé < Co");
-  EXPECT_EQ(header.FromMail, "zoe@x.example");
-  EXPECT_EQ(header.ReplyToName, "");
-  EXPECT_EQ(header.ReplyToMail, "answers@x.example");
-}
