@@ -37,13 +37,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber {
-  GeneralOptions = 0,
-  ConnectionOptions = 3,
-  HtmlOptions = 4,
-  FolderOptions = 5,
-  BounceCauses = 8
-};
+enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, HtmlOptions = 4, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done

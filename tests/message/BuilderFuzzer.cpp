@@ -3,8 +3,8 @@
 //
 // The input: a byte of switches, then texts parted by U+001E.
 #include "engine/scoring/mime/BlockMsg.h"
+#include "message/MailLines.h"
 #include "message/MsgBuilder.h"
-#include "message/TextLines.h"
 #include "shared/Strings.h"
 #include <cstdint>
 #include <cstdio>
@@ -41,7 +41,8 @@ std::string Filled(std::string_view text, const std::vector<std::string_view> &v
 bool IsPlain(std::string_view text) {
   return text.find_first_of("<(&$*\"'") == std::string_view::npos &&
          PosFromNoCase("ref_", text) == std::string_view::npos &&
-         PosFromNoCase("://", text) == std::string_view::npos && PosFromNoCase("mailto:", text) == std::string_view::npos;
+         PosFromNoCase("://", text) == std::string_view::npos &&
+         PosFromNoCase("mailto:", text) == std::string_view::npos;
 }
 
 /// Encoded words undone; what parts two of them doesn't count. Blanks are one.
