@@ -8,6 +8,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
+#include "recipients/GreetingColumn.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -17,6 +18,7 @@
 #include "ui/Messages.h"
 #include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
@@ -69,6 +71,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
+    InitEnumsGreetingColumn(workspace_.Campaign.Recipients); // else the choice "none" would be taken for a greeting
+    NbMainPageChanged();
     workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
   };
   UpdateAppCaption();
@@ -260,6 +264,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
+  InitEnumsGreetingColumn(workspace_.Campaign.Recipients);
   ExchangeLeftButtonsIfNecessary();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
@@ -270,6 +275,9 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto &newFolder = workspace_.Folders.Campaigns;
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
+  if (const auto left = GetCampaigns(oldFolder).size())
+    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Buttons::Ok, "", false,
+                 Picture::Information);
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);

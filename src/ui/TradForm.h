@@ -41,6 +41,7 @@ protected:
   void closeEvent(QCloseEvent *event) override;
 
 private:
+  void FitOnScreen();
   TFormTexts *texts_;
   bool closed_ = false;
 };
