@@ -71,7 +71,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
-    InitEnumsGreetingColumn(workspace_.Campaign.Recipients); // else the choice "none" would be taken for a greeting
+    RenewGreetingChoices();
     NbMainPageChanged();
     workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
   };
@@ -251,6 +251,14 @@ void TMainForm::FlagsChanged() {
   pages_->setEnabled(started);
 }
 
+/// They follow the language and an option: else the former word for "none" would be taken for a greeting.
+void TMainForm::RenewGreetingChoices() {
+  TDataList &list = workspace_.Campaign.Recipients;
+  const bool wasDirty = list.IsDirty();
+  InitEnumsGreetingColumn(list);
+  if (!wasDirty) list.SetDirtyQev(false); // nobody has changed the list
+}
+
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
 
 void TMainForm::LaunchOptionsAffichage(int page) {
@@ -264,7 +272,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
-  InitEnumsGreetingColumn(workspace_.Campaign.Recipients);
+  RenewGreetingChoices();
   ExchangeLeftButtonsIfNecessary();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
