@@ -11,7 +11,11 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   Add("TBXNewCampaign", "file-plus", [&] { campaigns.NewCampaignCommand(); })->setShortcut(QKeySequence::New);
   Add("TBXOpenCampaign", "folder-open", [&] { campaigns.LoadCampaign(); })->setShortcut(QKeySequence::Open);
   addSeparator();
-  Add("TBXSaveCampaign", "floppy-disk", [&] { campaigns.SaveCampaign(); })->setShortcut(QKeySequence::Save);
+  Add("TBXSaveCampaign", "floppy-disk", [&] {
+    emit workspace.Campaign.EndCellEdits();
+    workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
+    campaigns.SaveCampaign();
+  })->setShortcut(QKeySequence::Save);
   Add("TBXSaveAs", "copy", [&] { campaigns.SaveCampaignAs(); });
   addSeparator();
   for (size_t i = 0; i < recent_.size(); ++i) {

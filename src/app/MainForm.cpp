@@ -8,6 +8,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
+#include "editor/windows/HtmlOptionsPage.h"
 #include "recipients/GreetingColumn.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -20,6 +21,7 @@
 #include "ui/PostOnce.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
@@ -37,7 +39,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, FolderOptions = 5, BounceCauses = 8 };
+enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, HtmlOptions = 4, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -264,6 +266,8 @@ void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(works
 void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
+      {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
@@ -274,6 +278,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   workspace_.ReadOptionsAffichage();
   RenewGreetingChoices();
   ExchangeLeftButtonsIfNecessary();
+  Page()->Entered();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
 }

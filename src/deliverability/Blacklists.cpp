@@ -40,7 +40,9 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   });
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
-    marking_ = CreateRowlists(false).Lists;
+    const TRowlistsAnswer answer = CreateRowlists(false);
+    if (!answer.Error.empty()) Tell(answer.Error, Picture::Error);
+    marking_ = answer.Lists;
     return std::shared_ptr<const void>(this, [this](const void *) { marking_.reset(); });
   };
   marks.IsInBlackList = [this](std::string_view address) { return marking_->IsInBlackList(address); };
@@ -66,9 +68,10 @@ bool TBlacklists::OpenList(TList &list, const std::string &path) {
 }
 
 void TBlacklists::Load() {
-  if (std::exchange(isLoaded_, true)) return;
-  ReloadBouncesDef();
-  if (Pool.Folder().empty()) Pool.InitPool();
+  if (isLoaded_ && Pool.Folder() == session_.Folders.Blacklists) return;
+  if (std::exchange(isLoaded_, true)) DirtyWorkAll(Question::None); // the folder was changed in the options
+  else ReloadBouncesDef();
+  if (Pool.Folder() != session_.Folders.Blacklists) Pool.InitPool();
   OpenList(Bounces, Pool.Folder() + ListName::Bounces);
   OpenList(Abuses, Pool.Folder() + ListName::Abuses);
   if (!Pool.Items().empty()) OpenBlacklist(Pool.Items().front().FileName);
@@ -157,12 +160,7 @@ void TBlacklists::DirtyWorkAll(Question question) {
 void TBlacklists::CheckFiles() {
   if (isAsking_ || !isLoaded_) return;
   const QScopedValueRollback asking(isAsking_, true);
-  if (Pool.Folder() != session_.Folders.Blacklists) { // the options dialog
-    DirtyWorkAll(Question::None);
-    Pool.InitPool();
-    isLoaded_ = false;
-    return Load();
-  }
+  Load();
   for (TList *list : Lists()) {
     if (!list->Edited.HasChangedOnDisk()) continue;
     if (session_.Campaign.IsOpen()) session_.Campaign.SetDirty(true);

@@ -40,7 +40,7 @@ public:
   TListTexts Texts;
   TSqlLists *SqlLists = nullptr;
 
-  /// Reads what the page shows, once; the causes too. To be called before it is first shown.
+  /// Reads what the page shows and the causes, once for each folder of blacklists. To be called before anything else.
   void Load();
   /// Shows another blacklist, or none. The person is asked about changes of the present one.
   void OpenBlacklist(const std::string &path);

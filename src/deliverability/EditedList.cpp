@@ -3,12 +3,12 @@
 #include "base/Files.h"
 #include "data/Folding.h"
 #include "data/TabFields.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace {
 
@@ -151,11 +151,17 @@ void TEditedList::Save() {
 
 // Rows
 
+/// As it is looked up: people write a domain with the "@" before it, too.
+std::string_view TEditedList::Cleaned(std::string_view entry) const {
+  entry = TrimView(entry);
+  return Kind() == ListKind::Domains && entry.starts_with('@') ? entry.substr(1) : entry;
+}
+
 TRow TEditedList::NewRow(int index, std::string_view entry) {
   const TRow row = Rows.InsertLine(index, "");
-  row.SetField(EntryColumn(), entry);
+  row.SetField(EntryColumn(), Cleaned(entry));
   if (HasSources()) row.SetField(Columns().Date, ListDate());
-  ++changes_;
+  touched_.push_back(row);
   return row;
 }
 
@@ -169,7 +175,7 @@ TRow TEditedList::Insert(const TRow &before) {
 TRow TEditedList::Duplicate(const TRow &row) {
   const TRow copy = Rows.InsertLine(Rows.IndexOf(row) + 1, "");
   copy.SetLine(row.Getline());
-  ++changes_;
+  touched_.push_back(copy);
   return copy;
 }
 
@@ -198,14 +204,16 @@ TRow TEditedList::Paste(const TRow &before, std::string_view text) {
 
 void TEditedList::SetEntry(const TRow &row, std::string_view text) {
   const int column = EntryColumn();
-  TFolder fold;
-  const std::string old(fold(row.GetField(column))), entry(TrimView(text));
+  const std::string old(TEntrySet::Folded(row.GetField(column))), entry(Cleaned(text));
   Rows.BeginUpdate();
   if (HasSources() && !old.empty())
     for (const TRow other : Rows.Rows())
-      if (fold(other.GetField(column)) == old) other.SetField(column, entry);
+      if (other != row && TEntrySet::Folded(other.GetField(column)) == old) {
+        other.SetField(column, entry);
+        touched_.push_back(other);
+      }
   row.SetField(column, entry);
-  ++changes_;
+  touched_.push_back(row);
   Rows.EndUpdate();
 }
 
@@ -217,17 +225,16 @@ int TEditedList::DeleteFlagged() {
 
 int TEditedList::Delete(const std::vector<TRow> &rows, const TPart &part) {
   const int column = EntryColumn();
-  TFolder fold;
-  std::unordered_set<std::string> entries;
+  TEntrySet entries;
   Rows.BeginUpdate();
   Rows.SetFlagOfAll(RowFlag::ToDelete, false);
   for (const TRow &row : rows) {
     row.SetFlag(RowFlag::ToDelete, true);
-    if (HasSources() && !row.IsEmptyField(column)) entries.emplace(fold(row.GetField(column)));
+    if (HasSources()) entries.Add(row.GetField(column));
   }
-  if (!entries.empty())
+  if (HasSources())
     for (const TRow row : Rows.Rows())
-      if (!row.GetFlag(RowFlag::ToDelete) && part(row) && entries.count(std::string(fold(row.GetField(column)))))
+      if (!row.GetFlag(RowFlag::ToDelete) && entries.Has(row.GetField(column)) && part(row))
         row.SetFlag(RowFlag::ToDelete, true);
   const int deleted = DeleteFlagged();
   Rows.EndUpdate();
@@ -246,18 +253,16 @@ int TEditedList::Import(const std::vector<std::string> &entries) {
   const bool areDomains = Kind() == ListKind::Domains;
   const int column = EntryColumn(), sourceColumn = Columns().Source;
   const std::string source(HasSources() ? ListSource::File : "");
-  std::unordered_set<std::string> known;
-  TFolder fold;
+  TEntrySet known;
   for (const TRow row : Rows.Rows())
-    if (!HasSources() || EqualNoCase(row.GetField(sourceColumn), source))
-      known.emplace(fold(TrimView(row.GetField(column))));
+    if (!HasSources() || EqualNoCase(row.GetField(sourceColumn), source)) known.Add(row.GetField(column));
   int used = 0;
   Rows.BeginUpdate();
   for (const std::string &text : entries) {
-    const std::string_view entry = TrimView(text);
+    const std::string_view entry = Cleaned(text);
     if (entry.empty() || (!areDomains && !IsEmail(entry))) continue;
     ++used;
-    if (!known.emplace(fold(entry)).second) continue;
+    if (!known.Add(entry)) continue;
     const TRow row = NewRow(-1, entry);
     if (HasSources()) row.SetField(sourceColumn, source);
   }

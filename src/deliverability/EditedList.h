@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 class TEditedList {
@@ -54,8 +55,10 @@ public:
   /// Entries read from a file; those that are there already stay alone. Returns how many were of use.
   int Import(const std::vector<std::string> &entries);
 
-  /// Goes up when rows came, or got another address.
+  /// Goes up when any number of rows may have come or changed.
   int Changes() const { return changes_; }
+  /// The few that came or got another address since the last call.
+  std::vector<TRow> TakeTouched() { return std::exchange(touched_, {}); }
 
 private:
   void DropRowsWithoutEntry();
@@ -64,6 +67,7 @@ private:
   TRow NewRow(int index, std::string_view entry);
   std::string KeyOf(std::string_view line) const;
   std::string_view EntryOf(std::string_view line) const;
+  std::string_view Cleaned(std::string_view entry) const;
   int DeleteFlagged();
 
   std::string path_;
@@ -72,4 +76,5 @@ private:
   int64_t knownTime_ = 0;                  // of the file that the person knows about
   int64_t seenTime_ = 0;                   // at the last look
   int changes_ = 0;
+  std::vector<TRow> touched_;
 };

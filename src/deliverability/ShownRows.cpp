@@ -16,8 +16,9 @@ struct TSourceCode {
 constexpr std::array sourceCodes = {TSourceCode{ListSource::Outlook, "-101"}, TSourceCode{ListSource::Pop, "-102"},
                                     TSourceCode{ListSource::MessageFiles, "-103"},
                                     TSourceCode{ListSource::File, "-104"}, TSourceCode{ListSource::Manual, "-105"}};
+constexpr uint8_t OwnCampaign = sourceCodes.size(), OtherCampaign = OwnCampaign + 1;
 
-/// Empty for a source that nobody knows.
+/// Empty for a source that nobody knows: such bounces are never shown.
 std::string_view CodeOf(std::string_view cause, std::string_view source) {
   if (!cause.empty()) return cause;
   for (const auto &[known, code] : sourceCodes)
@@ -25,86 +26,70 @@ std::string_view CodeOf(std::string_view cause, std::string_view source) {
   return source.starts_with(marker) ? std::string_view() : TBounceCauses::NoCode;
 }
 
-void Count(TNameMap<int> &counts, std::string_view key, int number) {
-  const auto known = counts.find(key);
-  if (known == counts.end()) counts.emplace(key, number);
-  else known->second += number;
-}
+constexpr size_t FewRows = 1000; // each is put into its place; more are sorted anew
 
 } // namespace
 
 /// One look at every row of a list whose addresses may have several.
 class TShownRows::TPass {
 public:
-  explicit TPass(TShownRows &owner)
-      : owner_(owner), columns_(owner.list_.Rows), isInPart_(owner.IsInPart()),
-        ownWins_(owner.part_ != ListPart::Collected) {}
+  explicit TPass(TShownRows &owner) : owner_(owner) {}
 
   /// All sources; the rows are counted under their causes, and under their sources when they are grouped by them.
   void ShowAll(TKeyList *sources) {
-    EachRow([&](const TRow &row, uint32_t person) {
-      const std::string_view source = row.GetField(columns_.Source), code = Code(row);
-      const bool isVisible = IsVisible(code), isRepeated = person == keptPerson_ && kept_;
-      const bool isOwn = ownWins_ && !owner_.campaign_.empty() && source == owner_.campaign_;
-      const bool isShown = isVisible && (!isRepeated || isOwn);
-      if (isShown && isRepeated) kept_.SetFlag(RowFlag::Shown, false);
-      const bool counts = owner_.part_ == ListPart::Routing ? !isRepeated : isShown;
-      if (owner_.causes_) Count(owner_.causeCounts_, code, counts);
-      owner_.count_ += counts;
-      if (sources && isVisible) AddSource(*sources, owner_.SourceKey(source), person);
+    const bool ownWins = owner_.part_ != ListPart::Collected, isRouting = owner_.part_ == ListPart::Routing;
+    std::array<int, OtherCampaign + 1> counts{};
+    EachRow([&](const TEntry &entry) {
+      TCode &code = owner_.codes_[entry.Code];
+      const bool isVisible = !code.IsHidden, isRepeated = entry.Person == kept_.Person;
+      const bool isShown = isVisible && (!isRepeated || (ownWins && entry.Source == OwnCampaign));
+      if (isShown && isRepeated) TRow(owner_.list_.Rows, kept_.Row).SetFlag(RowFlag::Shown, false);
+      const bool isCounted = isRouting ? !isRepeated : isShown;
+      code.Count += isCounted;
+      owner_.count_ += isCounted;
+      if (sources && isVisible && IsNewSource(entry)) ++counts[entry.Source];
       return isShown;
     });
+    for (uint8_t source = 0; source < counts.size(); ++source)
+      if (counts[source]) sources->AddKey(owner_.SourceKey(source), counts[source]);
   }
 
   /// The ticked sources alone. Beside the open campaign its addresses may show up again.
   void ShowSources() {
-    const TDataList &rows = owner_.list_.Rows;
-    const TDataFilterList::TProbe ticked(const_cast<TDataList &>(rows).Filters(), rows.GetKeyField(),
-                                         rows.GetKeySpec());
-    const bool hasOwn = !owner_.campaign_.empty() && ticked.Has(owner_.campaign_);
-    EachRow([&](const TRow &row, uint32_t person) {
-      const std::string_view source = row.GetField(columns_.Source);
-      if (!IsVisible(Code(row)) || !ticked.Has(owner_.SourceKey(source))) return false;
-      if (hasOwn || person != keptPerson_ || !kept_) return true;
-      return owner_.part_ == ListPart::Collected && kept_.GetField(columns_.Source) != source;
+    TDataList &rows = owner_.list_.Rows;
+    const TDataFilterList::TProbe filter(rows.Filters(), rows.GetKeyField(), rows.GetKeySpec());
+    std::array<bool, OtherCampaign + 1> ticked{};
+    for (uint8_t source = 0; source < ticked.size(); ++source)
+      ticked[source] = (source != OwnCampaign || !owner_.campaign_.empty()) && filter.Has(owner_.SourceKey(source));
+    EachRow([&](const TEntry &entry) {
+      if (owner_.codes_[entry.Code].IsHidden || !ticked[entry.Source]) return false;
+      if (ticked[OwnCampaign] || entry.Person != kept_.Person) return true;
+      return owner_.part_ == ListPart::Collected && kept_.Source != entry.Source;
     });
   }
 
 private:
   template <class TIsShown> void EachRow(const TIsShown &isShown) {
-    for (int i = 0; i < owner_.order_.GetCount(); ++i) {
-      const TRow row = owner_.order_[i];
-      const uint32_t person = owner_.people_[static_cast<size_t>(i)];
-      const bool shown = isInPart_(row) && isShown(row, person);
+    const ListPart part = owner_.part_;
+    for (const TEntry &entry : owner_.entries_) {
+      const bool isInPart = part == ListPart::All || entry.IsRouting == (part == ListPart::Routing);
+      const TRow row(owner_.list_.Rows, entry.Row);
+      const bool shown = isInPart && row && isShown(entry);
       row.SetFlag(RowFlag::Shown, shown);
-      if (!shown) continue;
-      kept_ = row;
-      keptPerson_ = person;
+      if (shown) kept_ = entry;
     }
   }
-  std::string_view Code(const TRow &row) const {
-    return owner_.causes_ ? CodeOf(row.GetField(columns_.Cause), row.GetField(columns_.Source)) : std::string_view();
-  }
-  bool IsVisible(std::string_view code) const {
-    if (!owner_.causes_) return true;
-    return !code.empty() && (owner_.hiddenCodes_.empty() || !owner_.hiddenCodes_.count(code));
-  }
   /// An address counts once for each source.
-  void AddSource(TKeyList &sources, std::string_view key, uint32_t person) {
-    if (person != countedPerson_) counted_.clear();
-    countedPerson_ = person;
-    if (std::find(counted_.begin(), counted_.end(), key) != counted_.end()) return;
-    counted_.push_back(key);
-    sources.AddKey(key);
+  bool IsNewSource(const TEntry &entry) {
+    const unsigned source = 1u << entry.Source;
+    if (std::exchange(countedPerson_, entry.Person) != entry.Person) countedSources_ = 0;
+    return !(std::exchange(countedSources_, countedSources_ | source) & source);
   }
 
   TShownRows &owner_;
-  const TBounceColumns columns_;
-  const TEditedList::TPart isInPart_;
-  const bool ownWins_;
-  TRow kept_;
-  uint32_t keptPerson_ = 0, countedPerson_ = 0;
-  std::vector<std::string_view> counted_;
+  TEntry kept_{}; // the last one shown; people are counted from 1
+  uint32_t countedPerson_ = 0;
+  unsigned countedSources_ = 0;
 };
 
 TEditedList::TPart TShownRows::IsInPart() const {
@@ -121,29 +106,88 @@ bool TShownRows::HasRowsInPart() const {
   return false;
 }
 
-std::string_view TShownRows::SourceKey(std::string_view source) const {
-  if (!campaign_.empty() && EqualNoCase(source, campaign_)) return campaign_;
-  for (const TSourceCode &known : sourceCodes)
-    if (EqualNoCase(source, known.Source)) return known.Source;
-  return OtherCampaigns;
+void TShownRows::SetCampaign(const std::string &id) {
+  if (id != campaign_) sortedAt_ = -1;
+  campaign_ = id;
 }
 
-void TShownRows::SortByAddress() {
-  if (orderedAt_ == list_.Changes()) return;
-  orderedAt_ = list_.Changes();
+std::string_view TShownRows::SourceKey(uint8_t source) const {
+  return source == OwnCampaign     ? std::string_view(campaign_)
+         : source == OtherCampaign ? OtherCampaigns
+                                   : sourceCodes[source].Source;
+}
+
+// The entries
+
+uint32_t TShownRows::NumberOf(std::string_view code) {
+  const auto known = codeNumbers_.find(code);
+  if (known != codeNumbers_.end()) return known->second;
+  codes_.push_back({.Text = std::string(code), .IsHidden = code.empty()});
+  return codeNumbers_.emplace(code, static_cast<uint32_t>(codes_.size()) - 1).first->second;
+}
+
+TShownRows::TEntry TShownRows::EntryOf(const TRow &row, const TBounceColumns &columns) {
+  const std::string_view source = row.GetField(columns.Source);
+  const std::string_view code = causes_ ? CodeOf(row.GetField(columns.Cause), source) : "-";
+  uint8_t key = 0;
+  while (key < OwnCampaign && !EqualNoCase(source, sourceCodes[key].Source)) ++key;
+  if (key == OwnCampaign && (campaign_.empty() || !EqualNoCase(source, campaign_))) key = OtherCampaign;
+  return {.Row = row.Id(),
+          .Person = ++people_,
+          .Code = NumberOf(code),
+          .Source = key,
+          .IsRouting = causes_ && IsRoutingRow(row, columns)};
+}
+
+void TShownRows::SortEntries() {
+  const std::vector<TRow> touched = list_.TakeTouched();
+  if (std::exchange(sortedAt_, list_.Changes()) == list_.Changes() && touched.size() < FewRows)
+    return InsertEntries(touched);
   const TBounceColumns columns = list_.Columns();
-  order_.Assign(list_.Rows.Rows());
-  order_.Sort(std::vector<TSortKey>{{columns.Email, CompareType::Plain}, {columns.Source, CompareType::Plain}});
-  people_.clear();
-  people_.reserve(static_cast<size_t>(order_.GetCount()));
+  TRowList order(list_.Rows);
+  order.Assign(list_.Rows.Rows());
+  order.Sort(std::vector<TSortKey>{{columns.Email, CompareType::Plain}, {columns.Source, CompareType::Plain}});
+  entries_.clear();
+  entries_.reserve(static_cast<size_t>(order.GetCount()));
+  people_ = 0;
   std::string before, address;
-  uint32_t person = 0;
-  for (const TRow row : order_) {
+  for (const TRow row : order) {
+    TEntry entry = EntryOf(row, columns);
     address.clear();
     AppendFolded(address, row.GetField(columns.Email));
-    person += address.empty() || address != before;
+    if (!address.empty() && address == before) entry.Person = people_ = entries_.back().Person;
     before.swap(address);
-    people_.push_back(person);
+    entries_.push_back(entry);
+  }
+}
+
+/// Into their places; what they were before goes, and so do rows that were deleted.
+void TShownRows::InsertEntries(const std::vector<TRow> &rows) {
+  if (rows.empty()) return;
+  const TBounceColumns columns = list_.Columns();
+  const auto rowOf = [this](const TEntry &entry) { return TRow(list_.Rows, entry.Row); };
+  std::vector<TRowId> touched;
+  for (const TRow &row : rows) touched.push_back(row.Id());
+  std::sort(touched.begin(), touched.end());
+  touched.erase(std::unique(touched.begin(), touched.end()), touched.end());
+  std::erase_if(entries_, [&](const TEntry &entry) {
+    return !rowOf(entry) || std::binary_search(touched.begin(), touched.end(), entry.Row);
+  });
+  for (const TRowId id : touched) {
+    const TRow row(list_.Rows, id);
+    if (!row) continue;
+    const auto place =
+        std::lower_bound(entries_.begin(), entries_.end(), row, [&](const TEntry &entry, const TRow &other) {
+          const int byAddress = rowOf(entry).Compare(other, columns.Email, CompareType::Plain);
+          return byAddress ? byAddress < 0 : rowOf(entry).Compare(other, columns.Source, CompareType::Plain) < 0;
+        });
+    TEntry entry = EntryOf(row, columns);
+    const auto isSame = [&](const TEntry &other) {
+      return !row.IsEmptyField(columns.Email) && !rowOf(other).Compare(row, columns.Email, CompareType::Plain);
+    };
+    if (place != entries_.begin() && isSame(*std::prev(place))) entry.Person = std::prev(place)->Person;
+    else if (place != entries_.end() && isSame(*place)) entry.Person = place->Person;
+    entries_.insert(place, entry);
   }
 }
 
@@ -158,9 +202,9 @@ void TShownRows::Refresh() {
     TKeyList &keys = rows.Keys();
     keys.BeginUpdate();
     keys.Clear();
-    causeCounts_.clear();
+    SortEntries();
+    for (TCode &code : codes_) code.Count = 0;
     count_ = 0;
-    SortByAddress();
     TPass(*this).ShowAll(by == GroupedBy::Source ? &keys : nullptr);
     CountGroups();
     keys.EndUpdate();
@@ -177,9 +221,10 @@ void TShownRows::Refresh() {
 void TShownRows::CollectOtherCodes() {
   if (!causes_ || part_ != ListPart::Routing) return;
   std::vector<std::string> others;
-  for (const auto &[code, count] : causeCounts_)
-    if (const std::string cause = causes_->GetCauseText(code); cause.empty() || cause == TBounceCauses::OtherCause)
-      others.push_back(code);
+  for (const TCode &code : codes_) {
+    const std::string cause = causes_->GetCauseText(code.Text);
+    if (code.Count && (cause.empty() || cause == TBounceCauses::OtherCause)) others.push_back(code.Text);
+  }
   causes_->SetOtherCodes(std::move(others));
 }
 
@@ -258,20 +303,21 @@ void TShownRows::SetPart(ListPart part) {
 
 void TShownRows::ChangeCauseVisibility(const TBounceCause &cause) {
   const bool hide = IsCauseVisible(cause);
-  for (const std::string &code : cause.Codes)
-    if (hide) hiddenCodes_.insert(code);
-    else hiddenCodes_.erase(code);
+  for (const std::string &code : cause.Codes) codes_[NumberOf(code)].IsHidden = hide;
   Refresh();
 }
 
 bool TShownRows::IsCauseVisible(const TBounceCause &cause) const {
-  return std::any_of(cause.Codes.begin(), cause.Codes.end(),
-                     [this](const std::string &code) { return !hiddenCodes_.count(code); });
+  return std::any_of(cause.Codes.begin(), cause.Codes.end(), [this](const std::string &code) {
+    const auto number = codeNumbers_.find(code);
+    return number == codeNumbers_.end() || !codes_[number->second].IsHidden;
+  });
 }
 
 int TShownRows::GetCountBounceCause(const TBounceCause &cause) const {
   int count = 0;
   for (const std::string &code : cause.Codes)
-    if (const auto known = causeCounts_.find(code); known != causeCounts_.end()) count += known->second;
+    if (const auto number = codeNumbers_.find(code); number != codeNumbers_.end())
+      count += codes_[number->second].Count;
   return count;
 }

@@ -7,7 +7,6 @@
 #include "deliverability/EditedList.h"
 #include "deliverability/lists/BounceCauses.h"
 #include "shared/NameMap.h"
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +20,7 @@ public:
   static constexpr std::string_view OtherCampaigns = "¤OTCA¤";
 
   /// `causes` are those of bounces; other lists have none.
-  TShownRows(TEditedList &list, TBounceCauses *causes = nullptr) : list_(list), causes_(causes), order_(list.Rows) {}
+  explicit TShownRows(TEditedList &list, TBounceCauses *causes = nullptr) : list_(list), causes_(causes) {}
 
   /// Sets the rows' flag "shown" and gathers the keys of the groups. To be called after every change.
   void Refresh();
@@ -32,7 +31,7 @@ public:
   TEditedList::TPart IsInPart() const;
   bool HasRowsInPart() const;
   /// Of the open campaign; empty without one.
-  void SetCampaign(const std::string &id) { campaign_ = id; }
+  void SetCampaign(const std::string &id);
 
   // Groups. The ticked ones are the filters of the table, which a key view changes.
   void GroupBy(GroupedBy by);
@@ -57,25 +56,41 @@ private:
     bool AreKept = false;
     std::vector<std::string> Ticked; // none: all
   };
+  /// What is asked of a row at each look, in the order of the addresses, then of the sources.
+  struct TEntry {
+    TRowId Row;
+    uint32_t Person; // the number of the address
+    uint32_t Code;   // in codes_
+    uint8_t Source;  // in SourceKey
+    bool IsRouting;
+  };
+  struct TCode {
+    std::string Text;
+    int Count = 0;
+    bool IsHidden = false;
+  };
   class TPass;
   size_t Index() const { return static_cast<size_t>(part_); }
-  void SortByAddress();
+  uint32_t NumberOf(std::string_view code);
+  TEntry EntryOf(const TRow &row, const TBounceColumns &columns);
+  void SortEntries();
+  void InsertEntries(const std::vector<TRow> &rows);
   void CountGroups();
   void CollectOtherCodes();
   void ShowTicked();
   void SetKeyField(GroupedBy by);
-  std::string_view SourceKey(std::string_view source) const;
+  std::string_view SourceKey(uint8_t source) const;
 
   TEditedList &list_;
   TBounceCauses *causes_;
   ListPart part_ = ListPart::All;
   std::string campaign_;
   TGroups groups_[3];
-  std::set<std::string, std::less<>> hiddenCodes_;
-  TNameMap<int> causeCounts_;
   int count_ = 0, allCount_ = 0;
 
-  TRowList order_;               // by address, then by source
-  std::vector<uint32_t> people_; // for each of them the number of its address
-  int orderedAt_ = -1;
+  std::vector<TEntry> entries_;
+  std::vector<TCode> codes_;
+  TNameMap<uint32_t> codeNumbers_;
+  uint32_t people_ = 0;
+  int sortedAt_ = -1;
 };

@@ -4,9 +4,13 @@
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include <cstdlib>
+#include <mutex>
 
 namespace {
 constexpr std::string_view proxySection = "ProxyAuthenticate";
+
+std::mutex acceptedMutex;
+TCredentials acceptedLogin;
 
 std::string EnvironmentText(const char *lower, const char *upper = "") {
   const char *value = std::getenv(lower);
@@ -27,12 +31,24 @@ TProxyAuthenticate TProxyAuthenticate::InitProxyAuthenticate(const std::string &
 }
 
 void TProxyAuthenticate::MemProxyAuthenticate(const std::string &applicationData) const {
+  Accept({});
   TOptionsFile(applicationData).Change([this](TIni &options) {
     options.WriteBool(proxySection, "Active", Active);
     options.WriteString(proxySection, "Login", Login);
     options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
     options.WriteString(proxySection, "Server", GetDefaultProxyServer().Proxy);
   });
+}
+
+TCredentials TProxyAuthenticate::Authenticate() const {
+  const std::lock_guard lock(acceptedMutex);
+  if (!acceptedLogin.userName.empty()) return acceptedLogin;
+  return Active ? TCredentials{Login, Password, Server, true} : TCredentials();
+}
+
+void TProxyAuthenticate::Accept(const TCredentials &login) {
+  const std::lock_guard lock(acceptedMutex);
+  acceptedLogin = login;
 }
 
 TSystemProxy GetDefaultProxyServer() {

@@ -13,9 +13,14 @@ struct TProxyAuthenticate {
 
   /// Read anew for each request, since the options dialog may have changed it.
   static TProxyAuthenticate InitProxyAuthenticate(const std::string &applicationData);
+  /// Only the options dialog stores a login; it then holds instead of one that was accepted.
   void MemProxyAuthenticate(const std::string &applicationData) const;
-  /// What requests send: nothing while it isn't active. Also the answer to a web view whose proxy asks.
-  TCredentials Authenticate() const { return Active ? TCredentials{Login, Password, Server, true} : TCredentials(); }
+  /// What requests send: the accepted login, else the stored one while it is active. Also the answer to a web view whose
+  /// proxy asks.
+  TCredentials Authenticate() const;
+
+  /// The proxy took a login that a person gave: it holds for all requests until the program ends. From any thread.
+  static void Accept(const TCredentials &login);
 };
 
 /// The proxy that the system names for web requests.

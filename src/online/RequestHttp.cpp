@@ -2,6 +2,7 @@
 #include "online/AnswerText.h"
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
+#include "online/ProxyAuthenticate.h"
 #include <algorithm>
 #include <array>
 #include <sstream>
@@ -90,7 +91,8 @@ int TakeAnswer(const TRequest &request, THttpExchange &exchange, int status) {
 /// Repeats the request as long as a person gives other logins.
 THttpAttempt RequestOnce(TRequest &request) {
   TRequestHttpParams &params = request.params;
-  for (;;) {
+  std::string proxyRealm;
+  for (bool proxyAsked = false;;) {
     request.Log("reqhttp.begin");
     THttpExchange exchange(params, params.Path, params.FileName);
     SetUpRequest(request, exchange);
@@ -108,14 +110,19 @@ THttpAttempt RequestOnce(TRequest &request) {
       TIECache().Renew(*request.cached);
       return {AnswerFromCache(request)};
     }
+    if (status == 407) proxyRealm = HeaderValue(exchange.Headers, "Proxy-Authenticate");
+    // Some proxies refuse a wrong login as if they were the server.
+    const bool forProxy = status == 407 || (status == 401 && !proxyRealm.empty() &&
+                                            HeaderValue(exchange.Headers, "WWW-Authenticate") == proxyRealm);
+    if (proxyAsked && !forProxy) TProxyAuthenticate::Accept(params.Proxy);
     if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
 
-    const bool forProxy = status == 407;
     TCredentials &login = forProxy ? params.Proxy : request.serverLogin;
     login.forProxy = forProxy;
     login.server =
         forProxy ? exchange.Transfer.ProxyHost() : ParseURL(exchange.Transfer.TextInfo(CURLINFO_EFFECTIVE_URL)).Host;
     if (!params.OnCredentials(login, forProxy)) return {HttpResult::NoCredentials};
+    proxyAsked |= forProxy;
   }
 }
 

@@ -82,7 +82,7 @@ TEST_F(EditedList, ImportingTwiceAddsOnce) {
   EXPECT_EQ(list.Import({"a@x.example"}), 1);
   EXPECT_EQ(list.Rows.GetCount(), 2);
   Open("Some.dbd", {"x.example"});
-  EXPECT_EQ(list.Import({"x.example", ".ru"}), 2);
+  EXPECT_EQ(list.Import({"@X.example", ".ru"}), 2);
   EXPECT_THAT(Lines(list.Rows), ElementsAre(".ru", "x.example"));
 }
 

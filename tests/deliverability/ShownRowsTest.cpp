@@ -80,6 +80,20 @@ TEST_F(ShownRows, ACauseHidesItsBouncesAndKeepsItsCount) {
   EXPECT_EQ(Shown().size(), 4u);
 }
 
+TEST_F(ShownRows, AFewChangesFindTheirPlaceAmongMany) {
+  Open(ListName::Abuses, {"a@x\tOLD\t\t20240101", "c@x\tOLD\t\t20240101", "d@x\t\t\t20240101"});
+  list.Paste({}, "C@x\nb@x");
+  shown.Refresh();
+  EXPECT_THAT(Shown(), ElementsAre("a@x OLD", "d@x ", "C@x ", "b@x ")) << "typed, so before the campaign's";
+  list.SetEntry(list.Rows.Get(2), "b@x");
+  shown.Refresh();
+  EXPECT_EQ(Shown().size(), 3u);
+  list.Delete({list.Rows.Get(2)}, [](const TRow &) { return true; });
+  list.SetEntry(list.Rows.Get(0), "z@x");
+  shown.Refresh();
+  EXPECT_THAT(Shown(), ElementsAre("z@x OLD", "C@x "));
+}
+
 TEST_F(ShownRows, GroupsKeepTheirTicksOverAReload) {
   Open(ListName::Bounces, {"a@x.fr\t¤POP¤\t\t20240101", "b@y.fr\t¤POP¤\t\t20240101", "c@y.fr\t\t\t20240101"});
   shown.SetPart(ListPart::Collected);

@@ -2,10 +2,9 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "data/Folding.h"
+#include "deliverability/lists/EntrySet.h"
 #include "shared/Strings.h"
 #include <mutex>
-#include <unordered_set>
 
 namespace {
 /// One for all lists: a change takes well under a second, and some change several of them.
@@ -33,13 +32,11 @@ int AddToBlacklist(const std::string &path, const std::vector<std::string> &entr
   int added = 0;
   ChangeList(path, [&](TDataList &list) {
     const int column = LookUpColumn(list, KindOfList(path));
-    std::unordered_set<std::string> known;
-    TFolder fold;
-    for (const TRow row : list.Rows()) known.emplace(fold(TrimView(row.GetField(column))));
+    TEntrySet known;
+    for (const TRow row : list.Rows()) known.Add(row.GetField(column));
     for (const std::string &entry : entries) {
-      const std::string_view text = TrimView(entry);
-      if (text.empty() || !known.emplace(fold(text)).second) continue;
-      list.AddLine("").SetField(column, text);
+      if (!known.Add(entry)) continue;
+      list.AddLine("").SetField(column, TrimView(entry));
       ++added;
     }
     return added > 0 || !FileExists(path);
@@ -49,13 +46,12 @@ int AddToBlacklist(const std::string &path, const std::vector<std::string> &entr
 
 int RemoveFromList(const std::string &path, const std::vector<std::string> &addresses) {
   int removed = 0;
-  std::unordered_set<std::string> sought;
-  TFolder fold;
-  for (const std::string &address : addresses) sought.emplace(fold(TrimView(address)));
+  TEntrySet sought;
+  for (const std::string &address : addresses) sought.Add(address);
   ChangeList(path, [&](TDataList &list) {
     const int column = LookUpColumn(list, KindOfList(path));
     for (const TRow row : list.Rows())
-      if (sought.contains(std::string(fold(TrimView(row.GetField(column)))))) {
+      if (sought.Has(row.GetField(column))) {
         row.SetFlag(RowFlag::ToDelete, true);
         ++removed;
       }

@@ -2,18 +2,11 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "data/Folding.h"
 #include "deliverability/lists/ListChange.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 
 namespace {
-
-/// Without blanks around it, letter case and accents.
-std::string_view Folded(std::string_view address) {
-  thread_local TFolder fold;
-  return fold(TrimView(address));
-}
 
 /// Names of lists in a sentence for the person, one a line.
 void AddName(std::string &names, const std::string &path, const std::string &reason = "") {
@@ -22,30 +15,26 @@ void AddName(std::string &names, const std::string &path, const std::string &rea
 
 } // namespace
 
-void TRowlists::TSet::Add(const TDataList &rows, int column) {
-  if (column < 0) return;
-  keys_.SetCapacity(keys_.Count() + rows.GetCount());
-  for (const TRow row : rows.Rows()) keys_.Insert(Folded(row.GetField(column)), 0);
-}
-
-bool TRowlists::TSet::Has(std::string_view folded) const { return !folded.empty() && keys_.Exists(folded); }
-
 void TRowlists::Add(ListKind kind, const TDataList &rows) {
-  TSet *const sets[] = {&emails_, &domains_, &bounces_, &abuses_};
-  sets[static_cast<size_t>(kind)]->Add(rows, LookUpColumn(rows, kind));
+  TEntrySet *const sets[] = {&emails_, &domains_, &bounces_, &abuses_};
+  TEntrySet &set = *sets[static_cast<size_t>(kind)];
+  const int column = LookUpColumn(rows, kind);
+  if (column < 0) return;
+  set.Reserve(rows.GetCount());
+  for (const TRow row : rows.Rows()) set.Add(row.GetField(column));
 }
 
 bool TRowlists::IsInBlackList(std::string_view address) const {
-  const std::string_view folded = Folded(address);
-  if (emails_.Has(folded)) return true;
+  const std::string_view folded = TEntrySet::Folded(address);
+  if (emails_.HasFolded(folded)) return true;
   const size_t at = folded.find('@'), dot = folded.rfind('.');
-  if (domains_.Has(TrimView(at == folded.npos ? folded : folded.substr(at + 1)))) return true;
-  return dot != folded.npos && domains_.Has(folded.substr(dot));
+  if (domains_.HasFolded(TrimView(at == folded.npos ? folded : folded.substr(at + 1)))) return true;
+  return dot != folded.npos && domains_.HasFolded(folded.substr(dot));
 }
 
-bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_.Has(Folded(address)); }
+bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_.Has(address); }
 
-bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(Folded(address)); }
+bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(address); }
 
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
                              const TEditedRows &edited) {

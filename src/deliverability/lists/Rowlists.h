@@ -5,8 +5,8 @@
 //   if (!lists.Error.empty()) ...                      // tell it, and don't send
 //   if (lists.Lists->IsInBlackList(address)) continue; // for each address
 #pragma once
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListFiles.h"
-#include "engine/hashing/HashTab.h"
 #include <functional>
 #include <memory>
 #include <string>
@@ -27,15 +27,7 @@ public:
   void Add(ListKind kind, const TDataList &rows);
 
 private:
-  class TSet {
-  public:
-    void Add(const TDataList &rows, int column);
-    bool Has(std::string_view folded) const;
-
-  private:
-    THashTab keys_{THashTab::ExactKeys};
-  };
-  TSet emails_, domains_, bounces_, abuses_;
+  TEntrySet emails_, domains_, bounces_, abuses_;
 };
 
 struct TRowlistsAnswer {

@@ -138,6 +138,7 @@ std::vector<QAction *> TListsPage::EditActions() { return View()->EditActions();
 
 void TListsPage::Entered() {
   Workspace().Blacklists.Load();
+  Workspace().Blacklists.Pool.InitPool(); // files that were put into the folder meanwhile
   if (shown_ && shown_ != View()) shown_->Leave();
   shown_ = View();
   shown_->Enter();

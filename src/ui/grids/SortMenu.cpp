@@ -34,7 +34,7 @@ TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(gr
   for (const bool descending : {false, true})
     add(directions, descending ? "TriDecroissant" : "TriCroissant", descending ? "sort-descending" : "sort-ascending",
         [this, descending] {
-          if (TCol *col = grid_.GetSelectedCol()) DoColSorting(*col, descending, col->Sort);
+          if (TCol *col = Column()) DoColSorting(*col, descending, col->Sort);
         });
   addSeparator();
   for (const SortKind kind : {SortKind::None, SortKind::Value, SortKind::Length, SortKind::RightToLeft,
@@ -44,8 +44,14 @@ TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(gr
   connect(this, &QMenu::aboutToShow, this, &TSortMenu::Update);
 }
 
+TCol *TSortMenu::Column() const {
+  TCol *chosen = grid_.GetSelectedCol();
+  if (grid_.GetOptions() & goCellSelect) return grid_.GetSelectMode() == SelectMode::Rows ? nullptr : chosen;
+  return chosen ? chosen : grid_.GetCol(grid_.FirstVisible());
+}
+
 void TSortMenu::SortBy(SortKind kind) {
-  TCol *col = grid_.GetSelectedCol();
+  TCol *col = Column();
   if (!col) return;
   for (int i = 0; i < grid_.GetColCount(); ++i)
     if (TCol &other = *grid_.GetCol(i); &other != col) {
@@ -82,7 +88,7 @@ void TSortMenu::DoColSorting(TCol &col, bool descending, SortKind kind) {
 }
 
 void TSortMenu::Update() {
-  const TCol *col = grid_.GetSelectMode() == SelectMode::Rows ? nullptr : grid_.GetSelectedCol();
+  const TCol *col = Column();
   const bool canSort = col && col->Field >= 0 && grid_.GetRowCount() > 0;
   const bool isCoded = canSort && (col->Kind == CellKind::Check || (IsCoded && IsCoded(*col)));
   const SortKind kind = col ? col->Sort : SortKind::None;

@@ -17,6 +17,8 @@ public:
 
 private:
   QAction *Action(const char *name) const { return findChild<QAction *>(name); }
+  /// Null when whole rows are chosen in a grid whose cells can be.
+  TCol *Column() const;
   void SortBy(SortKind kind);
   void DoColSorting(TCol &col, bool descending, SortKind kind);
   TDataView &grid_;

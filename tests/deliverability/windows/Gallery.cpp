@@ -84,8 +84,12 @@ int main(int argc, char **argv) {
       page.show();
       page.Entered();
       QCoreApplication::processEvents();
-      const auto views = page.findChildren<TListView *>();
-      views[0]->Grid().SetSelectedRow(2);
+      const auto view = [&page]() -> TListView & {
+        for (TListView *each : page.findChildren<TListView *>())
+          if (each->isVisible()) return *each;
+        throw std::logic_error("no list is seen");
+      };
+      view().Grid().SetSelectedRow(2);
       Save(page, folder + "1-blacklist.png");
       page.findChild<TPoolView *>()->Open(1);
       Save(page, folder + "2-domains.png");
@@ -93,19 +97,17 @@ int main(int argc, char **argv) {
                                        {"tsRoutingBounces", "aIndexDomain"},
                                        {"tsAbuses", "aIndexCampaign"}}) {
         page.ShowTab(tab);
-        TListView *view = nullptr;
-        for (TListView *each : views)
-          if (each->isVisible()) view = each;
-        view->Grid().SetSelectedRow(1);
-        view->Grid().GetRow(2).SetFlag(RowFlag::Marked, true);
+        view().Grid().SetSelectedRow(1);
+        view().Grid().GetRow(2).SetFlag(RowFlag::Marked, true);
         Save(page, folder + "3-" + tab + ".png");
-        view->Action(group)->trigger();
+        view().Action(group)->trigger();
         QCoreApplication::processEvents();
-        view->Action("aShowHideSeekBar")->trigger();
+        view().Action("aShowHideSeekBar")->trigger();
         Save(page, folder + "4-" + tab + "-groups.png");
       }
+      page.ShowTab("tsBounces");
       for (const auto menu : {"CTNImport", "CTNMark", "CTNIndex", "CTNLines", "PopupMenu"}) {
-        auto &shown = *views[1]->findChild<QMenu *>(menu);
+        auto &shown = *view().findChild<QMenu *>(menu);
         shown.popup({0, 0});
         Save(shown, folder + "5-" + menu + ".png");
         shown.close();

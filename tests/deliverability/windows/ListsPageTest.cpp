@@ -100,6 +100,20 @@ TEST_F(ListsPage, AListIsEditedWithTheKeyboardAlone) {
   EXPECT_EQ(file.GetCount(), 5);
 }
 
+TEST_F(ListsPage, RowsAreSortedAndMarked) {
+  Show();
+  Run("TriDroiteGauche");
+  EXPECT_THAT(Shown(), ElementsAre("a@x.example", "b@y.example", "c@y.example"));
+  Run("TriDecroissant");
+  EXPECT_THAT(Shown(), ElementsAre("c@y.example", "b@y.example", "a@x.example"));
+  EXPECT_FALSE(View().Action("aMarkInvert")->isEnabled()) << "nothing is marked";
+  View().Grid().SelectRows(0, 1);
+  Run("aMarkSel");
+  Run("aMarkInvert");
+  Run("aMarkDeleteMarked");
+  EXPECT_THAT(Shown(), ElementsAre("c@y.example", "b@y.example"));
+}
+
 TEST_F(ListsPage, UnsavedChangesAreAskedAboutAndThenThePersonStays) {
   Show();
   View().Grid().SetSelectedRow(0);

@@ -1,11 +1,13 @@
 // The HTTP client with a real web server, a real proxy and our own service.
 #include "base/Files.h"
 #include "online/HttpClient.h"
+#include "online/PageObjects.h"
+#include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "shared/Ini.h"
-#include "support/ScriptedAsk.h"
+#include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <chrono>
 #include <cstdlib>
@@ -120,6 +122,37 @@ TEST(HttpPeers, TheLoginOfAProxyStaysWithTheProxy) {
   WaitUntil([&] { return web.Log().size() >= 2 * seen.size(); });
   EXPECT_EQ(web.Log(), seen + seen);
   EXPECT_THAT(proxy.Log(), HasSubstr("GET "));
+}
+
+TEST(HttpPeers, ALoginThatTheProxyTookHoldsForAllAndIsStoredNowhere) {
+  const TWebPeer web;
+  WriteFile(web.Folder() + "picture.png", "picture");
+  const TProxyPeer proxy;
+  const TProxyInEnvironment environment(proxy.Url());
+  TLocalServers::AllowInTests(web.Url());
+  TTestSession session;
+  TInternetContext internet;
+  TPageObjects objects(session, internet);
+  const auto status = [&] {
+    int status = 0;
+    objects.InitGet(web.Url() + "picture.png", [&](const TGetUrl &object) { status = object.Status; });
+    WaitUntil([&] { return status != 0; });
+    return status;
+  };
+  EXPECT_EQ(status(), 407);
+  TRequestHttpParams params = RequestTo(web.Url() + "picture.png");
+  int questions = 0;
+  params.OnCredentials = [&](TCredentials &login, bool) {
+    login = {"worker", ++questions == 1 ? "wrong" : "password1"};
+    return true;
+  };
+  EXPECT_EQ(RequestHttp(params), 200);
+  EXPECT_EQ(questions, 2);
+  EXPECT_EQ(status(), 200);
+  const std::string data = session.Folders.ApplicationData();
+  EXPECT_THAT(ReadFileIfExists(data + "Options.Ini").value_or(""), Not(HasSubstr("worker")));
+  TProxyAuthenticate{true, "other", "x"}.MemProxyAuthenticate(data);
+  EXPECT_EQ(TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate().userName, "other") << "chosen anew";
 }
 
 TEST(HttpPeers, TheProgramStartsWithAndWithoutItsService) {

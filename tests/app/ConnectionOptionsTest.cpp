@@ -1,0 +1,61 @@
+#include "../workspace/ScriptedDialogs.h"
+#include "base/Files.h"
+#include "shared/ServiceSecret.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/ConnectionOptionsPage.h"
+#include <QLineEdit>
+
+TEST(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
+  const TTemporaryFolder folder;
+  TSettings settings(folder / "settings");
+  settings.Write("\\Paths", "AppData", folder / "data/");
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  const std::string own = workspace.Tracking.Secret(), other = NewSecretName();
+  TConnectionOptionsPage page(workspace);
+  page.Apply();
+  EXPECT_EQ(workspace.Tracking.Secret(), own) << "nothing was changed";
+  const auto key = page.findChild<QLineEdit *>("ServiceKey");
+  key->setText(QString::fromStdString(other.substr(1)));
+  ask.Answer(Modal::Ok);
+  EXPECT_FALSE(page.Check()) << "it was cut";
+  key->setText(QString::fromStdString(" " + other + "\n"));
+  EXPECT_TRUE(page.Check());
+  page.Apply();
+  EXPECT_EQ(workspace.Tracking.Secret(), other);
+}
+
+TEST(ConnectionOptions, TheProxysLoginIsStoredEncipheredAndHoldsAtOnce) {
+  const TTemporaryFolder folder;
+  TSettings settings(folder / "settings");
+  settings.Write("\\Paths", "AppData", folder / "data/");
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  ForcePath(folder / "data/");
+  workspace.ReadOptionsAffichage();
+  TProxyAuthenticate::Accept({"given", "x"}); // when a request was refused
+  {
+    TConnectionOptionsPage page(workspace);
+    page.show();
+    EXPECT_FALSE(Find(page, "ProxyLogin")->isEnabled());
+    Click(page, "ProxyActive");
+    ask.Answer(Modal::Ok);
+    EXPECT_FALSE(page.Check()) << "a login without a name";
+    TypeInto(page, "ProxyLogin", "worker");
+    TypeInto(page, "ProxyPassword", "secret");
+    TypeInto(page, "TimeOut", "20");
+    EXPECT_TRUE(page.Check());
+    page.Apply();
+  }
+  const std::string options = ReadFile(folder / "data/Options.Ini");
+  EXPECT_NE(options.find("Login=worker"), std::string::npos);
+  EXPECT_EQ(options.find("secret"), std::string::npos);
+  EXPECT_EQ(TProxyAuthenticate::InitProxyAuthenticate(folder / "data/").Authenticate().password, "secret");
+  workspace.ReadOptionsAffichage();
+  EXPECT_EQ(workspace.Options.TimeOut_Com, 20'000);
+}
