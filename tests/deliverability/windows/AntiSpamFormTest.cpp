@@ -43,7 +43,8 @@ TEST(AntiSpamForm, SaysThatTheSampleCampaignPassesInEachLanguage) {
     workspace.CopyExampleCampaign();
     ASSERT_TRUE(workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
     EXPECT_EQ(TextShownBy([&] { AntispamCheck(workspace); }), Loc("qsLSTestIsHam"));
-    EXPECT_EQ(TextShownBy([&] { TFormAntiSpam::Execute(workspace, TSpamTest(home / "missing.so")); }), Loc("qsLSTestError"));
+    EXPECT_EQ(TextShownBy([&] { TFormAntiSpam::Execute(workspace, TSpamTest(home / "missing.so")); }),
+              Loc("qsLSTestError"));
   }
 }
 
