@@ -8,6 +8,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
+#include "editor/windows/HtmlOptionsPage.h"
 #include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -37,7 +38,7 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, FolderOptions = 5, BounceCauses = 8 };
+enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, HtmlOptions = 4, FolderOptions = 5, BounceCauses = 8 };
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -266,6 +267,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
+      {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
@@ -275,6 +277,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
   ExchangeLeftButtonsIfNecessary();
+  Page()->Entered();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
   if (workspace_.Folders.Campaigns != campaigns) CampaignsFolderChanged(campaigns);
 }

@@ -1,5 +1,6 @@
 #include "editor/FreshHtml.h"
 #include "editor/HtmlTokens.h"
+#include "shared/Entities.h"
 #include <algorithm>
 
 namespace {
@@ -35,7 +36,13 @@ std::string Style(std::string_view style, bool lower) {
   bool inName = true;
   int depth = 0; // "url(data:...;...)"
   char quote = 0;
-  for (char c : style) {
+  for (size_t i = 0; i < style.size(); ++i) {
+    const char c = style[i];
+    if (const size_t reference = c == '&' ? ReferenceSize(style.substr(i)) : 0) {
+      out += style.substr(i, reference); // its ";" ends nothing
+      i += reference - 1;
+      continue;
+    }
     if (quote) quote = c == quote ? 0 : quote;
     else if (c == '"' || c == '\'') quote = c;
     else if (c == '(') ++depth;

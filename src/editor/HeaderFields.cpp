@@ -1,4 +1,5 @@
 #include "editor/HeaderFields.h"
+#include "editor/TextVersion.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -168,6 +169,7 @@ bool THeaderFields::SelectCharset(const std::string &name) {
   TCampaign &campaign = session_.Campaign;
   const std::string before = campaign.Content.GetProjectCharset();
   campaign.Content.SetProjectCharset(name);
+  FitEuroSign(campaign.Content);
   const std::string loss = campaign.FindLoss();
   if (!loss.empty()) {
     constexpr size_t shown = 200;
@@ -177,6 +179,7 @@ bool THeaderFields::SelectCharset(const std::string &name) {
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question};
     campaign.Content.SetProjectCharset(session_.Ask.Ask(question).button == Modal::Yes ? "UTF-8" : before);
+    FitEuroSign(campaign.Content);
   }
   return !EqualNoCase(before, campaign.Content.GetProjectCharset());
 }

@@ -23,9 +23,8 @@ bool IsDropped(std::string_view name) {
 
 /// Names mean something only on the page where they come from; programs are none of ours.
 bool KeepsAttribute(std::string_view name) {
-  return !IsOneOf(name, {"id", "class", "lang", "srcset", "sizes", "contenteditable", "tabindex"}) &&
-         !name.starts_with("on") && !name.starts_with("data-") && !name.starts_with("aria-") &&
-         name.find(':') == std::string_view::npos;
+  return !IsOneOf(name, {"id", "lang", "srcset", "sizes", "contenteditable", "tabindex"}) && !name.starts_with("on") &&
+         !name.starts_with("data-") && !name.starts_with("aria-") && name.find(':') == std::string_view::npos;
 }
 
 bool IsLink(std::string_view address) {
@@ -141,18 +140,6 @@ std::string StylesOf(std::string_view html) {
 
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take) {
   return {TCleaner(take).Clean(Chosen(html)), StylesOf(html)};
-}
-
-std::string PastedText(std::string_view text) {
-  std::string html;
-  for (char c : text)
-    if (c == '&') html += "&amp;";
-    else if (c == '<') html += "&lt;";
-    else if (c == '>') html += "&gt;";
-    else if (c == '\n') html += "<br>";
-    else if (c == '\t') html += "&nbsp;&nbsp;&nbsp; ";
-    else if (c != '\r') html += c;
-  return html;
 }
 
 std::string PictureExtension(std::string_view bytes) {

@@ -15,8 +15,5 @@ struct TPastedHtml {
 /// Those of the web keep theirs.
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take);
 
-/// Plain text as HTML, with its line ends.
-std::string PastedText(std::string_view text);
-
 /// PNG, JPEG, GIF, BMP or WebP, by its first bytes; the extension, empty for anything else.
 std::string PictureExtension(std::string_view bytes);

@@ -242,7 +242,8 @@ std::string TSourceMap::Page(const std::string &origin, bool numbered) const {
     case HtmlTokenKind::ClosingTag: {
       const bool endsText = i && tokens_[i - 1].Kind == HtmlTokenKind::RawText;
       if (!endsText && token.Name != "title" && token.Name != "textarea") mark('e', i, token.Name);
-      out += text;
+      // What follows them belongs to the body all the same, but comments don't: the numbers would go astray.
+      if (!numbered || (token.Name != "body" && token.Name != "html")) out += text;
       break;
     }
     case HtmlTokenKind::Comment:

@@ -1,4 +1,5 @@
 #include "editor/TextVersion.h"
+#include "campaign/MessageContent.h"
 #include "editor/HtmlTokens.h"
 #include "message/Entities.h"
 #include "shared/Strings.h"
@@ -83,13 +84,10 @@ private:
   }
 
   void Open(const std::string &name, std::string_view tag) {
-    for (size_t i = open_.size(); i-- > 0;) {
-      if (Ends(open_[i].name, name)) {
-        while (open_.size() > i) CloseLast();
-        break;
-      }
-      if (IsBarrier(open_[i].name)) break;
-    }
+    size_t ended = open_.size(); // the outermost that ends here
+    for (size_t i = open_.size(); i-- > 0 && !IsBarrier(open_[i].name);)
+      if (Ends(open_[i].name, name)) ended = i;
+    while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
       if (!hidden_ && name == "br") NewLines(1, false);
       return;
@@ -140,6 +138,15 @@ private:
 };
 
 } // namespace
+
+std::string WithEuroSign(std::string_view text, bool asInWindows) {
+  constexpr std::string_view Windows = "\xC2\x80", Sign = "€";
+  return asInWindows ? Replace(text, Sign, Windows) : Replace(text, Windows, Sign);
+}
+
+void FitEuroSign(TMessageContent &content) {
+  content.SetText(WithEuroSign(content.GetText(), EqualNoCase(content.GetProjectCharset(), "iso-8859-1")));
+}
 
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();

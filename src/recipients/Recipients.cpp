@@ -1,12 +1,14 @@
 #include "recipients/Recipients.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Utf8.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/PastedRows.h"
 #include "recipients/Placeholders.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
@@ -246,6 +248,21 @@ void TRecipients::TakeFlagsFromDisk() {
 }
 
 // Marks
+
+void TRecipients::MarkLostLetters() {
+  TDataList &list = List();
+  const int codePage = campaign_.CodePage();
+  list.BeginUpdate();
+  list.SetFlagOfAll(RowFlag::Marked, false);
+  for (int i = 0; i < list.GetCount() && codePage != Utf8CodePage; ++i) {
+    bool lost = false;
+    const TRow row = list.Get(i);
+    if (const std::string line = row.Getline(); !IsAscii(line)) EncodeText(line, codePage, &lost);
+    if (lost) row.SetFlag(RowFlag::Marked, true);
+  }
+  list.EndUpdate();
+  emit RowsMarked();
+}
 
 void TRecipients::MarkDest(unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;

@@ -37,6 +37,8 @@ public:
   // Marks
 
   void MarkDest(unsigned rules);
+  /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
+  void MarkLostLetters();
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
   bool DeleteMarked();
   /// Asks with the number of people: always, or when several go or the campaign knows something of one.

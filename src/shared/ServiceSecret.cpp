@@ -11,6 +11,7 @@
 namespace {
 
 constexpr size_t secretLength = 26;
+constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
 
 /// The file appears whole, and never replaces the one that another process made meanwhile.
 void MakeSecret(const std::string &folder, const std::string &path) {
@@ -29,12 +30,20 @@ std::string ServiceSecret(const std::string &folder) {
   if (!FileExists(path)) MakeSecret(folder, path);
   chmod(path.c_str(), 0600); // a copy made by hand may be open to others
   const std::string secret = Trim(ReadFile(path));
-  if (secret.size() < secretLength) throw EFileError(path, EINVAL);
+  if (!IsServiceSecret(secret)) throw EFileError(path, EINVAL);
   return secret;
 }
 
+bool IsServiceSecret(std::string_view text) {
+  return text.size() == secretLength && text.find_first_not_of(letters) == std::string_view::npos;
+}
+
+void SetServiceSecret(const std::string &folder, std::string_view secret) {
+  ForcePath(folder);
+  WritePrivateFile(folder + "secret", std::string(secret) + "\n");
+}
+
 std::string NewSecretName() {
-  constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz234567"; // 5 bits each
   std::array<unsigned char, secretLength> random{};
   if (getrandom(random.data(), random.size(), 0) != static_cast<ssize_t>(random.size()))
     throw ETovarelle("no random numbers");

@@ -5,9 +5,14 @@
 // service with a user or a machine of its own has it in its data folder; it is copied from there to each program.
 #pragma once
 #include <string>
+#include <string_view>
 
 /// Reads the secret in a folder, or makes folder and secret. Throws ETovarelle.
 std::string ServiceSecret(const std::string &folder);
+/// False for a text that was cut or mistyped.
+bool IsServiceSecret(std::string_view text);
+/// Takes over the one of a service elsewhere. Throws EFileError.
+void SetServiceSecret(const std::string &folder, std::string_view secret);
 /// The folder in which a program looks for it.
 inline std::string ServiceSecretFolder(const std::string &applicationData) { return applicationData + "Service/"; }
 

@@ -113,6 +113,7 @@ std::string TWorkspace::CaptionTitle() const {
 bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCampaign(); }
 
 TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
+  if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
   return w_.Blacklists.CreateRowlists(refreshSql);
 }
 

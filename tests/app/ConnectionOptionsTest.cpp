@@ -1,10 +1,33 @@
 #include "../workspace/ScriptedDialogs.h"
 #include "base/Files.h"
+#include "shared/ServiceSecret.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
+#include <QLineEdit>
+
+TEST(ConnectionOptions, TheKeyOfAServiceElsewhereIsPasted) {
+  const TTemporaryFolder folder;
+  TSettings settings(folder / "settings");
+  settings.Write("\\Paths", "AppData", folder / "data/");
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TWorkspace workspace(settings, ask, dialogs);
+  const std::string own = workspace.Tracking.Secret(), other = NewSecretName();
+  TConnectionOptionsPage page(workspace);
+  page.Apply();
+  EXPECT_EQ(workspace.Tracking.Secret(), own) << "nothing was changed";
+  const auto key = page.findChild<QLineEdit *>("ServiceKey");
+  key->setText(QString::fromStdString(other.substr(1)));
+  ask.Answer(Modal::Ok);
+  EXPECT_FALSE(page.Check()) << "it was cut";
+  key->setText(QString::fromStdString(" " + other + "\n"));
+  EXPECT_TRUE(page.Check());
+  page.Apply();
+  EXPECT_EQ(workspace.Tracking.Secret(), other);
+}
 
 TEST(ConnectionOptions, TheProxysLoginIsStoredEncipheredAndHoldsAtOnce) {
   const TTemporaryFolder folder;

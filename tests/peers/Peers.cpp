@@ -34,8 +34,7 @@ TServicePeer::TServicePeer(int files, const std::string &settings) : files_(file
 std::string TServicePeer::Secret() const { return ServiceSecret(Data()); }
 
 void TServicePeer::LetIn(const std::string &applicationData) const {
-  ForcePath(ServiceSecretFolder(applicationData));
-  WriteFile(ServiceSecretFolder(applicationData) + "secret", Secret());
+  SetServiceSecret(ServiceSecretFolder(applicationData), Secret());
 }
 
 void TServicePeer::Start() {

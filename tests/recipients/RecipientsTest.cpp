@@ -51,6 +51,15 @@ TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   EXPECT_EQ(Values("Email")[3], "b@x.example");
 }
 
+TEST_F(Recipients, LettersThatTheMessageLacksAreMarked) {
+  Open("Email\tNom\r\na@x.example\tRené\r\nb@x.example\tŁukasz\r\n");
+  recipients.MarkLostLetters();
+  EXPECT_THAT(Marked(), ElementsAre());
+  campaign.Content.SetProjectCharset("iso-8859-1");
+  recipients.MarkLostLetters();
+  EXPECT_THAT(Marked(), ElementsAre(1));
+}
+
 TEST_F(Recipients, ListsThatAreNotThereMarkNobody) {
   Open("Email\r\na@x.example\r\nb@x.example\r\n");
   recipients.MarkDest(MarkRule::All);

@@ -1,6 +1,5 @@
 #include "editor/windows/DesignView.h"
 #include "editor/FontSizes.h"
-#include "editor/PastedHtml.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorPaste.h"
 #include "editor/windows/EditorPrint.h"
@@ -158,8 +157,7 @@ void TDesignView::Paste() {
 }
 
 void TDesignView::PasteTextOnly() {
-  if (const QMimeData *data = QApplication::clipboard()->mimeData())
-    editor_->InsertHTML(PastedText(data->text().toStdString()));
+  if (const QMimeData *data = QApplication::clipboard()->mimeData()) editor_->SetSelText(data->text().toStdString());
 }
 
 void TDesignView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {

@@ -94,7 +94,7 @@ void Editor::SetSource(std::string html) {
 }
 
 void Editor::Load() {
-  ready_ = modified_ = isMapped_ = false;
+  ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
   page_->Filter()->Folders = Folders;
   page_->UseScripts(scripts_, ++document_);
@@ -112,6 +112,7 @@ void Editor::Load() {
 }
 
 void Editor::Run(const char *name, const QJsonArray &arguments) {
+  isTouched_ = true;
   const QString script = QString("editor.commands['%1'](...%2); 0").arg(name, AsScript(arguments));
   if (ready_) page_->runJavaScript(script, QWebEngineScript::ApplicationWorld);
   else waiting_.push_back([this, script] { page_->runJavaScript(script, QWebEngineScript::ApplicationWorld); });
@@ -193,6 +194,15 @@ void Editor::ReadState(const QJsonObject &state) {
 void Editor::GetSource(std::function<void(const std::string &)> then) {
   if (!map_) return then("");
   if (!ready_) return waiting_.push_back([this, then = std::move(then)] { GetSource(then); });
+  if (!modified_) // the page may know more by now, but a large source isn't sent there for nothing
+    return Ask("editor.isEdited()", [this, then = std::move(then), map = map_](const QVariant &edited) {
+      if (map == map_ && edited.toBool()) {
+        modified_ = true;
+        return GetSource(then);
+      }
+      isTouched_ = false;
+      then(map_->Source());
+    });
   QString script;
   if (!std::exchange(isMapped_, true))
     script += "editor.lateMap = () => editor.map(" + Literal(map_->Numbered(origin_)) + "," +
@@ -201,7 +211,7 @@ void Editor::GetSource(std::function<void(const std::string &)> then) {
   Ask(script, [this, then = std::move(then), map = map_, edits = edits_](const QVariant &answer) {
     if (map != map_) return then(map_->Source()); // another document is shown by now
     Merge(answer, [this, then, map, edits](const std::string &html) {
-      if (map == map_ && edits == edits_) modified_ = false;
+      if (map == map_ && edits == edits_) modified_ = isTouched_ = false;
       then(html);
     });
   });
@@ -336,6 +346,7 @@ void Editor::dropEvent(QDropEvent *event) {
 }
 
 bool Editor::eventFilter(QObject *object, QEvent *event) {
+  if (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod) isTouched_ = true;
   if (event->type() == QEvent::FocusIn) emit Entered();
   if (event->type() == QEvent::FocusOut) emit Left();
   return QWebEngineView::eventFilter(object, event);

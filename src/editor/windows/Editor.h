@@ -75,7 +75,7 @@ public:
   /// The same, waiting for the page. Only from posted code: never from a call of a web page.
   std::string GetSource();
   /// There are edits that GetSource has not given yet.
-  bool Modified() const { return modified_; }
+  bool Modified() const { return modified_ || isTouched_; }
   bool Busy() const { return !ready_; }
   TSourceOptions SourceOptions;
 
@@ -211,6 +211,7 @@ private:
   std::vector<QString> scripts_;
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
+  bool isTouched_ = false;                     // keys or commands are on their way to the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, isForeignDrag_ = false;
   int document_ = 0, edits_ = 0;
   QString stateText_;

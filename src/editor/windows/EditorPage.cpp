@@ -18,6 +18,12 @@ QString ScriptText(const QString &resource) {
 
 TEditorPage::TEditorPage(QObject *parent) : TBrowserPage(PageKind::Content, parent) {
   settings()->setAttribute(QWebEngineSettings::PluginsEnabled, false);
+  // What recipients see where the message names no font.
+  for (const auto &[family, name] : {std::pair(QWebEngineSettings::StandardFont, "Times New Roman"),
+                                     {QWebEngineSettings::SerifFont, "Times New Roman"},
+                                     {QWebEngineSettings::SansSerifFont, "Arial"},
+                                     {QWebEngineSettings::FixedFont, "Courier New"}})
+    settings()->setFontFamily(family, name);
 }
 
 void TEditorPage::UseScripts(const std::vector<QString> &resources, int document) {

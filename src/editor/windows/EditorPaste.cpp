@@ -38,6 +38,6 @@ void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &p
   }
   std::string html = PicturesOfFiles(data, pictures);
   if (html.empty() && data.hasImage()) html = PictureOfMemory(data, pictures);
-  if (html.empty()) html = PastedText(data.text().toStdString());
   if (!html.empty()) editor.InsertHTML(html);
+  else if (!data.text().isEmpty()) editor.SetSelText(data.text().toStdString());
 }

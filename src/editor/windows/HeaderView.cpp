@@ -20,6 +20,7 @@ THeaderView::THeaderView(TWorkspace &workspace)
   setObjectName("Headerwb");
   AddMethods();
   Navigate2("header.html");
+  PrepareHeaderWebView();
 }
 
 /// In the order in which the page has always known them. What opens a dialog is posted.

@@ -7,6 +7,7 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/FontBox.h"
 #include "editor/windows/HeaderView.h"
+#include "editor/windows/ObjectsGrid.h"
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "shared/Loc.h"
@@ -47,8 +48,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   connect(&workspace.Campaign, &TCampaign::FlushEdits, this, &TMessagePage::Commit);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, &TMessagePage::ContentChanged);
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
-    for (const auto &[name, tab] : tabs_)
-      if (isVisible() ? tab.view == View() : tab.view == design_) tab.view->ShowContent();
+    for (const auto &[name, tab] : tabs_) tab.view->ShowContent(); // nothing of the former one may stay in any
   });
 }
 
@@ -152,6 +152,24 @@ void TMessagePage::MakeTabs() {
   textBar->AddStretch();
   textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
+
+  const auto objectsBar = bar("TBXToolbarObjects");
+  objectsBar->Add({"TBXItem3", "TBXItem4", "-", "tbxEditImage"});
+  objectsBar->AddStretch();
+  const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
+  const auto frame = new QWidget;
+  const auto column = new QVBoxLayout(frame);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(objectsBar);
+  column->addWidget(objects, 1);
+  AddTab(frame, "tsObjects");
+  const auto isShown = [objects] { return objects->isVisible(); };
+  commands_->Connect(
+      "TBXItem3", [objects] { objects->EmbedAll(true); }, isShown);
+  commands_->Connect(
+      "TBXItem4", [objects] { objects->EmbedAll(false); }, isShown);
+  connect(missing_, &TMissingObjects::Fetched, objects, &TObjectsGrid::Refresh);
 
   for (QWidget *view : std::initializer_list<QWidget *>{source_->focusProxy(), text_}) {
     view->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -299,7 +317,7 @@ void TMessagePage::Commit() {
 }
 
 void TMessagePage::ContentChanged(unsigned changes) {
-  if (changes & TMessageContent::CharsetChanged) text_->Commit();
+  if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
   if (View() && !View()->IsTaking()) View()->ShowContent();
 }
 

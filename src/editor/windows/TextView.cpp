@@ -1,4 +1,5 @@
 #include "editor/windows/TextView.h"
+#include "editor/TextVersion.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -8,17 +9,6 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 
-namespace {
-
-/// The euro sign has no place in ISO 8859-1; mail programs read it where Windows has it.
-constexpr const char *EuroOfWindows = "\xC2\x80";
-
-QString Shown(const std::string &text) {
-  return QString::fromStdString(Replace(Replace(text, "\r\n", "\n"), EuroOfWindows, "€"));
-}
-
-} // namespace
-
 TTextView::TTextView(TWorkspace &workspace) : workspace_(workspace) {
   setObjectName("TextMemo");
   QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
@@ -27,6 +17,7 @@ TTextView::TTextView(TWorkspace &workspace) : workspace_(workspace) {
   setFrameShape(QFrame::NoFrame);
   setContextMenuPolicy(Qt::NoContextMenu); // the page has one
   document()->setDocumentMargin(Space::Row);
+  document()->setModified(false); // by the margin
   pause_.setSingleShot(true);
   pause_.setInterval(PauseBeforeCommit);
   connect(&pause_, &QTimer::timeout, this, &TTextView::Commit);
@@ -74,7 +65,8 @@ void TTextView::Find(const std::string &text, bool fromStart, bool backward, std
 }
 
 void TTextView::ShowContent() {
-  const QString text = Shown(workspace_.Campaign.Content.GetText());
+  const std::string stored = workspace_.Campaign.Content.GetText();
+  const QString text = QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n"));
   if (text == toPlainText()) return;
   const QScopedValueRollback showing(isShowing_, true);
   setPlainText(text);
@@ -84,14 +76,9 @@ void TTextView::ShowContent() {
 
 void TTextView::Commit() {
   pause_.stop();
-  TMessageContent &content = workspace_.Campaign.Content;
-  const bool isLatin1 = EqualNoCase(content.GetProjectCharset(), "iso-8859-1");
-  // The text may have been written for another charset.
-  const bool isOther = !isLatin1 && content.GetText().find(EuroOfWindows) != std::string::npos;
-  if (!document()->isModified() && !isOther) return;
+  if (!document()->isModified()) return;
   document()->setModified(false);
-  std::string text = Replace(toPlainText().toStdString(), "\n", "\r\n");
-  if (isLatin1) text = Replace(text, "€", EuroOfWindows);
   const QScopedValueRollback taking(isTaking_, true);
-  content.SetText(text);
+  workspace_.Campaign.Content.SetText(Replace(toPlainText().toStdString(), "\n", "\r\n"));
+  FitEuroSign(workspace_.Campaign.Content);
 }

@@ -263,6 +263,7 @@ void TRecipientCommands::AddMarkCommands() {
   rule("TBXMarkAbuses", "flag", MarkRule::Abuses);
   rule("TBXMarkAllRules", "list-checks", MarkRule::All);
   rule("aCorrectEmails", "magic-wand", MarkRule::Correct);
+  Add("aCheckEncoding", "translate", [this] { recipients_.MarkLostLetters(); });
   Add("TBXMarkAll", "check-square", [this] { MarkShown(0, grid_.GetRowCount() - 1, true); });
   Add("TBXMarkNone", "square", [this] { MarkShown(0, grid_.GetRowCount() - 1, false); });
   Add("Marquerlaslection1", "selection", [this] { MarkShown(grid_.GetFirstRow(), grid_.GetLastRow(), true); });
@@ -371,7 +372,7 @@ void TRecipientCommands::Update() {
   enable(isOpen, {"Insrerundestinataire1", "Insrerunecolonne1"});
   enable(isOpen && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
   enable(hasRows, {"Supprimerlaslection1", "TBXDelete", "Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone",
-                   "AcGreetingAll", "TBXShowSeek1"});
+                   "AcGreetingAll", "TBXShowSeek1", "aCheckEncoding"});
   enable(hasRows && mode != SelectMode::Column,
          {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
   enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});

@@ -1,14 +1,19 @@
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
+#include "shared/ServiceSecret.h"
 #include "ui/FormTexts.h"
+#include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/NumberEdit.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>
+#include <QClipboard>
 #include <QFormLayout>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
+#include <QToolButton>
 
 namespace {
 
@@ -24,8 +29,10 @@ QLabel *LabelFor(const char *name, QWidget *field) {
 } // namespace
 
 TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
-    : workspace_(workspace), stored_(TProxyAuthenticate::InitProxyAuthenticate(workspace.Folders.ApplicationData())),
-      proxy_(new QLabel), active_(new QCheckBox), login_(new QLineEdit(QString::fromStdString(stored_.Login))),
+    : workspace_(workspace), key_(workspace.Tracking.Secret()),
+      stored_(TProxyAuthenticate::InitProxyAuthenticate(workspace.Folders.ApplicationData())), proxy_(new QLabel),
+      active_(new QCheckBox), serviceKey_(new QLineEdit(QString::fromStdString(key_))),
+      login_(new QLineEdit(QString::fromStdString(stored_.Login))),
       password_(new QLineEdit(QString::fromStdString(stored_.Password))), timeOut_(new TNumberEdit),
       texts_(new TFormTexts(this, "ConnectionOptionsPage")) {
   proxy_->setWordWrap(true);
@@ -41,6 +48,8 @@ TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
   const auto fields = new QFormLayout(this);
   fields->setContentsMargins(2, 2, 2, 2);
   fields->setVerticalSpacing(Space::Near);
+  AddServiceKey(*fields);
+  fields->addItem(new QSpacerItem(0, Space::Group));
   fields->addRow(proxy_);
   fields->addRow(active_);
   fields->addRow(LabelFor("ProxyLoginLabel", login_), login_);
@@ -59,6 +68,27 @@ TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
   ShowSystemProxy();
 }
 
+void TConnectionOptionsPage::AddServiceKey(QFormLayout &fields) {
+  serviceKey_->setObjectName("ServiceKey");
+  serviceKey_->setEchoMode(QLineEdit::Password);
+  const auto copy = new QToolButton;
+  copy->setObjectName("CopyServiceKey");
+  copy->setIcon(Icon("copy"));
+  connect(copy, &QToolButton::clicked, this,
+          [this] { QGuiApplication::clipboard()->setText(QString::fromStdString(KeyInField())); });
+  const auto row = new QHBoxLayout;
+  row->setSpacing(Space::Tight);
+  row->addWidget(serviceKey_);
+  row->addWidget(copy);
+  const auto hint = LabelFor("ServiceKeyHint", nullptr);
+  hint->setWordWrap(true);
+  fields.addRow(LabelFor("ServiceKeyLabel", serviceKey_));
+  fields.addRow(row);
+  fields.addRow(hint);
+}
+
+std::string TConnectionOptionsPage::KeyInField() const { return serviceKey_->text().trimmed().toStdString(); }
+
 void TConnectionOptionsPage::ShowSystemProxy() {
   const TSystemProxy proxy = GetDefaultProxyServer();
   const std::string text = proxy.Kind & TSystemProxy::ThroughProxy
@@ -70,6 +100,11 @@ void TConnectionOptionsPage::ShowSystemProxy() {
 }
 
 bool TConnectionOptionsPage::Check() {
+  if (KeyInField() != key_ && !IsServiceSecret(KeyInField())) {
+    workspace_.Ask.Tell(Loc("qsServiceKeyWrong"), Picture::Stopped);
+    serviceKey_->setFocus();
+    return false;
+  }
   if (!active_->isChecked() || !login_->text().trimmed().isEmpty()) return true;
   workspace_.Ask.Tell(Loc("qsProxyLoginMissing"), Picture::Stopped);
   login_->setFocus();
@@ -78,6 +113,7 @@ bool TConnectionOptionsPage::Check() {
 
 void TConnectionOptionsPage::Apply() {
   const std::string data = workspace_.Folders.ApplicationData();
+  if (KeyInField() != key_) SetServiceSecret(ServiceSecretFolder(data), KeyInField());
   const TProxyAuthenticate chosen{active_->isChecked(), login_->text().trimmed().toStdString(),
                                   password_->text().toStdString()};
   const bool isSame =

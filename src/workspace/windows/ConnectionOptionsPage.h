@@ -1,10 +1,11 @@
-// Options: the way to the internet. The proxy itself is the desktop's; here is its login, and how long the program waits
-// for its online services.
+// Options: the way to the internet. The key of the online service, for programs on another computer than the service. The
+// proxy itself is the desktop's; here is its login, and how long the program waits for its online services.
 #pragma once
 #include "online/ProxyAuthenticate.h"
 #include "ui/dialogs/FormOptionsAffichage.h"
 
 class QCheckBox;
+class QFormLayout;
 class QLabel;
 class QLineEdit;
 class TFormTexts;
@@ -20,11 +21,15 @@ public:
 
 private:
   void ShowSystemProxy();
+  /// The field with the key, a button that copies it, and what it is for.
+  void AddServiceKey(QFormLayout &fields);
+  std::string KeyInField() const;
   TWorkspace &workspace_;
+  std::string key_; // as it is stored
   TProxyAuthenticate stored_;
   QLabel *proxy_;
   QCheckBox *active_;
-  QLineEdit *login_, *password_;
+  QLineEdit *serviceKey_, *login_, *password_;
   TNumberEdit *timeOut_;
   TFormTexts *texts_;
 };

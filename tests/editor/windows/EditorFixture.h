@@ -3,6 +3,7 @@
 #include "editor/windows/Editor.h"
 #include "support/WaitUntil.h"
 #include <QApplication>
+#include <QJsonDocument>
 #include <QTest>
 #include <gmock/gmock.h>
 

@@ -1,86 +1,315 @@
 #include "editor/windows/Editor.h"
 #include "EditorFixture.h"
 #include "base/Files.h"
-#include <filesystem>
-#include <iostream>
+#include "base/Paths.h"
+#include "editor/windows/EditorPaste.h"
+#include "shared/FileTrees.h"
+#include "shared/StoredPaths.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestFolders.h"
+#include <QDragEnterEvent>
+#include <QImage>
+#include <QMimeData>
+#include <QTcpServer>
+#include <random>
 
 namespace {
 
-TEST_F(TEditorTest, KeepsASourceThatNobodyEdited) {
-  const std::string source = "<HTML><Body bgColor=red><P>One&eacute;<p>two\r\n<table>{row}<tr><td>x</table>";
+/// What differs between two texts, without their common beginning and end.
+std::pair<std::string, std::string> Difference(const std::string &a, const std::string &b) {
+  size_t first = 0, last = 0;
+  while (first < a.size() && first < b.size() && a[first] == b[first]) ++first;
+  while (last < a.size() - first && last < b.size() - first && a[a.size() - 1 - last] == b[b.size() - 1 - last]) ++last;
+  return {a.substr(first, a.size() - first - last), b.substr(first, b.size() - first - last)};
+}
+
+/// The page that a source makes is the one that is shown.
+constexpr const char *IsShown = R"((source => {
+  const parse = html => new DOMParser().parseFromString(html, 'text/html').documentElement;
+  return parse(source).isEqualNode(parse(editor.write()));
+})(%1))";
+
+/// Small pages with what real ones hold. TEST_PAGES names a folder with others, for trial runs.
+std::string PagesFolder() {
+  const char *other = std::getenv("TEST_PAGES");
+  return other ? other : TestData("pages/");
+}
+
+class Pages : public TEditorTest, public testing::WithParamInterface<std::string> {
+protected:
+  std::string Source() const { return ReadFile(GetParam()); }
+  /// The caret goes before a word of the text, chosen by a number.
+  void GoToWord(unsigned number) {
+    Eval(QString(R"((() => {
+      const walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT), all = [];
+      for (let n; n = walk.nextNode();)
+        if (/\w{4}/.test(n.data) && !/^(style|script|title)$/.test(n.parentNode.localName) && n.parentNode.offsetWidth) all.push(n);
+      const n = all[%1 % all.length];
+      getSelection().setPosition(n, n.data.search(/\w{4}/) + 2);
+    })())")
+             .arg(number));
+  }
+};
+
+TEST_P(Pages, DifferOnlyInWhatWasTyped) {
+  const std::string source = Source();
   Show(source);
+  EXPECT_EQ(editor.GetSource(), source);
+  GoToWord(7);
+  Type("QXZ");
+  EXPECT_EQ(Difference(source, editor.GetSource()), std::pair(std::string(), std::string("QXZ")));
+  editor.Undo();
   EXPECT_EQ(editor.GetSource(), source);
 }
 
-TEST_F(TEditorTest, Newsletters) {
-  const char *folder = std::getenv("NEWSLETTERS");
-  if (!folder) GTEST_SKIP();
-  for (const auto &entry : std::filesystem::directory_iterator(folder)) {
-    if (entry.path().extension() != ".html") continue;
-    const std::string source = ReadFile(entry.path().string());
-    Show(source);
-    const auto word =
-        Eval(R"((() => { const w = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT); const all = [];
-      for (let n; n = w.nextNode();) if (/[a-z]{5}/.test(n.data) && !/^(style|script)$/.test(n.parentNode.localName)) all.push(n);
-      const n = all[all.length >> 1]; getSelection().setPosition(n, n.data.search(/[a-z]{5}/)); return n.data.match(/[a-z]{5}/)[0] })())")
-            .toString();
-    Type("typed");
-    if (!WaitUntil([&] { return editor.GetSource() != source; }, 300))
-      std::cout << "  nothing typed "
-                << Eval("document.hasFocus()+' '+document.activeElement.localName+' '+document.readyState+' "
-                        "'+getSelection().anchorNode.parentNode.outerHTML+(()=>{try{return "
-                        "JSON.stringify(editor.take(false)).slice(0,500)}catch(e){return e.stack}})()")
-                       .toString()
-                       .toStdString()
-                << "\n";
+/// Whatever is done to it, the source that comes back makes the page that is shown, and all can be undone.
+TEST_P(Pages, FollowAnyEdits) {
+  const std::string source = Source();
+  editor.SourceOptions.IndentSource = editor.SourceOptions.AddNbsp = false; // neither changes what is seen
+  Show(source);
+  const char *seed = std::getenv("TEST_SEED");
+  std::mt19937 random(seed ? unsigned(std::atoi(seed)) : unsigned(source.size()));
+  const char *edits[] = {"editor.commands.SetSelText('word')",
+                         "editor.commands.ToggleBold()",
+                         "editor.commands.ToggleBullets()",
+                         "editor.commands.IncreaseIndentation()",
+                         "editor.commands.SetJustify(2)",
+                         "editor.step(() => document.execCommand('insertParagraph'))",
+                         "editor.commands.ClearSelection()",
+                         "editor.commands.InsertTable(2, 2, ' border=\"1\"', '')",
+                         "editor.commands.TableInsertRow()",
+                         "editor.commands.TableDeleteColumn()",
+                         "editor.commands.SetForeColor('#ff0000')",
+                         "editor.commands.Undo()",
+                         "editor.commands.Redo()"};
+  for (int i = 0; i < 12; ++i) {
+    GoToWord(random());
+    const int words = int(random() % 3);
+    Eval(QString("for (let i = 0; i < %1; ++i) getSelection().modify('extend', 'forward', 'word')").arg(words));
+    const char *edit = edits[random() % std::size(edits)];
+    Eval(edit);
+    const std::string now = editor.GetSource();
+    const QString literal =
+        QString::fromUtf8(QJsonDocument(QJsonArray{QString::fromStdString(TSourceMap(now).Shown())}).toJson()) + "[0]";
+    EXPECT_TRUE(Eval(QString(IsShown).arg(literal)).toBool()) << i << " " << edit;
+  }
+  const std::string last = editor.GetSource();
+  Eval("while (editor.undo());");
+  EXPECT_EQ(editor.GetSource(), source);
+  Eval("while (editor.redo());");
+  EXPECT_EQ(editor.GetSource(), last);
+  Eval("while (editor.undo());");
+  EXPECT_EQ(editor.GetSource(), source);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Pages, testing::ValuesIn(GetFiles(PagesFolder(), "*.html")), [](const auto &info) {
+  std::string name = ExtractFilenameNoExt(info.param);
+  for (char &c : name)
+    if (!isalnum(c)) c = '_';
+  return name;
+});
+
+TEST_F(TEditorTest, TellsWhatTheCaretStandsIn) {
+  Show("<p>plain <b>bold <i>both</i></b></p><table><tr><td align=right><a href=\"https://e.org/\"><font "
+       "size=5>cell</font></a>"
+       "</table><ol><li>item</ol>");
+  const auto state = [&](const char *word) -> const TEditorState & {
+    const std::string before = editor.State().SelText;
+    GoTo(word);
+    EXPECT_TRUE(WaitUntil([&] { return editor.State().SelText == word; }, 5000)) << word;
+    return editor.State();
+  };
+  EXPECT_FALSE(state("plain").Bold);
+  EXPECT_TRUE(state("both").Bold && editor.State().Italic);
+  EXPECT_EQ(state("cell").FontHTMLSize, 5);
+  EXPECT_EQ(editor.State().Justify, 3);
+  EXPECT_EQ((*editor.State().Around("a"))["href"], "https://e.org/");
+  EXPECT_EQ(editor.State().TableColumns, 1);
+  EXPECT_TRUE(state("item").Numbering);
+}
+
+/// Whoever makes a change: it is one step, which undo takes back to the last byte.
+TEST_F(TEditorTest, EachCommandIsOneStep) {
+  const std::string source = "<P>one two<p><img src=a.png width=10>\n<TABLE><TR><TD>cell<TD>other</TABLE>";
+  Show(source);
+  editor.SourceOptions = {.IndentSource = false, .AddNbsp = false};
+  const std::pair<std::function<void()>, const char *> cases[] = {
+      {[&] { editor.ToggleBold(); }, "<P>one <b>two</b>"},
+      {[&] { editor.SetFontHTMLSize(6); }, "<font size=\"6\">two</font>"},
+      {[&] { editor.SetForeColor("#ff0000"); }, "<font color=\"#ff0000\">two</font>"},
+      {[&] { editor.SetJustify(2); }, "<P style=\"text-align: center; \">one two"},
+      {[&] { editor.ToggleBullets(); }, "<ul><li>one two</li></ul><p>"},
+      {[&] { editor.CreateHyperlink("https://e.org/?a&b"); }, "<a href=\"https://e.org/?a&amp;b\">two</a>"},
+      {[&] { editor.SetSelText("{Name} & <co>"); }, "one {Name} &amp; &lt;co&gt;"},
+      {[&] {
+         editor.SetAttributes({{editor.State().Path.back().Id, {{"bgcolor", "red"}}}});
+       },
+       "bgcolor=\"red\""},
+      {[&] { GoTo("cell"), editor.TableInsertColumn(); }, "<TD>cell</td><td>&nbsp;</td><TD>other"},
+      {[&] { GoTo("cell"), editor.TableDeleteRow(); }, "width=10>\n"},
+      {[&] { Eval("getSelection().selectAllChildren(document.querySelector('tr'))"), editor.TableMergeCells(); },
+       "<TD colspan=\"2\">cell<br>other"},
+      {[&] {
+         Eval("editor.commands.SetAttributes({[editor.describe(document.images[0]).id]: {width: '20', alt: 'x'}})");
+       },
+       "<img src=a.png width=\"20\" alt=\"x\">"},
+  };
+  for (const auto &[run, expected] : cases) {
+    GoTo("two");
+    EXPECT_TRUE(WaitUntil([&] { return editor.State().SelText == "two"; }, 5000));
+    run();
     const std::string edited = editor.GetSource();
-    size_t first = 0, last = 0;
-    while (first < source.size() && source[first] == edited[first]) ++first;
-    while (last < source.size() - first && source[source.size() - 1 - last] == edited[edited.size() - 1 - last]) ++last;
-    std::cout << entry.path().filename() << " " << source.size() << " " << word.toStdString() << ": "
-              << edited.substr(first, edited.size() - first - last).substr(0, 100) << " | "
-              << source.substr(first, source.size() - first - last).substr(0, 100) << "\n";
-    Press(Qt::Key_Return);
-    Type("line");
-    QTest::qWait(50);
-    const std::string lined = editor.GetSource();
-    first = last = 0;
-    while (first < source.size() && source[first] == lined[first]) ++first;
-    while (last < source.size() - first && source[source.size() - 1 - last] == lined[lined.size() - 1 - last]) ++last;
-    std::cout << "   enter: " << lined.substr(first, lined.size() - first - last).substr(0, 300) << " | "
-              << source.substr(first, source.size() - first - last).size() << "\n";
-    Press(Qt::Key_Z, Qt::ControlModifier);
-    for (int i = 0; i < 5; ++i) Press(Qt::Key_Z, Qt::ControlModifier);
-    QTest::qWait(50);
-    EXPECT_EQ(editor.GetSource(), source);
+    EXPECT_THAT(edited, testing::HasSubstr(expected));
+    EXPECT_NE(edited, source);
+    editor.Undo();
+    EXPECT_EQ(editor.GetSource(), source) << expected;
+    editor.Redo();
+    EXPECT_EQ(editor.GetSource(), edited);
+    editor.Undo();
   }
 }
 
-TEST_F(TEditorTest, TellsWhatTheCaretStandsIn) {
-  Show("<p>plain <b>bold</b></p><table><tr><td align=center><font size=5>cell</font></table>");
-  GoTo("bold", Behind);
-  EXPECT_TRUE(WaitUntil([&] { return editor.State().Bold; }, 2000));
-  Type("x");
-  EXPECT_TRUE(WaitUntil([&] { return editor.State().CanUndo; }, 2000));
+TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  Type(" more");
+  Press(Qt::Key_Return);
+  Type("line");
+  Press(Qt::Key_Backspace);
+  const char *steps[] = {"<p>text more</p>\n<p>line</p>", "<p>text more</p>\n<p><br></p>", "<p>text more</p>",
+                         "<p>text</p>"};
+  for (const char *step : steps) {
+    Press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(editor.GetSource(), step);
+  }
+  for (int i = 0; i < 4; ++i) Press(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+  EXPECT_EQ(editor.GetSource(), "<p>text more</p>\n<p>lin</p>");
 }
 
-TEST_F(TEditorTest, Probe) {
-  for (const char *html : {"<p>list:</p>", "<div><p>x</p><p style='color:red'>list:</p><p>y</p></div>",
-                           "<table><tr><td>a<br>list: <b>b</b><br>c</table>", "<ul><li>a<li>list:<li>c</ul>",
-                           "<ul><li>a<ul><li>list:<li>d</ul><li>c</ul>"})
-    for (const char *run : {"editor.commands.ToggleBullets()", "editor.commands.ToggleNumbering()",
-                            "editor.commands.IncreaseIndentation()", "editor.commands.DecreaseIndentation()"}) {
-      Show(html);
-      GoTo("list:", Behind);
-      Eval(run);
-      std::cout << html << run
-                << Eval("document.body.innerHTML+getSelection().anchorNode.nodeName+getSelection().anchorOffset")
-                       .toString()
-                       .toStdString()
-                << "\n   " << editor.GetSource() << "\n";
-      editor.Undo();
-      EXPECT_EQ(editor.GetSource(), html);
-    }
+TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
+  Show("<body style='margin:0'><img style='display:block' width=100 height=50 alt=x>");
+  QTest::qWait(100); // until it is painted
+  QWidget &page = *editor.focusProxy();
+  EXPECT_TRUE(WaitUntil([&] {
+    QTest::mouseClick(&page, Qt::LeftButton, {}, QPoint(40, 20));
+    QTest::qWait(50);
+    return editor.State().IsImageSelected;
+  }));
+  QSize told;
+  QObject::connect(&editor, &Editor::ImageResized, [&](int, int width, int height) { told = {width, height}; });
+  QTest::mousePress(&page, Qt::LeftButton, {}, QPoint(100, 50));
+  QTest::mouseMove(&page, QPoint(150, 60));
+  QTest::mouseMove(&page, QPoint(200, 60));
+  QTest::mouseRelease(&page, Qt::LeftButton, {}, QPoint(200, 60));
+  EXPECT_TRUE(WaitUntil([&] { return told == QSize(200, 100); }, 5000)) << told.width();
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("width=\"200\" height=\"100\""));
+  editor.Undo();
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("width=100 height=50"));
+}
+
+/// The message's own HTML tries all it can.
+TEST_F(TEditorTest, IsShutIn) {
+  QTcpServer site;
+  ASSERT_TRUE(site.listen(QHostAddress::LocalHost));
+  int requests = 0;
+  QObject::connect(&site, &QTcpServer::newConnection, [&] { ++requests; });
+  const TTemporaryFolder disk;
+  WriteFile(disk / "secret.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>");
+  const std::string web = "http://127.0.0.1:" + std::to_string(site.serverPort());
+  Show("<meta http-equiv=refresh content='0;url=" + web + "/m'><script src=" + web +
+       "/s></script>"
+       "<script>document.title = 'ran'; console.log('\\u0001[\"paste\",1,1]')</script>"
+       "<img src='" +
+       web + "/i' onerror=\"document.title='ran'\"><img id=file src='file://" + disk / "secret.svg" +
+       "'>"
+       "<iframe src='" +
+       web + "/f'></iframe><iframe src='file://" + disk / "secret.svg" +
+       "'></iframe>"
+       "<link rel=stylesheet href='" +
+       web + "/l'><link rel=prefetch href='" + web + "/p'><body background='" + web +
+       "/b'>"
+       "<object data='" +
+       web + "/o'></object><video src='" + web + "/v'></video><form action='" + web +
+       "/a'><input type=submit id=go></form>"
+       "<p style='background:url(" +
+       web + "/u)'>text");
+  bool pasted = false;
+  QObject::connect(&editor, &Editor::PasteWanted, [&] { pasted = true; });
+  Eval("document.getElementById('go').click()");
+  QTest::qWait(500);
+  EXPECT_EQ(requests, 0);
+  EXPECT_EQ(Eval("document.title").toString(), "");
+  EXPECT_EQ(Eval("document.getElementById('file').naturalWidth").toInt(), 0);
+  EXPECT_FALSE(pasted);
+  EXPECT_EQ(Eval("document.body.textContent.trim()").toString(), "text");
+}
+
+TEST_F(TEditorTest, FindsForwardAndBackward) {
+  Show("<p>a word, another <b>wo</b>rd, last word</p>");
+  const auto find = [&](bool fromStart, bool backward) {
+    std::optional<bool> found;
+    editor.Find("WORD", fromStart, backward, [&](bool is) { found = is; });
+    WaitUntil([&] { return found.has_value(); });
+    return *found ? Eval("(() => { const r = document.createRange(), s = getSelection().getRangeAt(0); "
+                         "r.setStart(document.body, 0); r.setEnd(s.startContainer, s.startOffset); return "
+                         "r.toString().length })()")
+                        .toInt()
+                  : -1;
+  };
+  EXPECT_EQ(find(true, false), 2);
+  EXPECT_EQ(find(false, false), 16);
+  EXPECT_EQ(find(false, false), 27);
+  EXPECT_EQ(find(false, false), -1);
+  EXPECT_EQ(find(false, true), 16);
+}
+
+class Pasting : public TEditorTest {
+protected:
+  std::string Paste(const QMimeData &data) {
+    Show("<p>text</p>");
+    editor.SourceOptions = {.IndentSource = false, .AddNbsp = false};
+    GoTo("text", Behind);
+    PasteInto(editor, data, TIncludedPictures(disk / "Spring/"), false);
+    return editor.GetSource();
+  }
+  TTemporaryFolder disk;
+};
+
+TEST_F(Pasting, TakesWhatProgramsOffer) {
+  QMimeData html, image, file, text;
+  html.setHtml("<style>p.x { color: red }</style><p class=x>styled</p><script>1</script>");
+  EXPECT_THAT(Paste(html),
+              testing::AllOf(testing::HasSubstr("color: red"), testing::HasSubstr("styled"),
+                             testing::Not(testing::HasSubstr("class")), testing::Not(testing::HasSubstr("script"))));
+  QImage picture(4, 3, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  image.setImageData(picture);
+  const std::string included = FileUrl(disk / "Spring/Html/Included/");
+  EXPECT_THAT(Paste(image), testing::HasSubstr("<img src=\"" + included + "image.png\""));
+  ASSERT_TRUE(picture.save(QString::fromStdString(disk / "my photo.png")));
+  file.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "my photo.png"))});
+  EXPECT_THAT(Paste(file), testing::HasSubstr("<img src=\"" + included + "my%20photo.png\""));
+  text.setText("a < b\n{City}");
+  EXPECT_THAT(Paste(text), testing::HasSubstr("<p>texta &lt; b</p><p>{City}</p>"));
+}
+
+TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
+  Show("<body style='margin:0;font:20px/40px monospace'><div>first</div><div>second</div>");
+  QTest::qWait(100);
+  QMimeData data;
+  data.setText("DROP");
+  const QPointF place(1, 60);
+  QDragEnterEvent enter(place.toPoint(), Qt::CopyAction, &data, Qt::LeftButton, {});
+  QDropEvent drop(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+  std::string dropped;
+  QObject::connect(&editor, &Editor::Dropped, [&](const std::shared_ptr<QMimeData> &what) {
+    PasteInto(editor, *what, TIncludedPictures(disk / "Spring/"), false);
+    dropped = editor.GetSource();
+  });
+  QApplication::sendEvent(&editor, &enter);
+  QApplication::sendEvent(&editor, &drop);
+  EXPECT_TRUE(WaitUntil([&] { return !dropped.empty(); }, 5000));
+  EXPECT_THAT(dropped, testing::HasSubstr("<div>DROPsecond"));
 }
 
 } // namespace

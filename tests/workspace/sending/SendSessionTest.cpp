@@ -227,6 +227,14 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), Address(4)));
 }
 
+TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
+  EXPECT_EQ(workspace->Recipients.ImportText("Email\r\na0@x.example\r\na0@x.example\r\nnobody\r\n"), 3);
+  ask.StopAtStep(1);
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(list().GetCount(), 3);
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
 struct TRefusedSend {
   const char *name, *key;
   SendPlace place;
@@ -238,6 +246,10 @@ class RefusedSend : public SendSession, public testing::WithParamInterface<TRefu
 TEST_P(RefusedSend, TellsWhyAndWhere) {
   MakeList(2);
   GetParam().spoil(campaign());
+  if (GetParam().place == SendPlace::Recipients) { // offered to be marked, then to be shown
+    ask.Answer(Modal::Yes);
+    ask.Answer(Modal::Yes);
+  }
   EXPECT_EQ(Send(), "");
   const std::string wanted = Loc(GetParam().key).substr(0, 25);
   EXPECT_THAT(ask.Asked, Contains(HasSubstr(wanted)));
@@ -273,6 +285,8 @@ const TRefusedSend refusedSends[] = {
      [](TCampaign &campaign) { Track(campaign, 1, false); }},
     {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 151, true); }},
+    {"TooLongData", "qsSomeTooMuchSubstDataMark", SendPlace::Recipients,
+     [](TCampaign &campaign) { campaign.Recipients.Get(1).SetField(1, std::string(257, 'x')); }},
     {"NobodyLeft", "qsSendCanceledNoDest", SendPlace::TestOrSend,
      [](TCampaign &campaign) { campaign.Reached.RazSent(campaign.Recipients, true); }},
 };

@@ -21,7 +21,7 @@
                                              saved.f, Math.min(saved.fo, end(saved.f)));
   }
 
-  // A record tells only the old value; the new one is the old one of the next record for that text or attribute.
+  // What changed and then had its old value again in the same moment is no change.
   function changesOf(records) {
     const later = new Map(), changes = [];
     for (const r of [...records].reverse()) {
@@ -37,24 +37,22 @@
       const known = later.get(r.target) || later.set(r.target, new Map()).get(r.target);
       const now = known.has(name) ? known.get(name) : name ? r.target.getAttribute(name) : r.target.data;
       known.set(name, r.oldValue);
-      if (now !== r.oldValue) changes.push({node: r.target, name, old: r.oldValue, now});
+      if (now !== r.oldValue) changes.push({node: r.target, name, old: r.oldValue});
     }
     return changes.reverse();
   }
 
-  function record(records, silent) {
+  function record(records) {
     const changes = changesOf(records);
     if (!changes.length) return;
     editor.track(changes);
-    if (!silent) {
-      step ||= {changes: [], before: editor.lastSelection || selection()};
-      step.changes.push(...changes);
-      undone.length = 0;
-    }
+    step ||= {changes: [], before: editor.lastSelection || selection()};
+    step.changes.push(...changes);
+    undone.length = 0;
     editor.onChange();
   }
 
-  const flush = silent => record(observer.takeRecords(), silent);
+  const flush = () => record(observer.takeRecords());
 
   function close() {
     flush();
@@ -66,45 +64,32 @@
     step = null;
   }
 
-  function set(change, value) {
-    if (!change.name) change.node.data = value;
-    else if (value === null) change.node.removeAttribute(change.name);
-    else change.node.setAttribute(change.name, value);
+  function takeBack(change) {
+    const {node, name, old, added, removed, next, previous} = change;
+    if (!added) return !name ? node.data = old : old === null ? node.removeAttribute(name) : node.setAttribute(name, old);
+    for (const child of added) if (child.parentNode === node) child.remove();
+    const before = next && next.parentNode === node ? next
+                 : previous && previous.parentNode === node ? previous.nextSibling : null;
+    for (const child of removed) node.insertBefore(child, before);
   }
 
-  function replace(change, out, back) {
-    for (const node of out) if (node.parentNode === change.node) node.remove();
-    const {next, previous} = change;
-    const before = next && next.parentNode === change.node ? next
-                 : previous && previous.parentNode === change.node ? previous.nextSibling : null;
-    for (const node of back) change.node.insertBefore(node, before);
-  }
-
-  const back = c => c.added ? replace(c, c.added, c.removed) : set(c, c.old);
-  const forth = c => c.added ? replace(c, c.removed, c.added) : set(c, c.now);
-
-  editor.undo = () => {
+  // Taking back is a change like any other, which can be taken back itself. So nothing gets lost that the first record couldn't
+  // know, such as what was put into an element before that came into the page.
+  function move(from, to, place) {
     close();
-    const last = done.pop();
+    const last = from.pop();
     if (!last) return false;
-    for (let i = last.changes.length - 1; i >= 0; --i) back(last.changes[i]);
-    flush(true);
-    undone.push(last);
-    select(last.before);
+    for (let i = last.changes.length - 1; i >= 0; --i) takeBack(last.changes[i]);
+    const changes = changesOf(observer.takeRecords());
+    editor.track(changes);
+    to.push({...last, changes});
+    select(last[place]);
+    editor.onChange();
     return true;
-  };
+  }
 
-  editor.redo = () => {
-    close();
-    const next = undone.pop();
-    if (!next) return false;
-    next.changes.forEach(forth);
-    flush(true);
-    done.push(next);
-    select(next.after);
-    return true;
-  };
-
+  editor.undo = () => move(done, undone, 'before');
+  editor.redo = () => move(undone, done, 'after');
   editor.canUndo = () => done.length > 0 || !!step;
   editor.canRedo = () => undone.length > 0;
 

@@ -9,6 +9,7 @@
   const Void = /^(area|base|basefont|bgsound|br|col|embed|frame|hr|img|input|link|meta|param|source|track|wbr)$/;
   const Raw = /^(style|script|xmp|iframe|noembed|noframes|plaintext)$/;
   const TextOnly = /^(title|textarea|style|script|xmp|iframe|noembed|noframes|plaintext)$/;
+  const FirstText = /^(title|textarea|style|script|xmp|iframe|noembed|noframes|plaintext|pre|listing)$/;
   // The nodes that were changed since the page was loaded, as they were then.
   const texts = new Map(), attributes = new Map(), children = new Map();
   let places = null; // node -> {a, z: its tokens from a to before z, s: opening tag, e: closing tag, whole}
@@ -72,7 +73,9 @@
           if (kind === 'e') closes(+number, name, n.parentNode);
           else last = +number;
         } else if (n.nodeType === 3) {
-          if (last < 0) last = place.s + 1;
+          // Where no number can stand it is the first thing in its element.
+          if (last < 0 && FirstText.test(node[0].parentNode.localName)) last = place.s + 1;
+          if (last < 0) return [at, false];
           if (token < 0) token = last;
           data += n.data;
           use(last);
@@ -295,10 +298,13 @@
   // The page written anew, kept for the check of what was merged meanwhile.
   let written = '';
   editor.write = () => written = fresh(document.documentElement);
+  editor.isEdited = () => {
+    editor.flush();
+    return texts.size + attributes.size + children.size > 0;
+  };
   // [differences; the page written anew where it may be needed]. `all`: only the latter counts.
   editor.take = all => {
-    editor.flush();
-    if (!texts.size && !attributes.size && !children.size) return [[], ''];
+    if (!editor.isEdited()) return [[], ''];
     let found = null;
     try {
       if (!places) editor.lateMap(), editor.lateMap = null;

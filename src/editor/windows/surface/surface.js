@@ -88,9 +88,10 @@
   // Pictures: a click takes one, its corners change its size
 
   const overlay = document.createElement('editor-handles');
-  const shadow = overlay.attachShadow({mode: 'closed'});
+  const shadow = overlay.attachShadow({mode: 'open'});
   shadow.innerHTML = `<style>
-    :host { all: initial !important; position: absolute !important; left: 0; top: 0; z-index: 2147483647 !important }
+    :host { all: initial !important; position: absolute !important; left: 0 !important; top: 0 !important;
+            z-index: 2147483647 !important }
     #frame { position: absolute; outline: 2px solid #3574e2; box-sizing: border-box; pointer-events: none }
     #frame[hidden] { display: none }
     @media print { #frame { display: none } }
@@ -169,7 +170,11 @@
 
   const run = (name, value) => editor.step(() => document.execCommand(name, false, value));
   const style = name => () => run(name);
-  const into = html => run('insertHTML', html);
+  const reveal = () => {
+    const at = selection().focusNode;
+    (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
+  };
+  const into = html => { run('insertHTML', html); reveal(); };
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
@@ -246,9 +251,10 @@
     ShowBorders: on => document.documentElement && borders(on),
   });
 
-  const lines = new CSSStyleSheet();
+  const lines = new CSSStyleSheet(), always = new CSSStyleSheet();
+  always.replaceSync('img::selection { background: transparent }'); // the handles tell that it is chosen
   lines.replaceSync('@media screen { table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }');
-  const borders = on => { document.adoptedStyleSheets = on ? [lines] : []; };
+  const borders = on => { document.adoptedStyleSheets = on ? [always, lines] : [always]; };
 
   // {found}: forward or backward from the selection, or from the start.
   editor.find = (wanted, fromStart, backward) => {

@@ -1,0 +1,35 @@
+#include "editor/PastedHtml.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+std::string Cleaned(std::string_view html) {
+  return CleanPastedHtml(
+             html, [](const std::string &reference) { return reference.ends_with(".png") ? "taken:" + reference : ""; })
+      .Html;
+}
+
+TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<html><body>a<!--StartFragment--><b>x</b><!--EndFragment-->b</body></html>", "<b>x</b>"},
+      {"<p onclick=\"x()\" id=a class=c style=\"color:red;mso-x:1\">t</p>", "<p class=\"c\" style=\"color:red\">t</p>"},
+      {"<script>alert(1)</script><iframe src=x></iframe>t<svg><script>1</script></svg>", "t"},
+      {"<a href=\"javascript:x()\">a</a><a href='https://e.org/?a=1&amp;b=\"'>b</a>",
+       "<a>a</a><a href=\"https://e.org/?a=1&amp;b=&quot;\">b</a>"},
+      {"<a href=\"file:///etc/passwd\">a</a>", "<a>a</a>"},
+      {"<a href=\"java\nscript:x()\">a</a>", "<a>a</a>"},
+      {"<img src=\"file:///home/a.png\" alt=\"\"><img src=\"file:///etc/passwd\"><img src=\"https://e.org/b\">",
+       "<img src=\"taken:file:///home/a.png\" alt=\"\"><img src=\"https://e.org/b\">"},
+      {"<td background=\"file:///etc/passwd\" style=\"background:url(file:///etc/passwd);width:1px\">",
+       "<td style=\"width:1px\">"},
+      {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
+  };
+  for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
+}
+
+TEST(PastedHtml, BringsTheRulesOfItsPage) {
+  EXPECT_THAT(CleanPastedHtml("<style><!-- p { color: red } --></style><p>x", {}).Styles,
+              testing::HasSubstr("p { color: red }"));
+}
+
+} // namespace

@@ -1,0 +1,74 @@
+#include "base/Files.h"
+#include "editor/IncludedPictures.h"
+#include "editor/QualityCache.h"
+#include "shared/StoredPaths.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+const std::string Red = "\x89PNG\r\n\x1a\n red", Blue = "\x89PNG\r\n\x1a\n blue";
+
+class Pictures : public testing::Test {
+protected:
+  std::string File(const std::string &name, const std::string &content) {
+    ForcePath(disk / "out/");
+    WriteFile(disk / ("out/" + name), content);
+    return FileUrl(disk / ("out/" + name));
+  }
+  std::string Included(const std::string &name) const { return FileUrl(campaign + "Html/Included/" + name); }
+
+  TTemporaryFolder disk;
+  const std::string campaign = disk / "Spring/";
+  const TIncludedPictures pictures{campaign};
+  TScriptedAsk ask;
+};
+
+TEST_F(Pictures, OfOneNameStayTwo) {
+  EXPECT_EQ(pictures.Take(File("image001.png", Red)), Included("image001.png"));
+  EXPECT_EQ(pictures.Take(File("image001.png", Red)), Included("image001.png"));
+  const std::string second = pictures.Take(File("image001.png", Blue));
+  EXPECT_NE(second, Included("image001.png"));
+  EXPECT_EQ(ReadFile(*PathOfReference(second)), Blue);
+  EXPECT_EQ(ReadFile(campaign + "Html/Included/image001.png"), Red);
+  const TQualityCache untouched(campaign);
+  EXPECT_EQ(ReadFile(untouched.GetQualityFolder() + untouched.GetQualityNameInCache(*PathOfReference(second))), Blue);
+}
+
+TEST_F(Pictures, NothingElseComesIn) {
+  EXPECT_EQ(pictures.Take(File("secret.png", "password")), "");
+  EXPECT_EQ(pictures.Take("file:///etc/passwd"), "");
+  EXPECT_EQ(pictures.Take("data:image/png;base64,cGFzc3dvcmQ="), "");
+  EXPECT_EQ(pictures.Take("data:image/png;base64,iVBORw0KGgo="), Included("image.png"));
+  const std::string other = File("notes.txt", "password"), style = File("a.css", "p{}");
+  EXPECT_EQ(pictures.TakeObjects("<IMG src='" + other + "'><a href=\"" + other + "\"><link href=\"" + style + "\">"),
+            "<IMG src='about:blank'><a href=\"" + other + "\"><link href=\"" + Included("a.css") + "\">");
+}
+
+TEST_F(Pictures, ThePersonChoosesBetweenTwoOfOneName) {
+  const auto choose = [&] { return pictures.CheckFileName(File("logo.png", Blue), "", ask); };
+  ForcePath(campaign + "Html/Included/");
+  WriteFile(campaign + "Html/Included/logo.png", Red);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(choose(), Included("logo.png"));
+  ask.Answer(Modal::No);
+  ask.AnswerText("new");
+  EXPECT_EQ(choose(), Included("new.png"));
+  EXPECT_EQ(ReadFile(campaign + "Html/Included/new.png"), Blue);
+  EXPECT_EQ(ReadFile(campaign + "Html/Included/logo.png"), Red);
+}
+
+TEST_F(Pictures, UntouchedCopiesAreKnownByTheirFiles) {
+  const std::string file = *PathOfReference(pictures.Take(File("a.png", Red)));
+  const TQualityCache cache(campaign);
+  cache.AddQualityCacheEntry(campaign + "Html/Included/smaller.gif", "a.png", TQualityCache::GetTransforms(true, 2));
+  WriteFile(campaign + "Html/Included/smaller.gif", "GIF8");
+  EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "a.png");
+  EXPECT_EQ(cache.Transformations("a.png"), 5);
+  DeleteFile(campaign + "Html/Included/smaller.gif");
+  cache.CleanQualityCacheEntries();
+  EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "");
+}
+
+} // namespace

@@ -1,0 +1,24 @@
+#include "editor/TextVersion.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(TextVersion, FollowsTheHtml) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"<p>one</p><p>two</p>", "one\r\n\r\ntwo\r\n\r\n"},
+      {"<p>one\n  <b>bold</b>  word<p>two", "one bold word\r\n\r\ntwo\r\n\r\n"},
+      {"<a href=\"https://e.org/?a=1&amp;b=2\">shop</a>", "shop ( \"https://e.org/?a=1&b=2\" )"},
+      {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},
+      {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
+      {"<table><tr><td>a<td>b<tr><td>c</table>", "a b\r\nc\r\n"},
+      {"<ul><li>a<li>b</ul>", "a\r\nb\r\n"},
+      {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
+      {"<head><title>t</title><style>p{}</style></head><body>x<o:p>&nbsp;</o:p><script>y</script>", "x"},
+      {"<div><div><table><tr><td><p>deep</p></td></tr></table></div></div><p>next", "deep\r\n\r\nnext\r\n\r\n"},
+      {"<pre>a\n  b</pre>", "a\r\n  b"},
+      {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
+  };
+  for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+}
+
+} // namespace

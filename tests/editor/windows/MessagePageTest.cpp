@@ -1,0 +1,183 @@
+#include "editor/windows/MessagePage.h"
+#include "base/Files.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/HeaderView.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestFolders.h"
+#include "support/WaitUntil.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <Qsci/qsciscintilla.h>
+#include <gmock/gmock.h>
+
+namespace {
+
+class MessagePage : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
+    page = std::make_unique<TMessagePage>(workspace);
+    page->resize(900, 600);
+    page->show();
+    QApplication::setActiveWindow(page.get());
+  }
+  TMessageContent &Content() { return workspace.Campaign.Content; }
+  ::Editor &Editor() const { return page->Design().Editor(); }
+  void Show(const char *tab) {
+    page->ShowTab(tab);
+    ASSERT_EQ(page->ActiveTab(), tab);
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() || std::string(tab) != "tsWysiwyg"; }));
+  }
+  void Run(const char *name) {
+    ASSERT_TRUE(WaitUntil([&] { return page->Commands().Action(name)->isEnabled(); }, 5000)) << name;
+    page->Commands().Action(name)->trigger();
+    QCoreApplication::processEvents();
+  }
+  QsciScintilla &Source() const { return *page->findChild<QsciScintilla *>("HtmlMemo"); }
+  QPlainTextEdit &Text() const { return *page->findChild<QPlainTextEdit *>("TextMemo"); }
+
+  TTemporaryFolder disk;
+  const std::string folder = disk / "Spring/";
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TMessagePage> page;
+};
+
+TEST_F(MessagePage, LookingAtTheMessageChangesNothing) {
+  for (const char *file : {"pages/office.html", "pages/clean.html"}) {
+    Content().SetSource(ReadFile(TestData(file)));
+    Content().SetText("one\r\ntwo 5 €\r\n");
+    const std::string source = Content().GetSource();
+    workspace.Campaign.SetDirty(false);
+    for (int i = 0; i < 5; ++i)
+      for (const char *tab : {"tsHeader", "tsWysiwyg", "tsSource", "tsText"}) Show(tab);
+    EXPECT_EQ(Content().GetSource(), source) << file;
+    EXPECT_EQ(Content().GetText(), "one\r\ntwo 5 €\r\n");
+    EXPECT_FALSE(workspace.Campaign.IsDirty());
+  }
+}
+
+TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
+  Content().SetSource("<p>Hello</p>");
+  Show("tsWysiwyg");
+  Editor().SelectAll();
+  Editor().SetSelText("Good morning");
+  Show("tsSource");
+  EXPECT_EQ(Source().text().toStdString(), "<p>Good morning</p>");
+  Source().insertAt("<h1>Title</h1>", 0, 0);
+  Show("tsWysiwyg");
+  EXPECT_EQ(Editor().GetSource(), "<h1>Title</h1><p>Good morning</p>");
+  EXPECT_TRUE(workspace.Campaign.IsDirty());
+
+  // Also without leaving it, when the campaign is saved.
+  Editor().SelectAll();
+  Editor().SetSelText("last word");
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  EXPECT_THAT(ReadFile(folder + "Html/Content.html"), testing::HasSubstr("last word"));
+}
+
+TEST_F(MessagePage, FieldsGoWhereTheCaretIs) {
+  Content().SetSource("<p>x</p>");
+  const std::pair<const char *, std::function<std::string()>> views[] = {
+      {"tsWysiwyg", [&] { return Editor().GetSource(); }},
+      {"tsSource", [&] { return Source().text().toStdString(); }},
+      {"tsText", [&] { return Text().toPlainText().toStdString(); }}};
+  for (const auto &[tab, text] : views) {
+    Show(tab);
+    page->Commands().Update();
+    QMenu &fields = *page->findChild<QMenu *>("TBXChamp");
+    ASSERT_FALSE(fields.actions().isEmpty());
+    const std::string field = fields.actions()[0]->toolTip().toStdString();
+    fields.actions()[0]->trigger();
+    EXPECT_TRUE(WaitUntil([&] { return text().find(field) != std::string::npos; }, 5000)) << tab << field << text();
+  }
+}
+
+TEST_F(MessagePage, TheTextVersionIsMadeOnWish) {
+  Content().SetSource("<p>Our <a href=\"https://e.org/\">shop</a></p>");
+  Show("tsWysiwyg");
+  Run("TBXConvertToText");
+  EXPECT_EQ(page->ActiveTab(), "tsText");
+  EXPECT_EQ(Content().GetText(), "Our shop ( \"https://e.org/\" )\r\n\r\n");
+  Text().setPlainText("my own");
+  Text().document()->setModified(true);
+  ask.Answer(Modal::No);
+  Run("TBXConvertToText");
+  EXPECT_EQ(Content().GetText(), "my own");
+}
+
+TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {
+  Content().Change([](TMessageRecords &message) {
+    message.HeaderInfos.Subject = "News <b> \"{City}\" 🎈";
+    message.HeaderInfos.Priority = "1";
+    message.HeaderUse.Priority = true;
+  });
+  Show("tsHeader");
+  auto &view = *page->findChild<THeaderView *>();
+  const auto read = [&](const std::string &script) {
+    std::optional<std::string> value;
+    view.RunScript(script, [&](const TPageValue &result) { value = result.Text(); });
+    EXPECT_TRUE(WaitUntil([&] { return value.has_value(); }));
+    return *value;
+  };
+  EXPECT_EQ(read("EditObject.value"), "News <b> \"{City}\" 🎈");
+  EXPECT_EQ(read("ComboXPriority.value + ComboXPriority.disabled + EditCCMail.className"), "1falseInputAllG");
+  read("EditFromMail.focus(), document.execCommand('insertText', false, 'me@e.org'), 0");
+  EXPECT_TRUE(WaitUntil([&] { return Content().HeaderInfos.FromMail == "me@e.org"; }, 5000));
+  read("CheckUseCC.click(), 0");
+  EXPECT_TRUE(WaitUntil([&] { return Content().HeaderUse.Cc && read("EditCCMail.className") == "InputAll"; }, 5000));
+  TPerson person;
+  person.Then([](QWidget &box) { // the one that doesn't confirm
+    EXPECT_THAT(box.objectName().toStdString(), testing::Not(""));
+    Click(box, "CancelBut");
+  });
+  read("CheckUseTo.click(), 0");
+  EXPECT_TRUE(WaitUntil([&] { return read("CheckUseTo.checked") == "false"; }, 5000));
+  EXPECT_FALSE(Content().HeaderUse.To);
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+  EXPECT_EQ(Content().HeaderInfos.Subject, "News <b> \"{City}\" 🎈");
+  EXPECT_EQ(Content().HeaderInfos.FromMail, "me@e.org");
+}
+
+TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {
+  Content().SetSource("<p>word</p>\n<p>word</p>");
+  Content().SetText("word word");
+  for (const char *tab : {"tsSource", "tsText"}) {
+    Show(tab);
+    QWidget *view = std::string(tab) == "tsText" ? static_cast<QWidget *>(&Text()) : &Source();
+    view->setFocus();
+    QTest::keyClick(view, Qt::Key_F, Qt::ControlModifier);
+    const auto field =
+        page->findChild<QWidget *>(std::string(tab) == "tsText" ? "NewEditSeekTextText" : "NewEditSeekTextSource");
+    ASSERT_TRUE(WaitUntil([&] { return field->isVisible(); }, 2000)) << tab;
+    QTest::keyClicks(field, "word");
+    QTest::keyClick(field, Qt::Key_Return);
+    QTest::keyClick(view, Qt::Key_F3);
+    QCoreApplication::processEvents();
+    int line = 0, column = 0, endLine = 0, endColumn = 0;
+    Source().getSelection(&line, &column, &endLine, &endColumn);
+    if (view == &Text()) EXPECT_EQ(Text().textCursor().selectionStart(), 5);
+    else EXPECT_EQ(line, 1);
+    QTest::keyClick(view, Qt::Key_F3, Qt::ShiftModifier);
+    QCoreApplication::processEvents();
+    Source().getSelection(&line, &column, &endLine, &endColumn);
+    if (view == &Text()) EXPECT_EQ(Text().textCursor().selectionStart(), 0);
+    else EXPECT_EQ(line, 0);
+  }
+}
+
+} // namespace

@@ -1,0 +1,134 @@
+// A run by itself: pauses, servers that put people off or break down, and a disk that takes nothing more.
+#include "sending/MailRun.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
+#include "shared/Loc.h"
+#include "support/MailServer.h"
+#include "support/TemporaryFolder.h"
+#include <csignal>
+#include <gmock/gmock.h>
+#include <set>
+#include <sys/resource.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class MailRun : public testing::Test {
+protected:
+  MailRun() {
+    SetLanguage("us");
+    LoadLanguage();
+  }
+  TMailPlan Plan(int people) {
+    TMailPlan plan;
+    plan.CampaignFolder = folder.Path();
+    ForcePath(folder / "Recipients");
+    plan.Message.HeaderLines = {{"From", "shop@example.org"}, {"To", " <{Email}>"}, {"Subject", "News"}};
+    plan.Message.Columns = {{"Email", ContentKind::Email}};
+    plan.Message.Text = "Hello";
+    std::string list = "Email\r\n";
+    for (int i = 0; i < people; ++i) list += "a" + std::to_string(i) + "@x.example\r\n";
+    plan.Recipients.LoadFromText(list);
+    plan.Smtp.Server = "localhost";
+    plan.Smtp.Port = server.Port();
+    plan.Smtp.Timeout = 2;
+    plan.Maximum = people;
+    plan.LaterPause = 0s;
+    return plan;
+  }
+  /// Who stands in the journal at the end.
+  std::multiset<std::string> Journal() const {
+    std::multiset<std::string> people;
+    TReceivedJournal::Read(ReadFileIfExists(folder.Path() + CampaignFile::Received).value_or(""),
+                           [&](std::string_view address, SentState state) {
+                             if (state == SentState::NotSent) people.extract(std::string(address));
+                             else people.emplace(address);
+                           });
+    return people;
+  }
+
+  TTemporaryFolder folder;
+  TMailServer server;
+};
+
+TEST_F(MailRun, PausesByItselfAndIsResumedByCommand) {
+  TMailPlan plan = Plan(5);
+  plan.PauseCount = 2;
+  plan.PauseLength = 3600s;
+  TMailRun run(std::move(plan));
+  std::thread person([&] {
+    for (int pauses = 0; pauses < 2;) {
+      if (run.Progress().IsPaused) {
+        EXPECT_EQ(server.Mails().size(), pauses == 0 ? 2U : 4U);
+        EXPECT_TRUE(run.Progress().ResumeTime);
+        run.Resume();
+        ++pauses;
+      }
+      std::this_thread::sleep_for(1ms);
+    }
+  });
+  EXPECT_EQ(run.Run(), "OK");
+  person.join();
+  EXPECT_THAT(server.Mails(), SizeIs(5));
+}
+
+TEST_F(MailRun, APersonsPauseHoldsUntilTheyGoOnOrStop) {
+  TMailRun run(Plan(4));
+  run.Pause();
+  std::thread person([&] {
+    while (!run.Progress().IsPaused) std::this_thread::sleep_for(1ms);
+    EXPECT_FALSE(run.Progress().ResumeTime) << "it doesn't end by itself";
+    run.Stop();
+  });
+  EXPECT_EQ(run.Run(), "OK");
+  person.join();
+  EXPECT_THAT(server.Mails(), SizeIs(1)) << "the message that was on its way";
+}
+
+TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
+  std::map<std::string, int> tries;
+  server.OnRecipient = [&](const std::string &address) {
+    const int tried = ++tries[address];
+    const bool isPutOff = (address == "a1@x.example" && tried < 3) || address == "a2@x.example";
+    return isPutOff ? "451 greylisted, come back later" : "";
+  };
+  TMailRun run(Plan(4));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
+  EXPECT_EQ(tries["a2@x.example"], 3) << "twice more and never again";
+  const TSendCounts counts = run.Progress().Counts;
+  EXPECT_EQ(counts.Delivered, 3);
+  EXPECT_EQ(counts.Later, 1);
+  EXPECT_EQ(counts.Errors, 0);
+  EXPECT_EQ(Journal().count("a2@x.example"), 0U);
+}
+
+TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRun) {
+  server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
+  TMailPlan plan = Plan(3);
+  TMailRun run(std::move(plan));
+  EXPECT_THAT(run.Run(), HasSubstr("try later"));
+  EXPECT_THAT(Journal(), IsEmpty()) << "nobody was reached";
+}
+
+TEST_F(MailRun, AFullDiskStopsBeforeTheMessageLeaves) {
+  TMailPlan plan = Plan(300);
+  TMailRun run(std::move(plan));
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit before{}, small{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  small = {2500, before.rlim_max}; // room for the first hundred
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::string status = run.Run();
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_THAT(status, HasSubstr("Recipients/"));
+  const std::vector<std::string> reached = server.Reached();
+  EXPECT_LT(reached.size(), 300U);
+  std::multiset<std::string> known = Journal();
+  known.insert(run.Unwritten().begin(), run.Unwritten().end());
+  for (const std::string &address : reached) EXPECT_EQ(known.count(address), 1U) << address;
+}

@@ -1,0 +1,103 @@
+// The exchanges with the online service before a send, in their order, with a company's own link domain.
+#include "online/LocalServers.h"
+#include "peers/RawServer.h"
+#include "sending/SendRegistration.h"
+#include "shared/Services.h"
+#include "shared/Urls.h"
+#include "support/TestSession.h"
+#include "support/WaitUntil.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Registration : public testing::Test {
+protected:
+  Registration()
+      : server(
+            [this](TRawServer::TConnection &connection, const std::string &request) { Answer(connection, request); }) {
+    SetLanguage("us");
+    LoadLanguage();
+    TLocalServers::AllowInTests(server.Address());
+    TCheats cheats;
+    cheats.Activated = true;
+    cheats.Addresses["~qvservice"] = server.Address("/qv/account");
+    cheats.ApplyCheatsHosts();
+    TCampaignDocument document;
+    document.Folder = session.Disk / "Spring/";
+    document.Content.SetSource("<a href=\"http://shop.example/\">shop</a>");
+    session.Campaign.Open(std::move(document), false);
+  }
+  ~Registration() override { TCheats().ApplyCheatsHosts(); }
+
+  void Answer(TRawServer::TConnection &connection, const std::string &request) {
+    const std::string path = request.substr(request.find(' ') + 1);
+    const auto redirect = [&](const std::string &target) {
+      connection.Send("HTTP/1.1 302 Found\r\nLocation: " + server.Address(target) + "\r\nContent-Length: 0\r\n\r\n");
+    };
+    if (path.starts_with("/qv/account")) {
+      log.push_back(path.find("KindOfRequest=1") != path.npos ? "account" : "session");
+      const std::string own = server.Address("/own"), real = server.Address("/qv");
+      connection.Send(TRawServer::Ok(EncodeURLBase64("|COK|CanTrack=1|CampaignID=c1|st=5|HitUrl=" + own +
+                                                         "/hit?|UsbUrl=" + own + "/bye?|RealHitUrl=" + real +
+                                                         "/ev?|RealUsbUrl=" + real + "/ub?|GetUrl=" + real + "/ev?|",
+                                                     false)));
+    } else if (request.starts_with("POST /qv/ev")) {
+      log.push_back("links");
+      connection.Send(TRawServer::Ok(linksAnswer));
+    } else if (path.starts_with("/own/hit")) {
+      log.push_back("hits");
+      redirect(hitsTarget);
+    } else {
+      log.push_back("unsubscribe");
+      redirect("/qv/ub?");
+    }
+  }
+
+  bool Register() {
+    std::optional<bool> ended;
+    TSendNumbers numbers;
+    numbers.TotalDest = 2;
+    registration.Start(numbers, dialogs, [&](bool ok, const std::string &told) {
+      ended = ok;
+      error = told;
+    });
+    EXPECT_TRUE(WaitUntil([&] { return ended.has_value(); }));
+    return ended.value_or(false);
+  }
+
+  std::vector<std::string> log;
+  std::string linksAnswer = "LinksList Saved\r\nID=c1\r\n", hitsTarget = "/qv/ev?", error;
+  TRawServer server;
+  TTestSession session;
+  TInternetContext internet;
+  TTrackingActions tracking{session, internet};
+  TSendDialogs dialogs;
+  TSendRegistration registration{session, tracking};
+};
+
+TEST_F(Registration, GoesStepByStepAndPostsLinksOnlyWhenTheyChanged) {
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session", "links"));
+  EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "c1");
+  log.clear();
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session"));
+}
+
+TEST_F(Registration, AnotherAnswerToTheLinksStopsTheSend) {
+  for (const char *answer :
+       {"<html>Please log in</html>", "LinksList Saved\r\nID=other\r\n", "Empty LinksList not saved"}) {
+    linksAnswer = answer;
+    EXPECT_FALSE(Register());
+    EXPECT_THAT(error, HasSubstr(std::string(answer).substr(0, 10)));
+  }
+}
+
+TEST_F(Registration, ALinkDomainThatLeadsElsewhereStopsTheSend) {
+  hitsTarget = "/own/hit?"; // round and round
+  EXPECT_FALSE(Register());
+  EXPECT_THAT(session.Person.Asked, testing::Contains(HasSubstr("don't lead to the service")));
+  EXPECT_EQ(std::count(log.begin(), log.end(), "hits"), session.Options.CheckTrkLnkRedirMax + 1);
+}
