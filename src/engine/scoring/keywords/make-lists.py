@@ -40,6 +40,7 @@ def suffixes():
             line = line.removeprefix("*.")
             if line.isascii() and line.count(".") < 2:
                 listed.add(line)
+    listed.add("example")  # sample campaigns and tests
     # A place in front of a country's ending is too rare to be worth its line.
     second = {"co", "com", "net", "org", "ac", "gov", "edu", "gob", "gouv", "or", "ne", "go", "ltd", "plc", "me", "nom"}
     kept = sorted(s for s in listed if "." not in s or s.split(".")[0] in second)
