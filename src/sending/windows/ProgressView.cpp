@@ -1,4 +1,5 @@
 #include "sending/windows/ProgressView.h"
+#include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
@@ -57,6 +58,9 @@ TProgressView::TProgressView(TWorkspace &workspace)
   below_->addWidget(MakeScheduled());
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
+  const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
+  hint->setObjectName("hzSuivi");
+  column->addWidget(hint);
   column->addWidget(page_);
   const auto rest = new QVBoxLayout;
   rest->setContentsMargins(Space::Page, Space::Near, Space::Page, Space::Group);

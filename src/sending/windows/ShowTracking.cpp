@@ -8,6 +8,7 @@
 #include <QCheckBox>
 #include <QHBoxLayout>
 #include <QPushButton>
+#include <QWebEngineProfile>
 #include <algorithm>
 
 namespace {
@@ -58,6 +59,9 @@ TfShowTracking::TfShowTracking(const TServicePageMode &mode)
   resize(560, 420);
   CalcButtonsPos();
   TradControls();
+  // The service speaks the language of the program.
+  const std::string language = InterfaceLanguage();
+  browser_->page()->profile()->setHttpAcceptLanguage(QString::fromStdString(language == "us" ? "en" : language));
   if (IsWebAddress(mode.Address)) browser_->Navigate2(mode.Address);
   else browser_->ShowHtml("");
 }

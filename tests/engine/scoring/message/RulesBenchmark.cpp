@@ -8,16 +8,19 @@
 #include "Dictionary.h"
 #include "engine/hashing/BlockRegex.h"
 #include "engine/scoring/message/ParsedMsg.h"
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <map>
 
 namespace {
 
-using TClock = std::chrono::steady_clock;
-
-double SecondsSince(TClock::time_point start) { return std::chrono::duration<double>(TClock::now() - start).count(); }
+/// Of the processor, whatever else the machine does.
+double Now() {
+  timespec time;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
 
 template <class TUse> size_t ForEachMessage(const char *folder, TParsedMsg &message, TUse use) {
   size_t count = 0;
@@ -88,13 +91,13 @@ void TimeRules(const char *folder, std::string_view rules, size_t count) {
   for (int round = 0; round < 2; ++round) { // the first one also parses the rules
     reading = judging = 0;
     fired = 0;
-    const auto start = TClock::now();
+    const auto start = Now();
     const size_t messages = ForEachMessage(folder, message, [&] {
-      const auto begin = TClock::now();
+      const auto begin = Now();
       fired += message.CheckRuleSection("Rules", false);
-      judging += SecondsSince(begin);
+      judging += Now() - begin;
     });
-    reading = SecondsSince(start) - judging;
+    reading = Now() - start - judging;
     std::printf("%s: %zu messages, %zu rules, %d fired: %.0f messages a second; reading the messages: %.0f a second\n",
                 round == 0 ? "with parsing" : "parsed", messages, count, fired, static_cast<double>(messages) / judging,
                 static_cast<double>(messages) / reading);
@@ -149,17 +152,17 @@ void ComparePatterns(const char *folder, const std::vector<std::string> &words, 
   ForEachMessage(folder, message, [&] {
     for (auto &[name, patterns] : variables) {
       message.SetRegexFields(GetVariableId(name), name, &values);
-      auto start = TClock::now();
+      auto start = Now();
       for (const TBlock value : values)
         patterns.Set->ForEachPossible(value, [&](size_t number) {
           patterns.OwnMatches += ExecRegex(value, (*patterns.Set)[number]);
           return false;
         });
-      patterns.Own += SecondsSince(start);
-      start = TClock::now();
+      patterns.Own += Now() - start;
+      start = Now();
       for (const TBlock value : values)
         for (const auto &other : patterns.Others) patterns.PcreMatches += other->Matches(value);
-      patterns.Pcre += SecondsSince(start);
+      patterns.Pcre += Now() - start;
     }
   });
   for (const auto &[name, patterns] : variables)
