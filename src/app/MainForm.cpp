@@ -9,6 +9,7 @@
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "editor/windows/HtmlOptionsPage.h"
+#include "recipients/GreetingColumn.h"
 #include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -19,6 +20,7 @@
 #include "ui/Messages.h"
 #include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
@@ -72,6 +74,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
+    RenewGreetingChoices();
+    NbMainPageChanged();
     workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
   };
   UpdateAppCaption();
@@ -261,6 +265,14 @@ void TMainForm::FlagsChanged() {
   pages_->setEnabled(started);
 }
 
+/// They follow the language and an option: else the former word for "none" would be taken for a greeting.
+void TMainForm::RenewGreetingChoices() {
+  TDataList &list = workspace_.Campaign.Recipients;
+  const bool wasDirty = list.IsDirty();
+  InitEnumsGreetingColumn(list);
+  if (!wasDirty) list.SetDirtyQev(false); // nobody has changed the list
+}
+
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
 
 void TMainForm::LaunchOptionsAffichage(int page) {
@@ -276,6 +288,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
+  RenewGreetingChoices();
   ExchangeLeftButtonsIfNecessary();
   Page()->Entered();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
@@ -287,6 +300,9 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto &newFolder = workspace_.Folders.Campaigns;
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
+  if (const auto left = GetCampaigns(oldFolder).size())
+    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Buttons::Ok, "", false,
+                 Picture::Information);
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);

@@ -7,7 +7,7 @@
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"

@@ -6,8 +6,8 @@
 #include "campaign/ReachedPeople.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
+#include "message/MessageSnapshot.h"
 #include "message/References.h"
-#include "message/Snapshot.h"
 #include "shared/Ask.h"
 #include <string>
 

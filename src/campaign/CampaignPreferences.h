@@ -6,8 +6,8 @@
 // are followed (see MessageContent.h).
 #pragma once
 #include "message/LanguageRules.h"
+#include "message/MessageSnapshot.h"
 #include "message/SmtpSetup.h"
-#include "message/Snapshot.h"
 #include "shared/Ini.h"
 #include <cstdint>
 #include <string>

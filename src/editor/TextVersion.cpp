@@ -1,7 +1,7 @@
 #include "editor/TextVersion.h"
 #include "campaign/MessageContent.h"
 #include "editor/HtmlTokens.h"
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "message/HeaderFolding.h"
 #include "engine/blocks/BlockDecode.h"
-#include "message/TextLines.h"
+#include "message/MailLines.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"

@@ -1,6 +1,6 @@
 // The header fields that the person fills in, and the header lines that the builder writes from them.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include "shared/Version.h"
 #include <string>
 #include <utility>

@@ -1,7 +1,7 @@
 // Rewrites the campaign's HTML for a message: pictures that travel inside become "cid:" references, tracked
 // links their marked form, and the link to the web copy, the opening picture and the signature are put in.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <map>
 #include <string>
 #include <string_view>

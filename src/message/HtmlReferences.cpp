@@ -1,5 +1,5 @@
 #include "message/HtmlReferences.h"
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
 #include "shared/Entities.h"
 #include "shared/Strings.h"
 #include <algorithm>

@@ -1,5 +1,5 @@
 #include "message/MergeFields.h"
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"

@@ -2,7 +2,7 @@
 // variable of the campaign, "{ref_offer}" conditional content. Here is told which there are in a text and
 // whether a message differs from one recipient to the next.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <string>
 #include <string_view>
 #include <vector>

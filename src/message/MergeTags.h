@@ -1,8 +1,8 @@
 // What the relay and the routing platform look for in a message to fill it in: "{Ville}" for the one, "[Ville]" for
 // the other, in any letter case. Encoders leave these tags as they are and never cut them.
 #pragma once
+#include "message/MessageSnapshot.h"
 #include "message/QuotedPrintable.h"
-#include "message/Snapshot.h"
 #include <set>
 #include <string>
 #include <string_view>

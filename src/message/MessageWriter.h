@@ -2,9 +2,9 @@
 // share are passed on as they are.
 #pragma once
 #include "message/BuiltMessage.h"
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
+#include "message/MailLines.h"
 #include "message/Template.h"
-#include "message/TextLines.h"
 #include "shared/Charsets.h"
 #include <string>
 #include <string_view>

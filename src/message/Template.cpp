@@ -2,21 +2,21 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "engine/blocks/CharTables.h"
-#include "message/Entities.h"
+#include "message/FieldWalk.h"
+#include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
 #include "message/MailDates.h"
-#include "message/TextLines.h"
-#include "message/TextWalk.h"
+#include "message/MailLines.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include "shared/Entities.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
-#include <cctype>
 #include <ctime>
 
 namespace {
@@ -78,14 +78,8 @@ std::string HostNameFor(const TMessageSnapshot &campaign) {
   const std::string machine = GetHostName();
   if (machine.find('.') != std::string::npos) return machine;
   for (const auto &[name, value] : campaign.HeaderLines) {
-    const size_t at = value.rfind('@');
-    if (!EqualNoCase(name, "From") || at == std::string::npos) continue;
-    const std::string domain = value.substr(at + 1, value.find_first_of("> ", at) - at - 1);
-    const bool isDomain =
-        domain.find('.') != std::string::npos && std::all_of(domain.begin(), domain.end(), [](unsigned char c) {
-          return (c < 128 && std::isalnum(c)) || c == '.' || c == '-';
-        });
-    if (isDomain) return domain;
+    const std::string address = ExtractEmailAddress(value);
+    if (EqualNoCase(name, "From") && IsEmail(address)) return EmailDomain(address);
   }
   return machine;
 }

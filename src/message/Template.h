@@ -2,10 +2,10 @@
 // for everybody, and fields whose column, encoding and choice of contents are settled once.
 #pragma once
 #include "message/CompiledReferences.h"
+#include "message/FieldWalk.h"
 #include "message/MergeFields.h"
+#include "message/MessageSnapshot.h"
 #include "message/QuotedPrintable.h"
-#include "message/Snapshot.h"
-#include "message/TextWalk.h"
 #include "shared/Charsets.h"
 #include <memory>
 #include <set>

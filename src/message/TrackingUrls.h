@@ -8,7 +8,7 @@
 //
 // The relay takes an older form, which carries the link's own address.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <string>
 #include <string_view>
 

@@ -1,6 +1,6 @@
 // Asks for every link of a message whether it leads anywhere, one after the other, without holding up the interface.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include "online/FtpUpload.h"
 #include "online/InternetContext.h"
 #include "online/InternetHttpRequest.h"

@@ -5,7 +5,7 @@
 //
 // Braces in an address are fields whose values the sent address carries, in their order.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <string>
 #include <string_view>
 

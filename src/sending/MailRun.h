@@ -9,7 +9,7 @@
 // LaterPause apart; who still isn't reached stays unsent.
 #pragma once
 #include "data/DataList.h"
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SPAM.h"
 #include "shared/Dates.h"

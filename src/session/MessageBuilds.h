@@ -3,7 +3,7 @@
 #pragma once
 #include "data/Row.h"
 #include "jobs/Jobs.h"
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <QObject>
 #include <QTimer>
 #include <string>

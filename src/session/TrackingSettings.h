@@ -1,6 +1,6 @@
 // How the open campaign is followed: whether at all, whether openings count, and by which page people unsubscribe.
 #pragma once
-#include "message/Snapshot.h"
+#include "message/MessageSnapshot.h"
 #include <string>
 #include <vector>
 

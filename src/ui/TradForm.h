@@ -43,6 +43,7 @@ protected:
   void closeEvent(QCloseEvent *event) override;
 
 private:
+  void FitOnScreen();
   TFormTexts *texts_;
   bool closed_ = false;
 };

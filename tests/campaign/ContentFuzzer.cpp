@@ -1,7 +1,7 @@
 // Any page can be committed: what was committed stays as it is when it is committed again, and a page from the web
 // never makes a local file part of the message, neither now nor later.
 #include "campaign/PageImport.h"
-#include "message/Addresses.h"
+#include "message/PhysicalUrl.h"
 #include "shared/StoredPaths.h"
 #include <algorithm>
 #include <cstdint>

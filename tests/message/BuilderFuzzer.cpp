@@ -3,8 +3,8 @@
 //
 // The input: a byte of switches, then texts parted by U+001E.
 #include "engine/scoring/mime/BlockMsg.h"
+#include "message/MailLines.h"
 #include "message/MsgBuilder.h"
-#include "message/TextLines.h"
 #include "shared/Strings.h"
 #include <cstdint>
 #include <cstdio>
@@ -40,7 +40,9 @@ std::string Filled(std::string_view text, const std::vector<std::string_view> &v
 
 bool IsPlain(std::string_view text) {
   return text.find_first_of("<(&$*\"'") == std::string_view::npos &&
-         PosFromNoCase("ref_", text) == std::string_view::npos;
+         PosFromNoCase("ref_", text) == std::string_view::npos &&
+         PosFromNoCase("://", text) == std::string_view::npos &&
+         PosFromNoCase("mailto:", text) == std::string_view::npos;
 }
 
 /// Encoded words undone; what parts two of them doesn't count. Blanks are one.
@@ -89,7 +91,7 @@ void CheckLines(std::string_view message, bool eightBit) {
     Expect(end == message.size() || line.ends_with("\r\n"), "a line end alone", message);
     Expect(line.find('\r') >= line.size() - 2, "a carriage return alone", message);
     Expect(line.size() <= LongestMailLine + 2, "a long line", message);
-    if (at < headerEnd && line[0] != '\t') {
+    if (at < headerEnd && line[0] != '\t' && line[0] != ' ') {
       const std::string name(line.substr(0, line.find(':')));
       Expect((HeaderIndex(name) >= 0 || name.starts_with("Content-")) &&
                  seen.find("\n" + name + "\n") == std::string::npos,

@@ -1,4 +1,4 @@
-#include "message/Addresses.h"
+#include "message/PhysicalUrl.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "shared/StoredPaths.h"

@@ -1,4 +1,4 @@
-#include "message/TextLines.h"
+#include "message/MailLines.h"
 
 std::string WithLineEnds(std::string_view bytes) {
   std::string out;

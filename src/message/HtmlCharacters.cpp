@@ -1,4 +1,4 @@
-#include "message/Entities.h"
+#include "message/HtmlCharacters.h"
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Entities.h"
