@@ -10,6 +10,19 @@
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"
 
+/// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
+static void RazSent(TWorkspace &workspace, bool sent) {
+  if (!workspace.Campaign.IsOpen() || workspace.Sending.Stage() != SendStage::Idle) return;
+  const TQuestion question{.text = Loc(sent ? "qsConfirmAllSent" : "qsConfirmRAZSecurity"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true};
+  if (workspace.Ask.Ask(question).button != Modal::Yes || !workspace.Recipients.EmailsDbMerge()) return;
+  workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
+}
+
 THelpMenu::THelpMenu(TWorkspace &workspace) {
   setObjectName("TBXSubmenuItem9");
   const auto help = addAction(Icon("question"), "");
@@ -28,7 +41,11 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   AddUpdates(workspace);
   const auto about = addAction(Icon("info"), "");
   about->setObjectName("Apropos1");
-  connect(about, &QAction::triggered, this, [&workspace] { TAboutForm(workspace.Options.ShowKeys).ShowModal(); });
+  connect(about, &QAction::triggered, this, [&workspace] {
+    TAboutForm form(workspace.Options.ShowKeys);
+    connect(&form, &TAboutForm::RazSent, &form, [&workspace](bool sent) { RazSent(workspace, sent); });
+    form.ShowModal();
+  });
   // Courses are held in French only.
   const bool hasCourses = courses->isVisible();
   connect(this, &QMenu::aboutToShow, this, [=] { courses->setVisible(hasCourses && InterfaceLanguage() == "fr"); });
