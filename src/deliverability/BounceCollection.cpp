@@ -11,47 +11,84 @@
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <future>
+#include <utility>
 
 namespace {
 
-/// What the mails of one store told.
-struct TFindings {
-  std::vector<std::string> addresses;
-  std::vector<int> done; // numbers of mails that nobody needs any more
+/// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
+class TExamination {
+public:
+  std::vector<std::string> Addresses;
+  std::vector<int> Done; // numbers of mails that nobody needs any more
+  std::string Subject;   // of the last one
+  int Count = 0;
+
+  void Add(int number, std::string mail) {
+    fetched_.emplace_back(number, std::move(mail));
+    constexpr size_t together = 16; // a thread for each would cost more than the reading
+    if (fetched_.size() >= together) Begin();
+  }
+  void Finish() {
+    Begin();
+    Take();
+  }
+
+private:
+  using TMails = std::vector<std::pair<int, std::string>>;
+  using TFindings = std::vector<std::pair<int, TReturnedMailResult>>;
+
+  void Begin() {
+    Take();
+    reading_ = std::async(std::launch::async, [mails = std::exchange(fetched_, {})] {
+      TFindings findings;
+      for (const auto &[number, mail] : mails) findings.emplace_back(number, ReadReturnedMail(mail));
+      return findings;
+    });
+  }
+  void Take() {
+    if (!reading_.valid()) return;
+    for (const auto &[number, mail] : reading_.get()) {
+      ++Count;
+      Subject = DecodeText(mail.Subject, WindowsCodePage);
+      const bool isBounce = mail.Bounce && IsEmail(mail.Address);
+      if (isBounce) Addresses.push_back(mail.Address);
+      if (isBounce || mail.AutoReply) Done.push_back(number);
+    }
+  }
+
+  TMails fetched_;
+  std::future<TFindings> reading_;
 };
 
-void Examine(TMailStore &store, int number, TFindings &findings, std::string &subject) {
-  const TReturnedMailResult mail = ReadReturnedMail(store.Read(number));
-  subject = DecodeText(mail.Subject, WindowsCodePage);
-  const bool isBounce = mail.Bounce && IsEmail(mail.Address);
-  if (isBounce) findings.addresses.push_back(mail.Address);
-  if (isBounce || mail.AutoReply) findings.done.push_back(number);
+void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
+  const int count = store.Open(progress);
+  for (int number = 1; number <= count; ++number) {
+    mails.Add(number, store.Read(number));
+    progress.Say(mails.Subject);
+    if (!progress.Step(number, count)) throw EAbort();
+  }
 }
 
 } // namespace
 
 void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
                   bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results) {
-  TFindings findings;
+  TExamination mails;
   try {
-    const int count = store.Open(progress);
-    for (int number = 1; number <= count; ++number) {
-      std::string subject;
-      Examine(store, number, findings, subject);
-      ++results.Examined;
-      progress.Say(subject);
-      if (!progress.Step(number, count)) throw EAbort();
-    }
+    Examine(progress, store, mails);
   } catch (const EAbort &) {
     results.Error = Loc("qsBounceUserAbort");
   } catch (const std::exception &error) {
     results.Error = error.what();
   }
+  mails.Finish();
+  results.Examined += mails.Count;
   // What was found until then counts.
-  if (!findings.addresses.empty()) AddBounceToList(blacklistsFolder, findings.addresses, source);
-  results.Found += static_cast<int>(findings.addresses.size());
-  collected.insert(collected.end(), findings.addresses.begin(), findings.addresses.end());
-  if (results.Error.empty()) store.Delete(deleteMails ? findings.done : std::vector<int>());
+  if (!mails.Addresses.empty()) AddBounceToList(blacklistsFolder, mails.Addresses, source);
+  results.Found += static_cast<int>(mails.Addresses.size());
+  collected.insert(collected.end(), mails.Addresses.begin(), mails.Addresses.end());
+  if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());
 }
 
 namespace {

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fmt/format.h>
+#include <fstream>
 #include <stdexcept>
 #include <unistd.h>
 
@@ -183,8 +184,7 @@ service anvil {{
 }
 
 void TPopPeer::AddMail(const std::string &name, const std::string &mail) const {
-  WriteFile(Folder() + name, mail);
-  if (geteuid() == 0) RunCommand("chown mail:mail " + Folder() + name);
+  std::ofstream(Folder() + name) << mail; // without the care of WriteFile: there may be thousands
 }
 
 int TPopPeer::Count() const {
