@@ -1,6 +1,7 @@
 #include "deliverability/BounceCollection.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/RoutingServer.h"
 #include "deliverability/bounces/BounceReader.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "online/NetworkJobs.h"
@@ -108,8 +109,8 @@ std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &req
     job.Say(Loc("qsBounceRoutingInit"));
     TRequestHttpParams params;
     ConnectToJob(params, job);
-    params.SetAddress(ParseURL("http://" + server));
-    params.Path = "/getallbounces?ids=" + Replace(request.Routing.Ids, ";", "+");
+    AddressRoutingServer(params, "http://" + server + "/getallbounces?ids=" + Replace(request.Routing.Ids, ";", "+"),
+                         request.Secret);
     params.Timeout = request.TimeOut;
     params.Proxy = request.Proxy;
     const int status = RequestHttp(params);
@@ -176,7 +177,9 @@ TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request, TJobCallbacks<T
           Collect(job, request, results);
         } catch (const EAbort &) {
           results.Error = Loc("qsBounceUserAbort");
-        } catch (const ETovarelle &error) { // a list that can't be saved, a mail that can't be deleted
+        } catch (const ETovarelle &error) {
+          if (job.StepNumber < 0) throw; // a message for the person
+          // A list that can't be saved, a mail that can't be deleted.
           results.Error = error.what();
         }
       },

@@ -52,6 +52,27 @@ bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view 
   return !known;
 }
 
+/// True when the address had not complained about this campaign yet.
+bool AddAbuse(TRowsByAddress &abuses, std::string_view line, const TCampaignOfRouting &campaignOf) {
+  std::vector<std::string> fields = StringToList(line, '\t');
+  if (fields.size() < 2) return false;
+  fields.resize(4);
+  for (std::string &field : fields) field = Trim(field);
+  const std::string &address = fields[0], &type = fields[3];
+  if (!IsEmail(address)) return false;
+  const std::string campaign = campaignOf(fields[1]), date = fields[2].substr(0, 8);
+  const TBounceColumns &columns = abuses.Columns();
+  bool known = false;
+  for (const TRow &row : abuses.Of(address)) {
+    if (row.GetField(columns.Source) != campaign) continue;
+    known = true;
+    row.SetField(columns.Cause, type);
+    row.SetField(columns.Date, date);
+  }
+  if (!known) abuses.Add(address, campaign, type, date);
+  return !known;
+}
+
 } // namespace
 
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
@@ -77,5 +98,40 @@ bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId) {
     row.SetFlag(RowFlag::ToDelete, NamesCampaign(row.GetField(columns.Source)) == withCampaignId);
   bounces.Rows().PackToDelete();
   bounces.EndUpdate();
+  return true;
+}
+
+int AddAbusesToList(const std::string &folder, const std::vector<std::string> &lines,
+                    const TCampaignOfRouting &campaignOf) {
+  int added = 0;
+  ChangeList(folder + ListName::Abuses, [&](TDataList &list) {
+    list.BeginUpdate();
+    TRowsByAddress abuses(list);
+    for (const std::string &line : lines) added += AddAbuse(abuses, line, campaignOf);
+    list.EndUpdate();
+    return !lines.empty();
+  });
+  return added;
+}
+
+void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf) {
+  ChangeList(folder + ListName::Abuses, [&](TDataList &list) {
+    const TBounceColumns columns(list);
+    bool changed = false;
+    for (const TRow row : list.Rows()) {
+      const std::string source(row.GetField(columns.Source));
+      if (source.find('-') == source.npos) continue; // a campaign's id has none
+      const std::string campaign = campaignOf(source);
+      if (campaign == source) continue;
+      row.SetField(columns.Source, campaign);
+      changed = true;
+    }
+    return changed;
+  });
+}
+
+bool DeleteAllAbusesFromDTL(TDataList &abuses) {
+  abuses.SetFlagOfAll(RowFlag::ToDelete, true);
+  abuses.Rows().PackToDelete();
   return true;
 }
