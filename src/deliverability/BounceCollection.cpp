@@ -96,7 +96,7 @@ namespace {
 
 void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std::string> &collected,
                      TBouncesResults &results) {
-  for (const TMailAccount &account : request.Accounts) {
+  for (const TBounceMailbox &account : request.Accounts) {
     TPopStore mailbox(account.Setup, job.Stop());
     CollectMails(job, mailbox, request.BlacklistsFolder, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     if (!results.Error.empty()) return;

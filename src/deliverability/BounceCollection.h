@@ -16,7 +16,7 @@ struct TBouncesResults {
   std::string Error = {}; // empty when all went well
 };
 
-struct TMailAccount {
+struct TBounceMailbox {
   TPopSetup Setup;
   bool DeleteIfNPAI = false;
 };
@@ -26,7 +26,7 @@ struct TBouncesRequest {
   bool Keep = true; // else the rows of the same kind are replaced
 
   // One of these is filled
-  std::vector<TMailAccount> Accounts = {}; // one after the other, up to the first that fails
+  std::vector<TBounceMailbox> Accounts = {}; // one after the other, up to the first that fails
   std::string MessageFolder = {};
   bool DeleteFiles = false; // of MessageFolder, those that were bounces or automatic answers
   struct {

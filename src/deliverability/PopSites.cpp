@@ -10,7 +10,7 @@ void TPOPSite::SetClearPassword(const std::string &password) {
   Password = password.empty() ? "" : EncodeBlowfish(password);
 }
 
-TMailAccount TPOPSite::Account() const {
+TBounceMailbox TPOPSite::Account() const {
   return {.Setup = {.Host = Trim(HostName),
                     .UserName = UserName,
                     .Password = ClearPassword(),

@@ -22,7 +22,7 @@ public:
   /// At least one.
   int TimeOutSeconds() const { return std::max(1, static_cast<int>(TimeOut / 1000)); }
   void SetTimeOutSeconds(int seconds) { TimeOut = static_cast<uint32_t>(std::max(1, seconds)) * 1000; }
-  TMailAccount Account() const;
+  TBounceMailbox Account() const;
   void Publish(TXmlProperties &properties) override;
 };
 
