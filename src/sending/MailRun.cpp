@@ -90,7 +90,7 @@ std::string TMailRun::Run() {
   std::string status = "OK";
   try {
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
-    client_.BeforeMessage = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
+    client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
@@ -184,7 +184,7 @@ void TMailRun::Send(TBatch &batch) {
   Judge(batch, deliveries, "");
 }
 
-/// Called when the server is ready for the message. What it throws keeps the message back.
+/// Called before the line that ends a message. What it throws keeps the message back.
 void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
   if (!journal_) return;
   std::vector<std::string> addresses;
