@@ -36,7 +36,8 @@ int Digits(std::string_view text, size_t begin, size_t count) {
 }
 
 std::optional<int32_t> ReadMinute(std::string_view stamp) {
-  if (stamp.size() != StampLength || !std::ranges::all_of(stamp, [](char c) { return c >= '0' && c <= '9'; })) return {};
+  if (stamp.size() != StampLength || !std::ranges::all_of(stamp, [](char c) { return c >= '0' && c <= '9'; }))
+    return {};
   const std::chrono::year_month_day day{std::chrono::year(Digits(stamp, 0, 4)),
                                         std::chrono::month(static_cast<unsigned>(Digits(stamp, 4, 2))),
                                         std::chrono::day(static_cast<unsigned>(Digits(stamp, 6, 2)))};
@@ -62,14 +63,18 @@ void AppendStamp(std::string &out, int32_t minute) {
   out.append(stamp, StampLength);
 }
 
-/// The three fields with which both files begin.
+/// The three fields with which both files begin. The first two always have the same length.
 bool ReadStart(std::string_view &line, THit &hit) {
-  const auto minute = ReadMinute(TakeField(line));
-  hit.Key = TakeField(line);
+  constexpr size_t KeyAt = StampLength + 1, LinkAt = KeyAt + KeyLength + 1;
+  if (line.size() <= LinkAt || line[KeyAt - 1] != '\t' || line[LinkAt - 1] != '\t') return false;
+  const auto minute = ReadMinute(line.substr(0, StampLength));
+  hit.Key = line.substr(KeyAt, KeyLength);
   const auto recipient = TRecipientKey::From(hit.Key);
-  const std::string_view link = TakeField(line);
-  const auto [end, error] = std::from_chars(link.data(), link.data() + link.size(), hit.Link);
-  if (!minute || !recipient || link.empty() || error != std::errc() || end != link.data() + link.size()) return false;
+  line.remove_prefix(LinkAt);
+  const char *const lineEnd = line.data() + line.size();
+  const auto [end, error] = std::from_chars(line.data(), lineEnd, hit.Link);
+  if (!minute || !recipient || error != std::errc() || (end != lineEnd && *end != '\t')) return false;
+  line.remove_prefix(std::min(static_cast<size_t>(end - line.data()) + 1, line.size()));
   hit.Minute = *minute;
   hit.Recipient = *recipient;
   return true;

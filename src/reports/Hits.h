@@ -31,9 +31,9 @@ struct TRecipientKey {
 
 struct THit {
   TRecipientKey Recipient;
-  std::string_view Key;   // as the line has it
-  int32_t Minute = 0;     // since 1970
-  int32_t Link = 0;       // UID
+  std::string_view Key; // as the line has it
+  int32_t Minute = 0;   // since 1970
+  int32_t Link = 0;     // UID
   bool Virtual = false;
   std::string_view Place; // CC to Lon with their tabs; empty for none
 

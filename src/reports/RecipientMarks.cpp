@@ -6,7 +6,8 @@
 #include <bit>
 
 TRecipientMarks::TRecipientMarks(TDataList &list)
-    : list_(list), email_(list.GetFieldByContent(ContentKind::Email)), sent_(list.GetFieldByContent(ContentKind::Sent)) {
+    : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
+      sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
     if (const std::string caption = list.getFieldCaption(column);
         list.GetFieldContent(column) == ContentKind::TrackedLink && IsMinusDigit(caption))
@@ -41,18 +42,18 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
 void TRecipientMarks::MakeTable() {
   const size_t size = std::bit_ceil(std::max<size_t>(people_.size() * 2, 16));
   shift_ = 64 - std::countr_zero(size);
-  table_.assign(size, -1);
+  table_.assign(size, {});
   for (size_t person = 0; person < Count(); ++person) {
     size_t place = PlaceOf(people_[person].Key);
-    while (table_[place] >= 0) place = (place + 1) & (size - 1);
-    table_[place] = static_cast<int32_t>(person);
+    while (table_[place].Person >= 0) place = (place + 1) & (size - 1);
+    table_[place] = {people_[person].Key, static_cast<int32_t>(person)};
   }
 }
 
 int32_t TRecipientMarks::Find(const TRecipientKey &key) const {
   for (size_t place = PlaceOf(key);; place = (place + 1) & (table_.size() - 1)) {
-    const int32_t person = table_[place];
-    if (person < 0 || people_[static_cast<size_t>(person)].Key == key) return person;
+    const TPlace &found = table_[place];
+    if (found.Person < 0 || found.Key == key) return found.Person;
   }
 }
 
@@ -93,12 +94,13 @@ std::string TRecipientMarks::Address() const {
 }
 
 void TRecipientMarks::End() {
-  std::vector<std::pair<TRow, std::string>> lines; // a change of the table moves the text of all fields
+  // A change of the table moves the text that all fields point to: so all lines are made first.
   for (size_t i = 0; i < markedCount_; ++i) {
     if (!marked_[i].Changed) continue;
-    std::string &line = lines.emplace_back(marked_[i].Row, "").second;
-    for (const std::string_view field : marked_[i].Fields) (line += field) += '\t';
-    line.pop_back();
+    marked_[i].Line.clear();
+    for (const std::string_view field : marked_[i].Fields) (marked_[i].Line += field) += '\t';
+    marked_[i].Line.pop_back();
   }
-  for (const auto &[row, line] : lines) row.SetLine(line);
+  for (size_t i = 0; i < markedCount_; ++i)
+    if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
 }

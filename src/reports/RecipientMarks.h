@@ -1,8 +1,8 @@
 // The recipients as the merge of results sees them: who has which key, and the marks in the columns of links. Somebody
 // may stand in several rows: each of his hits on a link marks another row, until all have it.
 #pragma once
-#include "reports/Hits.h"
 #include "data/DataList.h"
+#include "reports/Hits.h"
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -33,6 +33,7 @@ private:
     TRow Row;
     std::vector<std::string_view> Fields;
     bool Changed = false;
+    std::string Line; // as it is written
   };
   int ColumnOf(int32_t link) const;
   void MakeTable();
@@ -40,9 +41,13 @@ private:
 
   TDataList &list_;
   int email_, sent_;
-  std::vector<TPerson> people_;  // one more at the end
-  std::vector<TRow> rows_;       // by person
-  std::vector<int32_t> table_;   // people by a digest of their keys; -1 for a free place
+  std::vector<TPerson> people_; // one more at the end
+  std::vector<TRow> rows_;      // by person
+  struct TPlace {
+    TRecipientKey Key;
+    int32_t Person = -1; // a free place
+  };
+  std::vector<TPlace> table_; // people by a digest of their keys
   int shift_ = 0;
   std::vector<std::pair<int32_t, int>> columns_; // of links
   std::vector<TMarkedRow> marked_;

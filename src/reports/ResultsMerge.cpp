@@ -29,10 +29,13 @@ public:
       : marks_(recipients), links_(links), stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
-    const THitsOfPeople hits(delivered, marks_, progress);
+    const THitsOfPeople hits(delivered, marks_);
     results_.Write(std::string(StoredHitsHeader) + "\r\n");
-    for (size_t person = 0; person < marks_.Count(); ++person)
+    for (size_t person = 0; person < marks_.Count(); ++person) {
+      if (progress && person % 1024 == 0)
+        progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count()));
       if (const auto lines = hits.Of(person); !lines.empty()) TakePerson(person, lines);
+    }
     results_.Write(stored_.Rest());
     results_.Commit();
   }
@@ -84,7 +87,8 @@ private:
     marks_.Mark(hit.Link);
     links_.Add(hit.Link, 1);
     ++Counters.Hits;
-    if (hit.Link == TTrackedLinks::OpeningId) openings_.insert(std::ranges::upper_bound(openings_, hit.Minute), hit.Minute);
+    if (hit.Link == TTrackedLinks::OpeningId)
+      openings_.insert(std::ranges::upper_bound(openings_, hit.Minute), hit.Minute);
   }
 
   bool WasOpenedBefore(int32_t click) const {
@@ -93,9 +97,8 @@ private:
   }
 
   void WritePerson() {
-    std::ranges::stable_sort(person_, {}, [](const TResult &result) {
-      return std::pair(result.Hit.Minute, result.Hit.Link);
-    });
+    std::ranges::stable_sort(person_, {},
+                             [](const TResult &result) { return std::pair(result.Hit.Minute, result.Hit.Link); });
     text_.clear();
     for (const TResult &result : person_)
       if (result.Stored.empty()) AppendStoredHit(text_, result.Hit);
@@ -152,8 +155,7 @@ std::vector<std::string> BlacklistsOf(const std::string &folder, const std::stri
   std::vector<std::string> paths;
   for (const auto &[number, stored] : TIni::FromFile(folder + CampaignFile::Preferences).Values("Blacklists")) {
     const std::string name = DecodeStored(stored, Utf8CodePage), path = blacklistsFolder + name;
-    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path))
-      paths.push_back(path);
+    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path)) paths.push_back(path);
   }
   if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
   return paths;

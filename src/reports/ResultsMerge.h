@@ -22,8 +22,8 @@ struct ResultsFile {
 };
 
 struct TMergeCounters {
-  int Hits = 0;            // of known recipients, with the openings that were concluded
-  int Clicks = 0;          // but for those that unsubscribe
+  int Hits = 0;   // of known recipients, with the openings that were concluded
+  int Clicks = 0; // but for those that unsubscribe
   int Opens = 0;
   int Unsubscriptions = 0; // clicks, not people
   bool operator==(const TMergeCounters &) const = default;

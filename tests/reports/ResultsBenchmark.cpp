@@ -51,8 +51,9 @@ int main(int argc, char **argv) {
   {
     const TFilesOfCampaign files = MakeFiles(hits, hits / 4);
     WriteFile(campaign + "Recipients/Recipients.txt", files.recipients);
-    std::string columns = "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\nEnvoyé\tBool\t4096\t0\t0\t25\t135\t\r\n"
-                          "MD5\tStr\t4098\t0\t0\t25\t135\t\r\n";
+    std::string columns =
+        "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\nEnvoyé\tBool\t4096\t0\t0\t25\t135\t\r\n"
+        "MD5\tStr\t4098\t0\t0\t25\t135\t\r\n";
     for (const char *link : {"-1", "1", "2", "3"}) columns += std::string(link) + "\tBool\t4097\t0\t0\t25\t135\t\r\n";
     WriteFile(campaign + "Recipients/Recipients.tabdeftvl", columns + "#END\r\n");
     WriteFile(last, files.delivered);

@@ -23,9 +23,16 @@ protected:
     ForcePath(lists);
     WriteFile(campaign + "Html/Included.ini",
               "[General]\r\nTrackedLinksSep=164\r\nTrackedLinksCount=2\r\n[TrackedLinksEntries]\r\n"
-              "N0=1\xA4" "1\xA4http://a.example/\xC3\xA4\xA4" "0\xA4" "5\r\nN1=1\xA4" "2\xA4http://bye.example/\xA4" "1\xA4" "0\r\n"
+              "N0=1\xA4"
+              "1\xA4http://a.example/\xC3\xA4\xA4"
+              "0\xA4"
+              "5\r\nN1=1\xA4"
+              "2\xA4http://bye.example/\xA4"
+              "1\xA4"
+              "0\r\n"
               "[Other]\r\nKept=1\r\n");
-    WriteFile(campaign + "Preferences.ini", "[Blacklists]\r\n0=One.dbe\r\n1=Two.dbe\r\n2=..\\Evil.dbe\r\n3=Gone.dbe\r\n");
+    WriteFile(campaign + "Preferences.ini",
+              "[Blacklists]\r\n0=One.dbe\r\n1=Two.dbe\r\n2=..\\Evil.dbe\r\n3=Gone.dbe\r\n");
     WriteFile(lists + "One.dbe", "");
     WriteFile(lists + "Two.dbe", "");
   }
@@ -76,13 +83,11 @@ TEST_F(ResultsMerge, AClickNeedsAnOpeningInTheTwoHoursBefore) {
 
 TEST_F(ResultsMerge, MarksDuplicatesOneAfterTheOtherAndKeepsTheOrder) {
   Merge("202412240830\t" + Anne + "\t-1\r\n");
-  EXPECT_THAT(Lines("Recipients/Recipients.txt"),
-              ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t1\t1\t\t", "bob@x.example\t\t\t\t",
-                          "Anne@x.example\t\t\t\t"));
+  EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t1\t1\t\t",
+                                                              "bob@x.example\t\t\t\t", "Anne@x.example\t\t\t\t"));
   Merge("202412240831\t" + Anne + "\t-1\r\n202412240832\t" + Anne + "\t-1\r\n");
-  EXPECT_THAT(Lines("Recipients/Recipients.txt"),
-              ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t1\t1\t\t", "bob@x.example\t\t\t\t",
-                          "Anne@x.example\t1\t1\t\t"));
+  EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t1\t1\t\t",
+                                                              "bob@x.example\t\t\t\t", "Anne@x.example\t1\t1\t\t"));
 }
 
 TEST_F(ResultsMerge, WhoBouncedStaysKnownAsSuch) {
@@ -105,13 +110,25 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
 TEST_F(ResultsMerge, SkipsWhatIsNoHitAndKeepsTheRest) {
   std::string blank = Anne;
   std::ranges::replace(blank, '+', ' ');
-  EXPECT_EQ(Merge("202412240830\t" + lowercaseStringToMd5("stranger@x.example") + "\t-1\r\n" //
-                  "202412240830\t" + Anne + "\r\n"                                           //
-                  "2024122408x0\t" + Anne + "\t-1\r\n"                                       //
-                  "202413240830\t" + Anne + "\t-1\r\n"                                       //
-                  "202412240830\t" + Anne + "\tone\r\n\r\n"                                  //
-                  "202412240831\t" + blank + "\t-1\t1\r\n"                                   //
-                  "202412240832\t" + Anne + "\t-1\tFR\t75\tPa"),
+  EXPECT_EQ(Merge("202412240830\t" + lowercaseStringToMd5("stranger@x.example") +
+                  "\t-1\r\n" //
+                  "202412240830\t" +
+                  Anne +
+                  "\r\n" //
+                  "2024122408x0\t" +
+                  Anne +
+                  "\t-1\r\n" //
+                  "202413240830\t" +
+                  Anne +
+                  "\t-1\r\n" //
+                  "202412240830\t" +
+                  Anne +
+                  "\tone\r\n\r\n" //
+                  "202412240831\t" +
+                  blank +
+                  "\t-1\t1\r\n" //
+                  "202412240832\t" +
+                  Anne + "\t-1\tFR\t75\tPa"),
             (TMergeCounters{1, 0, 1, 0}));
   EXPECT_THAT(Results(), ElementsAre(Stored("202412240831", Anne, "-1\t1\t\t\t\t\t")));
 }
@@ -119,12 +136,10 @@ TEST_F(ResultsMerge, SkipsWhatIsNoHitAndKeepsTheRest) {
 TEST_F(ResultsMerge, OrdersByPersonTimeAndLink) {
   Merge("202412240900\t" + Bob + "\t1\r\n202412240900\t" + Bob + "\t-1\r\n202412240800\t" + Anne + "\t-1\r\n");
   Merge("202412240700\t" + Bob + "\t-1\r\n202412240900\t" + Anne + "\t-1\r\n");
-  std::vector<std::string> expected = {Stored("202412240800", Anne, "-1\t\t\t\t\t\t"),
-                                       Stored("202412240900", Anne, "-1\t\t\t\t\t\t"),
-                                       Stored("202412240700", Bob, "-1\t\t\t\t\t\t"),
-                                       Stored("202412240858", Bob, "-1\t1\t\t\t\t\t"),
-                                       Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),
-                                       Stored("202412240900", Bob, "1\t\t\t\t\t\t")};
+  std::vector<std::string> expected = {
+      Stored("202412240800", Anne, "-1\t\t\t\t\t\t"), Stored("202412240900", Anne, "-1\t\t\t\t\t\t"),
+      Stored("202412240700", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240858", Bob, "-1\t1\t\t\t\t\t"),
+      Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240900", Bob, "1\t\t\t\t\t\t")};
   if (LowerText(Bob) < LowerText(Anne)) std::rotate(expected.begin(), expected.begin() + 2, expected.end());
   EXPECT_EQ(Results(), expected);
 }
