@@ -1,10 +1,10 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
-#include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -14,36 +14,8 @@ namespace {
 
 const std::string Anne = lowercaseStringToMd5("anne@x.example"), Bob = lowercaseStringToMd5("bob@x.example");
 
-class ResultsMerge : public Test {
+class ResultsMerge : public Test, protected TClickedCampaign {
 protected:
-  ResultsMerge() {
-    WriteList("Zoe@x.example\t\t\t\t\r\nanne@x.example\t\t\t\t\r\nbob@x.example\t\t\t\t\r\nAnne@x.example\t\t\t\t\r\n");
-    ForcePath(campaign + "Html/");
-    ForcePath(campaign + "Tracking/");
-    ForcePath(lists);
-    WriteFile(campaign + "Html/Included.ini",
-              "[General]\r\nTrackedLinksSep=164\r\nTrackedLinksCount=2\r\n[TrackedLinksEntries]\r\n"
-              "N0=1\xA4"
-              "1\xA4http://a.example/\xC3\xA4\xA4"
-              "0\xA4"
-              "5\r\nN1=1\xA4"
-              "2\xA4http://bye.example/\xA4"
-              "1\xA4"
-              "0\r\n"
-              "[Other]\r\nKept=1\r\n");
-    WriteFile(campaign + "Preferences.ini",
-              "[Blacklists]\r\n0=One.dbe\r\n1=Two.dbe\r\n2=..\\Evil.dbe\r\n3=Gone.dbe\r\n");
-    WriteFile(lists + "One.dbe", "");
-    WriteFile(lists + "Two.dbe", "");
-  }
-  void WriteList(const std::string &rows) {
-    ForcePath(campaign + "Recipients/");
-    WriteFile(campaign + "Recipients/Recipients.txt", "Email\tEnvoyé\t-1\t1\t2\r\n" + rows);
-    WriteFile(campaign + "Recipients/Recipients.tabdeftvl",
-              "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\nEnvoyé\tBool\t4096\t0\t0\t25\t135\t\r\n"
-              "-1\tBool\t4097\t0\t0\t25\t135\t\r\n1\tBool\t4097\t0\t0\t25\t135\t\r\n2\tBool\t4097\t0\t0\t25\t135\t\r\n"
-              "#END\r\n");
-  }
   TMergeCounters Merge(const std::string &delivered) {
     WriteFile(campaign + "Tracking/Results.last", delivered);
     return MergeNewResults(campaign, lists);
@@ -59,9 +31,6 @@ protected:
     const std::string text = TIni::FromFile(campaign + "Html/Included.ini").ReadString("TrackedLinksEntries", entry);
     return converttoint(text.substr(text.rfind('\xA4') + 1));
   }
-
-  TTemporaryFolder folder{MemoryDisk()};
-  const std::string campaign = folder / "Campaign/", lists = folder / "Lists/";
 };
 
 std::string Stored(const std::string &stamp, const std::string &key, const std::string &rest) {
