@@ -1,6 +1,8 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
+#include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "sending/windows/SendPage.h"
@@ -10,7 +12,13 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
-       [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
+       [](TWorkspace &workspace) {
+         const auto page = new TMessagePage(workspace);
+         page->Commands().Connect(
+             "aLSTest", [&workspace] { AntispamCheck(workspace); },
+             [&workspace] { return workspace.Campaign.IsOpen(); });
+         return page;
+       }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
