@@ -1,0 +1,44 @@
+#include "reports/LinkCounters.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <limits>
+
+namespace {
+constexpr std::string_view Entries = "TrackedLinksEntries", Count = "TrackedLinksCount";
+std::string EntryKey(size_t index) { return "N" + std::to_string(index); }
+} // namespace
+
+TLinkCounters::TLinkCounters(const TIni &ini) {
+  const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
+  const auto count = std::min<size_t>(static_cast<size_t>(std::max<int64_t>(ini.ReadInteger("General", Count), 0)),
+                                      ini.Values(Entries).size());
+  for (size_t i = 0; i < count; ++i) {
+    TTrackedLink link;
+    if (TTrackedLinks::TextToEntry(ini.ReadString(Entries, EntryKey(i)), separator, link)) links_.push_back(link);
+  }
+  if (std::ranges::find(links_, TTrackedLinks::OpeningId, &TTrackedLink::LinkId) == links_.end())
+    links_.insert(links_.begin(), {.Url = std::string(TTrackedLinks::OpeningUrl), .LinkId = TTrackedLinks::OpeningId});
+}
+
+void TLinkCounters::Add(int32_t link, int32_t hits) {
+  const auto found = std::ranges::find(links_, link, &TTrackedLink::LinkId);
+  if (found == links_.end()) return;
+  found->Hits += std::min(hits, std::numeric_limits<int32_t>::max() - std::max(found->Hits, 0));
+}
+
+void TLinkCounters::Clear() {
+  for (TTrackedLink &link : links_) link.Hits = 0;
+}
+
+bool TLinkCounters::Unsubscribes(int32_t link) const {
+  const auto found = std::ranges::find(links_, link, &TTrackedLink::LinkId);
+  return found != links_.end() && found->Unsubscribe;
+}
+
+void TLinkCounters::Save(TIni &ini) const {
+  ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
+  ini.WriteInteger("General", Count, static_cast<int64_t>(links_.size()));
+  ini.EraseSection(Entries);
+  for (size_t i = 0; i < links_.size(); ++i)
+    ini.WriteString(Entries, EntryKey(i), TTrackedLinks::EntryToText(links_[i]));
+}

@@ -1,0 +1,20 @@
+// The hit counts of the tracked links in "Html/Included.ini" (see message/TrackedLinks.h), changed without the rest of
+// the message: addresses keep their bytes, whatever their charset.
+#pragma once
+#include "message/TrackedLinks.h"
+#include "shared/Ini.h"
+#include <cstdint>
+#include <vector>
+
+class TLinkCounters {
+public:
+  /// The opening gets an entry when it has none.
+  explicit TLinkCounters(const TIni &ini);
+  void Add(int32_t link, int32_t hits);
+  void Clear();
+  bool Unsubscribes(int32_t link) const;
+  void Save(TIni &ini) const;
+
+private:
+  std::vector<TTrackedLink> links_;
+};

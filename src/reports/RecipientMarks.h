@@ -1,0 +1,55 @@
+// The recipients as the merge of results sees them: who has which key, and the marks in the columns of links. Somebody
+// may stand in several rows: each of his hits on a link marks another row, until all have it.
+#pragma once
+#include "data/DataList.h"
+#include "reports/Hits.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TRecipientMarks {
+public:
+  /// The list keeps its order. Until this object goes, nobody else changes it.
+  explicit TRecipientMarks(TDataList &list);
+
+  /// People are numbered in the order of their keys. -1 for somebody who isn't in the list.
+  int32_t Find(const TRecipientKey &key) const;
+  size_t Count() const { return people_.size() - 1; }
+  const TRecipientKey &Key(size_t person) const { return people_[person].Key; }
+
+  /// Marks of one person are gathered between these two.
+  void Begin(size_t person);
+  void Mark(int32_t link);
+  void End();
+  std::string Address() const; // of the person begun
+
+private:
+  struct TPerson {
+    TRecipientKey Key;
+    uint32_t FirstRow; // in rows_
+  };
+  struct TMarkedRow {
+    TRow Row;
+    std::vector<std::string_view> Fields;
+    bool Changed = false;
+    std::string Line; // as it is written
+  };
+  int ColumnOf(int32_t link) const;
+  void MakeTable();
+  size_t PlaceOf(const TRecipientKey &key) const { return (key.First * 0x9E3779B97F4A7C15u) >> shift_; }
+
+  TDataList &list_;
+  int email_, sent_;
+  std::vector<TPerson> people_; // one more at the end
+  std::vector<TRow> rows_;      // by person
+  struct TPlace {
+    TRecipientKey Key;
+    int32_t Person = -1; // a free place
+  };
+  std::vector<TPlace> table_; // people by a digest of their keys
+  int shift_ = 0;
+  std::vector<std::pair<int32_t, int>> columns_; // of links
+  std::vector<TMarkedRow> marked_;
+  size_t markedCount_ = 0;
+};

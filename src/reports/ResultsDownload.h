@@ -1,0 +1,57 @@
+// Brings a campaign's new hits from the online service and merges them (see ResultsMerge.h): may this campaign be
+// followed, prepare its hits, download them, merge, tell the service to forget them, tell it the numbers.
+//
+// The service delivers the same hits until it was told to forget them. So a deletion that is still owed
+// ("Tracking/Delivered.txt") comes before the next hits are asked for, and never before these are in the results. A file
+// that an interrupted run has left is merged without a word to the service.
+#pragma once
+#include "jobs/Jobs.h"
+#include "reports/ResultsMerge.h"
+
+class TSession;
+class TTrackingActions;
+
+enum class DownloadCode : int16_t {
+  Failed = -1, // by an error, which was told
+  Stopped = -2,
+  Done = 0,
+  NoCampaignsFolder = 100,
+  ServiceRefused = 103, // it answered any request with this status
+  NoRightsAnswer = 200,
+  NotAllowed = 201,
+  NoCampaignFolder = 202,
+  NoResultsAnswer = 203,
+  NothingNew = 204,
+  NotDownloaded = 205,
+  NoDeletionAnswer = 207,
+  NotDeleted = 208,
+  NoStatisticsAnswer = 209 // the results are there
+};
+
+struct TDownloadTrackingJob {
+  std::string CampaignId = {}; // at the service
+  std::string CampaignFolder = {}, BlacklistsFolder = {};
+  std::string StatId = {}, CallTime = {};
+  int TotalDest = 0;
+  int TimeOut = 45000;
+  TCredentials Proxy = {};
+  std::string Secret = {}; // of the service
+};
+
+struct TDownloadTrackingResult {
+  DownloadCode Code = DownloadCode::Failed;
+  std::string ErrorText; // what the server said
+  TMergeCounters Counters;
+};
+
+[[nodiscard]] TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob request,
+                                                      TJobCallbacks<TDownloadTrackingResult> callbacks);
+/// The request for the open campaign, whose files must be saved.
+TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking);
+
+/// What people are told at the end.
+struct TDownloadReport {
+  std::string Text;
+  bool Success = false;
+};
+TDownloadReport ReportOf(const TDownloadTrackingResult &result);

@@ -1,0 +1,249 @@
+#include "reports/ResultsMerge.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/StoredText.h"
+#include "deliverability/lists/ListChange.h"
+#include "recipients/ColumnRules.h"
+#include "reports/HitsOfPeople.h"
+#include "reports/LinkCounters.h"
+#include "reports/RecipientMarks.h"
+#include "reports/StoredResults.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <filesystem>
+#include <fmt/format.h>
+#include <span>
+
+namespace {
+
+constexpr int32_t OpeningCounts = 120, OpeningBefore = 2; // minutes before a click
+
+/// What the sweep over all people changes.
+class TResultsMerge {
+public:
+  TResultsMerge(TDataList &recipients, TLinkCounters &links, std::string_view stored, const std::string &resultsPath)
+      : marks_(recipients), links_(links), stored_(stored), results_(resultsPath) {}
+
+  void Merge(std::string_view delivered, TProgress *progress) {
+    const THitsOfPeople hits(delivered, marks_);
+    results_.Write(std::string(StoredHitsHeader) + "\r\n");
+    for (size_t person = 0; person < marks_.Count(); ++person) {
+      if (progress && person % 1024 == 0)
+        progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count()));
+      if (const auto lines = hits.Of(person); !lines.empty()) TakePerson(person, lines);
+    }
+    results_.Write(stored_.Rest());
+    results_.Commit();
+  }
+
+  TMergeCounters Counters;
+  std::vector<std::string> Unsubscribed;
+
+private:
+  struct TResult {
+    THit Hit;
+    std::string_view Stored; // its line when it isn't new
+  };
+
+  void TakePerson(size_t person, std::span<const std::string_view> lines) {
+    marks_.Begin(person);
+    results_.Write(stored_.Before(marks_.Key(person)));
+    person_.clear();
+    openings_.clear();
+    for (std::string_view line; const auto hit = stored_.Next(marks_.Key(person), line);) {
+      person_.push_back({*hit, line});
+      if (hit->Link == TTrackedLinks::OpeningId) openings_.push_back(hit->Minute);
+    }
+    bool unsubscribed = false;
+    for (const std::string_view line : lines) unsubscribed |= TakeHit(*ReadDeliveredHit(line));
+    if (unsubscribed) Unsubscribed.push_back(marks_.Address());
+    marks_.End();
+    WritePerson();
+  }
+
+  /// True for a click that unsubscribes.
+  bool TakeHit(const THit &hit) {
+    Take(hit);
+    if (!hit.IsClick()) return ++Counters.Opens, false;
+    if (!WasOpenedBefore(hit.Minute)) {
+      THit opening = hit;
+      opening.Minute -= OpeningBefore;
+      opening.Link = TTrackedLinks::OpeningId;
+      opening.Virtual = true;
+      Take(opening);
+      ++Counters.Opens;
+    }
+    const bool unsubscribes = links_.Unsubscribes(hit.Link);
+    ++(unsubscribes ? Counters.Unsubscriptions : Counters.Clicks);
+    return unsubscribes;
+  }
+
+  void Take(const THit &hit) {
+    person_.push_back({hit, {}});
+    marks_.Mark(hit.Link);
+    links_.Add(hit.Link, 1);
+    ++Counters.Hits;
+    if (hit.Link == TTrackedLinks::OpeningId)
+      openings_.insert(std::ranges::upper_bound(openings_, hit.Minute), hit.Minute);
+  }
+
+  bool WasOpenedBefore(int32_t click) const {
+    const auto next = std::ranges::upper_bound(openings_, click);
+    return next != openings_.begin() && *std::prev(next) >= click - OpeningCounts;
+  }
+
+  void WritePerson() {
+    std::ranges::stable_sort(person_, {},
+                             [](const TResult &result) { return std::pair(result.Hit.Minute, result.Hit.Link); });
+    text_.clear();
+    for (const TResult &result : person_)
+      if (result.Stored.empty()) AppendStoredHit(text_, result.Hit);
+      else text_ += result.Stored;
+    results_.Write(text_);
+  }
+
+  TRecipientMarks marks_;
+  TLinkCounters &links_;
+  TStoredResults stored_;
+  TSafeFile results_;
+  std::vector<TResult> person_;
+  std::vector<int32_t> openings_; // of the person, in their order
+  std::string text_;
+};
+
+void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
+  campaign.Folder = folder;
+  campaign.Content.SetProjectCharset(
+      TIni::FromFile(folder + CampaignFile::Header).ReadString("Others", "Charset", "UTF-8"));
+  campaign.LoadRecipients();
+  TFieldList &columns = campaign.Recipients.Fields();
+  const auto recognise = [&](std::string_view caption, ContentKind kind, FieldType type) {
+    const int column = columns.FindByCaption(caption);
+    if (column < 0 || columns.FindByContent(kind) >= 0) return;
+    columns[column].Content = kind;
+    columns[column].Type = type;
+  };
+  recognise(SentCaption, ContentKind::Sent, FieldType::Bool);
+  recognise(Md5Caption, ContentKind::Md5, FieldType::Str);
+}
+
+void PutRecipients(TFileSet &files, TDataList &list) {
+  list.SetFormatFlags((list.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
+  if (!list.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(list.LastError());
+}
+
+/// Moves what was delivered into the archive, under the time and a free number.
+void PutIntoArchive(TFileSet &files, const std::string &folder) {
+  const std::string start = ResultsFile::Archive + FormatDateTime("yyyymmddhhnn", TDateTime::Now());
+  std::string name;
+  for (int number = 0; name.empty() || FileExists(folder + name); ++number)
+    name = fmt::format("{}-{:04}.txt", start, number);
+  const std::string beside = files.NewFileBeside(name);
+  std::error_code unsupported;
+  std::filesystem::create_hard_link(folder + ResultsFile::Delivered, beside, unsupported);
+  if (unsupported) WriteFile(beside, ReadFile(folder + ResultsFile::Delivered));
+  files.PutFile(name, beside);
+  files.Remove(ResultsFile::Delivered);
+}
+
+/// The campaign's lists of addresses. An unsubscription is never without one.
+std::vector<std::string> BlacklistsOf(const std::string &folder, const std::string &blacklistsFolder) {
+  std::vector<std::string> paths;
+  for (const auto &[number, stored] : TIni::FromFile(folder + CampaignFile::Preferences).Values("Blacklists")) {
+    const std::string name = DecodeStored(stored, Utf8CodePage), path = blacklistsFolder + name;
+    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path)) paths.push_back(path);
+  }
+  if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
+  return paths;
+}
+
+void BlacklistUnsubscribed(const std::string &folder, const std::string &blacklistsFolder) {
+  const auto text = ReadFileIfExists(folder + ResultsFile::Unsubscribed);
+  if (!text) return;
+  const std::vector<std::string> addresses = StringToList(*text, '\n');
+  for (const std::string &path : BlacklistsOf(folder, blacklistsFolder)) AddToBlacklist(path, addresses);
+  DeleteFile(folder + ResultsFile::Unsubscribed);
+}
+
+/// All files of the archive one after the other, in the order in which they came.
+std::string ReadArchive(const std::string &folder) {
+  std::vector<std::string> paths = GetFiles(folder + ResultsFile::Archive, "*.txt");
+  std::ranges::sort(paths);
+  std::string text;
+  for (const std::string &path : paths) (text += ReadFile(path)) += "\r\n";
+  return text;
+}
+
+void ClearMarks(TDataList &list) {
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (list.Fields()[column].InContent(
+            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      for (const TRow row : list.Rows())
+        if (!row.IsEmptyField(column)) row.SetField(column, "");
+}
+
+enum class TSource { Delivered, Archive };
+
+TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
+  const bool anew = source == TSource::Archive;
+  const std::string delivered = anew ? ReadArchive(folder) : ReadFile(folder + ResultsFile::Delivered);
+  if (anew && TrimView(delivered).empty()) return {};
+  TCampaignDocument campaign;
+  LoadRecipients(campaign, folder);
+  TIni included = TIni::FromFile(folder + CampaignFile::Included);
+  TLinkCounters links(included);
+  if (anew) {
+    ClearMarks(campaign.Recipients);
+    links.Clear();
+  }
+  TFileSet files(folder);
+  const std::string old = anew ? "" : ReadFileIfExists(folder + CampaignFile::TrackingResults).value_or("");
+  std::string ordered;
+  const std::string_view stored = OrderedResults(old, ordered);
+
+  if (!old.empty() && stored.data() == ordered.data()) files.Put(ResultsFile::Disordered, old);
+
+  const std::string beside = files.NewFileBeside(CampaignFile::TrackingResults);
+  TResultsMerge merge(campaign.Recipients, links, stored, beside);
+  merge.Merge(delivered, progress);
+  files.PutFile(CampaignFile::TrackingResults, beside);
+  links.Save(included);
+  files.Put(CampaignFile::Included, included.Text());
+  if (merge.Counters.Hits > 0 || anew) PutRecipients(files, campaign.Recipients);
+  if (!merge.Unsubscribed.empty())
+    files.Put(ResultsFile::Unsubscribed, fmt::format("{}", fmt::join(merge.Unsubscribed, "\n")));
+  if (!anew) {
+    PutIntoArchive(files, folder);
+    files.Put(ResultsFile::OwedDeletion, "");
+  }
+  files.Commit();
+  return merge.Counters;
+}
+
+} // namespace
+
+bool IsMergeDue(const std::string &campaignFolder) {
+  return FileExists(campaignFolder + ResultsFile::Delivered) || FileExists(campaignFolder + ResultsFile::Unsubscribed);
+}
+
+TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                               TProgress *progress) {
+  TFileSet::Recover(campaignFolder);
+  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  if (!FileExists(campaignFolder + ResultsFile::Delivered)) return {};
+  const TMergeCounters counters = Merge(campaignFolder, TSource::Delivered, progress);
+  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  return counters;
+}
+
+TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                              TProgress *progress) {
+  MergeNewResults(campaignFolder, blacklistsFolder, progress); // what is pending goes into the archive
+  const TMergeCounters counters = Merge(campaignFolder, TSource::Archive, progress);
+  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  return counters;
+}

@@ -1,0 +1,41 @@
+// Takes the hits that the online service has delivered into the results of their campaign. All of it is one unit, so
+// that no hit is lost and none counts twice, wherever the program is killed:
+//
+//   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it
+//   Recipients.txt            marks who opened and who clicked what; its rows keep their order
+//   Html/Included.ini         counts the hits of each link
+//   Tracking/DNL/             keeps what was delivered, for RebuildResults
+//   Tracking/Delivered.txt    says that the service may forget these hits and wasn't told yet (see ResultsDownload.h)
+//   Tracking/Unsubscribed.txt who is to be put into the blacklists, which lie elsewhere; deleted when they have them
+//   Tracking/Results.last     goes
+//
+// These calls belong on a worker. Nobody else writes files of the campaign meanwhile: an open one is saved before and
+// read again afterwards.
+#pragma once
+#include "shared/Ask.h"
+#include <string>
+
+struct ResultsFile {
+  static constexpr const char *Delivered = "Tracking/Results.last", *Archive = "Tracking/DNL/",
+                              *OwedDeletion = "Tracking/Delivered.txt", *Unsubscribed = "Tracking/Unsubscribed.txt",
+                              *Disordered = "Tracking/Results.old"; // results that had to be put in order
+};
+
+struct TMergeCounters {
+  int Hits = 0;   // of known recipients, with the openings that were concluded
+  int Clicks = 0; // but for those that unsubscribe
+  int Opens = 0;
+  int Unsubscriptions = 0; // clicks, not people
+  bool operator==(const TMergeCounters &) const = default;
+};
+
+/// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
+bool IsMergeDue(const std::string &campaignFolder);
+
+/// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written: then all of it is still to do.
+TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                               TProgress *progress = nullptr);
+
+/// Makes results, marks and counts anew from all that was ever delivered. Without an archive everything stays.
+TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                              TProgress *progress = nullptr);

@@ -1,0 +1,75 @@
+// A merge of two million hits of half a million people, beside GNU sort putting the same lines in order.
+// Run by hand: build/benchmarks/results_benchmark [hits]
+#include "base/Files.h"
+#include "reports/ResultsMerge.h"
+#include "shared/Ciphers.h"
+#include "support/TemporaryFolder.h"
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <sys/resource.h>
+#include <vector>
+
+namespace {
+
+double SecondsSince(std::chrono::steady_clock::time_point start) {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+struct TFilesOfCampaign {
+  std::string recipients, delivered;
+};
+
+TFilesOfCampaign MakeFiles(int hits, int people) {
+  TFilesOfCampaign files;
+  files.recipients = "Email\tEnvoyé\tMD5\t-1\t1\t2\t3\r\n";
+  std::vector<std::string> keys;
+  for (int i = 0; i < people; ++i) {
+    const std::string address = "person" + std::to_string(i) + "@example" + std::to_string(i % 5000) + ".com";
+    keys.push_back(lowercaseStringToMd5(address));
+    files.recipients += address + "\t1\t" + keys.back() + "\t\t\t\t\r\n";
+  }
+  uint32_t random = 7;
+  const auto next = [&random] { return random = random * 1664525 + 1013904223, random >> 8; };
+  for (int i = 0; i < hits; ++i) {
+    char stamp[48];
+    const int minute = static_cast<int>(int64_t(i) * 40000 / hits);
+    std::snprintf(stamp, sizeof stamp, "202411%02d%02d%02d", 1 + minute / 1440, minute / 60 % 24, minute % 60);
+    files.delivered += std::string(stamp) + "\t" + keys[next() % keys.size()] + "\t" +
+                       (next() % 3 ? "-1" : std::to_string(1 + next() % 3)) + "\r\n";
+  }
+  return files;
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+  const int hits = argc > 1 ? std::atoi(argv[1]) : 2'000'000;
+  const TTemporaryFolder folder(MemoryDisk());
+  const std::string campaign = folder / "Campaign/", last = campaign + "Tracking/Results.last";
+  for (const char *part : {"Html/", "Tracking/", "Recipients/"}) ForcePath(campaign + part);
+  {
+    const TFilesOfCampaign files = MakeFiles(hits, hits / 4);
+    WriteFile(campaign + "Recipients/Recipients.txt", files.recipients);
+    std::string columns =
+        "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\nEnvoyé\tBool\t4096\t0\t0\t25\t135\t\r\n"
+        "MD5\tStr\t4098\t0\t0\t25\t135\t\r\n";
+    for (const char *link : {"-1", "1", "2", "3"}) columns += std::string(link) + "\tBool\t4097\t0\t0\t25\t135\t\r\n";
+    WriteFile(campaign + "Recipients/Recipients.tabdeftvl", columns + "#END\r\n");
+    WriteFile(last, files.delivered);
+    WriteFile(folder / "hits", files.delivered);
+  }
+  const std::string command = "LC_ALL=C sort -k2,2 -k1,1 -k3,3 " + folder.Path() + "hits > " + folder.Path() + "sorted";
+  auto start = std::chrono::steady_clock::now();
+  if (std::system(command.c_str())) return 1;
+  std::printf("GNU sort          %6.2f s\n", SecondsSince(start));
+  for (const char *name : {"first merge", "the same again"}) {
+    WriteFile(last, ReadFile(folder / "hits"));
+    start = std::chrono::steady_clock::now();
+    const TMergeCounters counters = MergeNewResults(campaign, folder / "Lists/");
+    std::printf("%-17s %6.2f s, %d hits\n", name, SecondsSince(start), counters.Hits);
+  }
+  rusage used{};
+  getrusage(RUSAGE_SELF, &used);
+  std::printf("memory at most    %6ld MB\n", used.ru_maxrss >> 10);
+}

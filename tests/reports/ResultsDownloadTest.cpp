@@ -1,0 +1,173 @@
+#include "reports/ResultsDownload.h"
+#include "base/Files.h"
+#include "online/HttpClient.h"
+#include "peers/RawServer.h"
+#include "peers/ServiceClient.h"
+#include "shared/Services.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include "support/ScriptedAsk.h"
+#include "support/WaitUntil.h"
+#include <gmock/gmock.h>
+#include <map>
+
+using namespace testing;
+
+namespace {
+
+class ResultsDownload : public Test {
+protected:
+  ResultsDownload() {
+    for (const char *part : {"Html/", "Tracking/", "Recipients/"}) ForcePath(request.CampaignFolder + part);
+    WriteFile(request.CampaignFolder + "Recipients/Recipients.txt", "Email\r\nr1@example.com\r\nr2@example.com\r\n");
+    WriteFile(request.CampaignFolder + "Recipients/Recipients.tabdeftvl",
+              "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\n#END\r\n");
+  }
+  void TearDown() override { TCheats().ApplyCheatsHosts(); }
+  static void LetServiceBe(const std::string &address) {
+    TCheats cheats;
+    cheats.Activated = true;
+    cheats.Addresses["~qvservice"] = address + "/qv/account";
+    cheats.Addresses["~qvserviceUpdate"] = address + "/qv/statistics";
+    cheats.ApplyCheatsHosts();
+  }
+  TDownloadTrackingResult Run() {
+    std::optional<TDownloadTrackingResult> result;
+    const TJobHandle job = StartDownloadTrackingResults(
+        jobs, request, {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
+    EXPECT_TRUE(WaitUntil([&] { return result.has_value(); }));
+    return result.value_or(TDownloadTrackingResult());
+  }
+  bool Has(const char *file) const { return FileExists(request.CampaignFolder + file); }
+
+  TTemporaryFolder folder{MemoryDisk()};
+  TDownloadTrackingJob request{.CampaignId = "c1",
+                               .CampaignFolder = folder / "Campaign/",
+                               .BlacklistsFolder = folder / "Lists/",
+                               .TimeOut = 5000};
+  TScriptedAsk person;
+  TJobs jobs{person};
+};
+
+/// A service that answers as the test says, for each of its requests.
+class TScriptedService {
+public:
+  std::map<std::string, std::string> Answers = {
+      {"GetResults", TRawServer::Ok("GetResults : OK.\r\nHits = 1\r\n" + EncodeURLBase64("file", true))},
+      {"file", TRawServer::Ok("202412240830\t" + RecipientKey(1) + "\t-1\r\n")},
+      {"DelResults", TRawServer::Ok("DelResults : OK.")},
+      {"statistics", TRawServer::Ok("")}};
+  std::vector<std::string> Asked;
+  std::string Address() const { return server_.Address(""); }
+
+private:
+  std::string NameOf(const std::string &request) const {
+    const std::string target = request.substr(4, request.find(' ', 4) - 4);
+    if (target.starts_with("/qv/account")) return "account";
+    if (target.starts_with("/qv/statistics")) return "statistics";
+    if (target.starts_with("/dnl/")) return target.substr(5);
+    return StringToList(DecodeURLBase64(target.substr(target.find('?') + 1), true), '\t').at(1);
+  }
+  TRawServer server_{[this](TRawServer::TConnection &connection, const std::string &request) {
+    const std::string name = NameOf(request);
+    Asked.push_back(name);
+    const std::string account = "|COK|CanTrack=1|GetURL=" + Address() + "/ev?|DnlURL=" + Address() + "/dnl/|";
+    connection.Send(Answers.contains(name) ? Answers[name] : TRawServer::Ok(EncodeURLBase64(account, false)));
+  }};
+};
+
+TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
+  const TServicePeer service;
+  LetServiceBe(service.ProgramsUrl());
+  request.Secret = service.Secret();
+  request.CampaignId = CreateCampaign(service);
+  SaveLinks(service, {{request.CampaignId, 1, "http://example.com/"}});
+  const auto visit = [&](int32_t link, int recipient) {
+    TRequestHttpParams params;
+    params.SetAddress(ParseURL(service.RecipientsUrl()));
+    params.Path = HitPath(request.CampaignId, link, recipient);
+    params.FollowRedirects = false;
+    RequestHttp(params);
+  };
+  visit(-1, 1);
+  visit(1, 2);
+  visit(1, 3); // nobody of the list
+  TDownloadTrackingResult result = Run();
+  EXPECT_EQ(result.Code, DownloadCode::Done) << result.ErrorText;
+  EXPECT_EQ(result.Counters, (TMergeCounters{3, 1, 2, 0}));
+  EXPECT_FALSE(Has(ResultsFile::Delivered) || Has(ResultsFile::OwedDeletion));
+  result = Run();
+  EXPECT_EQ(result.Code, DownloadCode::NothingNew);
+  EXPECT_EQ(result.Counters, TMergeCounters());
+}
+
+TEST_F(ResultsDownload, TellsWhichRequestFailed) {
+  const std::string refused = "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n";
+  const std::string none = TRawServer::Ok("GetResults : OK.\r\nHits = 0\r\nZmlsZQ");
+  const struct {
+    const char *request;
+    std::string answer;
+    DownloadCode code;
+    const char *errorText;
+  } cases[] = {{"account", refused, DownloadCode::NoRightsAnswer, ""},
+               {"account", TRawServer::Ok("?"), DownloadCode::NotAllowed, ""},
+               {"GetResults", refused, DownloadCode::NoResultsAnswer, "Status = 500"},
+               {"GetResults", none, DownloadCode::NothingNew, ""},
+               {"GetResults", TRawServer::Ok("Unknown"), DownloadCode::NothingNew, "Unknown"},
+               {"GetResults", TRawServer::Ok(""), DownloadCode::NothingNew, ""},
+               {"file", refused, DownloadCode::NotDownloaded, ""}};
+  for (const auto &expected : cases) {
+    TScriptedService service;
+    service.Answers[expected.request] = expected.answer;
+    LetServiceBe(service.Address());
+    const TDownloadTrackingResult result = Run();
+    EXPECT_EQ(result.Code, expected.code) << expected.request;
+    EXPECT_EQ(result.ErrorText, expected.errorText) << expected.request;
+    EXPECT_FALSE(Has(ResultsFile::Delivered) || Has("Tracking/Results.txt")) << expected.request;
+  }
+}
+
+TEST_F(ResultsDownload, AnOwedDeletionComesBeforeTheNextHits) {
+  TScriptedService service;
+  LetServiceBe(service.Address());
+  service.Answers["DelResults"] = TRawServer::Ok("DelResults : Busy");
+  TDownloadTrackingResult result = Run();
+  EXPECT_EQ(result.Code, DownloadCode::NotDeleted);
+  EXPECT_EQ(result.ErrorText, "DelResults : Busy");
+  EXPECT_EQ(result.Counters.Hits, 1);
+  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+
+  service.Asked.clear();
+  EXPECT_EQ(Run().Code, DownloadCode::NotDeleted);
+  EXPECT_THAT(service.Asked, ElementsAre("account", "DelResults")) << "the same hits would count again";
+
+  service.Asked.clear();
+  service.Answers["DelResults"] = TRawServer::Ok("DelResults : OK.");
+  EXPECT_EQ(Run().Code, DownloadCode::Done);
+  EXPECT_THAT(service.Asked, ElementsAre("account", "DelResults", "GetResults", "file", "DelResults", "statistics"));
+}
+
+TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {
+  WriteFile(request.CampaignFolder + ResultsFile::Delivered, "202412240830\t" + RecipientKey(1) + "\t-1\r\n");
+  TScriptedService service;
+  LetServiceBe(service.Address());
+  const TDownloadTrackingResult result = Run();
+  EXPECT_EQ(result.Code, DownloadCode::Done);
+  EXPECT_EQ(result.Counters.Hits, 1);
+  EXPECT_THAT(service.Asked, IsEmpty());
+  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+}
+
+TEST_F(ResultsDownload, AnErrorIsNoSuccess) {
+  ForcePath(request.CampaignFolder + "Tracking/Results.txt/");
+  TScriptedService service;
+  LetServiceBe(service.Address());
+  const TDownloadTrackingResult result = Run();
+  EXPECT_EQ(result.Code, DownloadCode::Failed);
+  EXPECT_FALSE(ReportOf(result).Success);
+  EXPECT_EQ(person.Asked.size(), 1u);
+  EXPECT_TRUE(Has(ResultsFile::Delivered));
+  EXPECT_THAT(service.Asked, Not(Contains("DelResults")));
+}
+
+} // namespace
