@@ -178,14 +178,6 @@ std::string ReadArchive(const std::string &folder) {
   return text;
 }
 
-void ClearMarks(TDataList &list) {
-  for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(
-            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      for (const TRow row : list.Rows())
-        if (!row.IsEmptyField(column)) row.SetField(column, "");
-}
-
 enum class TSource { Delivered, Archive };
 
 TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
@@ -197,7 +189,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
   TLinkCounters links(included);
   if (anew) {
-    ClearMarks(campaign.Recipients);
+    ClearColumns(campaign.Recipients, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate});
     links.Clear();
   }
   TFileSet files(folder);
