@@ -18,6 +18,8 @@ public:
   size_t Count() const { return people_.size() - 1; }
   const TRecipientKey &Key(size_t person) const { return people_[person].Key; }
 
+  /// Begin will soon be called for this person.
+  void FetchAhead(size_t person) const { __builtin_prefetch(rows_[people_[person].FirstRow].TabLine().data()); }
   /// Marks of one person are gathered between these two.
   void Begin(size_t person);
   void Mark(int32_t link);

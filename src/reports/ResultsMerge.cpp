@@ -34,6 +34,7 @@ public:
     for (size_t person = 0; person < marks_.Count(); ++person) {
       if (progress && person % 1024 == 0)
         progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count()));
+      FetchAhead(hits, person + PeopleAhead);
       if (const auto lines = hits.Of(person); !lines.empty()) TakePerson(person, lines);
     }
     results_.Write(stored_.Rest());
@@ -48,6 +49,17 @@ private:
     THit Hit;
     std::string_view Stored; // its line when it isn't new
   };
+
+  /// Hits and rows of one person stand anywhere in memory: they are on their way while others are worked on.
+  static constexpr size_t PeopleAhead = 12;
+  void FetchAhead(const THitsOfPeople &hits, size_t person) const {
+    if (person >= marks_.Count() || hits.Of(person).empty()) return;
+    for (const std::string_view line : hits.Of(person)) {
+      __builtin_prefetch(line.data());
+      __builtin_prefetch(line.data() + line.size() - 1);
+    }
+    marks_.FetchAhead(person);
+  }
 
   void TakePerson(size_t person, std::span<const std::string_view> lines) {
     marks_.Begin(person);
@@ -203,6 +215,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TResultsMerge merge(campaign.Recipients, links, stored, beside);
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
+  if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipients(files, campaign.Recipients);
