@@ -17,6 +17,14 @@ constexpr const char *migrations[] = {
     lastHit INTEGER NOT NULL, count INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS statistics(campaign INTEGER, time INTEGER NOT NULL, figures TEXT NOT NULL);
 )",
+    // 2: what the relay learns of messages it sent. A session is one run of a campaign, known by its routing id.
+    R"(
+  CREATE TABLE bounces(session TEXT NOT NULL, address TEXT NOT NULL, cause TEXT NOT NULL,
+    PRIMARY KEY(session, address)) WITHOUT ROWID;
+  CREATE TABLE complaints(number INTEGER PRIMARY KEY AUTOINCREMENT, session TEXT NOT NULL, address TEXT NOT NULL,
+    day TEXT NOT NULL, type TEXT NOT NULL);
+  CREATE TABLE sessionNumbers(session TEXT PRIMARY KEY, numbers TEXT NOT NULL) WITHOUT ROWID;
+)",
 };
 
 } // namespace

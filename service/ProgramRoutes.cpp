@@ -33,6 +33,11 @@ TStore::TLinks ReadLinks(std::string_view body, std::string &campaign) {
   return links;
 }
 
+/// The "+" between them has been read as a blank.
+std::vector<std::string> SessionsParam(const httplib::Request &request) {
+  return ParseTokens(request.get_param_value("ids"), " +;");
+}
+
 } // namespace
 
 void TProgramRoutes::AddTo(TWebServer &server) {
@@ -46,6 +51,9 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
+  server.Route("GET", "/getallbounces", bind(&TProgramRoutes::Bounces));
+  server.Route("GET", "/getnumbers2", bind(&TProgramRoutes::Numbers));
+  server.Route("GET", "/qv/abuses", bind(&TProgramRoutes::Complaints));
   server.Route(
       "GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); },
       RouteFor::Everybody);
@@ -130,4 +138,22 @@ void TProgramRoutes::Statistics(const httplib::Request &request, httplib::Respon
   const size_t query = std::min(request.target.find('?'), request.target.size());
   store_.SaveStatistics(Base64Param(request, "CampaignID"), request.target.substr(query));
   SetText(response, "OK\r\n");
+}
+
+void TProgramRoutes::Bounces(const httplib::Request &request, httplib::Response &response) {
+  std::string lines;
+  for (const std::string &session : SessionsParam(request)) lines += store_.ReadBounces(session);
+  SetText(response, lines);
+}
+
+void TProgramRoutes::Numbers(const httplib::Request &request, httplib::Response &response) {
+  std::string lines;
+  for (const std::string &session : SessionsParam(request)) lines += store_.ReadNumbers(session);
+  SetText(response, lines);
+}
+
+void TProgramRoutes::Complaints(const httplib::Request &request, httplib::Response &response) {
+  int64_t last = converttoint(request.get_param_value("after"));
+  const std::string lines = store_.ReadComplaints(last);
+  SetText(response, std::to_string(last) + "\r\n" + lines);
 }

@@ -6,6 +6,11 @@
 //                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
 //   /qv/results/    the lines of a delivery, under its name
 //   /qv/statistics  how a campaign did
+//
+// What the relay learns of the messages it sent. A session is one run of a campaign; several are joined by "+".
+//   /getallbounces?ids=  "address TAB cause" of those that weren't delivered
+//   /getnumbers2?ids=    "session TAB numbers"
+//   /qv/abuses?after=    complaints since a tag: the new tag, then "address TAB session TAB yyyymmdd TAB type"
 #pragma once
 #include "service/ServiceSettings.h"
 #include "service/Store.h"
@@ -22,6 +27,9 @@ private:
   void Results(const httplib::Request &request, httplib::Response &response);
   void Download(const httplib::Request &request, httplib::Response &response);
   void Statistics(const httplib::Request &request, httplib::Response &response);
+  void Bounces(const httplib::Request &request, httplib::Response &response);
+  void Numbers(const httplib::Request &request, httplib::Response &response);
+  void Complaints(const httplib::Request &request, httplib::Response &response);
   TStore &store_;
   const TServiceSettings &settings_;
 };

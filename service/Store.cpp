@@ -227,6 +227,33 @@ bool TStore::DeleteDelivery(std::string_view campaign) {
   return true;
 }
 
+std::string TStore::ReadBounces(std::string_view session) {
+  const std::lock_guard lock(databaseMutex_);
+  TStatement rows = database_->Prepare("SELECT address || char(9) || cause FROM bounces WHERE session = ?");
+  std::string lines;
+  for (bool more = rows.Run(session); more; more = rows.Next()) lines.append(rows.Text(0)).append("\r\n");
+  return lines;
+}
+
+std::string TStore::ReadNumbers(std::string_view session) {
+  const std::lock_guard lock(databaseMutex_);
+  TStatement row = database_->Prepare("SELECT session || char(9) || numbers FROM sessionNumbers WHERE session = ?");
+  return row.Run(session) ? std::string(row.Text(0)) + "\r\n" : "";
+}
+
+std::string TStore::ReadComplaints(int64_t &last) {
+  const std::lock_guard lock(databaseMutex_);
+  // The rest is for the next question.
+  TStatement rows = database_->Prepare("SELECT number, address || char(9) || session || char(9) || day || char(9) || "
+                                       "type FROM complaints WHERE number > ? ORDER BY number LIMIT 100000");
+  std::string lines;
+  for (bool more = rows.Run(last); more; more = rows.Next()) {
+    last = rows.Number(0);
+    lines.append(rows.Text(1)).append("\r\n");
+  }
+  return lines;
+}
+
 void TStore::SaveStatistics(std::string_view campaign, std::string_view figures) {
   const std::lock_guard lock(databaseMutex_);
   database_->Prepare("INSERT INTO statistics VALUES(?, ?, ?)").Run(NumberOf(campaign), std::time(nullptr), figures);

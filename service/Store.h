@@ -68,6 +68,14 @@ public:
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 
+  // Of messages that the relay sent: lines with TABs between their fields
+  /// Address and cause of those that weren't delivered.
+  std::string ReadBounces(std::string_view session);
+  /// Session and its numbers; empty when nobody knows it.
+  std::string ReadNumbers(std::string_view session);
+  /// Address, session, day and type of the complaints behind number `last`, which becomes that of the last one given.
+  std::string ReadComplaints(int64_t &last);
+
   void SaveStatistics(std::string_view campaign, std::string_view figures);
 
 private:

@@ -95,8 +95,11 @@ template <class TChange> std::string ChangedIni(const std::string &path, TChange
   return ini.Text();
 }
 
+/// Editors of other programs put a mark before UTF-8. Here it would be a character, in the mail too.
 std::string ReadStored(const std::string &path, int codePage) {
-  return DecodeStored(ReadFileIfExists(path).value_or(""), codePage);
+  constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF";
+  const std::string bytes = ReadFileIfExists(path).value_or("");
+  return DecodeStored(std::string_view(bytes).substr(bytes.starts_with(Utf8Mark) ? Utf8Mark.size() : 0), codePage);
 }
 
 /// The first line with a character that the charset lacks.

@@ -31,6 +31,18 @@ std::string LineFor(const TRow &row, const std::vector<int> &columns) {
   return line;
 }
 
+/// Of "Ann" <ann@x.example>; bob@x.example, as mail programs and spreadsheets give them: look-ups know bare addresses.
+std::vector<std::string_view> AddressesIn(std::string_view text) {
+  constexpr std::string_view Around = " \t\r\n,;:<>()\"";
+  std::vector<std::string_view> addresses;
+  for (size_t from = 0; (from = text.find_first_not_of(Around, from)) != std::string_view::npos;) {
+    const std::string_view word = text.substr(from, text.find_first_of(Around, from) - from);
+    if (IsEmail(word) && std::ranges::find(addresses, word) == addresses.end()) addresses.push_back(word);
+    from += word.size();
+  }
+  return addresses;
+}
+
 } // namespace
 
 int64_t TEditedList::FileTimeNow() const { return FileTime(path_); }
@@ -154,7 +166,9 @@ void TEditedList::Save() {
 /// As it is looked up: people write a domain with the "@" before it, too.
 std::string_view TEditedList::Cleaned(std::string_view entry) const {
   entry = TrimView(entry);
-  return Kind() == ListKind::Domains && entry.starts_with('@') ? entry.substr(1) : entry;
+  if (Kind() == ListKind::Domains) return entry.starts_with('@') ? entry.substr(1) : entry;
+  const std::vector<std::string_view> addresses = AddressesIn(entry);
+  return addresses.size() == 1 ? addresses.front() : entry;
 }
 
 TRow TEditedList::NewRow(int index, std::string_view entry) {
@@ -179,25 +193,25 @@ TRow TEditedList::Duplicate(const TRow &row) {
   return copy;
 }
 
-/// Of lines copied elsewhere: the address among what else is known of a person.
-std::string_view TEditedList::EntryOf(std::string_view line) const {
-  if (!HasSources() && Rows.GetfieldCount() > 1) return FieldOfLine(line, EntryColumn());
+/// Of lines copied elsewhere: the address among what else is known of a person, or several in one field.
+std::vector<std::string_view> TEditedList::EntriesOf(std::string_view line) const {
+  if (!HasSources() && Rows.GetfieldCount() > 1) return {FieldOfLine(line, EntryColumn())};
   for (int field = 0; Kind() != ListKind::Domains && FieldOfLine(line, field).data(); ++field)
-    if (IsEmail(TrimView(FieldOfLine(line, field)))) return FieldOfLine(line, field);
-  return FieldOfLine(line, 0);
+    if (auto addresses = AddressesIn(FieldOfLine(line, field)); !addresses.empty()) return addresses;
+  return {FieldOfLine(line, 0)};
 }
 
 TRow TEditedList::Paste(const TRow &before, std::string_view text) {
   TRow last;
   int index = before ? Rows.IndexOf(before) : -1;
   Rows.BeginUpdate();
-  for (const std::string &line : StringToList(text, '\n')) {
-    const std::string_view entry = TrimView(EntryOf(line));
-    if (entry.empty()) continue;
-    last = NewRow(index, entry);
-    if (!HasSources() && Rows.GetfieldCount() > 1) last.SetLine(line);
-    if (index >= 0) ++index;
-  }
+  for (const std::string &line : StringToList(text, '\n'))
+    for (const std::string_view entry : EntriesOf(line)) {
+      if (TrimView(entry).empty()) continue;
+      last = NewRow(index, entry);
+      if (!HasSources() && Rows.GetfieldCount() > 1) last.SetLine(line);
+      if (index >= 0) ++index;
+    }
   Rows.EndUpdate();
   return last;
 }

@@ -44,7 +44,7 @@ public:
   /// An entry to be filled in, before another one or at the end; the one that is there when there is one already.
   TRow Insert(const TRow &before = {});
   TRow Duplicate(const TRow &row);
-  /// One entry a line; the last one is returned.
+  /// One entry a line, or each address of a line; the last one is returned.
   TRow Paste(const TRow &before, std::string_view text);
   void SetEntry(const TRow &row, std::string_view text);
   /// Which rows an operation may touch.
@@ -66,7 +66,7 @@ private:
   int64_t FileTimeNow() const;
   TRow NewRow(int index, std::string_view entry);
   std::string KeyOf(std::string_view line) const;
-  std::string_view EntryOf(std::string_view line) const;
+  std::vector<std::string_view> EntriesOf(std::string_view line) const;
   std::string_view Cleaned(std::string_view entry) const;
   int DeleteFlagged();
 

@@ -56,6 +56,7 @@ public:
 private:
   struct TOpen {
     std::string name, address;
+    size_t from; // where its text begins
   };
 
   /// Blanks count once, and not at all where a line begins.
@@ -92,9 +93,14 @@ private:
       if (!hidden_ && name == "br") NewLines(1, false);
       return;
     }
+    // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
+    // cell before it.
+    const bool isBlock = Ending(name) == 2 || name == "table" || name == "ul" || name == "ol";
+    if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
+      NewLines(1);
     hidden_ += IsHidden(name);
     pre_ += name == "pre";
-    open_.push_back({name, AddressOf(name, tag)});
+    open_.push_back({name, AddressOf(name, tag), out_.size()});
   }
 
   std::string AddressOf(const std::string &name, std::string_view tag) const {

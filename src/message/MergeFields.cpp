@@ -19,13 +19,19 @@ bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) {
   return !MergeFieldsOf(text, campaign).empty();
 }
 
-bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
-  bool found = false, inScript = false, inStyle = false;
-  THTMLPARSER::Parse(campaign.Html, [&](const THTMLITEM &item) {
+/// Hands over what a reader of the HTML may see, in pieces.
+template <class TFunction> void ForEachShown(std::string_view html, TFunction &&handle) {
+  bool inScript = false, inStyle = false;
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Tag == HtmlTag::STYLE) inStyle = item.Kind == HtmlItemKind::OpeningTag;
-    if (!found && !inScript && !inStyle) found = HasMergeField(item.Source, campaign);
+    if (!inScript && !inStyle) handle(item.Source);
   });
+}
+
+bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
+  bool found = false;
+  ForEachShown(campaign.Html, [&](std::string_view piece) { found = found || HasMergeField(piece, campaign); });
   return found;
 }
 
@@ -79,6 +85,25 @@ bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml) {
          std::any_of(campaign.HeaderLines.begin(), campaign.HeaderLines.end(),
                      [&](const auto &line) { return HasMergeField(line.second, campaign); }) ||
          HasMergeField(campaign.Text, campaign) || (withHtml && HtmlHasMergeField(campaign));
+}
+
+std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
+  std::vector<std::string> names;
+  const auto look = [&](std::string_view text) {
+    for (const std::string_view written : FieldsOf(text)) {
+      const std::string name = DecodeEntities(written);
+      // Variables have their values elsewhere; braces around code, such as styles in a comment, are no fields.
+      const bool isField = !TrimView(name).empty() && name[0] != '$' && name[0] != '*' &&
+                           name.find_first_of(":;<>=\r\n") == std::string::npos;
+      if (isField && !CheckTovarellePersoField(written, campaign) &&
+          std::find(names.begin(), names.end(), name) == names.end())
+        names.push_back(name);
+    }
+  };
+  for (const auto &line : campaign.HeaderLines) look(line.second);
+  look(campaign.Text);
+  if (campaign.HasHtml) ForEachShown(campaign.Html, look);
+  return names;
 }
 
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {

@@ -5,7 +5,9 @@
 #include "sending/CampaignChecks.h"
 #include "sending/ServiceRules.h"
 #include "sending/StatisticsPost.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "shared/Version.h"
 #include <algorithm>
@@ -19,6 +21,14 @@ constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
+
+/// No mail server takes a message without one. The address that recipients see is what a person means who left it empty.
+void GiveSenderAddress(TCampaign &campaign) {
+  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
+  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
+}
 
 std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
 
@@ -124,11 +134,13 @@ void TSendSession::DoSend() {
 
 bool TSendSession::Check() {
   TCampaign &campaign = session_.Campaign;
+  GiveSenderAddress(campaign);
   const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, message)) {
     Refuse(refusal->Text, refusal->Place, refusal->Html);
     return false;
   }
+  if (!isTest_ && !MayLeaveFields(message)) return false;
   session_.Flags.SetAppFlag(AppFlag::TestSend, isTest_);
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(scheduled_));
   tests_ = TTestAddresses(campaign.Preferences.TestEmails);
@@ -143,6 +155,21 @@ bool TSendSession::Check() {
   numbers_.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
   // The example gets a name of its own before the service knows it.
   return rooms_.SaveCampaign();
+}
+
+/// After another list was imported, say, "Dear {First name}" would go to everybody.
+bool TSendSession::MayLeaveFields(const TMessageSnapshot &message) {
+  std::string names;
+  for (const std::string &name : FieldsWithoutValue(message)) names += (names.empty() ? "{" : ", {") + name + "}";
+  if (names.empty()) return true;
+  const TQuestion question{.text = LocFormat("qsSendFieldsWithoutColumn", names),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  if (session_.Ask.Ask(question).button == Modal::Yes) return true;
+  Dialogs->ShowPlace(message.HasHtml ? SendPlace::Html : SendPlace::Text);
+  return false;
 }
 
 bool TSendSession::CheckTestAddresses() {

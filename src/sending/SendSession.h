@@ -82,6 +82,7 @@ private:
   void DoSend();
   bool Check();
   bool CheckLists();
+  bool MayLeaveFields(const TMessageSnapshot &message);
   bool CheckTestAddresses();
   bool CheckRows();
   bool JudgeRows(const TRecipientPassResult &result);

@@ -1,12 +1,25 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include <QEvent>
+#include <QShortcut>
 #include <QTabBar>
 
 TDrawTab::TDrawTab(QWidget *parent) : QTabWidget(parent) {
   setDocumentMode(true);
   tabBar()->installEventFilter(this);
   connect(this, &QTabWidget::currentChanged, this, [this] { emit PageChanged(QString::fromStdString(ActivePage())); });
+  // Tab controls know these keys themselves, but editors keep them from reaching one.
+  for (const auto &[keys, step] : {std::pair(Qt::CTRL | Qt::Key_Tab, 1), {Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, -1}})
+    connect(new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
+            [this, step = step] { Step(step); });
+}
+
+void TDrawTab::Step(int step) {
+  if (!count()) return;
+  int next = currentIndex();
+  do next = (next + step + count()) % count();
+  while (next != currentIndex() && !(isTabVisible(next) && isTabEnabled(next)));
+  setCurrentIndex(next);
 }
 
 /// The Tab key would stay with a bar that is hidden.

@@ -27,4 +27,7 @@ protected:
 
 signals:
   void PageChanged(const QString &name);
+
+private:
+  void Step(int step);
 };

@@ -6,6 +6,7 @@
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
 #include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
@@ -28,7 +29,8 @@ public:
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
-  TTrackingActions Tracking{*this, Internet}; // the online services
+  TTrackingActions Tracking{*this, Internet};        // the online services
+  TCollections Collections{*this, Tracking, Cheats}; // bounces and complaints that come in
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.

@@ -148,6 +148,14 @@ TEST_F(CampaignDocument, FolderOfAWindowsInstallation) {
   EXPECT_EQ(again.Recipients.Get(0).GetField(1), "Zoé");
 }
 
+TEST_F(CampaignDocument, TheMarkOfOtherEditorsIsNoPartOfTheMessage) {
+  CopyTree(TestData("windows/Printemps"), disk / "Printemps");
+  WriteFile(disk / "Printemps/html/content.html", "\xEF\xBB\xBF<!DOCTYPE html><p>été");
+  TCampaignDocument read;
+  read.Load(disk / "Printemps/");
+  EXPECT_EQ(read.Content.GetSource(), "<!DOCTYPE html><p>été");
+}
+
 TEST_F(CampaignDocument, WhatTheCharsetLacksIsToldAlsoOfContentsThatAreUsed) {
   document.Content.SetProjectCharset("iso-8859-1");
   document.References.AddReference("a");

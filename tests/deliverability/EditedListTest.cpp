@@ -68,6 +68,15 @@ TEST_F(EditedList, EntriesByHandAreDatedTodayWithoutSourceOrType) {
   EXPECT_EQ(OnDisk().size(), 3u) << "rows without address are dropped";
 }
 
+TEST_F(EditedList, AddressesCopiedFromAMailAreTakenWithoutWhatIsAround) {
+  Open("Mine.dbe", {});
+  list.Paste({}, "\"Ann\" <a@x.example>, b@x.example; "
+                 "c@x.example\r\nd@x.example;Dan\r\nnobody\r\nEve\te@x.example\tboss@x.example");
+  list.SetEntry(list.Insert(), " Fay <f@x.example>");
+  EXPECT_THAT(Lines(list.Rows), ElementsAre("a@x.example", "b@x.example", "c@x.example", "d@x.example", "nobody",
+                                            "e@x.example", "f@x.example"));
+}
+
 TEST_F(EditedList, WhatIsDoneToAnAddressIsDoneToAllItsRows) {
   Open(ListName::Bounces, {"a@x\t¤POP¤\t\t20240101", "A@x\t¤EML¤\t\t20240101", "a@x\tC1\t552\t20240101"});
   list.SetEntry(list.Rows.Get(0), "b@x");

@@ -15,6 +15,9 @@ TEST(TextVersion, FollowsTheHtml) {
       {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
       {"<head><title>t</title><style>p{}</style></head><body>x<o:p>&nbsp;</o:p><script>y</script>", "x"},
       {"<div><div><table><tr><td><p>deep</p></td></tr></table></div></div><p>next", "deep\r\n\r\nnext\r\n\r\n"},
+      {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
+      {"<ul><li>a<ul><li>b</ul></ul>", "a\r\nb\r\n\r\n"},
+      {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
       {"<pre>a\n  b</pre>", "a\r\n  b"},
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };

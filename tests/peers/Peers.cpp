@@ -3,7 +3,9 @@
 #include "shared/ServiceSecret.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
+#include <filesystem>
 #include <fmt/format.h>
+#include <fstream>
 #include <stdexcept>
 #include <unistd.h>
 
@@ -124,4 +126,69 @@ ScoreboardFile {path}scoreboard
   process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/proftpd", "-n", "-c", path + "conf"},
                                              path + "output");
   WaitForPort(port_, *process_, path + "output");
+}
+
+TPopPeer::TPopPeer() {
+  OpenFolder(folder_);
+  const std::string path = folder_.Path();
+  for (const char *name : {"mail/new", "mail/cur", "mail/tmp", "run"}) ForcePath(path + name);
+  WriteFile(path + "users", "me:{PLAIN}secret\n");
+  const bool isRoot = geteuid() == 0;
+  // The mails belong to another user, who must get through the test's own folders.
+  for (std::filesystem::path parent = path; isRoot && parent.has_relative_path(); parent = parent.parent_path())
+    std::filesystem::permissions(parent, std::filesystem::perms::others_exec, std::filesystem::perm_options::add);
+  if (isRoot) RunCommand("chown -R mail:mail " + path + "mail && chmod 644 " + path + "users");
+  WriteFile(path + "conf", fmt::format(R"(
+base_dir = {path}run
+log_path = {path}log
+protocols = pop3
+listen = 127.0.0.1
+ssl = no
+disable_plaintext_auth = no
+auth_mechanisms = plain apop
+pop3_no_flag_updates = yes
+mail_location = maildir:{path}mail
+{user}
+passdb {{
+  driver = passwd-file
+  args = username_format=%u {path}users
+}}
+userdb {{
+  driver = static
+  args = uid={uid} gid={gid} home={path}mail
+}}
+service pop3-login {{
+  inet_listener pop3 {{
+    port = {port}
+  }}
+  inet_listener pop3s {{
+    port = 0
+  }}
+  chroot =
+}}
+service auth {{
+  user = {self}
+}}
+service anvil {{
+  chroot =
+}}
+)",
+                                       fmt::arg("path", path), fmt::arg("port", port_),
+                                       fmt::arg("user", isRoot ? "first_valid_uid = 1" : "default_login_user = $USER"),
+                                       fmt::arg("self", isRoot ? "root" : std::to_string(geteuid())),
+                                       fmt::arg("uid", isRoot ? "mail" : std::to_string(geteuid())),
+                                       fmt::arg("gid", isRoot ? "mail" : std::to_string(getegid()))));
+  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/dovecot", "-F", "-c", path + "conf"},
+                                             path + "output");
+  WaitForPort(port_, *process_, path + "output");
+}
+
+void TPopPeer::AddMail(const std::string &name, const std::string &mail) const {
+  std::ofstream(Folder() + name) << mail; // without the care of WriteFile: there may be thousands
+}
+
+int TPopPeer::Count() const {
+  int count = 0;
+  for (const char *name : {"mail/new", "mail/cur"}) count += static_cast<int>(FilesBelow(folder_ / name).size());
+  return count;
 }

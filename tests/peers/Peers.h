@@ -80,3 +80,20 @@ private:
   int port_ = FreePort();
   std::unique_ptr<TChildProcess> process_;
 };
+
+/// A POP3 server for the login "me" with the password "secret", in the clear and by APOP.
+class TPopPeer {
+public:
+  TPopPeer();
+  /// The mails, each a file.
+  std::string Folder() const { return folder_ / "mail/new/"; }
+  void AddMail(const std::string &name, const std::string &mail) const;
+  int Count() const;
+  int Port() const { return port_; }
+  void Kill() { process_->Kill(); }
+
+private:
+  TTemporaryFolder folder_;
+  int port_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};

@@ -35,6 +35,28 @@ TEST_F(TControlsTest, TabsComeAndGoAndKeepAnActivePage) {
   EXPECT_NE(tabs.ActivePage(), "");
 }
 
+/// As an editor does.
+class TKeepsKeys : public QWidget {
+  void keyPressEvent(QKeyEvent *event) override { event->accept(); }
+};
+
+TEST_F(TControlsTest, KeysChangeTheTabBeforeAnEditorGetsThem) {
+  TDrawTab tabs;
+  for (const auto name : {"one", "hidden", "two"}) tabs.AddPage(new TKeepsKeys, name);
+  tabs.OnIsTabVisible = [](const std::string &name) { return name != "hidden"; };
+  tabs.ReCreateTabs();
+  tabs.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&tabs));
+  for (const auto &[modifiers, active] : {std::pair(Qt::ControlModifier | Qt::NoModifier, "two"),
+                                          {Qt::ControlModifier | Qt::NoModifier, "one"},
+                                          {Qt::ControlModifier | Qt::ShiftModifier, "two"}}) {
+    tabs.currentWidget()->setFocusPolicy(Qt::StrongFocus);
+    tabs.currentWidget()->setFocus();
+    QTest::keyClick(tabs.currentWidget(), Qt::Key_Tab, modifiers);
+    EXPECT_EQ(tabs.ActivePage(), active);
+  }
+}
+
 TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {
   const auto file = QDir::tempPath().toStdString() + "/settings";
   TSettings settings(file);

@@ -102,7 +102,7 @@ bool IsReportOfNobody(const TParsedMsg &msg) {
 }
 
 bool IsMailerDaemon(const TParsedMsg &msg) {
-  static const TRegExpr server("(?i)mailer-?daemon");
+  static const TRegExpr server("(?i)(mailer-?daemon|mail.?delivery.?(sub)?system|^ *<> *$)");
   return server.Matches(msg.FromBlock);
 }
 
@@ -112,7 +112,7 @@ enum class TReport { None, Likely, Certain };
 TReport FindReport(TParsedMsg &msg) {
   if (ReportsArrival(msg)) return TReport::None;
   if (msg.Mime.Has(bpReport) || IsReportOfNobody(msg)) return TReport::Certain;
-  const bool sender = MatchesAny(BounceSenders, msg.FromBlock);
+  const bool sender = IsMailerDaemon(msg) || MatchesAny(BounceSenders, msg.FromBlock);
   const auto tells = [](TBlock field) { return MatchesAny(BounceHeaders, field); };
   if (!sender && !IsBounceSubject(msg.SubjectText) &&
       std::none_of(msg.Mime.Fields.begin(), msg.Mime.Fields.end(), tells))

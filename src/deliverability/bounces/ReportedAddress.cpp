@@ -4,6 +4,7 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include <utility>
 
 namespace {
 
@@ -52,7 +53,8 @@ TBlock DeliveryStatus(TParsedMsg &msg) {
 
 /// Fields like "Final-Recipient: rfc822; <a@b.example>", also with other address types, and in plain text.
 std::string FromFields(TBlock text) {
-  for (const std::string_view name : {"final-recipient:", "original-recipient:", "x-actual-recipient:"}) {
+  for (const std::string_view name :
+       {"final-recipient:", "original-recipient:", "x-actual-recipient:", "recipient address:"}) {
     TBlock rest = text;
     while (IsNotEmptyBlock(rest)) {
       TBlock line;
@@ -73,6 +75,23 @@ std::string FromCommands(TBlock text) {
   if (!expression.ExecInPlace(text)) return {};
   OffsetBlock(text, expression.MatchPos(0) - 1 + expression.MatchLen(0));
   return NextAddress(text);
+}
+
+/// The text without the lines that name the sender or the message, whose id looks like an address.
+std::string AboutRecipients(TBlock text) {
+  static const TRegExpr others("(?i)^[ \t>]*(message-id|from|sender|return-path|reply-to|references|in-reply-to) ?:"),
+      sentBy("(?i)(sent by|message from)[ :]*$");
+  std::string kept;
+  bool namesSender = false; // in the next line that isn't empty
+  while (IsNotEmptyBlock(text)) {
+    TBlock line;
+    MyBlockNextLine(text, line);
+    BlockRightTrim(line);
+    if (IsEmptyBlock(line)) continue;
+    if (!std::exchange(namesSender, sentBy.Matches(line)) && !others.Matches(line))
+      kept.append(line.View()).append("\n");
+  }
+  return kept;
 }
 
 /// Servers set the address apart: at the start of a line. "<address>:" is it also when the report went there.
@@ -105,8 +124,10 @@ std::string ReportedAddress(TParsedMsg &msg, std::string_view toAddress) {
   if (address.empty() && msg.ReadHeaderField("x-failed-recipients", failed)) address = NextAddress(failed);
   if (address.empty()) address = FromFields(words);
   if (address.empty()) address = FromCommands(words);
-  if (address.empty()) address = FromLines(words, candidates);
-  if (address.empty()) address = candidates.First(words);
+  if (!address.empty()) return address;
+  const std::string rest = AboutRecipients(words);
+  address = FromLines(rest, candidates);
+  if (address.empty()) address = candidates.First(rest);
   return address;
 }
 

@@ -255,14 +255,18 @@ QMenu *TListView::SourceMenu() {
     action->setEnabled(false);
     return name;
   };
+  const auto collect = [this](const char *name, const char *icon) {
+    Add(name, icon, [this, name] { emit CollectionWanted(name); });
+    return name;
+  };
   std::vector<const char *> sources;
   if (part_ != ListPart::Routing)
     sources = {"aFileImport", later("aBddImport", "database"), later("aSQLImport", "file-sql")};
   if (part_ == ListPart::Collected)
     for (const auto &[name, icon] : {std::pair("aBouncesPOP", "mailbox"), {"aBouncesEML", "envelope-simple-open"}})
-      sources.push_back(later(name, icon));
-  if (part_ == ListPart::Routing) sources.push_back(later("aBouncesRouting", "arrows-split"));
-  if (list_.Name == "Abuses") sources.push_back(later("aAbusesRouting", "arrows-split"));
+      sources.push_back(collect(name, icon));
+  if (part_ == ListPart::Routing) sources.push_back(collect("aBouncesRouting", "arrows-split"));
+  if (list_.Name == "Abuses") sources.push_back(collect("aAbusesRouting", "arrows-split"));
   return Menu("CTNImport", "download-simple", sources);
 }
 

@@ -1,8 +1,12 @@
 #include "deliverability/windows/ListsPage.h"
+#include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/PoolView.h"
+#include "deliverability/windows/PopSitesForm.h"
+#include "shared/Loc.h"
 #include "ui/DrawTab.h"
+#include "ui/FileDialogs.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
@@ -43,6 +47,7 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
     connect(view, &TListView::StatusChanged, this, [this, view](const QString &status) {
       if (view == shown_) emit StatusChanged(status);
     });
+    connect(view, &TListView::CollectionWanted, this, &TListsPage::Collect);
     connect(view, &TListView::CausesWanted, this, [this] { emit OptionsWanted(CausesOptions); });
   }
   const auto watch = new QTimer(this);
@@ -127,6 +132,64 @@ QWidget *TListsPage::MakePool() {
   column->addWidget(label);
   column->addWidget(pool_, 1);
   return panel;
+}
+
+// Collections
+
+void TListsPage::Collect(const QString &source) {
+  TBlacklists &lists = Workspace().Blacklists;
+  TBlacklists::TList &list = source == "aAbusesRouting" ? lists.Abuses : lists.Bounces;
+  if (lists.DirtyWork(list, TBlacklists::Question::SaveAbandonOrCancel) == TBlacklists::Outcome::Kept) return;
+  if (source == "aAbusesRouting") {
+    CollectAbuses();
+  } else {
+    const TBlacklists::ImportMode mode = lists.AddOrReplaceBLOrNPAI(list);
+    if (mode == TBlacklists::ImportMode::Cancel) return;
+    const bool keep = mode == TBlacklists::ImportMode::Complete;
+    if (source == "aBouncesPOP") TPOPSitesForm(Workspace(), Workspace().Collections, keep).Run();
+    else if (source == "aBouncesEML") CollectMessageFiles(keep);
+    else CollectRouting(keep);
+  }
+  lists.Reload(list);
+}
+
+void TListsPage::CollectMessageFiles(bool keep) {
+  const std::optional<std::string> folder =
+      SelectFolder(this, Loc("qsBounceSelectFolder"), messageFolder_.empty() ? GetMyDocsFolder() : messageFolder_);
+  if (!folder) return;
+  messageFolder_ = *folder;
+  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsDeleteIfNPAI"),
+                                              .caption = Loc("qsDialogCaptionAttention"),
+                                              .buttons = Buttons::YesNo,
+                                              .picture = Picture::Question,
+                                              .defaultButton = Modal::No});
+  if (answer.closed) return;
+  TCollections &collections = Workspace().Collections;
+  TCollectionForm(collections, [](const TBouncesResults &results) {
+    return BounceReport(results, false);
+  }).Run([&](TCollections::TCallbacks callbacks) {
+    return collections.UpdateBounces(
+        {.Keep = keep, .MessageFolder = *folder, .DeleteFiles = answer.button == Modal::Yes}, std::move(callbacks));
+  });
+}
+
+void TListsPage::CollectRouting(bool keep) {
+  TCollections &collections = Workspace().Collections;
+  std::optional<TBouncesRequest> request = collections.RoutingRequest();
+  if (!request) return;
+  request->Keep = keep;
+  TCollectionForm(collections, [](const TBouncesResults &results) {
+    return BounceReport(results, true);
+  }).Run([&](TCollections::TCallbacks callbacks) {
+    return collections.UpdateBounces(std::move(*request), std::move(callbacks));
+  });
+}
+
+void TListsPage::CollectAbuses() {
+  TCollections &collections = Workspace().Collections;
+  TCollectionForm(collections, AbusesReport).Run([&](TCollections::TCallbacks callbacks) {
+    return collections.UpdateAbuses(std::move(callbacks));
+  });
 }
 
 TListView *TListsPage::View() const {

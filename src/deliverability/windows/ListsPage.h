@@ -19,10 +19,15 @@ public:
 private:
   QWidget *MakePool();
   void PoolChanged();
+  void Collect(const QString &source);
+  void CollectMessageFiles(bool keep);
+  void CollectRouting(bool keep);
+  void CollectAbuses();
   void AddView(TListView *view, const char *tab);
   TListView *View() const;
 
   std::vector<TListView *> views_; // in the order of the tabs
   TListView *shown_ = nullptr;
   TPoolView *pool_;
+  std::string messageFolder_; // the last one that bounces were collected from
 };

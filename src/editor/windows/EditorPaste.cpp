@@ -2,10 +2,12 @@
 #include "editor/PastedHtml.h"
 #include "editor/windows/Editor.h"
 #include "shared/Strings.h"
+#include <QApplication>
 #include <QBuffer>
 #include <QImage>
 #include <QMimeData>
 #include <QUrl>
+#include <algorithm>
 
 namespace {
 
@@ -38,6 +40,9 @@ void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &p
   }
   std::string html = PicturesOfFiles(data, pictures);
   if (html.empty() && data.hasImage()) html = PictureOfMemory(data, pictures);
+  const QList<QUrl> urls = data.urls();
+  const bool areFiles = std::ranges::any_of(urls, [](const QUrl &url) { return url.isLocalFile(); });
   if (!html.empty()) editor.InsertHTML(html);
+  else if (areFiles) QApplication::beep(); // their text is where they are on this computer: nothing for a mail
   else if (!data.text().isEmpty()) editor.SetSelText(data.text().toStdString());
 }

@@ -76,7 +76,6 @@ TObjectsGrid::TObjectsGrid(TSession &session, const TInternetContext &internet, 
   halves->setSizes({700, 250});
   halves->setChildrenCollapsible(false);
   preview_->setMinimumWidth(160);
-  connect(halves, &QSplitter::splitterMoved, this, &TObjectsGrid::FitColumns);
   const auto row = new QHBoxLayout(this);
   row->setContentsMargins(0, 0, 0, 0);
   row->addWidget(halves);
@@ -218,13 +217,9 @@ void TObjectsGrid::FitColumns() {
   grid_->GetCol(Place)->SetWidth(std::max(100, grid_->viewport()->width() - embedded - name - bytes - 1));
 }
 
-void TObjectsGrid::resizeEvent(QResizeEvent *event) {
-  QWidget::resizeEvent(event);
-  FitColumns();
-}
-
 bool TObjectsGrid::eventFilter(QObject *object, QEvent *event) {
   if (object == picture_ && event->type() == QEvent::Resize) ShowPicture();
+  if (object == grid_->viewport() && event->type() == QEvent::Resize) FitColumns();
   if (object == grid_->viewport() && event->type() == QEvent::ContextMenu) {
     const auto menu = static_cast<QContextMenuEvent *>(event);
     const int row = grid_->rowAt(menu->pos().y());

@@ -37,7 +37,6 @@ signals:
   void ObjectChanged();
 
 protected:
-  void resizeEvent(QResizeEvent *event) override;
   bool eventFilter(QObject *object, QEvent *event) override;
 
 private:

@@ -17,7 +17,8 @@ TTextView::TTextView(TWorkspace &workspace) : workspace_(workspace) {
   setFrameShape(QFrame::NoFrame);
   setContextMenuPolicy(Qt::NoContextMenu); // the page has one
   document()->setDocumentMargin(Space::Row);
-  document()->setModified(false); // by the margin
+  document()->clearUndoRedoStacks(); // of the margin
+  document()->setModified(false);
   pause_.setSingleShot(true);
   pause_.setInterval(PauseBeforeCommit);
   connect(&pause_, &QTimer::timeout, this, &TTextView::Commit);

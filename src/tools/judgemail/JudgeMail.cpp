@@ -1,32 +1,13 @@
 // Judges every mail in some folders and prints a line for each: score, state, cause, path, with a TAB between them.
 //   JudgeMail [--all-causes] [--keywords FILE.kwo] FOLDER...
 // --all-causes runs every check, also when the verdict is clear. judge-table makes a table of the lines.
+#include "../MailFiles.h"
 #include "base/Files.h"
 #include "engine/scoring/judging/LsMsg.h"
 #include "engine/scoring/keywords/KeywordData.h"
 #include <algorithm>
 #include <ctime>
-#include <filesystem>
 #include <iostream>
-
-namespace {
-
-std::vector<std::string> MailsIn(const std::string &folder) {
-  std::vector<std::string> paths;
-  if (!std::filesystem::is_directory(folder)) return {folder};
-  for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.is_regular_file()) paths.push_back(entry.path());
-  std::sort(paths.begin(), paths.end());
-  return paths;
-}
-
-std::string OneField(std::string text) {
-  std::replace_if(
-      text.begin(), text.end(), [](char c) { return static_cast<uint8_t>(c) < ' '; }, ' ');
-  return text;
-}
-
-} // namespace
 
 int main(int count, char **arguments) try {
   TLsDico dico;

@@ -1,32 +1,10 @@
 // Reads every mail in some folders as returned mail and prints a line for each, with a TAB between the fields:
 // "bounce" or "-", the address that failed, the cause, the path.
 //   ReadBounces FOLDER...
+#include "../MailFiles.h"
 #include "base/Files.h"
 #include "deliverability/bounces/BounceReader.h"
-#include <algorithm>
-#include <filesystem>
 #include <iostream>
-#include <vector>
-
-namespace {
-
-std::vector<std::string> MailsIn(const std::string &folder) {
-  if (!std::filesystem::is_directory(folder)) return {folder};
-  std::vector<std::string> paths;
-  for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.is_regular_file()) paths.push_back(entry.path());
-  std::sort(paths.begin(), paths.end());
-  return paths;
-}
-
-/// What mails say may hold any character.
-std::string OneField(std::string text) {
-  std::replace_if(
-      text.begin(), text.end(), [](char c) { return static_cast<uint8_t>(c) < ' '; }, ' ');
-  return text;
-}
-
-} // namespace
 
 int main(int count, char **arguments) try {
   if (count < 2) {

@@ -88,6 +88,11 @@ TEST(BounceReader, FindsTheAddressThatFailed) {
        "a@c.example"},
       {Mail(daemon, "Sorry", "It failed.", "X-Failed-Recipients: x@c.example\r\n"), "x@c.example"},
       {Mail(daemon, "Sorry", "Ask postmaster@b.example why.\r\n<o'neil=1@c.example>:\r\n550 no"), "o'neil=1@c.example"},
+      // Neither the sender nor the message's id, which looks like an address.
+      {Mail(daemon, "Sorry",
+            "A message sent by\r\n\r\n  <news2@shop.example>\r\n\r\nMessage-id: <7@shop.example>\r\nfailed:\r\n\r\n  "
+            "e@c.example\r\n"),
+       "e@c.example"},
       // A person's mail that only looks like a report gives no address.
       {Mail("postmaster@b.example", "Our new office", "Write to paul@c.example"), ""},
   };

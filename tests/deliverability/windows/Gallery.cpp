@@ -1,10 +1,12 @@
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/BounceCausesPage.h"
+#include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
 #include "deliverability/windows/PoolView.h"
+#include "deliverability/windows/PopSitesForm.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -17,6 +19,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMenu>
+#include <QTimer>
 
 namespace {
 
@@ -116,5 +119,27 @@ int main(int argc, char **argv) {
       causes.resize(560, 420);
       causes.show();
       Save(causes, folder + "6-causes.png");
+
+      TPOPSites sites;
+      for (const char *host : {"pop.exemple.fr", "mail.example.com"}) sites.AddSite().HostName = host;
+      sites.Sites[0].UserName = "retours@exemple.fr";
+      sites.Sites[0].SetClearPassword("secret");
+      sites.Save(workspace.Folders.ApplicationData() + TPOPSites::FileName);
+      TPOPSitesForm accounts(workspace, workspace.Collections, true);
+      QTimer::singleShot(150, [&] {
+        Save(accounts, folder + "7-accounts.png");
+        accounts.close();
+      });
+      accounts.Run();
+      // No such server: the report of a failure.
+      TCollectionForm collection(workspace.Collections,
+                                 [](const TBouncesResults &results) { return BounceReport(results, false); });
+      QTimer::singleShot(400, [&] {
+        Save(collection, folder + "8-report.png");
+        collection.close();
+      });
+      collection.Run([&](TCollections::TCallbacks callbacks) {
+        return workspace.Collections.UpdateBounces({.MessageFolder = own + "/none/"}, std::move(callbacks));
+      });
     }
 }

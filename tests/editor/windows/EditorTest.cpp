@@ -327,6 +327,10 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   EXPECT_THAT(Paste(file), testing::HasSubstr("<img src=\"" + included + "my%20photo.png\""));
   text.setText("a < b\n{City}");
   EXPECT_THAT(Paste(text), testing::HasSubstr("<p>texta &lt; b</p><p>{City}</p>"));
+  QMimeData other;
+  other.setUrls({QUrl("file:///home/ann/prices.txt")});
+  other.setText("/home/ann/prices.txt");
+  EXPECT_EQ(Paste(other), "<p>text</p>") << "readers have no use for a place on this computer";
 }
 
 TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {

@@ -120,6 +120,26 @@ TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   EXPECT_THAT(server.Mails(), SizeIs(5));
 }
 
+TEST_F(SendSession, AnEmptySenderIsTheAddressThatRecipientsSee) {
+  MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Sender = " "; });
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().Preferences.Smtp.Sender, "shop@example.org");
+}
+
+TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
+  MakeList(2);
+  campaign().Content.SetText("Dear {First name}, {Name}, {$date}, p {color: red}");
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(": {First name}.")));
+  EXPECT_THAT(windows.Places, SizeIs(1));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
 TEST_F(SendSession, OneMessageServesAHundredWhenItIsTheSameForAll) {
   MakeList(250);
   campaign().Content.SetText("Hello");
@@ -241,7 +261,7 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
 }
 
 TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
-  EXPECT_EQ(workspace->Recipients.ImportText("Email\r\na0@x.example\r\na0@x.example\r\nnobody\r\n"), 3);
+  EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\na0@x.example\tA\r\na0@x.example\tB\r\nnobody\tC\r\n"), 3);
   ask.StopAtStep(1);
   EXPECT_EQ(Send(), "");
   EXPECT_EQ(list().GetCount(), 3);

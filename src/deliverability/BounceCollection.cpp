@@ -1,0 +1,187 @@
+#include "deliverability/BounceCollection.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "deliverability/RoutingServer.h"
+#include "deliverability/bounces/BounceReader.h"
+#include "deliverability/lists/CollectedRows.h"
+#include "online/NetworkJobs.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Services.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <future>
+#include <utility>
+
+namespace {
+
+/// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
+class TExamination {
+public:
+  std::vector<std::string> Addresses;
+  std::vector<int> Done; // numbers of mails that nobody needs any more
+  std::string Subject;   // of the last one
+  int Count = 0;
+
+  void Add(int number, std::string mail) {
+    fetched_.emplace_back(number, std::move(mail));
+    constexpr size_t together = 16; // a thread for each would cost more than the reading
+    if (fetched_.size() >= together) Begin();
+  }
+  void Finish() {
+    Begin();
+    Take();
+  }
+
+private:
+  using TMails = std::vector<std::pair<int, std::string>>;
+  using TFindings = std::vector<std::pair<int, TReturnedMailResult>>;
+
+  void Begin() {
+    Take();
+    reading_ = std::async(std::launch::async, [mails = std::exchange(fetched_, {})] {
+      TFindings findings;
+      for (const auto &[number, mail] : mails) findings.emplace_back(number, ReadReturnedMail(mail));
+      return findings;
+    });
+  }
+  void Take() {
+    if (!reading_.valid()) return;
+    for (const auto &[number, mail] : reading_.get()) {
+      ++Count;
+      Subject = DecodeText(mail.Subject, WindowsCodePage);
+      const bool isBounce = mail.Bounce && IsEmail(mail.Address);
+      if (isBounce) Addresses.push_back(mail.Address);
+      if (isBounce || mail.AutoReply) Done.push_back(number);
+    }
+  }
+
+  TMails fetched_;
+  std::future<TFindings> reading_;
+};
+
+void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
+  const int count = store.Open(progress);
+  for (int number = 1; number <= count; ++number) {
+    mails.Add(number, store.Read(number));
+    progress.Say(mails.Subject);
+    if (!progress.Step(number, count)) throw EAbort();
+  }
+}
+
+} // namespace
+
+void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
+                  bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results) {
+  TExamination mails;
+  try {
+    Examine(progress, store, mails);
+  } catch (const EAbort &) {
+    results.Error = Loc("qsBounceUserAbort");
+  } catch (const std::exception &error) {
+    results.Error = error.what();
+  }
+  mails.Finish();
+  results.Examined += mails.Count;
+  // What was found until then counts.
+  if (!mails.Addresses.empty()) AddBounceToList(blacklistsFolder, mails.Addresses, source);
+  results.Found += static_cast<int>(mails.Addresses.size());
+  collected.insert(collected.end(), mails.Addresses.begin(), mails.Addresses.end());
+  if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());
+}
+
+namespace {
+
+void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std::string> &collected,
+                     TBouncesResults &results) {
+  for (const TBounceMailbox &account : request.Accounts) {
+    TPopStore mailbox(account.Setup, job.Stop());
+    CollectMails(job, mailbox, request.BlacklistsFolder, ListSource::Pop, account.DeleteIfNPAI, collected, results);
+    if (!results.Error.empty()) return;
+  }
+}
+
+std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
+  std::vector<std::string> lines;
+  for (const std::string &server : request.Routing.Servers) {
+    job.Say(Loc("qsBounceRoutingInit"));
+    TRequestHttpParams params;
+    ConnectToJob(params, job);
+    AddressRoutingServer(params, "http://" + server + "/getallbounces?ids=" + Replace(request.Routing.Ids, ";", "+"),
+                         request.Secret);
+    params.Timeout = request.TimeOut;
+    params.Proxy = request.Proxy;
+    const int status = RequestHttp(params);
+    CheckFiltered(params, job);
+    if (job.Stop().stop_requested()) throw EAbort();
+    if (status != 200) {
+      results.Error = std::to_string(status);
+      break;
+    }
+    for (std::string &line : ParseTokens(params.Content, "\r\n")) lines.push_back(std::move(line));
+  }
+  return lines;
+}
+
+/// Tells the account how many more people the campaign couldn't reach. Nobody waits for an answer.
+void UpdateCountUnicsNPAI(TJob &job, const TBouncesRequest &request, int added) {
+  const TUrlParts service = TServiceInfos::Load().Statistics;
+  if (service.Host.empty()) return;
+  const TIni preferences = TIni::FromFile(request.Routing.CampaignFolder + CampaignFile::Preferences);
+  TRequestHttpParams params;
+  params.SetAddress(service);
+  params.Path += "?CampaignID=" + EncodeURLBase64(preferences.ReadString("Tracking", "IDCMP"), true) +
+                 "&Hits=0&Dest=0&Clics=0&Ouvert=0&Desins=0&npai=" + std::to_string(added) +
+                 "&statid=" + UrlStr(preferences.ReadString("Others", "StatID"));
+  params.Timeout = request.TimeOut;
+  params.Proxy = request.Proxy;
+  params.ServiceSecret = request.Secret;
+  params.Stop = job.Stop();
+  params.Attempts = 1; // the service adds the numbers up
+  RequestHttp(params);
+}
+
+void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
+  const std::vector<std::string> lines = AskRoutingServers(job, request, results);
+  const bool replaces = !request.Keep && results.Error.empty();
+  if (lines.empty() && !replaces) return;
+  results.Examined = static_cast<int>(lines.size());
+  results.Found = AddBounceToList(request.BlacklistsFolder, lines, request.Routing.CampaignId,
+                                  replaces ? ReplacedBounces::Routing : ReplacedBounces::None);
+  if (!lines.empty()) UpdateCountUnicsNPAI(job, request, results.Found);
+}
+
+void Collect(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
+  if (!request.Routing.Servers.empty()) return CollectRouting(job, request, results);
+  std::vector<std::string> collected;
+  std::string_view source = ListSource::Pop;
+  if (request.MessageFolder.empty()) {
+    CollectAccounts(job, request, collected, results);
+  } else {
+    source = ListSource::MessageFiles;
+    TMessageFolder folder(request.MessageFolder);
+    CollectMails(job, folder, request.BlacklistsFolder, source, request.DeleteFiles, collected, results);
+  }
+  if (!request.Keep && results.Error.empty())
+    AddBounceToList(request.BlacklistsFolder, collected, source, ReplacedBounces::Collected);
+}
+
+} // namespace
+
+TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request, TJobCallbacks<TBouncesResults> callbacks) {
+  return jobs.Start<TBouncesResults>(
+      [request = std::move(request)](TJob &job, TBouncesResults &results) {
+        try {
+          Collect(job, request, results);
+        } catch (const EAbort &) {
+          results.Error = Loc("qsBounceUserAbort");
+        } catch (const ETovarelle &error) {
+          if (job.StepNumber < 0) throw; // a message for the person
+          // A list that can't be saved, a mail that can't be deleted.
+          results.Error = error.what();
+        }
+      },
+      std::move(callbacks));
+}

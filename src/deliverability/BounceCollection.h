@@ -1,0 +1,47 @@
+// Collects the people who couldn't be reached into the list of bounces: from mailboxes, from folders of message files,
+// and from the routing platform, which knows them by campaign.
+//
+// Whatever happens on the way, no bounce is lost: the list is saved before a mail that told of it is deleted, and the
+// rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
+#pragma once
+#include "deliverability/MailStore.h"
+#include "jobs/Jobs.h"
+#include "online/HttpClient.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TBouncesResults {
+  int Examined = 0, Found = 0;
+  std::string Error = {}; // empty when all went well
+};
+
+struct TBounceMailbox {
+  TPopSetup Setup;
+  bool DeleteIfNPAI = false;
+};
+
+struct TBouncesRequest {
+  std::string BlacklistsFolder;
+  bool Keep = true; // else the rows of the same kind are replaced
+
+  // One of these is filled
+  std::vector<TBounceMailbox> Accounts = {}; // one after the other, up to the first that fails
+  std::string MessageFolder = {};
+  bool DeleteFiles = false; // of MessageFolder, those that were bounces or automatic answers
+  struct {
+    std::vector<std::string> Servers = {}; // "host:port"
+    std::string CampaignId = {}, Ids = {}; // the campaign and its routing ids, separated by ";"
+    std::string CampaignFolder = {};
+  } Routing = {};
+
+  int TimeOut = 15000; // of the routing servers, in milliseconds
+  TCredentials Proxy = {};
+  std::string Secret = {}; // of the online service
+};
+
+[[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,
+                                         TJobCallbacks<TBouncesResults> callbacks);
+/// The same on the thread that calls it. `collected` gets what was found, for the callers of several stores.
+void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
+                  bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results);

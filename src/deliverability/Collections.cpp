@@ -1,0 +1,77 @@
+#include "deliverability/Collections.h"
+#include "deliverability/RoutingIdTable.h"
+#include "online/ProxyAuthenticate.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+
+namespace {
+
+template <class TRequest> void Complete(TRequest &request, const TSession &session, const TTrackingActions &tracking) {
+  const std::string &data = session.Folders.ApplicationData();
+  request.BlacklistsFolder = session.Folders.Blacklists;
+  request.TimeOut = session.Options.TimeOut_Com;
+  request.Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
+  request.Secret = tracking.Secret();
+}
+
+std::string WithError(std::string report, const char *format, const std::string &error) {
+  return error.empty() ? report : report + "\r\n\r\n" + LocFormat(format, error);
+}
+
+} // namespace
+
+void TCollections::Cancel() const {
+  bounces_.Cancel();
+  abuses_.Cancel();
+}
+
+bool TCollections::MayStart(bool isRunning, const char *message) {
+  if (isRunning)
+    session_.Ask.Ask(
+        {.text = Loc(message), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Information});
+  return !isRunning;
+}
+
+bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) {
+  if (!MayStart(IsBounceRuning(), "qsBounceIsRunning")) return false;
+  Complete(request, session_, tracking_);
+  bounces_ = DownloadBounces(session_.Jobs, std::move(request), std::move(callbacks));
+  return true;
+}
+
+bool TCollections::UpdateAbuses(TCallbacks callbacks) {
+  if (!MayStart(IsAbusesRuning(), "qsAbusesIsRunning")) return false;
+  const std::string &data = session_.Folders.ApplicationData();
+  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
+  // So that complaints about this campaign find it.
+  AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
+  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
+  const std::string &account = session_.Account.RoutID;
+  TAbusesRequest request{.ApplicationData = data, .Account = account.empty() ? "0" : account};
+  Complete(request, session_, tracking_);
+  abuses_ = DownloadAbuses(session_.Jobs, std::move(request), std::move(callbacks));
+  return true;
+}
+
+std::optional<TBouncesRequest> TCollections::RoutingRequest() {
+  const bool overridden = cheats_.Activated && !cheats_.RoutPolling.empty();
+  TBouncesRequest request;
+  request.Routing = {.Servers = ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n"),
+                     .CampaignId = session_.Campaign.Preferences.CampaignId,
+                     .Ids = session_.Campaign.Preferences.Routing.Ids,
+                     .CampaignFolder = session_.Campaign.Folder};
+  if (!request.Routing.Servers.empty() && !request.Routing.Ids.empty()) return request;
+  session_.Ask.Tell(Loc("qsBounceNotRouted"));
+  return {};
+}
+
+std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
+  const std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
+                                         : LocFormat("qsBounceReport", results.Examined, results.Found);
+  return WithError(report, "qsBounceReportError", results.Error);
+}
+
+std::string AbusesReport(const TAbusesResults &results) {
+  return WithError(LocFormat("qsAbusesReportRouting", results.Found, results.Examined), "qsAbusesReportError",
+                   results.Error);
+}

@@ -1,0 +1,45 @@
+// Where returned mail lies: a mailbox, a folder of message files. Mails are numbered from 1.
+#pragma once
+#include "online/PopMailbox.h"
+#include "shared/Ask.h"
+#include <stop_token>
+#include <string>
+#include <vector>
+
+/// Everything throws ETovarelle when it fails, and EAbort when stopped.
+class TMailStore {
+public:
+  /// Of a longer mail only the beginning is needed.
+  static constexpr size_t MaxMailSize = 256 * 1024;
+
+  virtual ~TMailStore() = default;
+  /// Says what it does and returns the number of mails.
+  virtual int Open(TProgress &progress) = 0;
+  virtual std::string Read(int number) = 0;
+  /// To be called once, when all that counts in these mails is safe.
+  virtual void Delete(const std::vector<int> &numbers) = 0;
+};
+
+class TPopStore : public TMailStore {
+public:
+  TPopStore(const TPopSetup &setup, std::stop_token stop) : mailbox_(setup, std::move(stop)) {}
+  int Open(TProgress &progress) override;
+  std::string Read(int number) override { return mailbox_.Retrieve(number, MaxMailSize); }
+  void Delete(const std::vector<int> &numbers) override;
+
+private:
+  TPopMailbox mailbox_;
+};
+
+/// The "*.eml" files of a folder, without those of its sub-folders.
+class TMessageFolder : public TMailStore {
+public:
+  explicit TMessageFolder(std::string folder) : folder_(std::move(folder)) {}
+  int Open(TProgress &progress) override;
+  std::string Read(int number) override;
+  void Delete(const std::vector<int> &numbers) override;
+
+private:
+  std::string folder_;
+  std::vector<std::string> files_;
+};

@@ -1,0 +1,52 @@
+#include "deliverability/PopSites.h"
+#include "shared/Ciphers.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+std::string TPOPSite::ClearPassword() const { return Password.empty() ? "" : DecodeBlowfish(Password); }
+
+void TPOPSite::SetClearPassword(const std::string &password) {
+  Password = password.empty() ? "" : EncodeBlowfish(password);
+}
+
+TBounceMailbox TPOPSite::Account() const {
+  return {.Setup = {.Host = Trim(HostName),
+                    .UserName = UserName,
+                    .Password = ClearPassword(),
+                    .TimeOut = static_cast<int>(TimeOut),
+                    .Port = HostPort,
+                    .Apop = AuthenticateMode == TPOPAuthenticateMode::PamAPOP},
+          .DeleteIfNPAI = DeleteIfNPAI};
+}
+
+void TPOPSite::Publish(TXmlProperties &properties) {
+  properties.Text("NickName", NickName);
+  properties.Text("HostName", HostName);
+  properties.Integer("HostPort", HostPort);
+  properties.Enum("AuthenticateMode", AuthenticateMode, {"PamAPOP", "PamNormal"});
+  properties.Text("UserName", UserName);
+  properties.Text("Password", Password);
+  properties.Integer("TimeOut", TimeOut);
+  properties.Bool("DeleteIfNPAI", DeleteIfNPAI);
+}
+
+bool TPOPSites::Load(const std::string &path) {
+  Sites.clear();
+  return TXmlClassManager::Load(path, *this, "POPSites");
+}
+
+void TPOPSites::Save(const std::string &path) { TXmlClassManager::Save(path, *this, "POPSites"); }
+
+TPOPSite &TPOPSites::AddSite() {
+  const std::string base = Loc("qsNewPOPInManager");
+  const auto isTaken = [this](const std::string &name) {
+    return std::any_of(Sites.begin(), Sites.end(),
+                       [&name](const TPOPSite &site) { return EqualNoCase(site.NickName, name); });
+  };
+  std::string name = base;
+  for (int number = 1; isTaken(name); ++number) name = base + " (" + std::to_string(number) + ")";
+  TPOPSite &site = Sites.emplace_back();
+  site.NickName = name;
+  return site;
+}

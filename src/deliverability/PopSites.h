@@ -1,0 +1,41 @@
+// The mailboxes that receive the bounces of campaigns: "PopSites.xml" of the application-data folder.
+#pragma once
+#include "deliverability/BounceCollection.h"
+#include "shared/Xml.h"
+#include <string>
+#include <vector>
+
+enum class TPOPAuthenticateMode { PamAPOP = 0, PamNormal = 1 };
+
+class TPOPSite : public TXmlDomObject {
+public:
+  std::string NickName, HostName;
+  uint16_t HostPort = 110;
+  TPOPAuthenticateMode AuthenticateMode = TPOPAuthenticateMode::PamNormal;
+  std::string UserName;
+  std::string Password;     // enciphered, as it is stored
+  uint32_t TimeOut = 15000; // milliseconds
+  bool DeleteIfNPAI = false;
+
+  std::string ClearPassword() const;
+  void SetClearPassword(const std::string &password);
+  /// At least one.
+  int TimeOutSeconds() const { return std::max(1, static_cast<int>(TimeOut / 1000)); }
+  void SetTimeOutSeconds(int seconds) { TimeOut = static_cast<uint32_t>(std::max(1, seconds)) * 1000; }
+  TBounceMailbox Account() const;
+  void Publish(TXmlProperties &properties) override;
+};
+
+class TPOPSites : public TXmlDomObject {
+public:
+  static constexpr const char *FileName = "PopSites.xml";
+  std::vector<TPOPSite> Sites;
+
+  /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
+  bool Load(const std::string &path);
+  /// Throws EFileError.
+  void Save(const std::string &path);
+  /// With a name that no other has.
+  TPOPSite &AddSite();
+  void Publish(TXmlProperties &properties) override { properties.Items("POPSite", Sites); }
+};

@@ -1,0 +1,27 @@
+#include "deliverability/RoutingCounters.h"
+#include "deliverability/RoutingServer.h"
+#include "online/NetworkJobs.h"
+
+void TRoutingCounters::CollectNumbers(const TNumbersRequest &request,
+                                      const std::function<void(const TNumbersAnswer &)> &onAnswer) {
+  CollectNumbersClear();
+  int index = 0;
+  for (const std::string &server : request.Servers) {
+    const std::string url = request.AreUrls ? server : "http://" + server + "/getnumbers2?ids=" + request.Ids;
+    running_.push_back(jobs_.Start<TNumbersAnswer>(
+        [=, index = index++](TJob &job, TNumbersAnswer &answer) {
+          answer.Index = index;
+          answer.Url = url;
+          TRequestHttpParams params;
+          ConnectToJob(params, job);
+          AddressRoutingServer(params, url, request.Secret);
+          params.Timeout = request.TimeOut;
+          params.Proxy = request.Proxy;
+          answer.Status = RequestHttp(params);
+          CheckFiltered(params, job);
+          answer.ErrorText = params.ErrorText;
+          answer.Answer = WithCrLf(params.Content);
+        },
+        {.OnEnd = onAnswer}));
+  }
+}

@@ -1,0 +1,11 @@
+#include "deliverability/RoutingServer.h"
+#include "shared/Strings.h"
+
+void AddressRoutingServer(THttpParams &params, const std::string &url, const std::string &secret) {
+  params.SetAddress(ParseURL(url));
+  const TUrlParts service = TServiceInfos::Load().Account;
+  if (EqualNoCase(service.Host, params.Host) && service.Port == params.Port) {
+    params.Secure = service.Secure;
+    params.ServiceSecret = secret;
+  }
+}

@@ -1,0 +1,7 @@
+// The routing platform's servers are named by the account. A company's own online service may be one of them: it answers
+// only who knows its secret, which no other server may learn.
+#pragma once
+#include "online/HttpClient.h"
+#include <string>
+
+void AddressRoutingServer(THttpParams &params, const std::string &url, const std::string &secret);

@@ -1,0 +1,137 @@
+#include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/RoutingBounces.h"
+#include "shared/Emails.h"
+#include "shared/NameMap.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+bool NamesCampaign(std::string_view source) { return !source.empty() && !source.starts_with("¤"); }
+
+/// The rows of each address, found without searching the list for each line.
+class TRowsByAddress {
+public:
+  explicit TRowsByAddress(TDataList &list) : list_(list), columns_(list) {
+    for (const TRow row : list.Rows()) rows_[std::string(TrimView(row.GetField(columns_.Email)))].push_back(row);
+  }
+  const TBounceColumns &Columns() const { return columns_; }
+  std::vector<TRow> &Of(std::string_view address) { return rows_[std::string(address)]; }
+  void Add(std::string_view address, std::string_view source, std::string_view cause, std::string_view date) {
+    const TRow row = list_.AddLine("");
+    row.SetField(columns_.Email, address);
+    row.SetField(columns_.Source, source);
+    row.SetField(columns_.Cause, cause);
+    row.SetField(columns_.Date, date);
+    Of(address).push_back(row);
+  }
+
+private:
+  TDataList &list_;
+  const TBounceColumns columns_;
+  TNameMap<std::vector<TRow>> rows_;
+};
+
+/// True when the address had no row of this source yet.
+bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view source, const std::string &today) {
+  const size_t tab = line.find('\t');
+  const std::string_view address = TrimView(line.substr(0, tab));
+  const std::string_view cause = tab == line.npos ? std::string_view() : TrimView(line.substr(tab + 1));
+  if (!IsEmail(address)) return false;
+  const TBounceColumns &columns = bounces.Columns();
+  bool known = false;
+  for (const TRow &row : bounces.Of(address)) {
+    const std::string_view from = row.GetField(columns.Source);
+    known |= from == source;
+    // A mailbox tells no cause: what the routing platform has told stays.
+    if (!cause.empty() && NamesCampaign(from)) row.SetField(columns.Cause, cause);
+    row.SetField(columns.Date, today);
+  }
+  if (!known) bounces.Add(address, source, cause, today);
+  return !known;
+}
+
+/// True when the address had not complained about this campaign yet.
+bool AddAbuse(TRowsByAddress &abuses, std::string_view line, const TCampaignOfRouting &campaignOf) {
+  std::vector<std::string> fields = StringToList(line, '\t');
+  if (fields.size() < 2) return false;
+  fields.resize(4);
+  for (std::string &field : fields) field = Trim(field);
+  const std::string &address = fields[0], &type = fields[3];
+  if (!IsEmail(address)) return false;
+  const std::string campaign = campaignOf(fields[1]), date = fields[2].substr(0, 8);
+  const TBounceColumns &columns = abuses.Columns();
+  bool known = false;
+  for (const TRow &row : abuses.Of(address)) {
+    if (row.GetField(columns.Source) != campaign) continue;
+    known = true;
+    row.SetField(columns.Cause, type);
+    row.SetField(columns.Date, date);
+  }
+  if (!known) abuses.Add(address, campaign, type, date);
+  return !known;
+}
+
+} // namespace
+
+int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
+                    ReplacedBounces replaced) {
+  int added = 0;
+  ChangeList(folder + ListName::Bounces, [&](TDataList &list) {
+    if (replaced != ReplacedBounces::None) DeleteAllNPAIFromDTL(list, replaced == ReplacedBounces::Routing);
+    list.BeginUpdate();
+    TRowsByAddress bounces(list);
+    const std::string today = ListDate();
+    for (const std::string &line : lines) added += AddBounce(bounces, line, source, today);
+    list.EndUpdate();
+    return !lines.empty() || replaced != ReplacedBounces::None;
+  });
+  return added;
+}
+
+bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId) {
+  const TBounceColumns columns(bounces);
+  if (!columns.IsComplete()) return false;
+  bounces.BeginUpdate();
+  for (const TRow row : bounces.Rows())
+    row.SetFlag(RowFlag::ToDelete, NamesCampaign(row.GetField(columns.Source)) == withCampaignId);
+  bounces.Rows().PackToDelete();
+  bounces.EndUpdate();
+  return true;
+}
+
+int AddAbusesToList(const std::string &folder, const std::vector<std::string> &lines,
+                    const TCampaignOfRouting &campaignOf) {
+  int added = 0;
+  ChangeList(folder + ListName::Abuses, [&](TDataList &list) {
+    list.BeginUpdate();
+    TRowsByAddress abuses(list);
+    for (const std::string &line : lines) added += AddAbuse(abuses, line, campaignOf);
+    list.EndUpdate();
+    return !lines.empty();
+  });
+  return added;
+}
+
+void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf) {
+  ChangeList(folder + ListName::Abuses, [&](TDataList &list) {
+    const TBounceColumns columns(list);
+    bool changed = false;
+    for (const TRow row : list.Rows()) {
+      const std::string source(row.GetField(columns.Source));
+      if (source.find('-') == source.npos) continue; // a campaign's id has none
+      const std::string campaign = campaignOf(source);
+      if (campaign == source) continue;
+      row.SetField(columns.Source, campaign);
+      changed = true;
+    }
+    return changed;
+  });
+}
+
+bool DeleteAllAbusesFromDTL(TDataList &abuses) {
+  abuses.SetFlagOfAll(RowFlag::ToDelete, true);
+  abuses.Rows().PackToDelete();
+  return true;
+}

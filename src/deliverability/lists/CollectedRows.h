@@ -1,0 +1,29 @@
+// How bounces and complaints that the program collects enter their lists. An address has one row for each source that
+// told of it; what is told again renews that row.
+#pragma once
+#include "deliverability/lists/ListFiles.h"
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Which bounces a collection takes the place of: those of the routing platform, or all others.
+enum class ReplacedBounces { None, Collected, Routing };
+
+/// Adds one bounce a line, an address or "address TAB cause", and writes the list once. Returns how many rows were new.
+/// Throws ETovarelle when the list can't be read or written; nothing has changed then.
+int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
+                    ReplacedBounces replaced = ReplacedBounces::None);
+/// Removes the rows of the routing platform, which name a campaign, or those of all other sources. False when the list
+/// has no such columns.
+bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId);
+
+/// Gives the campaign of a routing id, or the id itself.
+using TCampaignOfRouting = std::function<std::string(std::string_view routingId)>;
+/// Adds one complaint a line, "address TAB routing id TAB date TAB type", as AddBounceToList does.
+int AddAbusesToList(const std::string &folder, const std::vector<std::string> &lines,
+                    const TCampaignOfRouting &campaignOf);
+/// Complaints that still name a routing id get their campaign where it has become known.
+void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf);
+/// Removes all complaints.
+bool DeleteAllAbusesFromDTL(TDataList &abuses);

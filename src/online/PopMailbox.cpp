@@ -1,0 +1,98 @@
+#include "online/PopMailbox.h"
+#include "base/Errors.h"
+#include "online/Transfer.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <chrono>
+#include <sstream>
+
+struct TPopMailbox::TSession {
+  TSession(const TPopSetup &setup, std::stop_token stopped) : stop(std::move(stopped)), silence(setup.TimeOut) {
+    const bool secure = setup.Port == 995;
+    transfer.SetUrl((secure ? "pop3s://" : "pop3://") + setup.Host + ":" + std::to_string(setup.Port) + "/");
+    transfer.Set(CURLOPT_PROTOCOLS_STR, "pop3,pop3s");
+    transfer.Set(CURLOPT_PROXY, "");
+    transfer.Set(CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_TRY));
+    transfer.Set(CURLOPT_USERNAME, setup.UserName);
+    transfer.Set(CURLOPT_PASSWORD, setup.Password);
+    if (setup.Apop) transfer.Set(CURLOPT_LOGIN_OPTIONS, "AUTH=+APOP");
+    transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(setup.TimeOut));
+    transfer.Set(CURLOPT_MAXAGE_CONN, 3600L);
+    transfer.OnHeader = [this](std::string_view line) {
+      if (reply.empty() && !connected && onConnected) onConnected();
+      connected = true;
+      reply = TrimView(line);
+    };
+  }
+
+  /// Runs one command; `answer` takes what follows the server's reply, if any is to follow.
+  void Run(const std::string &command, std::function<void(std::string_view)> answer = {}) {
+    const bool first = !connected;
+    reply.clear();
+    transfer.Set(CURLOPT_CUSTOMREQUEST, command);
+    transfer.Set(CURLOPT_NOBODY, answer ? 0L : 1L);
+    transfer.OnData = std::move(answer);
+    const CURLcode result = transfer.Run(stop, {silence, silence}, &connections);
+    if (stop.stop_requested() && result != CURLE_OK) throw EAbort();
+    if (result != CURLE_OK) throw ETovarelle(ErrorText(result));
+    // In another session the numbers belong to other messages.
+    if (!first && transfer.Info<long>(CURLINFO_NUM_CONNECTS) > 0) {
+      Forget();
+      throw ETovarelle(NetErrorText(CURLE_RECV_ERROR));
+    }
+  }
+
+  /// Takes back what was marked in a session that isn't ours.
+  void Forget() {
+    transfer.Set(CURLOPT_CUSTOMREQUEST, "RSET");
+    transfer.Set(CURLOPT_NOBODY, 1L);
+    transfer.Run(stop, {silence, silence}, &connections);
+  }
+
+  std::string ErrorText(CURLcode result) const {
+    constexpr std::string_view refusal = "-ERR";
+    if (!reply.starts_with(refusal)) return NetErrorText(result);
+    const std::string words = Trim(std::string_view(reply).substr(refusal.size()));
+    return words.empty() ? NetErrorText(result) : words;
+  }
+
+  std::stop_token stop;
+  std::chrono::milliseconds silence;
+  std::function<void()> onConnected;
+  bool connected = false;
+  std::string reply; // the server's last line
+  TOpenConnections connections;
+  TTransfer transfer;
+};
+
+TPopMailbox::TPopMailbox(const TPopSetup &setup, std::stop_token stop)
+    : session_(std::make_unique<TSession>(setup, std::move(stop))) {}
+
+TPopMailbox::~TPopMailbox() = default;
+
+int TPopMailbox::Connect() {
+  session_->onConnected = OnConnected;
+  session_->Run("STAT");
+  std::istringstream reply(session_->reply);
+  std::string ok;
+  int count = 0;
+  reply >> ok >> count;
+  return std::max(count, 0);
+}
+
+std::string TPopMailbox::Retrieve(int number, size_t limit) {
+  std::string message;
+  session_->Run("RETR " + std::to_string(number), [&](std::string_view bytes) {
+    message.append(bytes.substr(0, std::min(bytes.size(), limit - message.size())));
+  });
+  return message;
+}
+
+void TPopMailbox::Delete(int number) { session_->Run("DELE " + std::to_string(number)); }
+
+void TPopMailbox::Quit() {
+  // The connection is of no more use: else libcurl would say goodbye again.
+  session_->transfer.Set(CURLOPT_FORBID_REUSE, 1L);
+  session_->Run("QUIT");
+}

@@ -1,0 +1,38 @@
+// A POP3 mailbox, for workers: messages are fetched by number, and those marked as deleted go when the session ends
+// with Quit. Without it, whatever happens, all of them stay.
+//
+//   TPopMailbox mailbox(setup, job.Stop());
+//   const int count = mailbox.Connect();
+#pragma once
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+struct TPopSetup {
+  std::string Host = {}, UserName = {}, Password = {};
+  int TimeOut = 15000; // milliseconds in which nothing moves
+  int Port = 110;      // 995 is encrypted from the start; others when the server offers it
+  bool Apop = false;   // log in with APOP and nothing else
+};
+
+/// All calls throw ETovarelle with the server's own words where it gave some, and EAbort when stopped.
+class TPopMailbox {
+public:
+  TPopMailbox(const TPopSetup &setup, std::stop_token stop);
+  ~TPopMailbox();
+
+  /// Called when the server has answered; then comes the login.
+  std::function<void()> OnConnected;
+  /// Logs in and returns the number of messages.
+  int Connect();
+  /// At most the first `limit` bytes. Messages are numbered from 1.
+  std::string Retrieve(int number, size_t limit);
+  void Delete(int number);
+  /// Removes what was marked.
+  void Quit();
+
+private:
+  struct TSession;
+  std::unique_ptr<TSession> session_;
+};

@@ -1,0 +1,176 @@
+#include "deliverability/BounceCollection.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/ListChange.h"
+#include "peers/Peers.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
+#include "support/WaitUntil.h"
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+const std::string AutoReply =
+    "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Autoreply\r\n\r\nBack on Monday.\r\n";
+const std::string Ordinary = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Hello\r\n\r\nThank you!\r\n";
+
+std::string Bounce(const std::string &address) {
+  return "From: MAILER-DAEMON@b.example\r\nTo: news@shop.example\r\nSubject: Undelivered Mail Returned to "
+         "Sender\r\n\r\n<" +
+         address + ">: 550 5.1.1 User unknown\r\n";
+}
+
+} // namespace
+
+class BounceCollection : public Test {
+protected:
+  BounceCollection() {
+    SetLanguage("us");
+    LoadLanguage();
+  }
+  TPopSetup Setup(const TPopPeer &peer, bool apop = false) const {
+    return {.Host = "127.0.0.1",
+            .UserName = "me",
+            .Password = "secret",
+            .TimeOut = 5000,
+            .Port = peer.Port(),
+            .Apop = apop};
+  }
+  TBouncesResults Run(TBouncesRequest request) {
+    request.BlacklistsFolder = disk / "lists/";
+    TBouncesResults results;
+    bool ended = false;
+    job = DownloadBounces(jobs, std::move(request), {.OnEnd = [&](TBouncesResults &result) {
+                            results = result;
+                            ended = true;
+                          }});
+    EXPECT_TRUE(WaitUntil([&] { return ended; }));
+    return results;
+  }
+  /// Address, source and cause of each row.
+  std::vector<std::string> Rows() const {
+    TDataList list;
+    LoadList(list, disk / "lists/" + ListName::Bounces);
+    std::vector<std::string> rows;
+    for (const TRow row : list.Rows())
+      rows.push_back(std::string(row.GetField(ListColumn::Email)) + "|" +
+                     std::string(row.GetField(ListColumn::Source)) + "|" +
+                     std::string(row.GetField(ListColumn::Cause)));
+    return rows;
+  }
+
+  TTemporaryFolder disk;
+  TScriptedAsk ask;
+  TJobs jobs{ask};
+  TJobHandle job;
+};
+
+TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {
+  for (const bool apop : {false, true}) {
+    TPopPeer peer;
+    peer.AddMail("1", AutoReply);
+    peer.AddMail("2", Bounce("lost@c.example"));
+    peer.AddMail("3", Ordinary);
+    const TBouncesResults kept = Run({.Accounts = {{Setup(peer, apop), false}}});
+    EXPECT_EQ(kept.Error, "");
+    EXPECT_EQ(kept.Examined, 3);
+    EXPECT_EQ(kept.Found, 1);
+    EXPECT_EQ(peer.Count(), 3);
+    const TBouncesResults deleted = Run({.Accounts = {{Setup(peer, apop), true}}});
+    EXPECT_EQ(deleted.Found, 1);
+    EXPECT_EQ(peer.Count(), 1);
+    EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
+  }
+}
+
+TEST_F(BounceCollection, TellsTheServersWords) {
+  TPopPeer peer;
+  TPopSetup setup = Setup(peer);
+  setup.Password = "wrong";
+  EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr("Authentication failed"));
+}
+
+TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/1.eml", AutoReply);
+  WriteFile(disk / "mails/2.EML", Bounce("lost@c.example"));
+  WriteFile(disk / "mails/3.eml", Ordinary);
+  WriteFile(disk / "mails/4.txt", Bounce("other@c.example"));
+  const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .DeleteFiles = true});
+  EXPECT_EQ(results.Examined, 3);
+  EXPECT_EQ(results.Found, 1);
+  EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("3.eml"), Key("4.txt")));
+  EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤EML¤|"));
+  EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
+}
+
+TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {
+  AddBounceToList(disk / "lists/", {"old@c.example"}, ListSource::Pop);
+  AddBounceToList(disk / "lists/", {"routed@c.example\t550"}, "C1");
+  TPopPeer first, second;
+  first.AddMail("1", Bounce("a@c.example"));
+  second.AddMail("1", Bounce("b@c.example"));
+  TPopSetup wrong = Setup(second);
+  wrong.Password = "wrong";
+  EXPECT_NE(Run({.Keep = false, .Accounts = {{Setup(first), true}, {wrong, true}}}).Error, "");
+  EXPECT_THAT(Rows(), ElementsAre("old@c.example|¤POP¤|", "routed@c.example|C1|550", "a@c.example|¤POP¤|"));
+  first.AddMail("2", Bounce("c@c.example"));
+  const TBouncesResults results = Run({.Keep = false, .Accounts = {{Setup(first), true}, {Setup(second), true}}});
+  EXPECT_EQ(results.Found, 2);
+  EXPECT_THAT(Rows(), ElementsAre("routed@c.example|C1|550", "c@c.example|¤POP¤|", "b@c.example|¤POP¤|"));
+}
+
+TEST_F(BounceCollection, DeletesNothingWhenTheListCannotBeSaved) {
+  WriteFile(disk / "lists", "a file where the folder should be");
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/1.eml", Bounce("lost@c.example"));
+  const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .DeleteFiles = true});
+  EXPECT_NE(results.Error, "");
+  EXPECT_EQ(results.Found, 0);
+  EXPECT_TRUE(FileExists(disk / "mails/1.eml"));
+}
+
+TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {
+  TPopPeer peer;
+  for (int i = 0; i < 3000; ++i) peer.AddMail(std::to_string(i), Bounce("a" + std::to_string(i) + "@c.example"));
+  TBouncesResults results;
+  bool ended = false;
+  job = DownloadBounces(
+      jobs, {.BlacklistsFolder = disk / "lists/", .Accounts = {{Setup(peer), true}}},
+      {.OnEnd =
+           [&](TBouncesResults &result) {
+             results = result;
+             ended = true;
+           },
+       .OnProgress = [](int64_t done, int64_t, const std::string &, bool &cancel) { cancel = done > 10; }});
+  ASSERT_TRUE(WaitUntil([&] { return ended; }));
+  EXPECT_EQ(results.Error, Loc("qsBounceUserAbort"));
+  EXPECT_LT(results.Found, 3000);
+  EXPECT_EQ(Rows().size(), static_cast<size_t>(results.Found));
+  EXPECT_EQ(peer.Count(), 3000);
+}
+
+TEST_F(BounceCollection, ABrokenConnectionLosesNothing) {
+  // The second message breaks off.
+  TScriptedServer server([](TScriptedServer::TConnection &connection, int) {
+    connection.Write("+OK ready\r\n");
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      if (line.starts_with("CAPA")) connection.Write("-ERR\r\n");
+      else if (line.starts_with("STAT")) connection.Write("+OK 2 300\r\n");
+      else if (line.starts_with("RETR 1")) connection.Write("+OK\r\n" + Bounce("lost@c.example") + ".\r\n");
+      else if (line.starts_with("RETR")) return (void)connection.Write("+OK\r\nFrom: MAILER");
+      else connection.Write("+OK\r\n");
+    }
+  });
+  const TBouncesResults results =
+      Run({.Accounts = {
+               {{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .TimeOut = 2000, .Port = server.Port()},
+                true}}});
+  EXPECT_NE(results.Error, "");
+  EXPECT_EQ(results.Found, 1);
+  EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
+}

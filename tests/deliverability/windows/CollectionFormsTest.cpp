@@ -1,0 +1,110 @@
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "deliverability/windows/ListView.h"
+#include "deliverability/windows/ListsPage.h"
+#include "deliverability/windows/PopSitesForm.h"
+#include "shared/Loc.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QLabel>
+#include <QListWidget>
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+class CollectionForms : public Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    workspace.CopyDataFiles();
+    workspace.Folders.Blacklists = disk / "lists/";
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+  }
+  std::string Accounts() const { return workspace.Folders.ApplicationData() + TPOPSites::FileName; }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+};
+
+TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {
+  TScriptedServer server([](TScriptedServer::TConnection &connection, int) {
+    connection.Write("+OK ready\r\n");
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine())
+      if (line.starts_with("CAPA")) connection.Write("-ERR\r\n");
+      else if (line.starts_with("STAT")) connection.Write("+OK 1 300\r\n");
+      else if (line.starts_with("RETR"))
+        connection.Write("+OK\r\nFrom: MAILER-DAEMON@b.example\r\nSubject: <img src=x>\r\n\r\n<lost@c.example>: 550 no "
+                         "such user\r\n.\r\n");
+      else connection.Write("+OK\r\n");
+  });
+  TListsPage page(workspace);
+  page.show();
+  page.Entered();
+  page.ShowTab("tsBounces");
+  TPerson person;
+  person.Then([&](QWidget &form) {
+    Click(form, "acNewSite");
+    ASSERT_TRUE(WaitUntil([&] { return Find(form, "edHostName")->isEnabled(); }));
+    TypeInto(form, "edHostName", "127.0.0.1");
+    TypeInto(form, "edHostPort", std::to_string(server.Port()).c_str());
+    TypeInto(form, "edUserName", "me");
+    TypeInto(form, "edPassword", "topsecret");
+    TypeInto(form, "edTimeOut", "0");
+    Click(form, "acGetBouncesOneSite");
+  });
+  person.Then([&](QWidget &form) {
+    const auto text = [&form] { return form.findChild<QLabel *>("Report")->text(); };
+    EXPECT_TRUE(WaitUntil([&] { return text().contains("Bounces found: 1"); })) << text().toStdString();
+    EXPECT_EQ(form.findChild<QLabel *>("Report")->textFormat(), Qt::PlainText);
+    Click(form, "CloseBut");
+    QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
+  });
+  for (TListView *view : page.findChildren<TListView *>())
+    if (view->isVisible()) view->Action("aBouncesPOP")->trigger();
+  ASSERT_TRUE(WaitUntil([&] { return FileExists(Accounts()) && !QApplication::activeModalWidget(); }));
+  QCoreApplication::processEvents();
+
+  EXPECT_TRUE(workspace.Blacklists.CreateRowlists(false).Lists->IsInBounceList("lost@c.example"));
+  EXPECT_EQ(workspace.Blacklists.Bounces.Edited.Rows.GetCount(), 1) << "the page shows it";
+  EXPECT_THAT(ReadFile(Accounts()), Not(HasSubstr("topsecret")));
+  TPOPSites sites;
+  EXPECT_TRUE(sites.Load(Accounts()));
+  ASSERT_EQ(sites.Sites.size(), 1u);
+  EXPECT_EQ(sites.Sites[0].TimeOut, 1000u);
+  EXPECT_EQ(sites.Sites[0].ClearPassword(), "topsecret");
+}
+
+TEST_F(CollectionForms, OneCollectionAtATime) {
+  ForcePath(disk / "mails/");
+  const TBouncesRequest request{.MessageFolder = disk / "mails/"};
+  bool ended = false;
+  EXPECT_TRUE(workspace.Collections.UpdateBounces(request, {.OnEnd = [&](TBouncesResults &) { ended = true; }}));
+  EXPECT_FALSE(workspace.Collections.UpdateBounces(request, {}));
+  EXPECT_EQ(ask.Asked.back(), Loc("qsBounceIsRunning"));
+  EXPECT_TRUE(WaitUntil([&] { return ended; }));
+  EXPECT_FALSE(workspace.Collections.RoutingRequest()) << "the campaign wasn't routed";
+}
+
+TEST_F(CollectionForms, AccountsOfOtherVersionsAreRead) {
+  WriteFile(disk / "a.xml", "<POPSites><PopSite><NickName>a</NickName></PopSite><POPSITE><NickName>b</NickName>"
+                            "<AuthenticateMode>PamAPOP</AuthenticateMode></POPSITE></POPSites>");
+  TPOPSites sites;
+  EXPECT_TRUE(sites.Load(disk / "a.xml"));
+  ASSERT_EQ(sites.Sites.size(), 2u);
+  EXPECT_TRUE(sites.Sites[1].Account().Setup.Apop);
+  EXPECT_EQ(sites.AddSite().NickName, "New account");
+  EXPECT_EQ(sites.AddSite().NickName, "New account (1)");
+}
