@@ -14,6 +14,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fmt/format.h>
 #include <span>
@@ -127,7 +128,9 @@ private:
   std::string text_;
 };
 
+/// Without the list all hits would be those of strangers, and be dropped.
 void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
+  if (!FileExists(folder + CampaignFile::Recipients)) throw EFileError(folder + CampaignFile::Recipients, ENOENT);
   campaign.Folder = folder;
   campaign.Content.SetProjectCharset(
       TIni::FromFile(folder + CampaignFile::Header).ReadString("Others", "Charset", "UTF-8"));
