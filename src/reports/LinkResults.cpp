@@ -17,7 +17,27 @@ std::string AddressOf(LinkKind kind, const std::string &url) {
   return kind == LinkKind::Unsubscribe ? Loc("qsHitUnsubscribe") : url;
 }
 
+std::string ColumnOf(int32_t link, HitColumns choice) {
+  const std::string id = std::to_string(link);
+  if (choice == HitColumns::Counts) return id;
+  return (choice == HitColumns::FirstDates ? "FirstDate[" : "LastDate[") + id + "]";
+}
+
 } // namespace
+
+std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
+                               const std::vector<TLinkResult> &links, HitColumns choice) {
+  std::vector<int> columns;
+  for (const int column : shown)
+    if (!list.Fields()[column].InContent({ContentKind::Md5, ContentKind::Sent, ContentKind::TrackedLink,
+                                          ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      columns.push_back(column);
+  if (const int sent = list.GetFieldByContent(ContentKind::Sent); sent >= 0) columns.push_back(sent);
+  for (const TLinkResult &link : links)
+    if (const int column = list.Fields().FindByCaption(ColumnOf(link.LinkId, choice)); column >= 0)
+      columns.push_back(column);
+  return columns;
+}
 
 LinkKind KindOf(const TTrackedLink &link) {
   if (link.LinkId == TTrackedLinks::OpeningId) return LinkKind::Opening;

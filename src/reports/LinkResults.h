@@ -1,5 +1,6 @@
 // The list of the tracked links with their hits, and how links are called on the page.
 #pragma once
+#include "data/CustomDataList.h"
 #include "message/TrackedLinks.h"
 #include <string>
 #include <vector>
@@ -19,6 +20,14 @@ struct TLinkResult {
 
 /// The tracked links in their order; the opening only when openings are followed.
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking);
+
+/// What the columns of links show.
+enum class HitColumns : uint8_t { Counts, FirstDates, LastDates };
+
+/// The columns of the recipient list in the order in which the results page shows them: those that the person sees
+/// elsewhere (`shown`, in their order), the sent flag, and one for each link of the list above.
+std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
+                               const std::vector<TLinkResult> &links, HitColumns choice);
 
 /// To the nearest whole number, halves to the even one.
 std::string GetPercent(int64_t hits, int64_t all);

@@ -116,4 +116,17 @@ TEST(LinkResults, NumbersLinksFromOneWithoutTheOpening) {
   EXPECT_EQ(UpdateLinksResults(links, false).size(), 3u);
 }
 
+TEST(LinkResults, ColumnsFollowTheLinks) {
+  TDataList list;
+  for (const auto &[caption, kind] :
+       {std::pair("Email", ContentKind::Email), std::pair("Envoyé", ContentKind::Sent),
+        std::pair("MD5", ContentKind::Md5), std::pair("8", ContentKind::TrackedLink),
+        std::pair("LastDate[8]", ContentKind::LastHitDate), std::pair("5", ContentKind::TrackedLink),
+        std::pair("Town", ContentKind::City), std::pair("LastDate[5]", ContentKind::LastHitDate)})
+    AddContent(list, kind, caption);
+  const std::vector<TLinkResult> links = {{.LinkId = -1}, {.LinkId = 5}, {.LinkId = 8}};
+  EXPECT_THAT(ResultColumns(list, {6, 0, 1, 3}, links, HitColumns::Counts), ElementsAre(6, 0, 1, 5, 3));
+  EXPECT_THAT(ResultColumns(list, {6, 0}, links, HitColumns::LastDates), ElementsAre(6, 0, 1, 7, 4));
+}
+
 } // namespace
