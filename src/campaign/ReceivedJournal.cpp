@@ -67,12 +67,15 @@ TReceivedJournal::~TReceivedJournal() {
   close(handle_);
 }
 
-void TReceivedJournal::Announce(const std::vector<std::string> &addresses) {
+void TReceivedJournal::Announce(const std::vector<std::string> &addresses) const {
   // Those before them lose their place in the file.
   if (fdatasync(handle_) != 0) throw EFileError(path_, errno);
   std::string text = PresentStart() + "\r\n";
   for (const std::string &address : addresses) text += Trim(address) + "\r\n";
   WriteFile(announcedPath_, text);
+}
+
+void TReceivedJournal::TakeAnnounced(const std::vector<std::string> &addresses) {
   announced_ = {addresses.begin(), addresses.end()};
 }
 

@@ -6,7 +6,7 @@
 //   if (the server refused) journal.TakeBack({&address, 1});
 //
 // Waiting for the disk at each address would be slower than many mail servers. A send therefore announces who comes next,
-// a hundred at a time: these names are on the disk, in "Recipients/Sending.txt", before the first of them is written to.
+// some hundred at a time: these names are on the disk, in "Recipients/Sending.txt", before the first of them is written to.
 // What is then written down one by one survives the end of the program, but perhaps not that of the machine: in that case
 // all who were announced count as reached.
 //
@@ -32,8 +32,11 @@ public:
   TReceivedJournal(const TReceivedJournal &) = delete;
   TReceivedJournal &operator=(const TReceivedJournal &) = delete;
 
-  /// Who gets the next messages. Throws EFileError.
-  void Announce(const std::vector<std::string> &addresses);
+  /// Who gets the next messages: on the disk when it returns, in the place of those announced before. Another thread may
+  /// call it while this one writes people down. Throws EFileError.
+  void Announce(const std::vector<std::string> &addresses) const;
+  /// From now on these are written down without waiting for the disk. They must have been announced.
+  void TakeAnnounced(const std::vector<std::string> &addresses);
   /// The addresses of one message. It waits for the disk unless all were announced. Throws EFileError, and keeps them as
   /// Unwritten.
   void EmailsDbWrite(std::span<const std::string> addresses, SentState state = SentState::Sent);

@@ -12,6 +12,9 @@
 namespace {
 
 constexpr size_t LargestBatch = 100;
+/// Enough to be announced while as many others are written to; a machine that goes down costs at most two such groups
+/// their message.
+constexpr size_t AnnouncedGroup = 250;
 
 std::string SubjectOf(const TMessageSnapshot &message) {
   for (const auto &[name, value] : message.HeaderLines)
@@ -90,7 +93,7 @@ std::string TMailRun::Run() {
   std::string status = "OK";
   try {
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
-    client_.BeforeMessage = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
+    client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
@@ -100,6 +103,7 @@ std::string TMailRun::Run() {
     status = error.what();
   }
   client_.CloseSession();
+  if (announcing_.valid()) announcing_.wait();
   if (journal_) unwritten_ = journal_->Unwritten();
   journal_.reset();
   return status;
@@ -114,15 +118,26 @@ void TMailRun::SendAll() {
   SendLater();
 }
 
-/// Called when all who were announced have been taken.
-void TMailRun::AnnounceNext() {
+std::vector<std::string> TMailRun::Scout() {
   std::vector<std::string> addresses;
-  for (TNextDest next; addresses.size() < LargestBatch && scouted_ < plan_.Maximum && scout_.GetNextDest(next);) {
+  for (TNextDest next; addresses.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_.GetNextDest(next);) {
     if (next.Address.empty()) continue;
     addresses.push_back(next.Address);
     ++scouted_;
   }
-  journal_->Announce(addresses);
+  return addresses;
+}
+
+/// Called when all who were announced have been taken. The next are announced meanwhile, so that nobody waits.
+void TMailRun::AnnounceNext() {
+  if (announcing_.valid()) announcing_.get();
+  else journal_->Announce(ahead_ = Scout());
+  journal_->TakeAnnounced(ahead_);
+  announced_ += static_cast<int>(ahead_.size());
+  std::vector<std::string> names = std::exchange(ahead_, Scout());
+  if (ahead_.empty()) return;
+  names.insert(names.end(), ahead_.begin(), ahead_.end());
+  announcing_ = std::async(std::launch::async, [this, names = std::move(names)] { journal_->Announce(names); });
 }
 
 /// The next person with an address. False when nobody is left, or enough were taken.
@@ -137,7 +152,7 @@ bool TMailRun::Take(TBatch &batch) {
       progress.Address = next.Address;
     });
     if (!hasAddress) continue;
-    if (journal_ && taken_++ == scouted_) AnnounceNext();
+    if (journal_ && taken_++ == announced_) AnnounceNext();
     TLetter &letter = batch.emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
@@ -184,7 +199,7 @@ void TMailRun::Send(TBatch &batch) {
   Judge(batch, deliveries, "");
 }
 
-/// Called when the server is ready for the message. What it throws keeps the message back.
+/// Called before the line that ends a message. What it throws keeps the message back.
 void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
   if (!journal_) return;
   std::vector<std::string> addresses;

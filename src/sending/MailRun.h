@@ -17,6 +17,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -98,6 +99,7 @@ private:
 
   void SendAll();
   void AnnounceNext();
+  std::vector<std::string> Scout();
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
@@ -124,7 +126,9 @@ private:
   TBuiltMessage message_;
   TRecipientWalk walk_;
   TRecipientWalk scout_; // goes the same way, ahead of it
-  int taken_ = 0, scouted_ = 0;
+  int scouted_ = 0, taken_ = 0, announced_ = 0;
+  std::vector<std::string> ahead_; // being announced while others are written to
+  std::future<void> announcing_;
   TBatch later_;
   std::vector<std::string> written_; // of the message on its way: they stand in the journal
   std::vector<std::string> unwritten_;

@@ -282,7 +282,7 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
   if (std::none_of(deliveries.begin(), deliveries.end(), waiting)) return;
   if (IsSimulation()) {
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Accepted;
-    AnnounceMessage(deliveries);
+    AnnounceEnd(deliveries);
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
     return;
   }
@@ -305,9 +305,9 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
   else SendCommand("RSET");
 }
 
-void TSPAM::AnnounceMessage(const std::vector<TDelivery> &deliveries) {
+void TSPAM::AnnounceEnd(const std::vector<TDelivery> &deliveries) {
   keptBack_ = true;
-  if (BeforeMessage) BeforeMessage(deliveries);
+  if (BeforeEnd) BeforeEnd(deliveries);
   keptBack_ = false;
 }
 
@@ -316,8 +316,7 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
     for (auto &delivery : deliveries)
       if (delivery.State == DeliveryState::Accepted) delivery.State = to;
   };
-  AnnounceMessage(deliveries);
-  WriteMessage(message);
+  WriteMessage(deliveries, message);
   // The server has the message. Whatever happens now, only its refusal may lead to another try.
   const TReply reply = ReadVerdict();
   const bool taken = reply.Code / 100 == 2;
@@ -337,7 +336,7 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
 }
 
 /// When it returns, all of the message has left.
-void TSPAM::WriteMessage(const TBuiltMessage &message) {
+void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   const size_t size = message.Size() + 1;
   const auto progress = [&](size_t written) {
     try {
@@ -349,17 +348,18 @@ void TSPAM::WriteMessage(const TBuiltMessage &message) {
   try {
     if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
-    const bool holdsEndBack = goodMessages_ < GoodMessagesForTrust;
-    if (!holdsEndBack) pieces.push_back(EndOfMessage);
+    const bool waitsForServer = goodMessages_ < GoodMessagesForTrust, endsApart = waitsForServer || BeforeEnd;
+    if (!endsApart) pieces.push_back(EndOfMessage);
     if (!logFile_.empty()) LogEvent(">>>", message.Text());
     ExpectSilence();
     if (OnProgress) socket_.Write(pieces, progress);
     else socket_.Write(pieces);
-    if (holdsEndBack) {
+    if (waitsForServer) {
       socket_.WaitUntilTaken(QuietTime);
       ExpectSilence();
-      socket_.Write(EndOfMessage);
     }
+    AnnounceEnd(deliveries);
+    if (endsApart) socket_.Write(EndOfMessage);
   } catch (const ETovarelle &) {
     LogEvent("---", "Send Datas Error.");
     throw;

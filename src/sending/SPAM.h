@@ -76,9 +76,9 @@ public:
   void Interrupt();
   void Resume();
 
-  /// Told on the sending thread before a message leaves: the addresses that are Accepted are about to get it. What it
-  /// throws keeps the message back, and ends `send` without another try.
-  std::function<void(const std::vector<TDelivery> &deliveries)> BeforeMessage;
+  /// Told on the sending thread when all of a message has left but the line that ends it: the addresses that are Accepted
+  /// are about to get it. What it throws keeps the message back, and ends `send` without another try.
+  std::function<void(const std::vector<TDelivery> &deliveries)> BeforeEnd;
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
@@ -100,9 +100,9 @@ private:
   TReply SendCommand(std::string_view command, std::string_view logged = {});
   void ExpectSilence();
   void SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
-  void AnnounceMessage(const std::vector<TDelivery> &deliveries);
+  void AnnounceEnd(const std::vector<TDelivery> &deliveries);
   void SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
-  void WriteMessage(const TBuiltMessage &message);
+  void WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
   TReply ReadVerdict();
   void EnsureSession();
   int AskRelay(std::string_view what, const std::function<int()> &ask);
@@ -122,7 +122,7 @@ private:
   bool IsSimulation() const;
   void SetCommitted(bool committed);
 
-  bool keptBack_ = false; // by BeforeMessage
+  bool keptBack_ = false; // by BeforeEnd
   const TSmtpSetup setup_;
   const std::string logFile_;
   std::string host_;

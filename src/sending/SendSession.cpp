@@ -392,10 +392,7 @@ void TSendSession::Resume() {
 void TSendSession::Abort() {
   switch (stage_) {
   case SendStage::Registering: return registration_.Cancel();
-  case SendStage::Waiting:
-    clock_.stop();
-    History(Loc("qsSendScheduledAborted"));
-    return EndRun(Loc("qsSendScheduledAborted"));
+  case SendStage::Waiting: clock_.stop(); return EndRun(Loc("qsSendScheduledAborted"));
   case SendStage::Sending:
   case SendStage::Paused:
     run_->Stop();

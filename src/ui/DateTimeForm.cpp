@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QTextCharFormat>
 #include <QTimeEdit>
+#include <QToolButton>
 
 namespace {
 /// The calendar refuses days outside its range but writes them like the others: six weeks around are seen with it.
@@ -17,6 +18,15 @@ void GreyOutside(QCalendarWidget &calendar) {
   for (int day = 1; day <= 42; ++day) {
     calendar.setDateTextFormat(calendar.minimumDate().addDays(-day), grey);
     calendar.setDateTextFormat(calendar.maximumDate().addDays(day), grey);
+  }
+}
+
+/// The calendar writes them for a bar in the colour of chosen text, which ours isn't.
+void ShowMonthAndYear(QCalendarWidget &calendar) {
+  for (const auto button : calendar.findChildren<QToolButton *>()) {
+    QPalette palette = button->palette();
+    palette.setColor(QPalette::HighlightedText, palette.color(QPalette::ButtonText));
+    button->setPalette(palette);
   }
 }
 } // namespace
@@ -32,6 +42,7 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
   if (notBeforeToday) calendar_->setMinimumDate(now.date());
   if (days > 0) calendar_->setMaximumDate(now.date().addDays(days - 1));
   GreyOutside(*calendar_);
+  ShowMonthAndYear(*calendar_);
 
   time_->setObjectName("Time");
   time_->setLocale(InterfaceLocale());

@@ -14,6 +14,7 @@ TEST(ReceivedJournal, AnnouncedPeopleCountAsReachedOnlyAfterAnotherStartOfTheMac
   {
     TReceivedJournal journal(folder.Path());
     journal.Announce({"a@x.example", "b@x.example"});
+    journal.TakeAnnounced({"a@x.example", "b@x.example"});
     const std::string first = "a@x.example";
     journal.EmailsDbWrite({&first, 1});
     killed = ReadFile(announced);

@@ -42,7 +42,7 @@ int main(int argc, char **argv) {
       QDir().mkpath(folder);
       for (const auto &page : Pages()) {
         window.ShowPage(page.name);
-        WaitUntil([] { return false; }, 100);
+        WaitUntil([] { return false; }, 300);
         window.grab().save(folder + page.name + ".png");
       }
       for (const auto tab : {"tsTestOrSend", "tsSuivi"}) {

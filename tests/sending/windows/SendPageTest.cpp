@@ -1,6 +1,7 @@
 // The send pages as a person uses them, with a mail server of the test.
 #include "sending/windows/SendPage.h"
 #include "base/Files.h"
+#include "peers/RawServer.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "support/MailServer.h"
@@ -223,6 +224,23 @@ TEST_F(SendPage, TheServiceNamesHidesAndRetargetsButtons) {
   EXPECT_LT(button("BtnAbort")->x(), button("BtnGoAhead")->x());
   EXPECT_FALSE(form.BtnVisible("fourth", true));
   EXPECT_FALSE(form.BtnAction("ok", "file:///etc/passwd"));
+}
+
+TEST_F(SendPage, OnlyTheServiceItselfReachesTheButtons) {
+  const TRawServer stranger(
+      TRawServer::Ok("<script>external.btnlabel('ok', 'Stranger', false)</script>", "Content-Type: text/html\r\n"));
+  const TRawServer service(
+      TRawServer::Ok("<script>external.btnlabel('ok', 'qsOk', true); external.btnvisible('cancel', false);"
+                     "location.href = '" +
+                         stranger.Address() + "'</script>",
+                     "Content-Type: text/html\r\n"));
+  TfShowTracking form(ServicePageMode(*workspace, 3, service.Address()));
+  form.show();
+  const auto button = [&](const char *name) { return form.findChild<QPushButton *>(name); };
+  EXPECT_TRUE(WaitUntil([&] { return button("btnCancel")->isHidden(); }));
+  WaitUntil([] { return false; }, 300);
+  EXPECT_EQ(button("BtnGoAhead")->text(), "OK");
+  EXPECT_TRUE(stranger.Requests().empty()) << "the dialog stays with the service";
 }
 
 TEST_F(SendPage, TrackingIsSwitchedOffOnlyByWhoGoesOnWithoutIt) {

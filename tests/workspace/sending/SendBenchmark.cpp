@@ -22,9 +22,11 @@ double Seconds(const std::function<void()> &work) {
 
 TDataList MakeList(int rows) {
   std::string text = "Email\tName\r\n";
-  for (int i = 0; i < rows; ++i)
-    text += "person" + std::to_string(i % 100 == 99 ? i - 1 : i) + "@firm" + std::to_string(i % 5000) +
-            ".example\tName " + std::to_string(i) + "\r\n";
+  for (int i = 0; i < rows; ++i) {
+    const int person = i % 100 == 99 ? i - 1 : i; // one in a hundred stands there twice
+    text += "person" + std::to_string(person) + "@firm" + std::to_string(person % 5000) + ".example\tName " +
+            std::to_string(i) + "\r\n";
+  }
   TDataList list;
   list.LoadFromText(text);
   return list;

@@ -115,7 +115,7 @@ std::string ForgedQueueServer(const TQueueLine &line, bool onlySendmail) {
   BlockTrim(id);
   if (const int version = SendmailVersion(line, id); version > 0)
     return IsForgedSendmail(line, id, version) ? "Sendmail" : "";
-  // This one stands in the examples of a mailing program and was copied into many honest lines.
+  // Exceptions among honest mail.
   if (onlySendmail || BlockContainStr(line.With, "(Gmexim") || BlockCompareStr(id, "1AlnuQ-0007hv-00")) return {};
   if ((BlockContainStr(line.With, "(Exim") || ExecRegex(id, "^[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{6}\\-[0-9a-zA-Z]{2}")) &&
       IsForgedExim(id, line.Time))

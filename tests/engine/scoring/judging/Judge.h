@@ -53,3 +53,15 @@ inline std::string Letter(const std::string &body, const std::string &fields = "
 }
 
 inline std::string Page(const std::string &body) { return "<html><body>" + body + "</body></html>"; }
+
+/// Reports that hold messages that hold reports, until the text is long enough.
+inline std::string NestedReports(size_t length) {
+  std::string mail = Letter("Hello");
+  for (int i = 0; mail.size() < length; ++i) {
+    const std::string boundary = "b" + std::to_string(i);
+    mail = "From: a@example.org\r\nSubject: Report\r\nContent-Type: multipart/mixed; boundary=" + boundary +
+           "\r\n\r\n--" + boundary + "\r\nContent-Type: message/delivery-status\r\n\r\nAction: failed\r\n\r\n--" +
+           boundary + "\r\nContent-Type: message/rfc822\r\n\r\n" + mail + "\r\n--" + boundary + "--\r\n";
+  }
+  return mail;
+}

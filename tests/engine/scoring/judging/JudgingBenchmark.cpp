@@ -35,9 +35,6 @@ int main(int count, char **folders) {
       }
   if (mails > 0) std::cout << mails << " mails, " << static_cast<int>(mails / time) << " a second\n";
 
-  std::string nested = Letter("Hello");
-  while (nested.size() < 200'000)
-    nested = "Content-Type: message/rfc822\r\nX: " + std::string(2000, 'a') + "\r\n\r\n" + nested;
   const std::pair<const char *, std::string> hostile[] = {
       {"dashes", Letter(Filled("----"))},
       {"words", Letter(Filled("garden window summer "))},
@@ -56,7 +53,13 @@ int main(int count, char **folders) {
       {"comments", Letter(Filled("<!-- garden window -->"), "", "text/html")},
       {"brackets", Letter("Hello", "Received: from a (" + Filled("(") + " by b; Mon, 04 Sep 2006 10:00:00 +0000\r\n")},
       {"recipients", Letter("Hello", "To: " + Filled("a.b@c.example, ") + "\r\n")},
-      {"nested", nested},
+      {"reports in reports", NestedReports(200'000)},
+      {"many messages",
+       [] {
+         std::string mail = "From: a@example.org\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n";
+         while (mail.size() < 200'000) mail += "--b\r\nContent-Type: message/rfc822\r\n\r\nSubject: a\r\n\r\nb\r\n";
+         return mail + "--b--";
+       }()},
   };
   for (const auto &[name, mail] : hostile)
     std::cout << name << ": " << static_cast<int>(Seconds(mail) * 1000) << " ms\n";

@@ -136,10 +136,6 @@ TEST(StateHeader, KeepsAllFieldsAndIsWrittenOnce) {
   EXPECT_LE(message.BuildStateHeader(buffer, sizeof buffer, nullptr, false), 64);
 }
 
-TEST(NestedMessages, EndSomewhere) {
-  std::string mail = Letter("Hello");
-  for (int i = 0; i < 60; ++i) mail = "Content-Type: message/rfc822\r\nSubject: a\r\n\r\n" + mail;
-  EXPECT_NE(Judge(mail).State, lsVirus);
-}
+TEST(NestedMessages, EndSomewhere) { EXPECT_EQ(Judge(NestedReports(20'000)).State, lsNotification); }
 
 } // namespace

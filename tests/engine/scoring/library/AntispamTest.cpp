@@ -59,7 +59,11 @@ TEST(Antispam, LoadsFast) {
   const auto start = std::chrono::steady_clock::now();
   Library();
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-  std::cout << "loaded in " << time.count() << " ms\n";
+  TLsInfos infos = RequestOn(Mail);
+  const auto first = std::chrono::steady_clock::now();
+  EXPECT_EQ(Library().Get<TRecordCall>("LsSpamFilter")(&infos), 0);
+  const std::chrono::duration<double, std::milli> firstTime = std::chrono::steady_clock::now() - first;
+  std::cout << "loaded in " << time.count() << " ms, first verdict after " << firstTime.count() << " ms more\n";
   EXPECT_LT(time.count(), 1000);
 }
 
