@@ -151,7 +151,7 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
     if (auto changed = ChangedStyle(item.Source, change)) return item.Replace(std::move(*changed));
   if (item.Kind != HtmlItemKind::OpeningTag) return;
   for (const TTAGPARAM &param : item.Params()) {
-    if (param.Value.empty()) continue;
+    if (param.Value.empty() || item.Find(param.Name) != &param) continue; // of two alike the first one counts
     if (const auto place = PlaceOf(item, param.Name)) {
       if (const auto changed = change(param.Value, *place)) item.ChangeParam(param.Name, *changed);
     } else if (EqualNoCase(param.Name, "style")) {

@@ -21,6 +21,7 @@ TEST(HtmlReferences, EveryPlaceThatNamesSomethingElse) {
       {"<img srcset='a,b.png 1x,\n c?d,e 2x, f'>", "<img srcset='[3a,b.png] 1x,\n [3c?d,e] 2x, [3f]'>"},
       {"<section style=\"color:red;\n background:url(&quot;a&amp;b&quot;) 'x'\">",
        "<section style=\"color:red;\n background:url(&quot;[4a&b]&quot;) 'x'\">"},
+      {"<img src=a SRC=b>", "<img src=\"[3a]\" SRC=b>"},
       {"<p style='a:url( b );c:url()'>", "<p style='a:url( [4b] );c:url()'>"},
       {"<style>@import url(a); p{background:red url('b')} @font-face{src:local(x),url(c)}</style>",
        "<style>@import url([5a]); p{background:red url('[4b]')} @font-face{src:local(x),url([5c])}</style>"},
