@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/HeaderIni.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
@@ -158,8 +158,8 @@ bool TCampaignDocument::Load(const std::string &folder) {
   changed |= LoadRecipients();
   Reached.ReadText(ReadFileIfExists(folder + CampaignFile::Reached).value_or(""));
   Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
-  Content.SetSource(ReadStored(folder + CampaignFile::Html, CodePage()));
-  changed |= Content.LoadIncludedIni(ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
+  changed |= Content.Load(ReadStored(folder + CampaignFile::Html, CodePage()),
+                          ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
   const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
   Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = fields.Infos;
@@ -350,7 +350,7 @@ void TCampaignDocument::ChangeRootFolder(const std::string &folder) {
   Folder = Content.CampaignFolder = folder;
   TIni lists;
   Content.SaveIncludedIni(lists);
-  Content.LoadIncludedIni(lists, TCampaignPreferences::CurrentVersion);
+  Content.Load(std::string(Content.GetSource()), lists, TCampaignPreferences::CurrentVersion);
 }
 
 bool TCampaignDocument::ForceSaveNbDestsIni() const {

@@ -67,6 +67,27 @@ bool HasPlaceholder(std::string_view text) {
 
 bool HaveSubstTokens(std::string_view address) { return !FieldsOf(address).empty(); }
 
+/// Whether a page shows anything: text, a picture, a link or a background.
+class TShownContent {
+public:
+  bool IsThere = false;
+  void Add(const THTMLITEM &item) {
+    if (item.Kind == HtmlItemKind::Text) {
+      IsThere |= hidden_ == HtmlTag::UNKNOWN;
+    } else if (item.Kind == HtmlItemKind::ClosingTag) {
+      if (item.Tag == hidden_) hidden_ = HtmlTag::UNKNOWN;
+    } else if (item.Kind == HtmlItemKind::OpeningTag) {
+      if (item.Tag == HtmlTag::TITLE || item.Tag == HtmlTag::SCRIPT || item.Tag == HtmlTag::STYLE) hidden_ = item.Tag;
+      IsThere |= item.Tag == HtmlTag::IMG ||
+                 ((item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA) && item.Find("href")) ||
+                 (item.Tag == HtmlTag::BODY && !item.StringbyName("background").empty());
+    }
+  }
+
+private:
+  HtmlTag hidden_ = HtmlTag::UNKNOWN; // the element that is open and shows no text
+};
+
 } // namespace
 
 bool TMessageContent::TLess::operator()(std::string_view a, std::string_view b) const {
@@ -87,8 +108,8 @@ void TMessageContent::Change(const std::function<void(TMessageRecords &)> &edit)
 
 void TMessageContent::SetSource(std::string_view html) { Commit(html, false); }
 
-/// `changes`: what the caller has changed already.
-void TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned changes) {
+/// `changes`: what the caller has changed already. True when a stored path was mended.
+bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned changes) {
   std::string text = WithoutEmptySounds(html);
   if (EqualNoCase(charset_, "iso-8859-1")) text = Replace(Replace(text, "\xC2\x80", "&euro;"), "€", "&euro;");
   if (CorrectHtmlLinksSep) text = CorrectAmpersands(text);
@@ -97,6 +118,7 @@ void TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   text = HtmlParse(text, mendPaths, found);
   if (text != source_) changes |= HtmlChanged;
   source_ = std::move(text);
+  hasHtml_ = found.hasHtml;
   const TAddresses objects = objects_, embedded = embedded_;
   const TTrackedLinks links = Links;
   UpdateObjectList(found.objects);
@@ -104,14 +126,16 @@ void TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   if (objects != objects_ || embedded != embedded_) changes |= ObjectsChanged;
   if (!(links == Links)) changes |= LinksChanged;
   if (changes && OnChange) OnChange(changes);
+  return found.mended;
 }
 
 /// Makes every reference absolute and tells what there is. A <base> has done its work then.
 std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TFound &found) {
-  TakeBase(html);
+  if (PosFromNoCase("<base", html) != std::string_view::npos) TakeBase(html);
   bool inNoScript = false;
+  TShownContent shown;
   const auto change = [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
-    std::string address = Resolve(written, mendPaths);
+    std::string address = Resolve(written, mendPaths, found);
     if (IsInStyle(place) && address != written) address = AddressInStyle(address);
     const ReferenceKind kind = KindOfReference(address);
     const bool isOwnPart = kind == ReferenceKind::Cid || kind == ReferenceKind::Other ||
@@ -127,13 +151,16 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     if (address == written) return {};
     return IsInStyle(place) ? address : AddressInHtml(address, CorrectHtmlLinksSep);
   };
-  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+  std::string result = THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    shown.Add(item);
     if (item.Tag == HtmlTag::NOSCRIPT) inNoScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Opens(HtmlTag::META)) CorrectCharset(item, charset_);
     // A blank, lest what stands around it become a tag.
     if (item.Opens(HtmlTag::BASE) && !item.StringbyName("href").empty()) item.Replace(" ");
     else ChangeAddresses(item, change);
   });
+  found.hasHtml = shown.IsThere;
+  return result;
 }
 
 /// As in browsers the first base with an address holds for the whole page, also for what stands before it.
@@ -145,11 +172,15 @@ void TMessageContent::TakeBase(std::string_view html) {
   if (!address.empty()) SetHtmlBase(PhysicalUrl(TrimView(address), base_));
 }
 
-std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths) const {
+std::string TMessageContent::Resolve(std::string_view reference, bool mendPaths, TFound &found) const {
   reference = TrimView(reference);
   std::string address = PhysicalUrl(reference, base_);
   const ReferenceKind kind = KindOfReference(address);
-  if (mendPaths && kind == ReferenceKind::LocalFile) address = FileUrl(ResolveStoredPath(address, CampaignFolder));
+  if (mendPaths && kind == ReferenceKind::LocalFile) {
+    std::string here = FileUrl(ResolveStoredPath(address, CampaignFolder));
+    found.mended |= here != address;
+    address = std::move(here);
+  }
   while (DeleteFinalSlash && kind == ReferenceKind::Web && address.ends_with('/') && !address.ends_with("://"))
     address.pop_back();
   return address;
@@ -205,24 +236,6 @@ void TMessageContent::SetHtmlBase(std::string_view url) {
 }
 
 bool TMessageContent::IsHtmlLocal() const { return KindOfReference(base_) == ReferenceKind::LocalFile; }
-
-bool TMessageContent::HasHtml() const {
-  bool found = false;
-  HtmlTag hidden = HtmlTag::UNKNOWN; // the element that is open and shows no text
-  THTMLPARSER::Parse(source_, [&](const THTMLITEM &item) {
-    if (item.Kind == HtmlItemKind::Text) {
-      found |= hidden == HtmlTag::UNKNOWN;
-    } else if (item.Kind == HtmlItemKind::ClosingTag) {
-      if (item.Tag == hidden) hidden = HtmlTag::UNKNOWN;
-    } else if (item.Kind == HtmlItemKind::OpeningTag) {
-      if (item.Tag == HtmlTag::TITLE || item.Tag == HtmlTag::SCRIPT || item.Tag == HtmlTag::STYLE) hidden = item.Tag;
-      found |= item.Tag == HtmlTag::IMG ||
-               ((item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA) && item.Find("href")) ||
-               (item.Tag == HtmlTag::BODY && !item.StringbyName("background").empty());
-    }
-  });
-  return found;
-}
 
 void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_view newText) {
   std::string_view oldField = oldText, newField = newText;
@@ -292,7 +305,7 @@ std::vector<std::string> TMessageContent::MissingObjects() const {
   return missing;
 }
 
-bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
+bool TMessageContent::Load(std::string_view html, const TIni &ini, int version) {
   const int codePage = GetCodepageFromCharset(charset_);
   bool mended = false;
   const auto mendedPath = [&](const std::string &path) {
@@ -316,12 +329,7 @@ bool TMessageContent::LoadIncludedIni(const TIni &ini, int version) {
   for (const auto &stored : LoadList(ini, "FileCount", "FileEntries"))
     records_.Attachments.push_back(mendedPath(DecodeStored(stored, codePage)));
   if (version > 1) LoadTrackedLinks(ini);
-  if (!source_.empty()) {
-    const std::string before = source_;
-    Commit(before, true);
-    mended |= source_ != before;
-  }
-  return mended;
+  return Commit(html, true) || mended;
 }
 
 void TMessageContent::LoadTrackedLinks(const TIni &ini) {

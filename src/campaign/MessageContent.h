@@ -46,8 +46,8 @@ public:
   const std::string &SourceUrl() const { return sourceUrl_; }
   const std::string &HtmlBase() const { return base_; }
   bool IsHtmlLocal() const;
-  /// Answered from the source: text, a picture, a link or a background.
-  bool HasHtml() const;
+  /// The page shows text, a picture, a link or a background.
+  bool HasHtml() const { return hasHtml_; }
   /// Links stay in their list untracked, so that their ids are never given again.
   void ClearHtml() { SetSource(""); }
 
@@ -93,20 +93,21 @@ public:
   bool CorrectHtmlLinksSep = true, DeleteFinalSlash = false;
   std::string DefaultCharset = "UTF-8"; // the user's; follows each choice of a charset
 
-  /// "Html/Included.ini": the lists above. To be called after SetSource, since paths are also mended in the
-  /// HTML. `version` is that of the campaign; true when stored paths were mended.
-  bool LoadIncludedIni(const TIni &ini, int version);
+  /// The stored HTML with "Html/Included.ini", the lists above. `version` is that of the campaign; true when stored
+  /// paths were mended.
+  bool Load(std::string_view html, const TIni &ini, int version);
   void SaveIncludedIni(TIni &ini) const;
 
 private:
   struct TFound {
     TAddresses objects, links, formActions;
+    bool hasHtml = false, mended = false;
   };
-  void Commit(std::string_view html, bool mendPaths, unsigned changes = 0);
+  bool Commit(std::string_view html, bool mendPaths, unsigned changes = 0);
   std::string HtmlParse(std::string_view html, bool mendPaths, TFound &found);
   void SetHtmlBase(std::string_view url);
   void TakeBase(std::string_view html);
-  std::string Resolve(std::string_view reference, bool mendPaths) const;
+  std::string Resolve(std::string_view reference, bool mendPaths, TFound &found) const;
   void UpdateObjectList(const TAddresses &found);
   void CheckTrackedLinks(const TFound &found);
   void LoadTrackedLinks(const TIni &ini);
@@ -114,4 +115,5 @@ private:
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;
   std::vector<std::string> contentLinks_;
+  bool hasHtml_ = false;
 };

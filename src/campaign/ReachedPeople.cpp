@@ -69,13 +69,16 @@ void TReachedPeople::Add(std::string_view key, SentState state) {
   else if (people_->GetData(index) != data) Own().SetData(IndexOf(key), data);
 }
 
-void TReachedPeople::Remember(const TRow &row) {
-  const SentState state = ReadSentState(row.GetField(SentField(row.Table())));
-  if (state != SentState::NotSent) Add(row.GetField(KeyField(row.Table())), state);
+void TReachedPeople::Remember(const TRow &row, int sent, int md5) {
+  const SentState state = ReadSentState(row.GetField(sent));
+  if (state != SentState::NotSent) Add(row.GetField(md5), state);
 }
 
+void TReachedPeople::Remember(const TRow &row) { Remember(row, SentField(row.Table()), KeyField(row.Table())); }
+
 void TReachedPeople::Remember(const TDataList &list) {
-  for (const TRow row : list.Rows()) Remember(row);
+  const int sent = SentField(list), md5 = KeyField(list);
+  for (const TRow row : list.Rows()) Remember(row, sent, md5);
 }
 
 /// What the row should say and doesn't; NotSent when all is well.
@@ -93,14 +96,17 @@ int TReachedPeople::CountForgotten(const TDataList &list) const {
 }
 
 void TReachedPeople::Restore(TDataList &list) const {
+  if (!people_) return;
+  const int sent = SentField(list), md5 = KeyField(list);
   list.BeginUpdate();
-  for (const TRow row : list.Rows()) Restore(row);
+  for (const TRow row : list.Rows()) Restore(row, sent, md5);
   list.EndUpdate();
 }
 
-void TReachedPeople::Restore(const TRow &row) const {
-  const int sent = SentField(row.Table());
-  const SentState state = Missing(row, sent, KeyField(row.Table()));
+void TReachedPeople::Restore(const TRow &row) const { Restore(row, SentField(row.Table()), KeyField(row.Table())); }
+
+void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
+  const SentState state = Missing(row, sent, md5);
   if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
 }
 

@@ -55,6 +55,8 @@ public:
   void ReadText(std::string_view text);
 
 private:
+  void Remember(const TRow &row, int sent, int md5);
+  void Restore(const TRow &row, int sent, int md5) const;
   SentState Missing(const TRow &row, int sent, int md5) const;
   int32_t IndexOf(std::string_view key) const;
   void Add(std::string_view key, SentState state);

@@ -6,20 +6,17 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
 
-/// False when somebody else holds the file. Some network file systems know no locks: then there is nothing to wait for.
-bool Lock(int handle, int kind) {
-  int result = 0;
-  do result = flock(handle, kind);
-  while (result != 0 && errno == EINTR);
-  return result == 0 || errno != EWOULDBLOCK;
-}
+/// False when somebody else holds the file. Some network file systems know no locks: then nobody can.
+bool Lock(int handle) { return flock(handle, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
 /// The file still stands in its folder: who waited for it may have got one that was removed.
 bool IsInFolder(int handle, const std::string &path) {
@@ -37,14 +34,17 @@ std::string PresentStart() {
   }
 }
 
+/// A save has the file for a moment. Who keeps it longer is another send of the same campaign.
 int OpenLocked(const std::string &path) {
-  for (;;) {
+  constexpr std::chrono::milliseconds pause(50), longestSave(10'000);
+  for (auto waited = pause; waited < longestSave; waited += pause) {
     const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_APPEND, 0666);
     if (handle < 0) throw EFileError(path, errno);
-    Lock(handle, LOCK_EX);
-    if (IsInFolder(handle, path)) return handle;
+    if (Lock(handle) && IsInFolder(handle, path)) return handle;
     close(handle);
+    std::this_thread::sleep_for(pause);
   }
+  throw EFileError(path, EBUSY);
 }
 
 } // namespace
@@ -142,7 +142,7 @@ void TReceivedJournal::Read(std::string_view text, const TEntry &entry) {
 TMergedJournal::TMergedJournal(const std::string &path, int64_t mergedBytes) {
   if (mergedBytes < 0) return;
   handle_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  mayBeRemoved_ = handle_ >= 0 && Lock(handle_, LOCK_EX | LOCK_NB) && FileSize(path) == mergedBytes;
+  mayBeRemoved_ = handle_ >= 0 && Lock(handle_) && FileSize(path) == mergedBytes;
 }
 
 TMergedJournal::~TMergedJournal() {

@@ -26,7 +26,7 @@
 
 class TReceivedJournal {
 public:
-  /// Goes on with a journal that is there. Waits while a save is removing one. Throws EFileError.
+  /// Goes on with a journal that is there. Throws EFileError, also when another send of the campaign is running.
   explicit TReceivedJournal(const std::string &campaignFolder);
   ~TReceivedJournal();
   TReceivedJournal(const TReceivedJournal &) = delete;
@@ -34,8 +34,8 @@ public:
 
   /// Who gets the next messages. Throws EFileError.
   void Announce(const std::vector<std::string> &addresses);
-  /// The addresses of one message: on the disk when it returns, which takes less than a message does (0.3 ms, on a hard
-  /// disk 10), so nothing is gained by groups. Throws EFileError, and keeps them as Unwritten.
+  /// The addresses of one message. It waits for the disk unless all were announced. Throws EFileError, and keeps them as
+  /// Unwritten.
   void EmailsDbWrite(std::span<const std::string> addresses, SentState state = SentState::Sent);
   /// They weren't reached after all. When that can't be written they stay reached: nobody is written to twice.
   void TakeBack(std::span<const std::string> addresses);

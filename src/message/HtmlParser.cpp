@@ -207,7 +207,14 @@ void THTMLPARSER::Parse(std::string_view html, const std::function<void(const TH
   Rewrite(html, [&](THTMLITEM &item) { handler(item); });
 }
 
+bool HasBareAmpersand(std::string_view html) {
+  for (size_t at = html.find('&'); at != std::string_view::npos; at = html.find('&', at + 1))
+    if (ReferenceSize(html.substr(at)) == 0) return true;
+  return false;
+}
+
 std::string CorrectAmpersands(std::string_view html) {
+  if (!HasBareAmpersand(html)) return std::string(html);
   bool inScript = false;
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;

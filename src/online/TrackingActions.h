@@ -7,7 +7,7 @@
 //
 // What the account service told last is in the session's Account; other requests leave it alone.
 #pragma once
-#include "online/CheckRegister.h"
+#include "online/AccountService.h"
 #include "online/InternetContext.h"
 #include "online/NetworkJobs.h"
 #include "session/Session.h"

@@ -9,6 +9,8 @@
 #include "shared/Strings.h"
 #include "shared/Version.h"
 #include <algorithm>
+#include <tuple>
+#include <utility>
 
 /// Reads or writes the values of a record under the same list of keys. An empty text counts as missing.
 class TSettingsRecord {
@@ -63,6 +65,16 @@ void WriteNames(TSettings &settings, const char *key, const std::string &prefix,
   settings.EraseKey(key);
   settings.Write(key, "Count", static_cast<int64_t>(names.size()));
   for (size_t i = 0; i < names.size(); ++i) settings.Write(key, prefix + std::to_string(i), names[i]);
+}
+
+std::string MailboxText(const std::string &name, const std::string &address) {
+  return name.empty() ? address : name + " <" + address + ">";
+}
+
+/// Name and address of "Sales Team <sales@x.example>", or of an address alone.
+std::pair<std::string, std::string> MailboxParts(const std::string &text) {
+  if (text.find('<') == std::string::npos) return {"", Trim(text)};
+  return {ExtractEmailName(text), ExtractEmailAddress(text)};
 }
 
 int LanguageIndex(std::string_view code) {
@@ -212,11 +224,19 @@ void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
   campaign.Smtp = Smtp;
   campaign.Routing.Use = UseRouting;
   campaign.Routing.Authenticated = Authenticated;
+  campaign.DefaultAnalytics(); // without these values it could not be saved
   campaign.Analytics.Use = UseAnalytics;
   campaign.SetupFlags = SetupFlags;
 }
 
-void TProgramSettings::TakeFrom(const TCampaignPreferences &campaign) {
+void TProgramSettings::GiveTo(THeaderInfos &header) const {
+  std::tie(header.FromName, header.FromMail) = MailboxParts(Sender);
+  std::tie(header.ReplyToName, header.ReplyToMail) = MailboxParts(ReplyTo);
+}
+
+void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
+  const TCampaignPreferences &campaign = document.Preferences;
+  if (campaign.CampaignId == TCampaignPreferences::SampleId) return; // nobody chose its settings
   MaxCount = campaign.MaxCount;
   PauseCount = campaign.PauseCount;
   PauseType = campaign.PauseType;
@@ -230,4 +250,8 @@ void TProgramSettings::TakeFrom(const TCampaignPreferences &campaign) {
   UseAnalytics = campaign.Analytics.Use;
   SetupFlags = campaign.SetupFlags;
   SentCount = std::max(SentCount, campaign.SendCount);
+  const THeaderInfos &header = document.Content.HeaderInfos;
+  if (!header.FromMail.empty()) Sender = MailboxText(header.FromName, header.FromMail);
+  if (!header.ReplyToMail.empty()) ReplyTo = MailboxText(header.ReplyToName, header.ReplyToMail);
+  Charset = document.Content.DefaultCharset;
 }

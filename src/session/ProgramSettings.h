@@ -1,7 +1,7 @@
 // What the program remembers for a person on this machine from one run to the next: the last campaign, the window's
 // place, and the settings that a new campaign starts with, which are those of the campaign that was open last.
 #pragma once
-#include "campaign/CampaignPreferences.h"
+#include "campaign/CampaignDocument.h"
 #include "message/SmtpSetup.h"
 #include "shared/Settings.h"
 #include <array>
@@ -72,7 +72,9 @@ struct TProgramSettings {
   TWindowPlace SetFormSize(int freeWidth, int freeHeight) const;
 
   void GiveTo(TCampaignPreferences &campaign) const;
-  void TakeFrom(const TCampaignPreferences &campaign);
+  void GiveTo(THeaderInfos &header) const;
+  /// Nothing of the sample campaign.
+  void TakeFrom(const TCampaignDocument &document);
 
 private:
   void Fields(TSettingsRecord &record);

@@ -24,9 +24,8 @@ void TSession::ReadOptionsAffichage() {
 
 void TSession::WriteRegisters() {
   if (Campaign.IsOpen()) {
-    Program.TakeFrom(Campaign.Preferences);
+    Program.TakeFrom(Campaign);
     Program.LastCampaign = Campaign.Folder;
-    Program.Charset = Campaign.Content.DefaultCharset;
   }
   Program.WriteRegisters(Settings);
 }

@@ -49,6 +49,7 @@ struct TTextQuestion {
   std::string caption = {};
   int picture = Picture::None;
   bool masked = false;
+  bool mustAnswer = false; // no way out but a text
   std::string noMoreText = {};
   bool noMore = false;
 };

@@ -5,7 +5,8 @@
 #include <QVBoxLayout>
 
 TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter)
-    : TBoxForm("PromptForm", question.caption, question.picture), edit_(new QLineEdit) {
+    : TBoxForm("PromptForm", question.caption, question.picture), mustAnswer_(question.mustAnswer),
+      edit_(new QLineEdit) {
   SetText(question.text);
   edit_->setObjectName("Edit");
   edit_->setText(QString::fromStdString(question.value));
@@ -17,10 +18,14 @@ TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refus
   }
   Content()->addWidget(edit_);
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
-  SetButtons(Buttons::OkCancel);
+  SetButtons(mustAnswer_ ? Buttons::Ok : Buttons::OkCancel);
   SetDefault(Modal::Ok);
   edit_->setFocus();
   edit_->selectAll();
+}
+
+void TPromptForm::reject() {
+  if (!mustAnswer_) TBoxForm::reject();
 }
 
 TTextAnswer TPromptForm::Run() {

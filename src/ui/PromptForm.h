@@ -11,7 +11,11 @@ public:
   explicit TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter = "");
   TTextAnswer Run();
 
+protected:
+  void reject() override;
+
 private:
+  bool mustAnswer_;
   QLineEdit *edit_;
   QCheckBox *noMore_ = nullptr;
 };

@@ -89,14 +89,17 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
   }
   const bool archive = !request.ArchiveName.empty();
   const std::string proposal = ProposeCampaignName(request, folders);
+  std::string value = proposal;
   for (;;) {
     const TTextAnswer answer = ask.AskText({.text = Loc(archive ? "qsNewArchiveNameWhat" : "qsNewProjectNameWhat"),
-                                            .value = proposal,
+                                            .value = value,
                                             .caption = Loc(archive ? "qsNewArchiveName" : "qsNewProjectName"),
-                                            .picture = Picture::Question});
+                                            .picture = Picture::Question,
+                                            .mustAnswer = request.MustName});
     if (!answer.confirmed && !request.MustName) return "";
     const std::string name = answer.confirmed ? Shortened(AsFolderName(answer.value)) : proposal;
     if (name.empty()) continue;
+    value = answer.confirmed ? answer.value : proposal;
     if (!IsTaken(name, folders))
       return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
 

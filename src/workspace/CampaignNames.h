@@ -7,7 +7,7 @@
 
 struct TNameRequest {
   bool ImportFirstGeneration = false; // asks first whether the import goes into the open campaign
-  bool MustName = false;              // there has to be a campaign: leaving the question takes the proposal
+  bool MustName = false;              // there has to be a campaign: the question has no Cancel
   bool Numbered = false;              // proposes the name of the open campaign with the next number
   std::string ArchiveName, SourceName;
   // A campaign for a list that another program handed over: "-QM" or "-QN", and the list's name.

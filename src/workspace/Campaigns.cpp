@@ -68,8 +68,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Content.DefaultCharset = w_.Program.Charset;
   document.Content.Change([this](TMessageRecords &message) {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
-    message.HeaderInfos.FromMail = w_.Program.Sender;
-    message.HeaderInfos.ReplyToMail = w_.Program.ReplyTo;
+    w_.Program.GiveTo(message.HeaderInfos);
   });
   return document;
 }
@@ -86,6 +85,11 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
   if (folder.empty()) folder = AskForFolder({.MustName = mustName});
   if (folder.empty()) return false;
   TCampaignDocument document = NewDocument();
+  if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
+    document.Content.Change([this](TMessageRecords &message) {
+      message.HeaderInfos = w_.Campaign.Content.HeaderInfos; // of the same sender, but another message
+      message.HeaderInfos.Subject.clear();
+    });
   document.Folder = folder = AddEndSlash(folder);
   document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   document.Preferences.DestCount = 0;
@@ -156,6 +160,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   w_.Program.LastCampaign = folder;
+  NoteBeside(w_, [&] { w_.Settings.Write("\\Filenames", "LastCampaign", folder); }); // the program may die
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
   w_.Program.TestRepository = AddTestEmailsToRepository(preferences.TestEmails, w_.Program.TestRepository);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
@@ -211,7 +216,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   campaign.Saved();
-  w_.Program.TakeFrom(campaign.Preferences);
+  w_.Program.TakeFrom(campaign);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
@@ -222,7 +227,7 @@ bool TCampaigns::SaveCampaignAs() {
   emit campaign.FlushEdits();
   if (!GoogleAnalyticsParamsOK()) return false;
   if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
-    DirtyWork(); // the copy has the changes in any case
+    if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
     const std::optional<int> answer = w_.Questions.Ask(
         NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
@@ -243,7 +248,7 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   std::string folder;
   {
     const TFlagged fromAnother(w_.Flags, AppFlag::CampaignFromAnother);
-    folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
+    folder = AskForFolder({.Numbered = true, .SourceName = LastFolder(source), .CanceledKey = "qsNewFromCanceled"});
   }
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
@@ -256,6 +261,7 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);
     for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
       if (FileExists(source + file)) CopyFile(source + file, folder + file);
+    WriteFile(folder + CampaignFile::Journal, "");
   });
 }
 

@@ -170,8 +170,7 @@ TEST(MessageContent, IncludedIniComesBack) {
   TMessageContent read;
   read.CampaignFolder = folder.Path();
   read.SetProjectCharset("iso-8859-1");
-  read.SetSource(content.GetSource());
-  EXPECT_FALSE(read.LoadIncludedIni(TIni(ini.Text()), 3));
+  EXPECT_FALSE(read.Load(content.GetSource(), TIni(ini.Text()), 3));
   EXPECT_EQ(read.ObjList(), content.ObjList());
   EXPECT_EQ(read.EmbedList(), content.EmbedList());
   EXPECT_EQ(read.EmbedList().size(), 1u);
@@ -187,13 +186,13 @@ TEST(MessageContent, CampaignsOfOtherMachinesAreMended) {
   const std::string logo = FileUrl(folder / "Html/Included/Logo.png");
   TMessageContent content;
   content.CampaignFolder = folder.Path();
-  content.SetSource("<img src=\"C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\"><a href='http://a.fr/x%20y'>");
   const TIni ini(
       "[General]\r\nObjCount=2000000000\r\nEmbedCount=2\r\nTrackedLinksCount=3\r\n"
       "[ObjEntries]\r\nN0= c:\\users\\ann\\summer\\html\\included\\Logo.png\r\n"
       "[EmbedEntries]\r\nN0=C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\r\nN1=http://a.fr/{Email}.png\r\n"
       "[TrackedLinksEntries]\r\nN0=1\t7\thttp://a.fr/x y\r\nN1=1\txyz\thttp://b.fr\r\n");
-  EXPECT_TRUE(content.LoadIncludedIni(ini, 3));
+  EXPECT_TRUE(content.Load("<img src=\"C:\\Users\\Ann\\Summer\\Html\\Included\\logo.PNG\"><a href='http://a.fr/x%20y'>",
+                           ini, 3));
   EXPECT_EQ(content.GetSource(), "<img src=\"" + logo + "\"><a href='http://a.fr/x%20y'>");
   EXPECT_THAT(content.ObjList(), ElementsAre(logo));
   EXPECT_THAT(content.EmbedList(), ElementsAre(logo));

@@ -1,5 +1,5 @@
 #include "campaign/CampaignPreferences.h"
-#include "campaign/HeaderIni.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/MessageContent.h"
 #include "campaign/SendHistory.h"
 #include <gmock/gmock.h>

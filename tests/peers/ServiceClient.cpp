@@ -1,6 +1,6 @@
 #include "peers/ServiceClient.h"
 #include "engine/blocks/Md5.h"
-#include "online/CheckRegister.h"
+#include "online/AccountService.h"
 #include "online/HttpClient.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"

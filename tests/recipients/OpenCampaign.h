@@ -60,7 +60,7 @@ protected:
     return disk / name;
   }
 
-  TTemporaryFolder disk;
+  TTemporaryFolder disk{MemoryDisk()};
   const std::string folder = disk / "Spring/", listFile = folder + CampaignFile::Recipients;
   TCampaign campaign;
   TScriptedAsk ask;

@@ -1,6 +1,8 @@
 // What a list of a million people costs from the file to the marks, beside GNU sort finding the same duplicates.
 // Run by hand: build/benchmarks/recipients_benchmark [rows]
 #include "base/Files.h"
+#include "campaign/ReachedPeople.h"
+#include "campaign/ReceivedJournal.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientRules.h"
 #include "support/LargeList.h"
@@ -59,6 +61,23 @@ int main(int argc, char **argv) {
   Seconds("invalid addresses", [&] { FindMarks(list, MarkRule::Invalid, {}); });
   Seconds(
       "sort by name", [&] { list.Rows().Sort(2, CompareType::Plain); }, [&] { list = loaded; });
+
+  // A send to a tenth of the list, and what follows it.
+  const std::string campaign = folder / "Campaign/";
+  std::vector<std::string> sent;
+  for (int row = 0; row < rows / 10; ++row) sent.emplace_back(list.Get(row).GetField(0));
+  constexpr size_t messages = 1000;
+  const double journal = Seconds("journal of 1000 messages", [&] {
+    TReceivedJournal received(campaign);
+    for (size_t i = 0; i < messages; ++i) received.EmailsDbWrite({&sent[i], 1});
+  });
+  std::printf("  %.2f ms a message\n", journal);
+  TReceivedJournal(campaign).EmailsDbWrite(sent);
+  TReachedPeople reached;
+  Seconds(
+      "merge the journal", [&] { reached.EmailsDbMerge(list, campaign); }, [&] { reached = {}; });
+  Seconds("what a save writes of reached people", [&] { reached.Text(list); });
+
   const std::string command =
       "cut -f1 " + path + " | LC_ALL=C sort | LC_ALL=C uniq -d > " + folder.Path() + "duplicates";
   const double sort = Seconds("GNU sort finds the duplicates", [&] {

@@ -2,7 +2,7 @@
 """Fails when a source includes a header of a room that its own room doesn't name in USES. The compiler can't tell: a room
 hands on the headers of all the rooms that it stands on.
 
-usage: check_rooms.py REPOSITORY"""
+usage: check_rooms.py REPOSITORY [--mend]     --mend adds the rooms to USES, where that is what you want"""
 import re
 import sys
 from pathlib import Path
@@ -43,10 +43,23 @@ def faults(src):
                 other = included and room_of(included[1], rooms, src)
                 if other and other not in uses:
                     uses.add(other)
+                    if "--mend" in sys.argv:
+                        lists = folder / "CMakeLists.txt"
+                        lists.write_text(re.sub(r"(Room\([^)]*?\bUSES\b[^)A-Z]*?)(?=\s*(?:\)|LIBS|PRIVATE_LIBS))",
+                                                rf"\1 {other}", lists.read_text(), count=1))
                     yield f"{source.relative_to(src.parent)}:{number}: {name} doesn't name {other} in its USES"
 
 
+def lost_files(src):
+    """What src/README.md names and isn't there."""
+    for number, line in enumerate((src / "README.md").read_text().splitlines(), 1):
+        for name in re.findall(r"`([\w/]+\.(?:h|cpp))`", line):
+            if not (src / name).is_file():
+                yield f"src/README.md:{number}: there is no {name}"
+
+
 if __name__ == "__main__":
-    found = list(faults(Path(sys.argv[1]) / "src"))
+    source_folder = Path(sys.argv[1]) / "src"
+    found = [*faults(source_folder), *lost_files(source_folder)]
     print("\n".join(found))
     sys.exit(bool(found))

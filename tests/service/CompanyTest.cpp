@@ -1,6 +1,6 @@
 // What service/README.md tells a company works as it stands there.
 #include "base/Files.h"
-#include "online/CheckRegister.h"
+#include "online/AccountService.h"
 #include "peers/CompanyPeer.h"
 #include "peers/ServiceClient.h"
 #include "service/Store.h"

@@ -1,7 +1,7 @@
 // The program's side and the recipients' side of the online service, over the network.
 #include "base/Files.h"
 #include "message/TrackingUrls.h"
-#include "online/CheckRegister.h"
+#include "online/AccountService.h"
 #include "online/HttpClient.h"
 #include "online/LinksList.h"
 #include "peers/HitClient.h"

@@ -18,7 +18,8 @@ public:
   /// Work with progress is told to stop at this step (1 is the first).
   void StopAtStep(int64_t step) { stopAtStep_ = step; }
 
-  std::vector<std::string> Asked; // the texts of all questions
+  std::vector<std::string> Asked;    // the texts of all questions
+  std::vector<std::string> Proposed; // what the fields for a text began with
 
   TAnswer Ask(const TQuestion &question) override {
     Asked.push_back(question.text);
@@ -28,6 +29,7 @@ public:
   }
   TTextAnswer AskText(const TTextQuestion &question) override {
     Asked.push_back(question.text);
+    Proposed.push_back(question.value);
     return Next(texts_, question.text, TTextAnswer{.value = question.value});
   }
   std::optional<int> AskChoice(const TChoiceQuestion &question) override {

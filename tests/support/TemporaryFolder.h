@@ -7,6 +7,12 @@
 #include <map>
 #include <stdexcept>
 #include <string>
+#include <unistd.h>
+
+/// A parent in memory where there is one: a test that saves often would wait for the disk each time.
+inline std::filesystem::path MemoryDisk() {
+  return access("/dev/shm", W_OK) == 0 ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path();
+}
 
 /// A new empty folder that is deleted with all it holds when the test ends.
 class TTemporaryFolder {

@@ -80,6 +80,46 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
   EXPECT_EQ(next.CampaignIds.GetCampaignNameFromCampaignID(next.Campaign.Preferences.CampaignId), "Été");
 }
 
+TEST_F(Workspace, ANewCampaignBeginsWithWhatPeopleChose) {
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Spring")));
+  EXPECT_EQ(settings.ReadString("\\Filenames", "LastCampaign"), Folder("Spring")) << "also when the program dies";
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Analytics.Use = true; });
+  Campaign().Content.Change([](TMessageRecords &message) {
+    message.HeaderInfos = {.FromName = "The shop", .FromMail = "shop@x.example", .Subject = "Sale"};
+    message.HeaderUse.Cc = true;
+  });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  workspace->WriteRegisters();
+  TWorkspace next(settings, ask, dialogs);
+  ASSERT_TRUE(next.CheckWorkFolders());
+  for (TWorkspace *program : {&*workspace, &next}) { // while that campaign is open, and in the next run
+    ASSERT_TRUE(program->Campaigns.NewCampaign(Folder(program == &next ? "2" : "1")));
+    const THeaderInfos &header = program->Campaign.Content.HeaderInfos;
+    EXPECT_EQ(header.FromName + "|" + header.FromMail + "|" + header.Subject, "The shop|shop@x.example|");
+    EXPECT_FALSE(program->Campaign.Content.HeaderUse.Cc);
+    EXPECT_TRUE(program->Campaign.Preferences.Analytics.Use);
+    EXPECT_TRUE(program->Campaigns.SaveCampaign()) << "the three values are there";
+  }
+}
+
+TEST_F(Workspace, CopiesAreNamedAfterTheirSource) {
+  MakeSentCampaign("Spring");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Other")));
+  ask.AnswerText("Spring"); // taken
+  ask.Answer(Modal::Yes);   // another name
+  ask.AnswerText("Spring 2");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+  EXPECT_THAT(ask.Proposed, ElementsAre("Spring (1)", "Spring")) << "what was typed stays";
+  EXPECT_EQ(ReadFile(Folder("Spring 2") + CampaignFile::Journal), "");
+}
+
+TEST_F(Workspace, CancelStopsACopyToo) {
+  MakeSentCampaign("Spring");
+  Campaign().Content.SetText("changed");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(Campaigns().SaveCampaignAs());
+}
+
 TEST_F(Workspace, GivingUpASaveKeepsTheChanges) {
   MakeSentCampaign("Spring");
   const std::string unused = CopyFile2Campaign(Folder("Spring"), "unused.png", "x");

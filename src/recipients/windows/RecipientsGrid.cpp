@@ -34,6 +34,7 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   SetOptions(GetOptions() | goTag | goIndex | (forResults ? 0u : unsigned(goCellEdit)));
   OnSetStringCell = [this](const TCol &col, int row, const std::string &text) {
     workspace_.Recipients.SetCell(GetRow(row), col.Field, text);
+    emit CellEdited();
   };
   OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
                          const QRect &area) { PaintHeader(painter, text, drawText, offset, col, area); };

@@ -25,6 +25,10 @@ public:
   /// The header of an exported file: captions without those that nobody needs outside.
   std::string GetDVDestHeaderLine(char separator) const;
 
+signals:
+  /// By a person.
+  void CellEdited();
+
 protected:
   void ShowField(TCol &col) override;
 

@@ -91,6 +91,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
     marksTimer_->start();
     if (indexation_ == Indexation::Marks) keysTimer_->start();
   });
+  connect(grid_, &TRecipientsGrid::CellEdited, this, &TRecipientsView::RowsEdited);
   connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
   connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
   connect(&workspace.Recipients, &TRecipients::RowsMarked, this, [this] {

@@ -4,6 +4,7 @@
 #include "engine/blocks/Md5.h"
 #include "engine/hashing/HashTab.h"
 #include "engine/regex/RegExpr.h"
+#include "engine/scoring/words/RuleExpression.h"
 #include "engine/scoring/words/RuleName.h"
 #include "shared/Charsets.h"
 #include "tools/keywords/KeywordWriter.h"
@@ -204,5 +205,21 @@ std::string TKeywordCompiler::Compile() {
     for (const std::string &digest : digests) all += digest;
     writer.SetDigestArray(all);
   }
-  return errors_.empty() ? writer.Database() : std::string();
+  if (!errors_.empty()) return {};
+  std::string database = writer.Database();
+  CheckRules(database);
+  return errors_.empty() ? database : std::string();
+}
+
+/// Rules name sections, so this takes the whole database.
+void TKeywordCompiler::CheckRules(const std::string &database) {
+  const TKeywordBase::TPointer base = TKeywordBase::FromBytes(database);
+  for (const TSourceSection &section : sections_) {
+    if (section.Kind != TSectionKind::Rules) continue;
+    for (const TSourceLine &line : section.Lines) try {
+        TRuleExpression::Parse(line.Text, base.get());
+      } catch (const std::runtime_error &error) {
+        errors_.push_back(line.Place + ": " + error.what());
+      }
+  }
 }

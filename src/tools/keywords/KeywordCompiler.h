@@ -16,7 +16,7 @@
 // "|" stands between the choices of a term, "\" before a sign that is meant itself. Digests are written as the
 // values that they are made of.
 //
-// What would find nothing or stop a scan is refused: patterns that don't compile, names of sections that don't
+// What would find nothing or stop a scan is refused: patterns and rules that don't compile, names of sections that don't
 // exist or go round in a circle, keywords with accents, values that a section holds already.
 #pragma once
 #include "engine/scoring/words/KeywordFormat.h"
@@ -55,6 +55,7 @@ private:
   void ReadKind(TSourceSection &section, std::string_view words);
   void AddLine(std::string_view text);
   void CheckNames();
+  void CheckRules(const std::string &database);
   bool NamesItself(const TSourceSection &section, std::vector<const TSourceSection *> &around) const;
   const TSourceSection *Find(std::string_view name) const;
 

@@ -32,6 +32,8 @@ void TKeyView::RefreshKeys() {
 void TKeyView::CountKeys() {
   if (!grid_) return;
   TDataList &table = grid_->Table();
+  const int line = GetSelectedRow();
+  const std::string current(table.Keys().getKeyValue(line - 1));
   table.RefreshKeys();
   if (!ClearDisabled && HasTickedKey()) {
     std::vector<int> kept;
@@ -42,6 +44,8 @@ void TKeyView::CountKeys() {
     if (kept.empty()) table.ApplyFilters(); // the last ticked one is gone: all are shown
   }
   ShowKeys();
+  const QScopedValueRollback quiet(ticking_, true);
+  if (line > 0) SetSelectedRow(table.Keys().IndexOf(current) + 1); // it may stand elsewhere now
 }
 
 void TKeyView::ShowKeys() {

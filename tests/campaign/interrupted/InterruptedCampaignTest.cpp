@@ -37,7 +37,7 @@ std::set<std::string> StatesOf(const TCampaignDocument &document) {
 } // namespace
 
 TEST(InterruptedCampaign, OpensAsBeforeOrAfter) {
-  const TTemporaryFolder disk(access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path());
+  const TTemporaryFolder disk(MemoryDisk());
   const std::string folder = disk / "Campaign/";
   TScriptedAsk ask;
   int before = 0, after = 0;
@@ -62,7 +62,7 @@ TEST(InterruptedCampaign, OpensAsBeforeOrAfter) {
 }
 
 TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
-  const TTemporaryFolder disk(access("/dev/shm", W_OK) == 0 ? "/dev/shm" : std::filesystem::temp_directory_path());
+  const TTemporaryFolder disk(MemoryDisk());
   const std::string folder = disk / "Campaign/", path = folder + CampaignFile::Received;
   int cuts = 0;
   for (int call = 0;; ++call, ++cuts) {

@@ -59,6 +59,10 @@ int main(int argc, char **argv) {
   step("import", [&] { workspace.Recipients.SrcSelectText(home / "list.txt"); });
   step("choose a row", [&] { grid.SetSelectedRow(rows / 2); });
   step("edit an address", [&] { grid.SetCellText(*grid.EmailCol(), 7, "somebody@example.com"); });
+  step("edit a thousand addresses", [&] {
+    for (int row = 0; row < 1000; ++row)
+      grid.SetCellText(*grid.EmailCol(), row, "somebody" + std::to_string(row) + "@example.com");
+  });
   step("insert a row", run("Insrerundestinataire1"));
   step("find a name", [&] {
     view.SeekBar().findChild<QLineEdit *>()->setText("Family4711");
@@ -74,6 +78,7 @@ int main(int argc, char **argv) {
     page.hide();
     page.show();
   });
+  ask.Answer(Modal::Yes);
   step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(); });
   std::printf("%d rows left\n", list.GetCount());
 }

@@ -47,7 +47,7 @@ protected:
   bool CutPowerAt(int call, const std::function<void()> &work) { return ::CutPowerAt(call, disk_.Path(), work); }
 
   // In memory where that can be: hundreds of saves would wait for a real disk.
-  TTemporaryFolder disk_{access("/dev/shm", W_OK) == 0 ? fs::path("/dev/shm") : fs::temp_directory_path()};
+  TTemporaryFolder disk_{MemoryDisk()};
 };
 
 TEST_F(InterruptedSave, PowerCutLeavesOldOrNewFiles) {

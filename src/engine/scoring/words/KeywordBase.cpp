@@ -1,5 +1,6 @@
 #include "engine/scoring/words/KeywordBase.h"
 #include "engine/regex/RegExpr.h"
+#include "engine/scoring/words/RuleBook.h"
 #include "engine/scoring/words/RuleName.h"
 #include <algorithm>
 #include <cstring>
@@ -85,6 +86,7 @@ private:
 
 /// What is wrong with the pattern of a line, or nothing.
 std::string PatternProblem(TSectionKind kind, TBlock line) {
+  if (kind != TSectionKind::Patterns && kind != TSectionKind::NamedPatterns) return {};
   TBlock key, pattern = line;
   if (kind == TSectionKind::NamedPatterns && !SplitNamedLine(line, key, pattern)) return "no key or no pattern";
   try {
@@ -95,14 +97,28 @@ std::string PatternProblem(TSectionKind kind, TBlock line) {
   }
 }
 
+std::string RuleProblem(TSectionKind kind, TBlock line, const TKeywordBase &base) {
+  if (kind != TSectionKind::Rules) return {};
+  try {
+    TRuleExpression::Parse(line, &base);
+    return {};
+  } catch (const std::runtime_error &error) { // ERuleError, ERegExpr
+    return error.what();
+  }
+}
+
 } // namespace
+
+TKeywordBase::~TKeywordBase() = default;
 
 TKeywordBase::TKeywordBase(std::string bytes, TBlock database) : bytes_(std::move(bytes)), database_(database) {
   const bool owned = IsEmptyBlock(database_);
   if (owned) database_ = bytes_;
   TChecker(database_).Check();
-  if (owned) LeaveOutBadLines();
+  if (owned) LeaveOutBadLines(PatternProblem);
   BuildIndexes();
+  // Rules name sections, which can be found now.
+  if (owned) LeaveOutBadLines([this](TSectionKind kind, TBlock line) { return RuleProblem(kind, line, *this); });
 }
 
 TKeywordBase::TPointer TKeywordBase::FromBlock(TBlock database) {
@@ -117,16 +133,18 @@ TKeywordBase::TPointer TKeywordBase::FromBytes(std::string bytes) {
 }
 
 /// A line that is left out gives its place to the next one, since the lines of a section stand in a row.
-void TKeywordBase::LeaveOutBadLines() {
+template <class TFindProblem> void TKeywordBase::LeaveOutBadLines(TFindProblem findProblem) {
   auto *sections = reinterpret_cast<TLsSection *>(bytes_.data() + Header().Sections.Offset);
   auto *lines = reinterpret_cast<TLsLine *>(bytes_.data() + Header().Lines.Offset);
   for (uint32_t i = 0; i < Header().Sections.Count; ++i) {
     TLsSection &section = sections[i];
-    if (section.Kind != TSectionKind::Patterns && section.Kind != TSectionKind::NamedPatterns) continue;
+    const bool hasCode = section.Kind == TSectionKind::Patterns || section.Kind == TSectionKind::NamedPatterns ||
+                         section.Kind == TSectionKind::Rules;
+    if (!hasCode) continue;
     TLsLine *kept = lines + section.FirstLine;
     for (const TLsLine *line = kept, *end = kept + section.LineCount; line < end; ++line) {
       const TBlock text = line->IsRaw() ? String(line->First, line->Length) : TBlock();
-      const std::string problem = PatternProblem(section.Kind, text);
+      const std::string problem = findProblem(section.Kind, text);
       if (problem.empty()) *kept++ = *line;
       else leftOut_.push_back("section " + std::to_string(i + 1) + ", \"" + text.Str() + "\": " + problem);
     }
@@ -232,6 +250,11 @@ const TRegexSet &TKeywordBase::Patterns(const TLsSection &section) const {
     patterns.Set = std::make_unique<const TRegexSet>(std::move(programs));
   });
   return *patterns.Set;
+}
+
+const TRuleBook &TKeywordBase::Rules() const {
+  std::call_once(rulesParsed_, [this] { rules_ = std::make_unique<const TRuleBook>(*this); });
+  return *rules_;
 }
 
 const TLsLine *TKeywordBase::FindLine(const TLsSection &section, TBlock value) const {

@@ -2,7 +2,7 @@
 // change after loading, so that any number of runs, in any thread, may read it. Runs use it through a TLsDico.
 //
 // Bytes that come from outside are checked once, when loaded: every index and every string lies inside. A line
-// whose pattern can't be compiled is left out, and LeftOut tells which.
+// whose pattern or rule can't be compiled is left out, and LeftOut tells which.
 #pragma once
 #include "engine/blocks/Block.h"
 #include "engine/blocks/Md5.h"
@@ -16,6 +16,8 @@
 #include <stdexcept>
 #include <string>
 #include <vector>
+
+class TRuleBook;
 
 class EKeywordBase : public std::runtime_error {
 public:
@@ -31,6 +33,7 @@ public:
   /// Owns the bytes, which may come from anywhere. Throws EKeywordBase when they are no database.
   static TPointer FromBytes(std::string bytes);
 
+  ~TKeywordBase();
   TKeywordBase(const TKeywordBase &) = delete;
   TKeywordBase &operator=(const TKeywordBase &) = delete;
 
@@ -52,6 +55,8 @@ public:
   const TPhraseIndex *Phrases(const TLsSection &section) const;
   /// The patterns of a section, by the place of their lines; compiled when they are first asked for. Throws ERegExpr.
   const TRegexSet &Patterns(const TLsSection &section) const;
+  /// The rules of all sections; parsed when they are first asked for.
+  const TRuleBook &Rules() const;
   /// The line of a hashed section; null when it has none.
   const TLsLine *FindLine(const TLsSection &section, TBlock value) const;
 
@@ -72,7 +77,7 @@ private:
   template <class TRecord> std::span<const TRecord> Table(const TLsTable &table) const {
     return {reinterpret_cast<const TRecord *>(database_.Ptr + table.Offset), table.Count};
   }
-  void LeaveOutBadLines();
+  template <class TFindProblem> void LeaveOutBadLines(TFindProblem findProblem);
   void BuildIndexes();
   std::unique_ptr<THashTab> HashLines(const TLsSection &section) const;
   std::unique_ptr<TPhraseIndex> IndexPhrases(const TLsSection &section) const;
@@ -86,4 +91,7 @@ private:
   std::vector<std::unique_ptr<THashTab>> hashes_; // string of a line -> its number
   std::vector<std::unique_ptr<TPhraseIndex>> phrases_;
   std::vector<std::unique_ptr<TPatterns>> patterns_;
+
+  mutable std::once_flag rulesParsed_;
+  mutable std::unique_ptr<const TRuleBook> rules_;
 };

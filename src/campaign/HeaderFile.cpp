@@ -1,4 +1,4 @@
-#include "campaign/HeaderIni.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/IniRecord.h"
 #include "shared/Strings.h"
 

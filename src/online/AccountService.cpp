@@ -1,4 +1,4 @@
-#include "online/CheckRegister.h"
+#include "online/AccountService.h"
 #include "online/NetworkJobs.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
