@@ -20,7 +20,7 @@ TEST(HtmlReferences, EveryPlaceThatNamesSomethingElse) {
       {"<th background=a><tbody background=b>", "<th background=\"[3a]\"><tbody background=\"[3b]\">"},
       {"<img srcset='a,b.png 1x,\n c?d,e 2x, f'>", "<img srcset='[3a,b.png] 1x,\n [3c?d,e] 2x, [3f]'>"},
       {"<section style=\"color:red;\n background:url(&quot;a&amp;b&quot;) 'x'\">",
-       "<section style=\"color:red;\n background:url(&quot;[4a&b]&quot;) 'x'\">"},
+       "<section style=\"color:red;\n background:url(&quot;[4a&amp;b]&quot;) 'x'\">"},
       {"<img src=a SRC=b>", "<img src=\"[3a]\" SRC=b>"},
       {"<p style='a:url( b );c:url()'>", "<p style='a:url( [4b] );c:url()'>"},
       {"<style>@import url(a); p{background:red url('b')} @font-face{src:local(x),url(c)}</style>",
