@@ -19,6 +19,9 @@ namespace {
 constexpr unsigned mostLoops = 8, mostConnections = 8000, idleSeconds = 5;
 constexpr std::time_t secondsOfRequest = 20, secondsWhenCrowded = 6;
 constexpr size_t largestBody = 64 << 10;
+// For address and headers. Above 32 KB the library takes it from the system and gives it back when the connection ends:
+// thousands of them would scatter over the heap otherwise.
+constexpr size_t memoryOfConnection = 40 << 10;
 
 // A transparent picture of one pixel.
 constexpr std::string_view openingPicture("GIF89a\x01\0\x01\0\x80\0\0\0\0\0\0\0\0!\xF9\x04\x01\0\0\0\0,\0\0\0\0"
@@ -142,10 +145,11 @@ struct TRecipientServer::TLoop::TCallbacks {
 TRecipientServer::TLoop::TLoop(const TRecipientServer &server, int listeningSocket, unsigned connections)
     : server_(server), mostConnections_(connections), end_(eventfd(0, EFD_CLOEXEC)),
       daemon_(MHD_start_daemon(MHD_USE_EPOLL, 0, nullptr, nullptr, TCallbacks::Handle, this, MHD_OPTION_LISTEN_SOCKET,
-                               listeningSocket, MHD_OPTION_CONNECTION_LIMIT, connections, MHD_OPTION_CONNECTION_TIMEOUT,
-                               idleSeconds, MHD_OPTION_URI_LOG_CALLBACK, TCallbacks::Begin, nullptr,
-                               MHD_OPTION_NOTIFY_COMPLETED, TCallbacks::End, this, MHD_OPTION_NOTIFY_CONNECTION,
-                               TCallbacks::Connection, this, MHD_OPTION_END)) {
+                               listeningSocket, MHD_OPTION_CONNECTION_MEMORY_LIMIT, memoryOfConnection,
+                               MHD_OPTION_CONNECTION_LIMIT, connections, MHD_OPTION_CONNECTION_TIMEOUT, idleSeconds,
+                               MHD_OPTION_URI_LOG_CALLBACK, TCallbacks::Begin, nullptr, MHD_OPTION_NOTIFY_COMPLETED,
+                               TCallbacks::End, this, MHD_OPTION_NOTIFY_CONNECTION, TCallbacks::Connection, this,
+                               MHD_OPTION_END)) {
   if (end_ < 0 || !daemon_) throw ETovarelle("No connections can be served");
   thread_ = std::thread([this] { Run(); });
 }

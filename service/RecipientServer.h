@@ -1,7 +1,7 @@
 // The address that everybody can reach. A few loops serve thousands of connections, and no visitor can hold one up: a
 // loop reads what has come, lets the store keep all hits among it at once, then answers.
 //
-// Requests are bounded: 32 KB of address and headers, 64 KB of body, and a time for the whole of it, however slowly
+// Requests are bounded: 40 KB of address and headers, 64 KB of body, and a time for the whole of it, however slowly
 // its bytes come.
 #pragma once
 #include "service/Faults.h"

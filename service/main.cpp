@@ -4,6 +4,7 @@
 //   Listening: programs 8750, recipients 8751
 #include "service/ProgramRoutes.h"
 #include "service/RecipientServer.h"
+#include "service/ServicePages.h"
 #include "shared/Folders.h"
 #include "shared/ServiceSecret.h"
 #include <csignal>
@@ -27,6 +28,8 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
   TProgramRoutes programRoutes(store, settings);
   programRoutes.AddTo(programs);
+  const TServicePages servicePages(texts, settings);
+  servicePages.AddTo(programs);
   const TRecipientRoutes recipientRoutes(store, pages);
   TRecipientServer recipients(store, recipientRoutes, testFaults ? &faults : nullptr);
   if (testFaults)

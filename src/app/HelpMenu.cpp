@@ -1,9 +1,27 @@
 #include "app/HelpMenu.h"
+#include "app/ShowDownload.h"
+#include "app/VersionNews.h"
+#include "online/AccountTexts.h"
+#include "online/Updates.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "ui/Icons.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"
+
+/// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
+static void RazSent(TWorkspace &workspace, bool sent) {
+  if (!workspace.Campaign.IsOpen() || workspace.Sending.Stage() != SendStage::Idle) return;
+  const TQuestion question{.text = Loc(sent ? "qsConfirmAllSent" : "qsConfirmRAZSecurity"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true};
+  if (workspace.Ask.Ask(question).button != Modal::Yes || !workspace.Recipients.EmailsDbMerge()) return;
+  workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
+}
 
 THelpMenu::THelpMenu(TWorkspace &workspace) {
   setObjectName("TBXSubmenuItem9");
@@ -18,9 +36,16 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   const auto courses = AddPage("Formations1", "student", "~Formations");
   AddPage("WebBrixSoftware1", "globe", "~G");
   addSeparator();
+  AddAccount(workspace);
+  addSeparator();
+  AddUpdates(workspace);
   const auto about = addAction(Icon("info"), "");
   about->setObjectName("Apropos1");
-  connect(about, &QAction::triggered, this, [&workspace] { TAboutForm(workspace.Options.ShowKeys).ShowModal(); });
+  connect(about, &QAction::triggered, this, [&workspace] {
+    TAboutForm form(workspace.Options.ShowKeys);
+    connect(&form, &TAboutForm::RazSent, &form, [&workspace](bool sent) { RazSent(workspace, sent); });
+    form.ShowModal();
+  });
   // Courses are held in French only.
   const bool hasCourses = courses->isVisible();
   connect(this, &QMenu::aboutToShow, this, [=] { courses->setVisible(hasCourses && InterfaceLanguage() == "fr"); });
@@ -32,4 +57,44 @@ QAction *THelpMenu::AddPage(const char *name, const char *icon, const char *serv
   action->setVisible(!Loc(service).empty());
   connect(action, &QAction::triggered, this, [service] { BrowseUrl(Loc(service)); });
   return action;
+}
+
+/// How long tracking goes on and what is left to send; a click opens the account.
+void THelpMenu::AddAccount(TWorkspace &workspace) {
+  const auto tracking = AddPage("TBXHelpTracking", "chart-line-up", "~Account");
+  const auto credits = AddPage("lblCredits", "credit-card", "~Account");
+  connect(this, &QMenu::aboutToShow, this, [=, &workspace] {
+    tracking->setText(QString::fromStdString(TrackingExpiryText(workspace.Account)));
+    credits->setText(QString::fromStdString(RoutingCreditsText(workspace.Account)));
+  });
+}
+
+void THelpMenu::AddUpdates(TWorkspace &workspace) {
+  const auto add = [this](const char *name, const char *icon, std::function<void()> run) {
+    const auto action = addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
+    return action;
+  };
+  add("TBXCheckUpdates", "arrows-clockwise", [this, &workspace] { CheckUpdates(workspace); });
+  add("aVersionNews", "megaphone-simple", [] {
+    TVersionNewsForm().ShowModal();
+  })->setVisible(!Loc("~qvserviceVersionNews").empty());
+  AddPage("aProductBlog", "newspaper", "~ProductBlog");
+}
+
+void THelpMenu::CheckUpdates(TWorkspace &workspace) {
+  update_ = workspace.Tracking.TestUrl({.Url = Loc("~qvupdate"), .ToService = true},
+                                       [this, &workspace](const TTrackingAnswer &answer) {
+                                         PostOnce(this, "update", [&workspace, answer] {
+                                           TUpdate update;
+                                           switch (ReadUpdateAnswer(answer, ProgramVersion, update)) {
+                                           case UpdateState::Current:
+                                             return workspace.Ask.Tell(LocFormat("qsUpdateNone", ProductVersion()));
+                                           case UpdateState::Unreachable:
+                                             return workspace.Ask.Tell(Loc("qsUpdateUnreachable"), Picture::Error);
+                                           case UpdateState::Newer: TfShowDownload(workspace, update).ShowModal();
+                                           }
+                                         });
+                                       });
 }

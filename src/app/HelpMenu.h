@@ -1,5 +1,6 @@
 // The menu of help: what the program does, whom to ask, what it is. What the installation has no page for is left out.
 #pragma once
+#include "jobs/Jobs.h"
 #include <QMenu>
 
 class TWorkspace;
@@ -14,5 +15,9 @@ signals:
   void HelpWanted();
 
 private:
+  void AddAccount(TWorkspace &workspace);
+  void AddUpdates(TWorkspace &workspace);
+  void CheckUpdates(TWorkspace &workspace);
   QAction *AddPage(const char *name, const char *icon, const char *service);
+  TJobHandle update_;
 };

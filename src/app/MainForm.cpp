@@ -9,6 +9,8 @@
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "editor/windows/HtmlOptionsPage.h"
+#include "recipients/GreetingColumn.h"
+#include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "ui/DrawHintZone.h"
@@ -18,6 +20,7 @@
 #include "ui/Messages.h"
 #include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
@@ -71,6 +74,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
+    RenewGreetingChoices();
+    NbMainPageChanged();
     workspace_.MessageBuilds.BuildMessage(true); // its size is a text too
   };
   UpdateAppCaption();
@@ -80,7 +85,11 @@ TMainForm::TMainForm(TWorkspace &workspace)
           [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
 
-  SetNetProgressAllowed([&] { return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started); });
+  // What a send tells the service at its end is nobody's concern.
+  SetNetProgressAllowed([&] {
+    return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started) &&
+           workspace.Sending.Stage() != SendStage::Ending;
+  });
   workspace.Tracking.OnWaiting = [](bool waiting) { waiting ? ShowNetProgress() : CloseNetProgress(false); };
 }
 
@@ -165,6 +174,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
+      {"mail account", [this] { GiveMailAccount(GetSmtpInfo(GetSysFolder(ShellFolder::Home)), workspace_.Program); }},
       {"sample campaign", [this] { workspace_.CopyExampleCampaign(); }},
       {"first page",
        [this] {
@@ -244,9 +254,23 @@ void TMainForm::ExchangeLeftButtonsIfNecessary() {
 
 void TMainForm::FlagsChanged() {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
-  for (const auto menu : menuBar()->actions()) menu->setEnabled(started && workspace_.Flags.AreMenusEnabled());
+  const auto stays = [this](const QMenu *menu) {
+    for (int i = 0; i < pages_->count(); ++i)
+      if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
+    return false;
+  };
+  for (const auto menu : menuBar()->actions())
+    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
+}
+
+/// They follow the language and an option: else the former word for "none" would be taken for a greeting.
+void TMainForm::RenewGreetingChoices() {
+  TDataList &list = workspace_.Campaign.Recipients;
+  const bool wasDirty = list.IsDirty();
+  InitEnumsGreetingColumn(list);
+  if (!wasDirty) list.SetDirtyQev(false); // nobody has changed the list
 }
 
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
@@ -264,6 +288,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
   workspace_.ReadOptionsAffichage();
+  RenewGreetingChoices();
   ExchangeLeftButtonsIfNecessary();
   Page()->Entered();
   if (result == TFormOptionsAffichage::NewLanguage) InitTrad(workspace_.Settings);
@@ -275,6 +300,9 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto &newFolder = workspace_.Folders.Campaigns;
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
+  if (const auto left = GetCampaigns(oldFolder).size())
+    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Buttons::Ok, "", false,
+                 Picture::Information);
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);

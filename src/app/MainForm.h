@@ -59,6 +59,7 @@ private:
   void FlagsChanged();
 
   void UpdateAppCaption();
+  void RenewGreetingChoices();
   void CampaignsFolderChanged(const std::string &oldFolder);
   void TakeHandOver();
   void ShowHelpOfPage();

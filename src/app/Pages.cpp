@@ -3,6 +3,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
+#include "sending/windows/SendPage.h"
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
@@ -11,14 +12,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
-      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage("SendPage", workspace,
-                               {{"tsSendProperties", "sliders-horizontal"},
-                                {"tsPreview", "eye"},
-                                {"tsTestOrSend", "paper-plane-right"},
-                                {"tsSuivi", "list-checks"}});
-       }},
+      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
        [](TWorkspace &workspace) {
          return new TEmptyPage(

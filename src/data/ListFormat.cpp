@@ -120,10 +120,11 @@ Quotes RecogniseQuotes(const TFirstLines &lines, char separator) {
   if (separator != '\t') return Quotes::Any;
   const TRows rows = RowsOf(lines, separator, Quotes::None);
   const auto isQuoted = [](const std::string &f) { return f.size() > 1 && f.front() == '"' && f.back() == '"'; };
-  const auto isQuotedOrEmpty = [&](const std::string &field) { return field.empty() || isQuoted(field); };
-  const bool all = (!rows.empty() && std::all_of(rows[0].begin(), rows[0].end(), isQuoted)) ||
-                   (rows.size() > 1 && std::all_of(rows[1].begin(), rows[1].end(), isQuotedOrEmpty));
-  return all ? Quotes::Any : Quotes::WhereNeeded;
+  const auto isPlain = [&](const std::string &field) { return !field.empty() && !isQuoted(field); };
+  const bool hasQuotedHeader = !rows.empty() && std::all_of(rows[0].begin(), rows[0].end(), isQuoted);
+  const bool hasQuotedRow = rows.size() > 1 && std::none_of(rows[1].begin(), rows[1].end(), isPlain) &&
+                            std::any_of(rows[1].begin(), rows[1].end(), isQuoted);
+  return hasQuotedHeader || hasQuotedRow ? Quotes::Any : Quotes::WhereNeeded;
 }
 
 bool IsLinkId(const std::string &text) {

@@ -35,6 +35,7 @@ void TMissingObjects::Next() {
   const std::string folder = session_.Campaign.Folder;
   for (const auto &fetcher : fetchers_) {
     fetcher->Room = room_;
+    fetcher->Page = session_.Campaign.Content.SourceUrl();
     if (!waiting_.empty() &&
         fetcher->InitGet(waiting_.front(), [this, folder](const TGetUrl &object) { Keep(folder, object); }))
       waiting_.pop_front();

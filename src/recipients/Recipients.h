@@ -72,6 +72,8 @@ signals:
   void CurrentChanged();
   /// By a rule, perhaps a million at once.
   void RowsMarked();
+  /// Another room wants people to see the marked rows apart from the others.
+  void MarkedWanted();
 
 private:
   std::vector<TRow> MarkedRows() const;

@@ -92,8 +92,8 @@ void TLineSocket::Connect(const std::string &host, int port) {
   addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
   TAddressList addresses;
-  if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &addresses.first); error != 0)
-    throw ESocketError(host + ": " + gai_strerror(error));
+  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &addresses.first) != 0)
+    throw ESocketError(LocFormat("qsSmtpUnknownServer", host));
   std::string lastError;
   for (auto *address = addresses.first; address; address = address->ai_next) {
     handle_ = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address->ai_protocol);
@@ -118,7 +118,7 @@ void TLineSocket::Connect(const std::string &host, int port) {
     lastError = SystemErrorText(error);
     Close();
   }
-  throw ESocketError(host + ": " + lastError);
+  throw ESocketError(LocFormat("qsSmtpNoConnection", host, port, lastError));
 }
 
 void TLineSocket::StartTls(const std::string &host, bool anyCertificate) {

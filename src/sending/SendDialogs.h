@@ -5,7 +5,19 @@
 #include <vector>
 
 /// Where a person mends what stops a send.
-enum class SendPlace { None, Header, Html, Text, Links, Recipients, SendProperties, TestOrSend };
+enum class SendPlace {
+  None,
+  Header,
+  Html,
+  Source,
+  Text,
+  Links,
+  Objects,
+  Attachments,
+  Recipients,
+  SendProperties,
+  TestOrSend
+};
 
 /// Whom the checks have left out, or found reached already.
 struct TRowFaults {

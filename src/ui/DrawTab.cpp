@@ -1,9 +1,19 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
+#include <QEvent>
+#include <QTabBar>
 
 TDrawTab::TDrawTab(QWidget *parent) : QTabWidget(parent) {
   setDocumentMode(true);
+  tabBar()->installEventFilter(this);
   connect(this, &QTabWidget::currentChanged, this, [this] { emit PageChanged(QString::fromStdString(ActivePage())); });
+}
+
+/// The Tab key would stay with a bar that is hidden.
+bool TDrawTab::eventFilter(QObject *watched, QEvent *event) {
+  if (watched == tabBar() && (event->type() == QEvent::HideToParent || event->type() == QEvent::ShowToParent))
+    tabBar()->setFocusPolicy(event->type() == QEvent::HideToParent ? Qt::NoFocus : Qt::TabFocus);
+  return QTabWidget::eventFilter(watched, event);
 }
 
 void TDrawTab::AddPage(QWidget *page, const std::string &name, const std::string &icon) {

@@ -22,6 +22,9 @@ public:
   /// Shows and hides tabs by the answers; when the active page goes, the first one left becomes active.
   void ReCreateTabs();
 
+protected:
+  bool eventFilter(QObject *watched, QEvent *event) override;
+
 signals:
   void PageChanged(const QString &name);
 };

@@ -113,8 +113,12 @@ void DrawSlider(QPainter &painter, const QStyleOptionSlider &option, const QRect
 void PolishCalendar(QCalendarWidget &calendar) {
   calendar.setHorizontalHeaderFormat(QCalendarWidget::ShortDayNames);
   for (const auto day : {Qt::Saturday, Qt::Sunday}) calendar.setWeekdayTextFormat(day, {});
-  if (const auto head = calendar.findChild<QWidget *>("qt_calendar_navigationbar"))
+  if (const auto head = calendar.findChild<QWidget *>("qt_calendar_navigationbar")) {
     head->setBackgroundRole(QPalette::Window);
+    auto palette = head->palette();
+    palette.setColor(QPalette::HighlightedText, Colors().text); // month and year are written with it
+    head->setPalette(palette);
+  }
   for (const auto &[name, icon] :
        {std::pair("qt_calendar_prevmonth", "caret-left"), std::pair("qt_calendar_nextmonth", "caret-right")})
     if (const auto button = calendar.findChild<QAbstractButton *>(name)) button->setIcon(Icon(icon));

@@ -33,6 +33,7 @@ QTimer &CloseTimer() {
 TFormNetProgress::TFormNetProgress() : TTradForm("FormNetProgress") {
   setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
   setModal(true);
+  setProperty(GoesByItself, true);
   const auto picture = new QLabel;
   picture->setPixmap(IconPixmap("cloud-arrow-up", Size::LargeIcon, devicePixelRatioF(), Tone::Accent));
   const auto text = new THtmlLabel;

@@ -12,8 +12,11 @@ std::vector<TTradForm *> tradForms;
 }
 
 QWidget *TTradForm::WindowInUse() {
-  if (const auto modal = QApplication::activeModalWidget()) return modal;
-  return QApplication::activeWindow();
+  QWidget *window = QApplication::activeModalWidget();
+  if (!window) window = QApplication::activeWindow();
+  // One that goes by itself would take the dialog with it.
+  while (window && window->property(GoesByItself).toBool()) window = window->parentWidget();
+  return window;
 }
 
 TTradForm::TTradForm(const std::string &form, QWidget *parent)
@@ -32,8 +35,17 @@ void TTradForm::TradControls() { texts_->Fill(); }
 int TTradForm::ShowModal() {
   TNoDialogs::Check();
   closed_ = false;
+  FitOnScreen();
   const int result = exec();
   return result == 0 ? Modal::Cancel : result;
+}
+
+/// Dense or small screens have less room than a dialog would like.
+void TTradForm::FitOnScreen() {
+  constexpr int titleBar = 40;
+  const auto room = screen()->availableGeometry().size() - QSize(0, titleBar);
+  setMinimumSize(minimumSize().boundedTo(room));
+  if (testAttribute(Qt::WA_Resized)) resize(size().boundedTo(room));
 }
 
 void TTradForm::CenterOnScreen() {

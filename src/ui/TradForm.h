@@ -19,6 +19,8 @@ public:
 
   /// The most recently created form that still exists; none without one.
   static TTradForm *Latest();
+  /// Property of a window that closes without the person: no dialog may belong to it.
+  static constexpr const char *GoesByItself = "goesByItself";
   /// The window that a dialog opened now would belong to.
   static QWidget *WindowInUse();
 
@@ -41,6 +43,7 @@ protected:
   void closeEvent(QCloseEvent *event) override;
 
 private:
+  void FitOnScreen();
   TFormTexts *texts_;
   bool closed_ = false;
 };

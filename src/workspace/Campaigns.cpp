@@ -34,6 +34,15 @@ template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) 
   }
 }
 
+/// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
+std::string SampleCampaign(const std::string &campaignsFolder) {
+  for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
+    const std::string folder = campaignsFolder + campaign.Name + "/";
+    if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
+  }
+  return "";
+}
+
 /// A campaign without rules begins with those that were saved last. True when there are any.
 bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
   LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
@@ -156,6 +165,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
   }
+  // The example has no server of its own, so that people try it with theirs.
+  if (preferences.CampaignId == TCampaignPreferences::SampleId && TrimView(preferences.Smtp.Server).empty())
+    preferences.Smtp = w_.Program.Smtp;
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
@@ -325,12 +337,13 @@ void TCampaigns::LastCampaignNotPresent(bool asked) {
     NewCampaign();
     return;
   }
-  const std::string example = w_.Folders.Campaigns + Loc("qsDemoCampaign") + "/";
-  const bool offersExample = !asked && w_.Program.LastCampaign.empty() && DirectoryExists(example);
+  const bool isFirst = !asked && w_.Program.LastCampaign.empty(); // nothing is missing then
+  const std::string example = isFirst ? SampleCampaign(w_.Folders.Campaigns) : "";
+  const bool offersExample = !example.empty();
   const auto choice =
-      w_.Ask.AskChoice({.text = Loc(offersExample ? "qsLastCMPDemo_Msg"
-                                    : asked       ? "qsAskedCMP_Msg"
-                                                  : "qsLastCMP_Msg"),
+      w_.Ask.AskChoice({.text = Loc(isFirst ? "qsLastCMPDemo_Msg"
+                                    : asked ? "qsAskedCMP_Msg"
+                                            : "qsLastCMP_Msg"),
                         .choices = {Loc(offersExample ? "qsLastCMPDemo_Open" : "qsLastCMP_Open"), Loc("qsLastCMP_New")},
                         .caption = Loc("qsDialogCaptionAttention"),
                         .picture = Picture::Question});

@@ -90,6 +90,10 @@ void TWorkspace::CopyDataFiles() {
     if (FileExists(source) && (replace || !FileExists(target))) Try([&] { CopyFile(source, target); });
   };
   copy("logo.gif", true);
+  const std::string &sounds = Program.Folders[static_cast<size_t>(DefaultFolder::Sounds)];
+  if (DirectoryExists(sounds) && GetFiles(sounds, "*.*").empty())
+    for (const std::string &file : GetFiles(AssetsFolder() + "Sounds/", "*.*"))
+      Try([&] { CopyFile(file, sounds + FileNameOf(file)); });
   for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
   Try([&] { InitUserCharsetsCodePages(Folders.ApplicationData() + "UserCP.dat"); });
 }

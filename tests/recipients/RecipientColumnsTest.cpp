@@ -96,6 +96,16 @@ TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {
   recipients.SetCell(List().Get(1), greeting, "< None >");
   recipients.SetCell(List().Get(2), greeting, "Dr.");
   EXPECT_THAT(Values(List().getFieldCaption(greeting)), ElementsAre("Ms.", "", "Dr.", "", "Mr. or Ms."));
+  columns.UpdateGreetingColumn(true, List().Rows());
+  EXPECT_THAT(Values(List().getFieldCaption(greeting)), ElementsAre("Mr.", "Ms.", "Dr.", "", "Mr. or Ms."));
+}
+
+TEST_F(RecipientColumns, JobTitlesAreNoGreetings) {
+  Open("Email\tTitle\tPrénom\r\na@x.example\tHead of sales\tMaria\r\n");
+  ask.Answer(Modal::Yes); // another name for the column of greetings
+  const int greeting = columns.UpdateGreetingColumn(true, List().Rows());
+  EXPECT_EQ(List().Get(0).GetField(greeting), "Ms.");
+  EXPECT_THAT(Values("Title"), ElementsAre("Head of sales"));
 }
 
 TEST_F(RecipientColumns, TheCampaignRemembersTheAnswerAboutGreetings) {

@@ -17,6 +17,7 @@ public:
   /// Empty answers mean yes.
   std::function<std::string(const std::string &address)> OnRecipient;
   std::function<std::string(const TMail &mail)> OnMessage;
+  int IdleSeconds = 0; // it hangs up on whoever says nothing for so long
 
   TMailServer() : server_([this](TScriptedServer::TConnection &connection, int) { Serve(connection); }) {}
   int Port() const { return server_.Port(); }
@@ -34,6 +35,8 @@ public:
 
 private:
   void Serve(TScriptedServer::TConnection &connection) {
+    const timeval idle{.tv_sec = IdleSeconds, .tv_usec = 0};
+    setsockopt(connection.Handle(), SOL_SOCKET, SO_RCVTIMEO, &idle, sizeof idle);
     connection.Write("220 test\r\n");
     TMail mail;
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {

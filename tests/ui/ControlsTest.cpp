@@ -57,6 +57,8 @@ TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
   ASSERT_TRUE(IsNetProgressShown());
   QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
   EXPECT_TRUE(IsNetProgressShown()) << "it ends with the work, not with a key";
+  QApplication::setActiveWindow(QApplication::activeModalWidget());
+  EXPECT_EQ(TTradForm::WindowInUse(), nullptr) << "a dialog would go with it";
   CloseNetProgress(false);
   ShowNetProgress();
   QTest::qWait(600);

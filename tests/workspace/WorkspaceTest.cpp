@@ -253,13 +253,15 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be opened"));
   EXPECT_EQ(Campaign().Name(), "First");
 
-  ForcePath(Folder("Sample campaign/Html"));
-  CreateEmptyFile(Folder("Sample campaign") + CampaignFile::Html);
+  const std::string sample = Folder("Beispielkampagne"); // copied when the program spoke another language
+  ForcePath(sample + "Html");
+  CreateEmptyFile(sample + CampaignFile::Html);
+  WriteFile(sample + CampaignFile::Preferences, "[Others]\r\nVersion=3\r\nCampaignID=07D8021D0B28\r\n");
   workspace->Program.LastCampaign.clear();
   ask.AnswerChoice(0);
   Campaigns().OpenAtStart({});
   EXPECT_EQ(ask.Asked.back(), Loc("qsLastCMPDemo_Msg"));
-  EXPECT_EQ(Campaign().Name(), "Sample campaign");
+  EXPECT_EQ(Campaign().Name(), "Beispielkampagne");
 }
 
 TEST_F(Workspace, AListHandedOverBecomesACampaign) {

@@ -29,7 +29,7 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
   connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
   connect(editor_, &Editor::ModifiedChanged, this, [&workspace] { workspace.Campaign.SetDirty(true); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
-  connect(editor_, &Editor::PasteWanted, this, &TDesignView::Paste);
+  connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
   connect(editor_, &Editor::Dropped, this,
           [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
   connect(fonts_, &QComboBox::activated, this, [this] {

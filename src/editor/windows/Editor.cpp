@@ -10,6 +10,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QKeyEvent>
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QPointer>
@@ -96,8 +97,9 @@ void Editor::SetSource(std::string html) {
 void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
+  stateText_.clear();
   page_->Filter()->Folders = Folders;
-  page_->UseScripts(scripts_, ++document_);
+  page_->UseScripts(scripts_, ++document_, showBorders_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
@@ -136,7 +138,6 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   if (kind == "ready") {
     ready_ = true;
     if (focusProxy()) focusProxy()->installEventFilter(this);
-    Run("ShowBorders", {showBorders_});
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
   } else if (kind == "moved") {
@@ -152,7 +153,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (kind == "dblclick") {
     emit DoubleClicked(ReadElement(value));
   } else if (kind == "paste") {
-    emit PasteWanted();
+    emit PasteWanted(value.toBool());
   } else if (const auto told = told_.find(kind); told != told_.end()) {
     told->second(value);
   }
@@ -347,6 +348,13 @@ void Editor::dropEvent(QDropEvent *event) {
 
 bool Editor::eventFilter(QObject *object, QEvent *event) {
   if (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod) isTouched_ = true;
+  // From a key the engine takes one half of an emoji, and drops it.
+  if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->text().size() > 1) {
+    QInputMethodEvent text;
+    text.setCommitString(static_cast<QKeyEvent *>(event)->text());
+    QApplication::sendEvent(object, &text);
+    return true;
+  }
   if (event->type() == QEvent::FocusIn) emit Entered();
   if (event->type() == QEvent::FocusOut) emit Left();
   return QWebEngineView::eventFilter(object, event);

@@ -180,8 +180,8 @@ signals:
   /// The address of the link under the mouse; empty when there is none.
   void LinkHovered(const QString &address);
   void DoubleClicked(const TEditorElement &element);
-  /// A key or a menu of the desktop asks for the clipboard.
-  void PasteWanted();
+  /// A key or a menu of the desktop asks for the clipboard, or (Ctrl+Shift+V) for its plain text.
+  void PasteWanted(bool asText);
   /// Something from outside was dropped; the caret stands there.
   void Dropped(const std::shared_ptr<QMimeData> &data);
   void ContextMenuWanted(const QPoint &place);

@@ -26,20 +26,25 @@ TEditorPage::TEditorPage(QObject *parent) : TBrowserPage(PageKind::Content, pare
     settings()->setFontFamily(family, name);
 }
 
-void TEditorPage::UseScripts(const std::vector<QString> &resources, int document) {
+void TEditorPage::UseScripts(const std::vector<QString> &resources, int document, bool showBorders) {
   document_ = document;
-  QString text = QString("(globalThis.editor = {}).document = %1;\n").arg(document);
+  scripts().clear();
+  const auto add = [this](const QString &text, QWebEngineScript::InjectionPoint when) {
+    QWebEngineScript script;
+    script.setInjectionPoint(when);
+    script.setWorldId(QWebEngineScript::ApplicationWorld);
+    script.setRunsOnSubFrames(false);
+    script.setSourceCode(text);
+    scripts().insert(script);
+  };
+  add(QString("(globalThis.editor = {}).document = %1;\n").arg(document) + ScriptText(":/surface/styles.js") +
+          QString("editor.showBorders(%1);").arg(showBorders ? "true" : "false"),
+      QWebEngineScript::DocumentCreation);
+  QString text;
   for (const char *own : {"history", "sourcemap", "blocks", "tables"})
     text += ScriptText(QString(":/surface/%1.js").arg(own));
   for (const QString &resource : resources) text += ScriptText(resource);
-  text += ScriptText(":/surface/surface.js"); // begins to watch
-  QWebEngineScript script;
-  script.setInjectionPoint(QWebEngineScript::DocumentReady);
-  script.setWorldId(QWebEngineScript::ApplicationWorld);
-  script.setRunsOnSubFrames(false);
-  script.setSourceCode(text);
-  scripts().clear();
-  scripts().insert(script);
+  add(text + ScriptText(":/surface/surface.js"), QWebEngineScript::DocumentReady); // the last one begins to watch
 }
 
 void TEditorPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &message, int line,

@@ -32,6 +32,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   MakeTabs();
   ConnectCommands();
   ConnectSeek();
+  ShowKeys();
   TradControls();
 
   const auto update = [this] {
@@ -214,6 +215,19 @@ void TMessagePage::ConnectCommands() {
       "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
 }
 
+/// The views know these keys themselves; the menu tells them.
+void TMessagePage::ShowKeys() {
+  for (const auto &[name, keys] : {std::pair("EditMenuUndoItem", QKeySequence::Undo),
+                                   {"TBXRedo", QKeySequence::Redo},
+                                   {"EditMenuCutItem", QKeySequence::Cut},
+                                   {"EditMenuCopyItem", QKeySequence::Copy},
+                                   {"EditMenuPasteItem", QKeySequence::Paste},
+                                   {"EditMenuSelectAllItem", QKeySequence::SelectAll}}) {
+    commands_->Action(name)->setShortcut(QKeySequence(keys));
+    commands_->Action(name)->setShortcutContext(Qt::WidgetShortcut);
+  }
+}
+
 void TMessagePage::ConnectSeek() {
   const auto canSeek = [this] { return Seek() != nullptr; };
   const auto canSearch = [this] { return Seek() && Seek()->CanSearch(); };
@@ -318,7 +332,9 @@ void TMessagePage::Commit() {
 
 void TMessagePage::ContentChanged(unsigned changes) {
   if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
-  if (View() && !View()->IsTaking()) View()->ShowContent();
+  // In a field that a person is writing in, only a change of its own may move the caret.
+  const bool isHeader = changes & (TMessageContent::HeaderChanged | TMessageContent::CharsetChanged);
+  if (View() && !View()->IsTaking() && (View() != header_ || isHeader)) View()->ShowContent();
 }
 
 void TMessagePage::Entered() {

@@ -52,6 +52,7 @@ private:
   void FillFieldMenus();
   void ConnectCommands();
   void ConnectSeek();
+  void ShowKeys();
   void ConnectEdit(const char *name, EditItem item);
   void ContentChanged(unsigned changes);
   void ConvertToText();

@@ -68,7 +68,8 @@ bool BeginsWith(std::string_view text, std::string_view upper) {
 } // namespace
 
 TRegexSet::TRegexSet(std::vector<TRegExpr::TProgram> programs)
-    : programs_(std::move(programs)), always_((programs_.size() + 63) / 64), literals_(1), first_(1U << HashBits) {
+    : programs_(std::move(programs)), always_((programs_.size() + 63) / 64), literals_(1),
+      first_(std::bit_ceil(std::clamp<size_t>(programs_.size() * 4, 64, size_t{1} << HashBits))) {
   for (uint32_t number = 0; number < programs_.size(); ++number)
     if (programs_[number]) AddPattern(number);
 }
@@ -95,12 +96,12 @@ void TRegexSet::AddLiteral(std::string text, uint32_t pattern) {
   uint32_t hash = 0;
   for (size_t i = 0; i < GramLength; ++i) hash = Hash(hash, static_cast<uint8_t>(text[i]));
   hashes_[hash / 64] |= uint64_t{1} << (hash % 64);
-  literals_.push_back({std::move(text), pattern, first_[hash]});
-  first_[hash] = static_cast<uint32_t>(literals_.size() - 1);
+  literals_.push_back({std::move(text), pattern, first_[Place(hash)]});
+  first_[Place(hash)] = static_cast<uint32_t>(literals_.size() - 1);
 }
 
 void TRegexSet::MarkLiterals(uint32_t hash, std::string_view text, TMarks &marks) const {
-  for (uint32_t i = first_[hash]; i != 0; i = literals_[i].Next)
+  for (uint32_t i = first_[Place(hash)]; i != 0; i = literals_[i].Next)
     if (BeginsWith(text, literals_[i].Text)) Mark(marks, literals_[i].Pattern);
 }
 

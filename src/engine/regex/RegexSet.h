@@ -35,7 +35,7 @@ private:
   struct TLiteral {
     std::string Text;
     uint32_t Pattern;
-    uint32_t Next; // with the same hash; 0: none
+    uint32_t Next; // with the same place in first_; 0: none
   };
   void AddPattern(uint32_t number);
   void AddLiteral(std::string text, uint32_t pattern);
@@ -45,10 +45,13 @@ private:
   /// Of the last three characters when it is called for one after the other.
   static uint32_t Hash(uint32_t hash, uint8_t c) { return (hash << 5 ^ c) & HashMask; }
 
+  /// As many places as there may be literals: a small table stays in the processor's cache.
+  size_t Place(uint32_t hash) const { return (hash ^ hash >> 6) & (first_.size() - 1); }
+
   std::vector<TRegExpr::TProgram> programs_;
   TMarks always_; // patterns that need nothing
   std::vector<TLiteral> literals_;
   std::array<uint64_t, (1U << HashBits) / 64> hashes_{}; // those of the first three characters of the literals
-  std::vector<uint32_t> first_;                          // the literal of each hash
+  std::vector<uint32_t> first_;                          // where a search among the literals begins
   std::vector<TLiteral> short_;                          // of one or two characters
 };

@@ -5,6 +5,8 @@
 #include "recipients/PastedRows.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
+#include "sending/SendSettings.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -33,6 +35,7 @@ TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRe
       sortMenu_(new TSortMenu(grid_, &page)) {
   sortMenu_->IsCoded = [this](const TCol &col) { return IsOwnColumn(grid_.Table().Fields()[col.Field]); };
   AddRowCommands();
+  AddPlaceCommands();
   AddMarkCommands();
   AddColumnCommands();
   AddIndexCommands();
@@ -94,6 +97,26 @@ void TRecipientCommands::AddRowCommands() {
   })->setShortcut(Qt::CTRL | Qt::Key_F);
   for (const char *name : {"TBXPaste", "TBXShowSeek1"})
     Action(name)->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
+}
+
+void TRecipientCommands::AddPlaceCommands() {
+  Add("aAddEmailTest", "test-tube", [this] { AddEmailTest(); });
+  const auto go = [this](const char *name, const char *icon, std::function<int()> place) {
+    Add(name, icon, [this, place = std::move(place)] { grid_.SetSelectedRow(place()); });
+  };
+  go("aFirstRecipient", "arrow-line-up", [] { return 0; });
+  go("aPreviousRecipient", "arrow-up", [this] { return grid_.GetSelectedRow() - 1; });
+  go("aNextRecipient", "arrow-down", [this] { return grid_.GetSelectedRow() + 1; });
+  go("aLastRecipient", "arrow-line-down", [this] { return grid_.GetRowCount() - 1; });
+}
+
+void TRecipientCommands::AddEmailTest() {
+  const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
+  const TRow row = grid_.GetCurrentRow();
+  const std::string address = row && email >= 0 ? CorrectEmail(row.GetField(email)) : "";
+  if (!IsEmail(address) || !TSendSettings(workspace_).CanAddTestEmail(address)) return QApplication::beep();
+  std::string &known = workspace_.Program.TestRepository;
+  known = AddTestEmailsToRepository(address, known);
 }
 
 std::vector<TRow> TRecipientCommands::SelectedRows() const {
@@ -353,6 +376,10 @@ void TRecipientCommands::Update() {
   enable(hasRows && mode != SelectMode::Column,
          {"Dupliquerledestinataire1", "TBXCut", "TBXCopy", "Marquerlaslection1", "AcGreetingSelected"});
   enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});
+  const int place = grid_.GetSelectedRow();
+  enable(hasRows && mode != SelectMode::Column && grid_.GetFirstRow() == grid_.GetLastRow(), {"aAddEmailTest"});
+  enable(hasRows && place > 0, {"aFirstRecipient", "aPreviousRecipient"});
+  enable(hasRows && place < grid_.GetRowCount() - 1, {"aNextRecipient", "aLastRecipient"});
   enable(hasRows && list.GetFlagCount(RowFlag::Marked) > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
   enable(hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
 

@@ -39,6 +39,8 @@ public:
   void DVDoCut();
   void DVDoPaste();
   void OpenInOtherProgram();
+  /// The chosen recipient's address is offered for tests from now on.
+  void AddEmailTest();
 
 signals:
   /// Rows came, went or got other values.
@@ -47,6 +49,7 @@ signals:
 private:
   QAction *Add(const char *name, const char *icon, std::function<void()> run);
   void AddRowCommands();
+  void AddPlaceCommands();
   void AddMarkCommands();
   void AddColumnCommands();
   void AddIndexCommands();

@@ -47,7 +47,6 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
     EndEdit(false); // the row may be another person's now
     RefreshCols();
-    FitToFirstRows();
   });
 }
 
@@ -115,6 +114,7 @@ void TRecipientsGrid::RefreshCols() {
   for (int i = 0; i < GetColCount(); ++i)
     if (TCol &col = *GetCol(i); col.Field >= 0 && col.Field < Table().GetfieldCount()) ShowField(col);
   UpdateCols();
+  FitToFirstRows();
 }
 
 void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {

@@ -71,6 +71,8 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(&view_->Grid(), &TCustomGrille::Selected, this,
           [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
+  connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
+          [this] { view_->IndexationBtnClick(Indexation::Marks); });
   const auto watch = new QTimer(this);
   connect(watch, &QTimer::timeout, this, &TRecipientsPage::Watch);
   watch->start(WatchInterval);
@@ -120,6 +122,9 @@ void TRecipientsPage::MakeMenus() {
   mainMenu_->addMenu(sourceMenu_);
   for (const char *name : {"Insrerundestinataire1", "Dupliquerledestinataire1", "Supprimerlaslection1"})
     mainMenu_->addAction(commands.Action(name));
+  mainMenu_->addAction(commands.Action("aAddEmailTest"));
+  mainMenu_->addMenu(commands.Menu("TBXGoTo", "arrows-down-up",
+                                   {"aFirstRecipient", "aPreviousRecipient", "aNextRecipient", "aLastRecipient"}));
   mainMenu_->addSeparator();
   for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_}) mainMenu_->addMenu(menu);
   mainMenu_->addSeparator();
@@ -128,9 +133,9 @@ void TRecipientsPage::MakeMenus() {
 
   QMenu *popup = commands.Menu("TBXDVDestPopup", "",
                                {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1",
-                                "Dupliquerledestinataire1", "Supprimerlaslection1", nullptr, "Marquerlaslection1",
-                                "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr, "Insrerunecolonne1",
-                                "TBXColPropBtn", "Supprimerlacolonne1"});
+                                "Dupliquerledestinataire1", "Supprimerlaslection1", "aAddEmailTest", nullptr,
+                                "Marquerlaslection1", "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr,
+                                "Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1"});
   popup->addMenu(sortMenu);
   TRecipientsGrid &grid = view_->Grid();
   grid.setContextMenuPolicy(Qt::CustomContextMenu);

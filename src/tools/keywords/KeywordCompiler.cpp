@@ -217,7 +217,7 @@ void TKeywordCompiler::CheckRules(const std::string &database) {
   for (const TSourceSection &section : sections_) {
     if (section.Kind != TSectionKind::Rules) continue;
     for (const TSourceLine &line : section.Lines) try {
-        TRuleExpression::Parse(line.Text, base.get());
+        if (!TRuleExpression::Parse(line.Text, base.get()).IsWhole) throw ERuleError("parentheses or signs are wrong");
       } catch (const std::runtime_error &error) {
         errors_.push_back(line.Place + ": " + error.what());
       }

@@ -12,6 +12,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QScopedValueRollback>
+#include <QShortcut>
 #include <QTimer>
 #include <QToolButton>
 
@@ -37,6 +38,10 @@ TSeekBar::TSeekBar(TDataView &grid)
     button->setToolButtonStyle(Qt::ToolButtonTextOnly);
     button->setEnabled(false);
   }
+  // Wherever the person is in the window, as long as the bar is shown.
+  connect(new QShortcut(Qt::Key_F3, this), &QShortcut::activated, this, [this] {
+    if (next_->isEnabled()) SeekDest(false);
+  });
   const auto close = new QToolButton;
   close->setObjectName("BtnCloseSeekBar");
   close->setIcon(Icon("x"));
@@ -165,7 +170,6 @@ void TSeekBar::ChoiceChanged() {
 
 void TSeekBar::keyPressEvent(QKeyEvent *event) {
   if (event->key() == Qt::Key_Escape) emit Closed();
-  else if (event->key() == Qt::Key_F3 && next_->isEnabled()) SeekDest(false);
   else QFrame::keyPressEvent(event);
 }
 

@@ -21,6 +21,11 @@ bool IsNetwork(const QUrl &url) {
   return scheme == "http" || scheme == "https" || scheme == "ws" || scheme == "wss";
 }
 
+bool IsSameOrigin(const QUrl &a, const QUrl &b) {
+  const auto port = [](const QUrl &url) { return url.port(url.scheme() == "https" ? 443 : 80); };
+  return IsNetwork(a) && a.scheme() == b.scheme() && a.host() == b.host() && port(a) == port(b);
+}
+
 /// Handed from createWindow to the program: the engine tells the address of a new window only by loading it.
 class TNewWindowPage : public QWebEnginePage {
 public:
@@ -48,6 +53,7 @@ bool TRequestFilter::IsAllowed(const QUrl &url) const {
   if (url.scheme() == "data" || url.scheme() == "blob" || url.scheme() == "about") return true;
   switch (kind_) {
   case PageKind::Program: return url.scheme() == "app" || (Network && IsNetwork(url));
+  case PageKind::Service:
   case PageKind::Web: return IsNetwork(url);
   case PageKind::Content: break;
   }
@@ -73,7 +79,7 @@ TBrowserPage::TBrowserPage(PageKind kind, QObject *parent)
 void TBrowserPage::SetExternal(std::shared_ptr<TIEExternalAutoObject> external) {
   external_ = std::move(external);
   scripts().clear();
-  if (!external_ || kind_ != PageKind::Program) return;
+  if (!external_ || (kind_ != PageKind::Program && kind_ != PageKind::Service)) return;
   const auto number = PageServer()->AddCaller(this, [this](const QByteArray &call) {
     const QPointer<TBrowserPage> alive(this);
     const auto external = external_; // outlives a page that closes during the question
@@ -94,8 +100,15 @@ void TBrowserPage::SetExternal(std::shared_ptr<TIEExternalAutoObject> external) 
   scripts().insert(script);
 }
 
+bool TBrowserPage::MayCall(const QUrl &origin) const {
+  if (!external_) return false;
+  if (kind_ == PageKind::Program) return origin.scheme() + "://" + origin.host() == ProgramOrigin;
+  return kind_ == PageKind::Service && IsSameOrigin(origin, service_);
+}
+
 bool TBrowserPage::StaysHere(const QUrl &url) const {
   switch (kind_) {
+  case PageKind::Service: return url.scheme() == "about" || IsSameOrigin(url, service_);
   case PageKind::Program: return url.toString().startsWith(QString(ProgramOrigin) + "/");
   case PageKind::Content: return url.scheme() == "content" || url.scheme() == "about";
   default: return IsNetwork(url) || url.scheme() == "about";
@@ -106,6 +119,7 @@ bool TBrowserPage::acceptNavigationRequest(const QUrl &url, NavigationType type,
   const TNoDialogs guard;
   if (!mainFrame) return true; // what a frame loads is the filter's matter
   if (MayNavigate && !MayNavigate(url)) return false;
+  if (kind_ == PageKind::Service && service_.isEmpty() && IsNetwork(url)) service_ = url;
   // A person's content shows one page; its links lead elsewhere, those to a place in the page excepted.
   const bool leaves = kind_ == PageKind::Content && type == NavigationTypeLinkClicked &&
                       !url.matches(this->url(), QUrl::RemoveFragment);
@@ -121,8 +135,7 @@ QWebEnginePage *TBrowserPage::createWindow(WebWindowType) {
 
 // The calls of window.external; an ordinary prompt of a page is not answered.
 bool TBrowserPage::javaScriptPrompt(const QUrl &origin, const QString &message, const QString &text, QString *result) {
-  if (message != QLatin1String("\u0001external") || kind_ != PageKind::Program || !external_) return false;
-  if (origin.scheme() + "://" + origin.host() != ProgramOrigin) return false;
+  if (message != QLatin1String("\u0001external") || !MayCall(origin)) return false;
   const TNoDialogs guard;
   const auto external = external_;
   *result = QString::fromUtf8(CallAsJson(*external, text.toUtf8(), false));

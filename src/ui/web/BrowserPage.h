@@ -10,6 +10,7 @@
 
 enum class PageKind {
   Program, // a page of the program: scripts, window.external, no network
+  Service, // a page of the online service: scripts, network, and the methods that its view gives it
   Content, // HTML that belongs to a person: no scripts, no window.external, no network unless allowed
   Web      // a web site: scripts and network, nothing else
 };
@@ -54,7 +55,9 @@ protected:
 
 private:
   bool StaysHere(const QUrl &url) const;
+  bool MayCall(const QUrl &origin) const;
   PageKind kind_;
+  QUrl service_; // where the first page of a service came from: no other place may call the program
   TRequestFilter *filter_;
   std::shared_ptr<TIEExternalAutoObject> external_;
   int asking_ = 0;

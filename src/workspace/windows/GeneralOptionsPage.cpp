@@ -2,12 +2,15 @@
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDoubleSpinBox>
 #include <QLabel>
 #include <QVBoxLayout>
+#include <cmath>
 
 namespace {
 
@@ -18,7 +21,8 @@ constexpr std::pair<const char *, const char *> InterfaceLanguages[] = {
 } // namespace
 
 TGeneralOptionsPage::TGeneralOptionsPage(TWorkspace &workspace)
-    : workspace_(workspace), language_(new QComboBox), destFirst_(new QCheckBox) {
+    : workspace_(workspace), language_(new QComboBox), destFirst_(new QCheckBox), shortGreetings_(new QCheckBox),
+      hintPause_(new QDoubleSpinBox) {
   const auto languageLabel = new QLabel;
   languageLabel->setObjectName("LanguageLabel");
   languageLabel->setBuddy(language_);
@@ -28,6 +32,16 @@ TGeneralOptionsPage::TGeneralOptionsPage(TWorkspace &workspace)
   language_->setCurrentIndex(language_->findData(QString::fromStdString(InterfaceLanguage())));
   destFirst_->setObjectName("DestFirst");
   destFirst_->setChecked(workspace.Options.DestFirst);
+  shortGreetings_->setObjectName("UseShortGreeting");
+  shortGreetings_->setChecked(workspace.Options.UseShortGreeting);
+  const auto pauseLabel = new QLabel;
+  pauseLabel->setObjectName("HintHidePauseLabel");
+  pauseLabel->setBuddy(hintPause_);
+  hintPause_->setObjectName("HintHidePause");
+  hintPause_->setLocale(InterfaceLocale());
+  hintPause_->setDecimals(1);
+  hintPause_->setRange(0.5, 60);
+  hintPause_->setValue(workspace.Options.HintHidePause / 10.0);
 
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(2, 2, 2, 2);
@@ -36,6 +50,10 @@ TGeneralOptionsPage::TGeneralOptionsPage(TWorkspace &workspace)
   column->addWidget(language_, 0, Qt::AlignLeft);
   column->addSpacing(Space::Row);
   column->addWidget(destFirst_);
+  column->addWidget(shortGreetings_);
+  column->addSpacing(Space::Row);
+  column->addWidget(pauseLabel);
+  column->addWidget(hintPause_, 0, Qt::AlignLeft);
   column->addStretch();
   (new TFormTexts(this, "GeneralOptionsPage"))->Fill();
 }
@@ -47,8 +65,9 @@ void TGeneralOptionsPage::Apply() {
     workspace_.Settings.Write("", "lngFile", "");
     newLanguage_ = true;
   }
-  if (destFirst_->isChecked() == workspace_.Options.DestFirst) return;
   TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
     options.WriteBool("Options", "DestFirst", destFirst_->isChecked());
+    options.WriteBool("Options", "UseShortGreeting", shortGreetings_->isChecked());
+    options.WriteInteger("Menu Options", "Hint Hide Pause", std::lround(hintPause_->value() * 10));
   });
 }

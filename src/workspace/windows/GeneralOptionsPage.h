@@ -1,10 +1,11 @@
-// Options: the language of the program, and which page comes first.
+// Options: the language of the program, which page comes first, how titles are written, how long tips stay.
 #pragma once
 #include "ui/FormTexts.h"
 #include "ui/dialogs/FormOptionsAffichage.h"
 
 class QCheckBox;
 class QComboBox;
+class QDoubleSpinBox;
 class TWorkspace;
 
 class TGeneralOptionsPage : public TOptionsPage {
@@ -17,6 +18,7 @@ public:
 private:
   TWorkspace &workspace_;
   QComboBox *language_;
-  QCheckBox *destFirst_;
+  QCheckBox *destFirst_, *shortGreetings_;
+  QDoubleSpinBox *hintPause_;
   bool newLanguage_ = false;
 };

@@ -30,6 +30,8 @@ public:
 
   /// What the page adds to the menu bar, whichever page is shown. The window disables all menus during a send.
   virtual std::vector<QMenu *> Menus() { return {}; }
+  /// One of them that people need during a send, too: it disables by itself what can't be used then.
+  virtual bool StaysDuringSend(const QMenu *menu) const { return (void)menu, false; }
   /// What the menu "Edit" holds while this page is shown; null for a line between. Asked at each change of tab.
   virtual std::vector<QAction *> EditActions() { return {}; }
   /// The page came into view, or another tab of it did.

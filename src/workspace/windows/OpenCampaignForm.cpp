@@ -44,7 +44,7 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
   TradControls();
   FillList();
   frame_->setFocus();
-  setMinimumSize(480, 480);
+  setMinimumSize(480, 360);
   resize(620, 560);
 }
 

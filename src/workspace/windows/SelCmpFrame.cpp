@@ -52,7 +52,7 @@ QString NumberOrNone(std::optional<int> number) {
 } // namespace
 
 TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
-    : applicationData_(applicationData), list_(new QTreeWidget), status_(new QWidget),
+    : applicationData_(applicationData), list_(new QTreeWidget), empty_(new QLabel), status_(new QWidget),
       texts_(new TFormTexts(this, "SelCmpFrame")) {
   list_->setObjectName("CampaignList");
   list_->setRootIsDecorated(false);
@@ -75,6 +75,10 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(Space::Tight);
+  empty_->setObjectName("NoCampaigns");
+  empty_->setWordWrap(true);
+  empty_->setForegroundRole(QPalette::PlaceholderText);
+  column->addWidget(empty_);
   column->addWidget(list_, 1);
   column->addWidget(status_);
   setFocusProxy(list_);
@@ -131,6 +135,8 @@ void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
       std::max(view.sizeHintForColumn(DateColumn), list_->header()->sectionSizeHint(DateColumn)) + Space::Near);
   if (!list_->currentItem() && !IsEmpty())
     list_->setCurrentItem(list_->topLevelItem(std::clamp(place, 0, list_->topLevelItemCount() - 1)));
+  empty_->setText(QString::fromStdString(LocFormat("qsNoCampaignsIn", infos.CampaignsFolder)));
+  empty_->setVisible(IsEmpty());
   status_->setVisible(infos.StatusLine && !IsEmpty());
   ShowSummary();
 }

@@ -46,6 +46,7 @@ private:
   std::string applicationData_;
   TSelCmpExecInfos infos_;
   QTreeWidget *list_;
+  QLabel *empty_; // where the campaigns would be
   QWidget *status_;
   QLabel *destCount_, *sendCount_, *firstSend_, *size_, *tracking_;
   QTimer selected_;

@@ -1,5 +1,6 @@
 #include "app/MainForm.h"
 #include "app/Pages.h"
+#include "sending/windows/CheckForm.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
@@ -44,6 +45,17 @@ int main(int argc, char **argv) {
         WaitUntil([] { return false; }, 100);
         window.grab().save(folder + page.name + ".png");
       }
+      for (const auto tab : {"tsTestOrSend", "tsSuivi"}) {
+        window.ShowPage("nbpEnvoi", tab);
+        WaitUntil([] { return false; }, 300);
+        window.grab().save(folder + tab + ".png");
+      }
+      window.ShowPage("nbpEnvoi", "tsSendProperties");
+      const TChecklist checklist(workspace, workspace.Recipients, true, {.Filtered = 2, .Checked = 14});
+      TCheckForm form(checklist);
+      form.show();
+      WaitUntil([] { return false; }, 600);
+      form.grab().save(folder + "CheckForm.png");
     }
   }
 }

@@ -186,6 +186,20 @@ TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
   EXPECT_EQ(editor.GetSource(), "<p>text more</p>\n<p>lin</p>");
 }
 
+TEST_F(TEditorTest, InputMethodsAndEmojiArrive) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  QKeyEvent emoji(QEvent::KeyPress, 0, {}, "🎈");
+  QApplication::sendEvent(editor.focusProxy(), &emoji);
+  QInputMethodEvent composing("かん", {}), done;
+  done.setCommitString("漢");
+  QApplication::sendEvent(editor.focusProxy(), &composing);
+  QApplication::sendEvent(editor.focusProxy(), &done);
+  EXPECT_TRUE(WaitUntil([&] { return editor.GetSource() == "<p>text🎈漢</p>"; }, 5000)) << editor.GetSource();
+  editor.Undo();
+  EXPECT_EQ(editor.GetSource(), "<p>text</p>");
+}
+
 TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
   Show("<body style='margin:0'><img style='display:block' width=100 height=50 alt=x>");
   QTest::qWait(100); // until it is painted
@@ -242,6 +256,28 @@ TEST_F(TEditorTest, IsShutIn) {
   EXPECT_EQ(Eval("document.getElementById('file').naturalWidth").toInt(), 0);
   EXPECT_FALSE(pasted);
   EXPECT_EQ(Eval("document.body.textContent.trim()").toString(), "text");
+}
+
+TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
+  const TTemporaryFolder disk;
+  const std::string source = "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>text</p>";
+  std::string asked;
+  editor.ObjectFile = [&](const std::string &address) { return asked = address, disk / "copy"; };
+  Show(source);
+  EXPECT_TRUE(WaitUntil([&] { return !asked.empty(); }, 5000));
+  EXPECT_EQ(asked, "https://e.org/a%20b.png?x=1&y=%C3%A9");
+  QImage picture(7, 5, QImage::Format_RGB32);
+  ASSERT_TRUE(picture.save(QString::fromStdString(disk / "copy"), "PNG"));
+  editor.ShowFetched();
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[0].naturalWidth").toInt() == 7; }, 5000));
+  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_FALSE(editor.State().CanUndo);
+  GoTo("text");
+  editor.SetSelText("t");
+  EXPECT_EQ(editor.GetSource(), "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>t</p>");
+  Eval("getSelection().selectAllChildren(document.body)");
+  editor.ToggleBullets(); // written anew
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\""));
 }
 
 TEST_F(TEditorTest, FindsForwardAndBackward) {

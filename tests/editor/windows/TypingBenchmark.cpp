@@ -1,12 +1,14 @@
 // How long a key takes in the editor, beside a bare editable page of the same size, and how long a page takes to show.
 #include "EditorFixture.h"
+#include "base/Files.h"
 #include "ui/web/BrowserPage.h"
 #include "ui/web/PageServer.h"
 #include <QElapsedTimer>
 #include <QWebEngineScript>
 #include <algorithm>
 #include <cstdio>
-#include <iostream>
+#include <sstream>
+#include <unistd.h>
 
 namespace {
 
@@ -19,6 +21,16 @@ std::string PageOf(size_t bytes) {
             std::to_string(i) + "</b> with some words and a <a href=\"https://example.org/" + std::to_string(i) +
             "\">link</a>.</p></td><td>&nbsp;</td></tr></table>\n";
   return html + "</body></html>";
+}
+
+/// What the page's process has worked so far, in milliseconds: on a busy machine it tells more than the clock.
+double ProcessorTime(const QWebEnginePage &page) {
+  std::istringstream stat(ReadFile("/proc/" + std::to_string(page.renderProcessPid()) + "/stat"));
+  std::string word;
+  double ticks = 0;
+  for (int i = 1; i <= 15 && stat >> word; ++i)
+    if (i >= 14) ticks += std::stod(word);
+  return ticks * 1000 / double(sysconf(_SC_CLK_TCK));
 }
 
 QVariant Eval(QWebEnginePage &page, const QString &script) {
@@ -84,11 +96,14 @@ int main(int argc, char **argv) {
     WaitUntil([&] { return !editor.Busy(); });
     Eval(*editor.page(), "document.body.offsetHeight");
     const qint64 shown = time.elapsed();
+    const double worked = ProcessorTime(*editor.page());
+    const double seen = Eval(*editor.page(), "performance.getEntriesByType('paint')[0]?.startTime").toDouble();
     const double key = TypingTime(editor);
     time.start();
     editor.GetSource();
-    std::printf("%4zu KB: shown in %lld ms (bare %lld), a key %.1f ms (bare %.1f), source taken in %lld ms\n",
-                size / 1000, shown, bareShown, key, bareKey, time.elapsed());
+    std::printf("%4zu KB: first seen after %.0f ms, whole after %lld ms (bare %lld; its process worked %.0f ms), a key "
+                "%.1f ms (bare %.1f), source taken in %lld ms\n",
+                size / 1000, seen, shown, bareShown, worked, key, bareKey, time.elapsed());
     std::fflush(stdout);
   }
 }

@@ -39,16 +39,18 @@ TEST_F(RecipientsPage, AFileIsPickedAndThereIsAList) {
 
 TEST_F(RecipientsPage, AFileIsDropped) {
   WriteFile(disk / "list.csv", "Email;Nom\na@x.example;Ann\n");
+  ask.Answer(Modal::Ok); // the other one isn't read
   ask.Answer(Modal::Ok);
   ask.Answer(Modal::No);
   QMimeData data;
-  data.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "list.csv"))});
+  data.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "list.csv")), QUrl("file:///other.csv")});
   QDropEvent drop({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
   QDragEnterEvent enter({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
   QApplication::sendEvent(page.get(), &enter);
   EXPECT_TRUE(enter.isAccepted());
   QApplication::sendEvent(page.get(), &drop);
   ASSERT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }));
+  EXPECT_THAT(ask.Asked.at(0), HasSubstr("only the first file, \"list.csv\""));
 }
 
 TEST_F(RecipientsPage, ACellThatIsBeingEditedIsSaved) {

@@ -9,6 +9,7 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <random>
@@ -49,6 +50,29 @@ void MakeCampaign(const std::string &folder, int people, int port) {
 
 } // namespace
 
+std::vector<std::string> SendCommand(const std::string &folder) {
+  return {std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/send_campaign_folder", folder};
+}
+
+TEST(KilledSend, GoesOnAfterTheMachineHasSlept) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  const TTemporaryFolder disk;
+  const std::string folder = disk / "Spring/";
+  TMailServer server;
+  server.IdleSeconds = 1;
+  MakeCampaign(folder, 60, server.Port());
+  TChildProcess program(SendCommand(folder), disk / "output");
+  while (program.Running() && server.Mails().size() < 25) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  ASSERT_EQ(kill(program.Pid(), SIGSTOP), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+  ASSERT_EQ(kill(program.Pid(), SIGCONT), 0);
+  while (program.Running()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  const std::vector<std::string> reached = server.Reached();
+  EXPECT_EQ(reached.size(), 60U);
+  EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 60U);
+}
+
 TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());
@@ -57,8 +81,7 @@ TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
   const std::string folder = disk / "Spring/", output = disk / "output";
   TMailServer server;
   MakeCampaign(folder, people, server.Port());
-  const std::vector<std::string> command = {
-      std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/send_campaign_folder", folder};
+  const std::vector<std::string> command = SendCommand(folder);
 
   std::mt19937 random(20);
   int interrupted = 0;

@@ -185,6 +185,19 @@ TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
 }
 
+TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
+  MakeList(2);
+  const int port = server.Port();
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Smtp.Port = 1; });
+  const std::string status = Send();
+  EXPECT_NE(status, "OK");
+  EXPECT_THAT(ask.Asked, Contains(status));
+  EXPECT_THAT(SentFlags(), Each(""));
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp.Port = port; });
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), SizeIs(2));
+}
+
 TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   MakeList(3);
   campaign().ChangePreferences(

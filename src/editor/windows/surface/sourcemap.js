@@ -29,7 +29,11 @@
     for (const [node, list] of lists) children.set(node, before(node, list));
   };
 
-  const own = node => [...node.childNodes].filter(child => child !== editor.overlay);
+  const own = node => { // a third of the time that spreading the list takes
+    const list = [];
+    for (let child = node.firstChild; child; child = child.nextSibling) if (child !== editor.overlay) list.push(child);
+    return list;
+  };
 
   // The children that a node had before these changes.
   function before(node, changes) {
@@ -52,6 +56,10 @@
     const used = new Uint32Array(count + 1), seen = new Uint8Array(count + 1), twins = new Map();
     const twin = new DOMParser().parseFromString(numbered, 'text/html');
     const use = token => { seen[token] = 1; };
+    const read = comment => { // "\u0001e 17 td" of a closing tag, "\u0001t 18 " of anything else
+      const data = comment.data, blank = data.indexOf(' ', 3);
+      return {token: +data.slice(3, blank), name: data.slice(blank + 1)};
+    };
 
     let stray = -1; // a closing tag that closed nothing; some of them make an element
     function closes(token, name, from) {
@@ -69,9 +77,9 @@
       for (; at < node.length && data.length < wanted.length; ++at) {
         const n = node[at];
         if (n.nodeType === 8 && n.data[0] === Sign) {
-          const [kind, number, name] = n.data.slice(1).split(' ');
-          if (kind === 'e') closes(+number, name, n.parentNode);
-          else last = +number;
+          const mark = read(n);
+          if (mark.name) closes(mark.token, mark.name, n.parentNode);
+          else last = mark.token;
         } else if (n.nodeType === 3) {
           // Where no number can stand it is the first thing in its element.
           if (last < 0 && FirstText.test(node[0].parentNode.localName)) last = place.s + 1;
@@ -86,13 +94,13 @@
     }
 
     function walk(node, live, place) {
-      const list = [...node.childNodes], kids = first(live);
+      const list = own(node), kids = first(live);
       let at = 0, number = -1, k = 0;
       const marks = () => { // numbers before the next node
         for (; at < list.length && list[at].nodeType === 8 && list[at].data[0] === Sign; ++at) {
-          const [kind, token, name] = list[at].data.slice(1).split(' ');
-          if (kind === 'e') closes(+token, name, list[at].parentNode);
-          else number = +token;
+          const mark = read(list[at]);
+          if (mark.name) closes(mark.token, mark.name, list[at].parentNode);
+          else number = mark.token;
         }
       };
       for (; k < kids.length; ++k) {
@@ -105,15 +113,15 @@
         }
         marks();
         const n = list[at++];
-        if (!n || n.nodeType !== kid.nodeType || n.nodeName !== kid.nodeName) break;
+        if (!n || n.nodeType !== kid.nodeType || n.localName !== kid.localName) break;
         if (n.nodeType === 8) {
           if (number >= 0) places.set(kid, {a: number, z: number + 1}), use(number);
         } else if (n.nodeType === 1) {
-          const token = n.hasAttribute(Mark) ? +n.getAttribute(Mark) : -1;
+          const written = n.getAttribute(Mark), token = written === null ? -1 : +written;
           const found = {s: token >= 0 && !seen[token] ? token : token < 0 && stray >= 0 ? stray : -1, e: -1};
           if (found.s >= 0) use(found.s);
           stray = -1;
-          if (found.s >= 0 && TextOnly.test(kid.localName)) use(found.e = found.s + (first(kid).length ? 2 : 1));
+          if (found.s >= 0 && !kid.firstElementChild && TextOnly.test(kid.localName)) use(found.e = found.s + (first(kid).length ? 2 : 1));
           places.set(kid, found);
           twins.set(n, found);
           walk(n.localName === 'template' ? n.content : n, kid, found);

@@ -3,7 +3,7 @@
 (editor => {
   const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
   const elements = new Map(), numbers = new WeakMap();
-  let last = 0, picture = null, moved = false;
+  let last = 0, picture = null, moved = false, asText = false;
   editor.tell = tell;
 
   // The program knows elements by numbers, which hold as long as the page is shown.
@@ -248,13 +248,8 @@
     ShowFetched: () => editor.silently(() => {
       for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
     }),
-    ShowBorders: on => document.documentElement && borders(on),
+    ShowBorders: on => editor.showBorders(on),
   });
-
-  const lines = new CSSStyleSheet(), always = new CSSStyleSheet();
-  always.replaceSync('img::selection { background: transparent }'); // the handles tell that it is chosen
-  lines.replaceSync('@media screen { table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }');
-  const borders = on => { document.adoptedStyleSheets = on ? [always, lines] : [always]; };
 
   // {found}: forward or backward from the selection, or from the start.
   editor.find = (wanted, fromStart, backward) => {
@@ -292,9 +287,10 @@
   addEventListener('resize', showHandles);
   document.addEventListener('load', event => event.target === picture && showHandles(), true);
   // The program reads the clipboard itself: what comes in has to be cleaned first.
-  document.addEventListener('paste', event => { event.preventDefault(); tell('paste'); }, true);
+  document.addEventListener('paste', event => { event.preventDefault(); tell('paste', asText); }, true);
   document.addEventListener('keydown', event => {
     const key = event.key.toLowerCase();
+    asText = event.ctrlKey && event.shiftKey && key === 'v';
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();
     if (key === 'z' && !event.shiftKey) editor.undo();

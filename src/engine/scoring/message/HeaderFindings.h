@@ -32,7 +32,6 @@ struct THeaderFindings {
   TBlock ReceivedLine; // the oldest with "from ", with its field name
   TBlock FirstHopIpBlock;
   TIp FirstHopIp;
-  std::string DeliveredToText;
   TBlock DeliveredTo; // the address that the message was delivered to
   TBlockDate NewestRcvdDate, LastRcvdDate, FirstHopDate, SecondHopDate, HeaderDate;
   TBlockDate MsgDate;  // when it was written, as far as known

@@ -129,11 +129,11 @@ void TParsedMsg::Parse(TLsDico *dico) {
 
 int32_t TParsedMsg::GetHeaderLength() {
   ParseHeader();
-  const TBlock header = Mime.Header;
-  if (IsEmptyBlock(header)) return 0;
-  const auto place = header.Ptr - MsgStream.data();
-  const bool ownBytes = place >= 0 && place < static_cast<std::ptrdiff_t>(MsgStream.size());
-  return (ownBytes ? static_cast<int32_t>(place) : 0) + header.Len + cutSeparator_;
+  // Where only the header was kept, the empty line behind it is gone.
+  if (cutSeparator_ > 0 && IsEmptyBlock(Mime.Body)) return static_cast<int32_t>(MsgStream.size()) + cutSeparator_;
+  const auto place = Mime.Header.Ptr - MsgStream.data(); // blanks may stand in front of it
+  const bool isOwn = place >= 0 && place < static_cast<std::ptrdiff_t>(MsgStream.size());
+  return Mime.Header.Len + (isOwn ? static_cast<int32_t>(place) : 0);
 }
 
 void TParsedMsg::AddToStrings(std::string text, TBlock &block) { block = keptStrings_.emplace_back(std::move(text)); }

@@ -37,6 +37,12 @@ char SizeLetter(int32_t length) {
 
 bool IsBlank(TBlock line) { return IsEmptyBlock(BlockTrim(line)); }
 
+/// "--", "____"
+bool IsRule(TBlock line) {
+  BlockTrim(line);
+  return line.Len > 1 && line.View().find_first_not_of("-_") == std::string_view::npos;
+}
+
 void DropBlankEnd(TBlockList &lines) {
   while (lines.Count() > 0 && IsBlank(lines[lines.Count() - 1])) lines.Delete(lines.Count() - 1);
 }
@@ -136,6 +142,8 @@ void TParsedMsg::CutAntiVirusFooters() {
     const int32_t footer = FindAntiVirusFooter();
     if (footer < 0) return;
     while (BodyLines.Count() > footer) BodyLines.Delete(BodyLines.Count() - 1);
+    DropBlankEnd(BodyLines);
+    if (BodyLines.Count() > 0 && IsRule(BodyLines[BodyLines.Count() - 1])) BodyLines.Delete(BodyLines.Count() - 1);
     DropBlankEnd(BodyLines);
     const TBlock last = BodyLines.Count() > 0 ? BodyLines[BodyLines.Count() - 1] : TBlock(BodyText.Ptr, 0);
     BodyText.Len = static_cast<int32_t>(last.Ptr + last.Len - BodyText.Ptr);

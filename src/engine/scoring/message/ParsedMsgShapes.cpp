@@ -66,7 +66,7 @@ void TParsedMsg::GetAdnFromBlock(int32_t id, TBlock block, std::string &adn) {
   case 40: adn = GetReceivedAdn(block, false); return;
   case 44:
     block = BeforeBodyEnd(block);
-    adn = Dico ? Dico->ReplaceRegexMacro("AdnHtmlMacros", block, "/", "/") : block.Str();
+    adn = Dico ? Dico->ReplaceRegexMacro("AdnHtmlMacros", block, "/", "") : block.Str();
     return;
   case 45:
     CutTo(block, 50);
@@ -99,7 +99,7 @@ char TParsedMsg::FieldLetter(TBlock line) const {
   const TBlock name(line.Ptr, colon + 1);
   for (const TLsLine &known : Dico->Lines("HdrFieldNames")) {
     const TBlock text = Dico->LineStringBlock(&known);
-    if (text.Len > name.Len && BlockBegin(text, name)) return text.Ptr[name.Len];
+    if (text.Len > name.Len && text.Ptr[colon] == ':' && BlockBegin(text, name)) return text.Ptr[name.Len];
   }
   return 0;
 }

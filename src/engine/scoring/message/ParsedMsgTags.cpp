@@ -33,9 +33,10 @@ char ClockDifferenceLetter(uint64_t a, uint64_t b) {
 char CountDigit(int32_t count) { return count < 10 ? static_cast<char>('0' + count) : '+'; }
 
 bool IsPicture(const TBlockPart &part) {
-  if (part.TypeCode == mtImage) return true;
-  return std::any_of(std::begin({".gif", ".jpg", ".jpeg", ".png"}), std::end({".gif", ".jpg", ".jpeg", ".png"}),
-                     [&](const char *ending) { return BlockEndByStr(part.FileNameBlock, ending); });
+  constexpr std::string_view endings[] = {".gif", ".jpg", ".jpeg", ".png"};
+  return part.TypeCode == mtImage || std::any_of(std::begin(endings), std::end(endings), [&](std::string_view ending) {
+           return BlockEndByStr(part.FileNameBlock, ending);
+         });
 }
 
 TBlock UserOf(TBlock address) {

@@ -16,6 +16,7 @@ void TRuleRun::UseBook() {
   if (base == base_) return;
   base_ = base;
   book_ = base ? &base->Rules() : nullptr;
+  ForgetValues();
   values_.clear();
   possible_.clear();
   if (!book_) return;

@@ -28,7 +28,10 @@ public:
       : message_(message), dico_(dico), state_(state) {}
 
   /// The message changed.
-  void ForgetValues() { ++age_; }
+  void ForgetValues() {
+    ++age_;
+    lastId_ = 0;
+  }
 
   int32_t EvalRuleLine(const TLsLine &line, TBlock &name);
   int32_t EvalExpression(TBlock text, TBlock &name);
@@ -79,7 +82,7 @@ private:
   TRegexSet::TMarks marks_;
 
   // What the test before left for "&"
-  int32_t lastId_ = 0;
+  int32_t lastId_ = 0;   // of the variable asked; 0: nothing to narrow
   std::string lastName_; // of a header field
   std::vector<TValue> matched_, narrowed_;
 

@@ -250,12 +250,12 @@ void TBlockReceived::SetBlockValue(int keyword, TBlock value) {
 }
 
 void TBlockReceived::ParseFromIp() {
-  TBlock rest = From, word;
+  TBlock rest = From, word, address;
   while (BlockFirstWhiteSpace(rest, word)) {
     BlockLeftTrimChars(word, "([");
-    BlockRightTrimChars(word, ")]");
-    if (IsBlockIpNumber(word)) {
-      FromIp = word;
+    BlockBeforeSetofChars(word, address, ")]", false); // "([192.0.2.1]:4711"
+    if (IsBlockIpNumber(address)) {
+      FromIp = address;
       return;
     }
   }

@@ -183,9 +183,15 @@ const TLsLine *TLsDico::ComparePattern(const TLsSection *section, TBlock text, b
   BlockToWords(text, words);
   ParseDashWords(words);
   if (fresh) ClearSectionMatchCount(section);
-  for (int32_t i = 0; i < words.Count(); ++i)
-    for (const TLsLine &line : Lines(section))
-      if (MatchLine(line, words, i, {}, false)) return &line;
+  const TPhraseIndex *lines = base_->Phrases(*section);
+  std::vector<const TLsLine *> candidates;
+  for (int32_t i = 0; lines && i < words.Count(); ++i) {
+    candidates.clear();
+    lines->ForEach(TWordStart(words[i]), [&](const TLsLine &line) { candidates.push_back(&line); });
+    std::sort(candidates.begin(), candidates.end()); // the first line of the section counts
+    for (const TLsLine *line : candidates)
+      if (MatchLine(*line, words, i, {}, false)) return line;
+  }
   return nullptr;
 }
 

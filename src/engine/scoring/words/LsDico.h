@@ -11,6 +11,7 @@
 #pragma once
 #include "engine/blocks/BlockList.h"
 #include "engine/scoring/words/KeywordBase.h"
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -60,6 +61,10 @@ public:
   // Counters
 
   const TLineCounts &GetLineCounts(const TLsLine &line) const { return counts_[line.Counter]; }
+  /// For a line that its finder counts himself.
+  void AddMatches(const TLsLine &line, int32_t count) {
+    Counts(line).Matches = static_cast<uint16_t>(std::min(Counts(line).Matches + count, int32_t{UINT16_MAX}));
+  }
   /// A section of section names also clears those.
   void ClearSectionMatchCount(const TLsSection *section);
   void ClearMatchCount(std::string_view name) { ClearSectionMatchCount(SectionByName(name)); }

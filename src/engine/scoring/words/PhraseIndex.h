@@ -38,6 +38,12 @@ public:
       if (entries_[i].MayBegin(start)) use(*entries_[i].Line);
   }
 
+  /// The same for the lines of every key, in no order.
+  template <class TUse> void ForEach(const TWordStart &start, TUse use) const {
+    for (const TEntry &entry : entries_)
+      if (entry.MayBegin(start)) use(*entry.Line);
+  }
+
 private:
   struct TEntry {
     std::array<uint32_t, TWordStart::Letters> Bits; // what each letter can be

@@ -42,8 +42,12 @@ TRuleExpression TRuleExpression::Parse(TBlock text, const TKeywordBase *base, in
       BlockLeftTrim(text);
     }
     TBlock inner;
-    if (IsEmptyBlock(text) || *text.Ptr != '(' || !CutParentheses(text, inner)) break;
+    if (IsEmptyBlock(text) || *text.Ptr != '(' || !CutParentheses(text, inner)) {
+      result.IsWhole = false;
+      break;
+    }
     result.Groups.push_back({join, Parse(inner, base, depth + 1)});
+    result.IsWhole = result.IsWhole && result.Groups.back().Expression.IsWhole;
     BlockLeftTrim(text);
   }
   return result;

@@ -21,6 +21,8 @@ struct TRuleExpression {
   TBlock Name;
   std::vector<TGroup> Groups;
   std::unique_ptr<TLumaExpr> Criterion; // instead of groups; neither: never holds
+  /// False when the text went on with something that is no group, which then doesn't count.
+  bool IsWhole = true;
 
   /// Throws ERuleError or ERegExpr.
   static TRuleExpression Parse(TBlock text, const TKeywordBase *base);

@@ -40,6 +40,8 @@ TEST(BlockReceived, Clauses) {
   EXPECT_EQ(received.Date.View(), "Mon, 1 Jan 2007 10:00:00 +0100");
   EXPECT_FALSE(received.LeadingText);
 
+  EXPECT_EQ(TBlockReceived("from a ([192.0.2.7]:4711 helo=a) by b").FromIp.View(), "192.0.2.7");
+
   TBlockReceived noSemicolon("comment from \"by\" through x from y Mon, 01 Jan 2007 10:00:00");
   EXPECT_TRUE(noSemicolon.LeadingText);
   EXPECT_EQ(noSemicolon.From.View(), "\"by\"");

@@ -1,0 +1,98 @@
+#include "service/ServicePages.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/Version.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <fstream>
+
+namespace {
+
+struct TPage {
+  std::string_view name, title, text;
+  std::string_view script = ""; // what the page does with window.external
+};
+
+/// The button names what it does: the dialog opens this page's address with it.
+constexpr TPage Pages[] = {
+    {"tracking", "qsServicePage_Tracking", "qsServicePage_TrackingText"},
+    {"tracking-needs-routing", "qsServicePage_Tracking", "qsServicePage_TrackingText"},
+    {"routing-offer", "qsServicePage_Routing", "qsServicePage_RoutingText"},
+    {"analytics", "qsServicePage_Analytics", "qsServicePage_AnalyticsText"},
+    {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
+    {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
+    {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"}};
+
+// {} in order: language, title, title, text, script.
+constexpr std::string_view pageFrame = R"(<!DOCTYPE html>
+<html lang="{}">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>{}</title>
+<style>
+:root {{ color-scheme: light dark; --text: #22262b; --back: #fff; --accent: #2f62d9 }}
+@media (prefers-color-scheme: dark) {{ :root {{ --text: #e6e9ee; --back: #1f2329; --accent: #8ab0ff }} }}
+body {{ margin: 0; padding: 28px 32px; background: var(--back); color: var(--text); font: 15px/1.55 Inter, system-ui, "Segoe UI", Roboto, Arial, sans-serif }}
+h1 {{ margin: 0 0 12px; font-size: 21px; line-height: 1.3; color: var(--accent) }}
+p {{ margin: 0; max-width: 34em }}
+</style>
+<h1>{}</h1>
+<p>{}</p>
+<script>{}</script>
+</html>
+)";
+
+} // namespace
+
+void TServicePages::AddTo(TWebServer &server) const {
+  server.Route(
+      "GET", "/pages/([a-z-]+)",
+      [this](const httplib::Request &request, httplib::Response &response) { Page(request, response); },
+      RouteFor::Everybody);
+  server.Route("GET", "/qv/update",
+               [this](const httplib::Request &, httplib::Response &response) { LatestVersion(response); });
+  server.Route(
+      "GET", "/qv/updates/([A-Za-z0-9._+~-]+)",
+      [this](const httplib::Request &request, httplib::Response &response) { UpdateFile(request, response); },
+      RouteFor::Everybody);
+}
+
+void TServicePages::Page(const httplib::Request &request, httplib::Response &response) const {
+  const std::string name = request.matches[1];
+  const auto page =
+      std::find_if(std::begin(Pages), std::end(Pages), [&](const TPage &known) { return known.name == name; });
+  if (page == std::end(Pages)) {
+    response.status = 404;
+    return;
+  }
+  const std::string_view language =
+      TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
+  const std::string title = texts_.Html(language, page->title);
+  response.set_content(fmt::format(pageFrame, language == "us" ? "en" : language, title, title,
+                                   texts_.Html(language, page->text), page->script),
+                       "text/html; charset=utf-8");
+}
+
+void TServicePages::LatestVersion(httplib::Response &response) const {
+  const auto latest = ReadFileIfExists(AddEndSlash(settings_.Data) + "Updates/latest.ini");
+  const std::string own = "version=" + ProductVersion() + "." + std::to_string(ProgramVersion.Build) + "\r\n";
+  response.set_content(latest.value_or(own), "text/plain; charset=utf-8");
+}
+
+void TServicePages::UpdateFile(const httplib::Request &request, httplib::Response &response) const {
+  const std::string path = AddEndSlash(settings_.Data) + "Updates/" + std::string(request.matches[1]);
+  const int64_t size = FileSize(path);
+  const auto file = std::make_shared<std::ifstream>(path, std::ios::binary);
+  if (size == 0 || !*file || DirectoryExists(path)) {
+    response.status = 404;
+    return;
+  }
+  response.set_content_provider(static_cast<size_t>(size), "application/octet-stream",
+                                [file](size_t offset, size_t length, httplib::DataSink &sink) {
+                                  std::string part(std::min<size_t>(length, 1 << 16), '\0');
+                                  file->seekg(static_cast<std::streamoff>(offset));
+                                  file->read(part.data(), static_cast<std::streamsize>(part.size()));
+                                  return file->gcount() > 0 &&
+                                         sink.write(part.data(), static_cast<size_t>(file->gcount()));
+                                });
+}

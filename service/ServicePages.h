@@ -1,0 +1,23 @@
+// What the programs show of the service itself: pages that explain what an account lacks, the news of a version, and the
+// latest version of the program.
+//
+//   /pages/<name>       a page in the language of the visitor, "?lng=fr"
+//   /qv/update          "Updates/latest.ini" of the data folder; without it the version that this service came with
+//   /qv/updates/<file>  a file of the folder "Updates"
+#pragma once
+#include "service/PageTexts.h"
+#include "service/ServiceSettings.h"
+#include "service/WebServer.h"
+
+class TServicePages {
+public:
+  TServicePages(const TPageTexts &texts, const TServiceSettings &settings) : texts_(texts), settings_(settings) {}
+  void AddTo(TWebServer &server) const;
+
+private:
+  void Page(const httplib::Request &request, httplib::Response &response) const;
+  void LatestVersion(httplib::Response &response) const;
+  void UpdateFile(const httplib::Request &request, httplib::Response &response) const;
+  const TPageTexts &texts_;
+  const TServiceSettings &settings_;
+};

@@ -1,0 +1,197 @@
+#include "deliverability/bounces/BounceReader.h"
+#include "deliverability/bounces/ForwardedCopy.h"
+#include "deliverability/bounces/MailAddresses.h"
+#include "deliverability/bounces/ReportedAddress.h"
+#include "engine/blocks/BlockMatch.h"
+#include "engine/blocks/BlockSearch.h"
+#include "engine/regex/RegExpr.h"
+#include <algorithm>
+#include <memory>
+#include <span>
+
+namespace {
+
+// Patterns are matched with Windows-1252, as the parser gives texts.
+
+constexpr std::string_view Responder = "(?i)auto([ |\\-]*|ma(tic|ted))[ |\\-]*respon(se|der)";
+
+const TRegExpr AutoReplySubjects[] = {TRegExpr("(?i)Autoreply"), TRegExpr("(?i)Automatic response")};
+const TRegExpr AutoReplyBodies[] = {TRegExpr("(?i)automatic reply"),
+                                    TRegExpr("(?i)automatically generated response"),
+                                    TRegExpr("(?i)out of the office"),
+                                    TRegExpr("(?i)your e-mail has been received"),
+                                    TRegExpr("(?i)we will send you a reply soon"),
+                                    TRegExpr("(?i)will be in touch shortly"),
+                                    TRegExpr("(?i)thanks for contacting"),
+                                    TRegExpr("(?i)automatic mail server"),
+                                    TRegExpr("(?i)THIS IS A CONFIRMATION"),
+                                    TRegExpr(Responder)};
+const TRegExpr AutoReplySenders[] = {TRegExpr(Responder)};
+
+const TRegExpr BounceHeaders[] = {TRegExpr("(?i)autoresponder"), TRegExpr("(?i)Hi. This is the qmail-send program at")};
+/// Not "noreply": newsletters come from there.
+const TRegExpr BounceSenders[] = {TRegExpr("(?i)post_?master"), TRegExpr("(?i)MAILER-DAEMON"), TRegExpr("(?i)MDAEMON"),
+                                  TRegExpr("(?i)maildaemon"), TRegExpr("(?i)postoffice")};
+const TRegExpr BounceSubjects[] = {TRegExpr("(?i)Returned mail"),
+                                   TRegExpr("(?i)Returned mail:"),
+                                   TRegExpr("(?i)Mail delivery failed"),
+                                   TRegExpr("(?i)Mail System Error"),
+                                   TRegExpr("(?i)Undelivered Mail Returned to Sender"),
+                                   TRegExpr("(?i)Warning: could not send"),
+                                   TRegExpr("(?i)Delivering Errors"),
+                                   TRegExpr("(?i)Undeliverable"),
+                                   TRegExpr("(?i)no user"),
+                                   TRegExpr("(?i)failure notice"),
+                                   TRegExpr("(?i)Mail delivery failure"),
+                                   TRegExpr("(?i)Undelivered mail"),
+                                   TRegExpr("(?i)Non-delivery notification"),
+                                   TRegExpr("(?i)Unable to deliver your message"),
+                                   TRegExpr("(?i)Delivery (\\w|\\s)*(Notification|failure)"),
+                                   TRegExpr("(?i)mail delivery to <.*> failed"),
+                                   TRegExpr("(?i)Message Delivery Failure"),
+                                   TRegExpr("(?i)Mail delivery error"),
+                                   TRegExpr("(?i)Posting Error"),
+                                   TRegExpr(" e-mail address is no longer valid!"),
+                                   TRegExpr("(?i)Your message could not be delivered"),
+                                   TRegExpr("(?i)Nous n'avons pas pu delivrer votre message")};
+
+/// What servers say, whatever their own words are.
+const TRegExpr
+    FailureWords("(?i)(not (be )?deliver|unable to deliver|undeliver|deliver[a-z]* [a-z ]*fail|"
+                 "(user|recipient|address|mailbox) (is )?(unknown|rejected|not found|full)|"
+                 "unknown (user|recipient|address)|no such (user|recipient)|permanent error|"
+                 "notificationType[\\\\\" :]+Bounce|[^0-9.][45][0-5][0-9][ \\-][a-z0-9#<]|[45]\\.[0-9]\\.[0-9])");
+
+bool MatchesAny(std::span<const TRegExpr> patterns, TBlock text) {
+  return std::any_of(patterns.begin(), patterns.end(),
+                     [text](const TRegExpr &pattern) { return pattern.Matches(text); });
+}
+
+bool HasColon(std::string_view text) { return text.find(':') != std::string_view::npos; }
+
+/// "Undeliverable: Hello" may be anybody's answer, "Returned mail: ..." is a server's.
+bool IsBounceSubject(const std::string &subject) {
+  return std::any_of(std::begin(BounceSubjects), std::end(BounceSubjects), [&subject](const TRegExpr &pattern) {
+    return pattern.Matches(subject) && (HasColon(pattern.Expression()) || !HasColon(subject));
+  });
+}
+
+bool HasPart(const TParsedMsg &msg, std::string_view type) {
+  return std::any_of(msg.Mime.Parts.begin(), msg.Mime.Parts.end(),
+                     [type](const TBlockPart *part) { return BlockCompareStr(part->MimeType, type); });
+}
+
+/// A report on a message that arrived, or a complaint of somebody who received it.
+bool ReportsArrival(const TParsedMsg &msg) {
+  const TDsn &report = msg.Mime.Dsn;
+  return report.Action == daDelivered || report.Action == daRelayed || report.Action == daExpanded ||
+         BlockCompareStr(report.ActionText, "deliverable") || HasPart(msg, "message/feedback-report");
+}
+
+bool HasField(TParsedMsg &msg, std::string_view name) {
+  TBlock value;
+  return msg.ReadHeaderField(name, value);
+}
+
+/// Newsletters come from there too, and shops write that a parcel couldn't be delivered; only a server adds the mail.
+bool IsReportOfNobody(const TParsedMsg &msg) {
+  static const TRegExpr nobody("(?i)no[_-]?reply");
+  return nobody.Matches(msg.FromBlock) &&
+         (HasPart(msg, "message/rfc822") || BlockContainStr(msg.BodyText, "bouncedRecipients")) &&
+         FailureWords.Matches(msg.BodyText);
+}
+
+bool IsMailerDaemon(const TParsedMsg &msg) {
+  static const TRegExpr server("(?i)mailer-?daemon");
+  return server.Matches(msg.FromBlock);
+}
+
+/// How sure it is that a mail reports a failed delivery.
+enum class TReport { None, Likely, Certain };
+
+TReport FindReport(TParsedMsg &msg) {
+  if (ReportsArrival(msg)) return TReport::None;
+  if (msg.Mime.Has(bpReport) || IsReportOfNobody(msg)) return TReport::Certain;
+  const bool sender = MatchesAny(BounceSenders, msg.FromBlock);
+  const auto tells = [](TBlock field) { return MatchesAny(BounceHeaders, field); };
+  if (!sender && !IsBounceSubject(msg.SubjectText) &&
+      std::none_of(msg.Mime.Fields.begin(), msg.Mime.Fields.end(), tells))
+    return TReport::None;
+  // People write from "postmaster" too, and about users.
+  const bool certain = IsMailerDaemon(msg) || (sender && MatchesAny(BounceSubjects, msg.SubjectText)) ||
+                       HasField(msg, "x-failed-recipients") || FailureWords.Matches(msg.BodyText);
+  return certain ? TReport::Certain : TReport::Likely;
+}
+
+/// The text behind the phrase, empty when it isn't there.
+TBlock After(TBlock text, std::string_view phrase) {
+  const size_t pos = text.View().find(phrase);
+  return pos == std::string_view::npos ? TBlock() : TBlock(text.View().substr(pos + phrase.size()));
+}
+
+std::string FirstLine(TBlock text) {
+  TrimLineStart(text);
+  TBlock line(text.View().substr(0, text.View().find_first_of("\r\n")));
+  return BlockTrim(line).Str();
+}
+
+/// Phrases of servers that name the address in the next line. The last one that is found decides.
+void ReadPhrases(TBlock text, std::string &address) {
+  static const TRegExpr mailError("(?i)Erreur de messagerie"), from("(?i)from:"),
+      someNotReached("(?i)Your message did not reach some or all of the intended recipients.");
+  const auto lineAfter = [&](std::string_view phrase) {
+    const TBlock rest = After(text, phrase);
+    if (IsNotEmptyBlock(rest)) address = FirstLine(rest);
+  };
+  if (mailError.Matches(text) && from.Matches(text)) address = FirstLine(After(text, "from:"));
+  lineAfter("your mail could not be delivered to the following address(es):");
+  if (someNotReached.Matches(text)) lineAfter("The following recipient(s) could not be reached:");
+  lineAfter("The address to which the message has not yet been delivered is:");
+
+  TBlock rest = After(text, "Your mail to the following recipients could not be delivered because they are not "
+                            "accepting mail from ");
+  if (IsNotEmptyBlock(rest)) {
+    TBlock line = rest;
+    while (IsNotEmptyBlock(rest) && IsNotEmptyBlock(line)) MyBlockNextLine(rest, line);
+    address = FirstLine(rest);
+  }
+  rest = After(text, "Je voudrais vous informer que mon adresse e-mail a chang\xE9 de ");
+  if (IsNotEmptyBlock(rest)) {
+    address = FirstLine(rest);
+    address.resize(std::min(address.find(' '), address.size()));
+  }
+}
+
+} // namespace
+
+bool CheckAutoReply(const TParsedMsg &msg) {
+  if (MatchesAny(AutoReplySenders, msg.FromBlock)) return true;
+  if (MatchesAny(AutoReplySubjects, msg.SubjectText)) return !HasColon(msg.SubjectText);
+  return MatchesAny(AutoReplyBodies, msg.BodyText);
+}
+
+bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress) {
+  const TReport report = FindReport(msg);
+  if (report == TReport::None) return false;
+  const std::string reported = report == TReport::Certain ? ReportedAddress(msg, toAddress) : std::string();
+  const TForwardedSearch search{std::string(toAddress), msg.Mime.Dsn.Recipient.Str(), reported};
+  std::string candidate;
+  if (!CheckForwardedBounce(msg, candidate, search)) ReadPhrases(msg.PlainTextBlock, candidate);
+  if (candidate.empty()) candidate = search.DsnRecipient;
+  if (candidate.empty()) candidate = reported;
+  address = candidate;
+  return true;
+}
+
+TReturnedMailResult ReadReturnedMail(std::string_view mail) {
+  const auto msg = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
+  msg->LoadFromBlock(mail, true);
+  TReturnedMailResult result;
+  result.Subject = msg->SubjectText;
+  // Servers call their reports "automatic replies" as well.
+  result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
+  if (result.AutoReply) return result;
+  result.Bounce = CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock));
+  if (result.Bounce) result.Cause = ReportedCause(*msg);
+  return result;
+}

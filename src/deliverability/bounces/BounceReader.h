@@ -1,0 +1,24 @@
+// Is a received mail an automatic answer, or the report of a mail server that a message couldn't be delivered? And
+// to whom couldn't it?
+//
+//   const TReturnedMailResult result = ReadReturnedMail(bytes);
+//   if (result.Bounce && !result.Address.empty()) ...
+#pragma once
+#include "engine/scoring/message/ParsedMsg.h"
+#include <string>
+#include <string_view>
+
+/// The message must have been read with the profile ReturnedMail.
+bool CheckAutoReply(const TParsedMsg &msg);
+/// True for a report of failed delivery; `address` is then whom it is about, empty when it names nobody.
+/// `toAddress`: the mailbox that received the report.
+bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress);
+
+struct TReturnedMailResult {
+  bool AutoReply = false, Bounce = false;
+  std::string Address; // not checked: it is what the mail says
+  std::string Cause;   // the status that the server gave, "5.1.1" or "550"; empty when it gave none
+  std::string Subject;
+};
+/// Both checks in their order, on a mail as it was received.
+TReturnedMailResult ReadReturnedMail(std::string_view mail);

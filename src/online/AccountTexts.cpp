@@ -1,0 +1,13 @@
+#include "online/AccountTexts.h"
+#include "shared/Loc.h"
+
+std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now) {
+  const TDateTime end = ReadDate(account.Exp, true);
+  if (!end) return Loc("qsHelpTracking");
+  if (end <= now) return Loc("qsHelpTrackingExpired");
+  return Loc("qsHelpTrackingExpiration") + " " + InterfaceDate(end);
+}
+
+std::string RoutingCreditsText(const TAccountAnswer &account) {
+  return LocFormat("qsHelpTrackingCreditsRoutage", account.AccountType == 0 ? 0 : account.RoutMonth + account.RoutYear);
+}

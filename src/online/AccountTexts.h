@@ -1,0 +1,10 @@
+// What people read of their account with the online service.
+#pragma once
+#include "session/AccountAnswer.h"
+#include "shared/Dates.h"
+#include <string>
+
+/// When tracking ends or that it has ended; without a date, the name of the service alone.
+std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now = TDateTime::Now());
+/// How many messages the routing platform still sends this month and year.
+std::string RoutingCreditsText(const TAccountAnswer &account);

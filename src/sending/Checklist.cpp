@@ -1,0 +1,160 @@
+#include "sending/Checklist.h"
+#include "message/MergeFields.h"
+#include "recipients/Recipients.h"
+#include "sending/RecipientWalk.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace {
+
+/// The bits of the menu that chooses what is looked at.
+struct CheckFlag {
+  enum : int { Recipients = 1, Content = 2, Header = 4, SendParams = 8, Links = 16 };
+};
+
+constexpr int64_t HeavyPictures = 35'000, MediumSize = 81'920, LargeSize = 307'200; // bytes
+constexpr int64_t SlowConnection = 5'600;                                           // bytes a second
+constexpr int ShortestTimeout = 2, ManyPeople = 100, ShortPause = 20, LongPause = 100;
+/// Mail servers listen there, the last two for people's mail programs.
+constexpr int MailPorts[] = {25, 465, 587};
+
+/// The page gives them the colours of the look.
+constexpr std::string_view Good = "#008000", Careful = "#FF8000", Bad = "#FF0000";
+
+std::string Marked(std::string_view colour, std::string_view text) {
+  return fmt::format("<b><font color=\"{}\">{}</font></b>", colour, text);
+}
+
+/// Fields of the list stand for an address that the checks of a send judge for each recipient.
+bool IsEmailOrField(const std::string &address) { return IsEmail(address) || address.find('{') != std::string::npos; }
+
+bool IsMailPort(int port) { return std::find(std::begin(MailPorts), std::end(MailPorts), port) != std::end(MailPorts); }
+
+std::string DownloadTime(int64_t size) {
+  const int64_t seconds = size / SlowConnection;
+  return fmt::format("{:02} h {:02} m {:02} s", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
+
+} // namespace
+
+TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
+    : header_(session.Campaign.Content.HeaderInfos), smtp_(session.Campaign.Preferences.Smtp), faults_(faults),
+      checks_(session.Program.CheckList), pauseCount_(session.Campaign.Preferences.PauseCount),
+      isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)), isRouted_(session.Campaign.Preferences.Routing.Use),
+      usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
+      hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
+      isPersonal_(CheckPerso(session.Snapshot(BuildPurpose::Send), html)),
+      hasTrackedLinks_(session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
+      objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
+      embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
+      unsent_(recipients.UnlockedDestCount()),
+      tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
+      size_(session.MessageBuilds.MessageSize()) {}
+
+int TChecklist::ShowSection(std::string_view name) const {
+  const auto is = [&](std::string_view section) { return EqualNoCase(name, section); };
+  if (is("SectionDestinataires")) return (checks_ & CheckFlag::Recipients) && !isTest_;
+  if (is("SectionDestinatairesTest")) return (checks_ & CheckFlag::Recipients) && isTest_;
+  if (is("SectionContent")) return (checks_ & CheckFlag::Content) != 0;
+  if (is("SectionHeader")) return (checks_ & CheckFlag::Header) != 0;
+  if (is("SectionSendParams")) return (checks_ & CheckFlag::SendParams) != 0;
+  if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
+  if (is("SectionTrackingNone")) return !hasTrackedLinks_;
+  if (is("SectionTrackingSome")) return hasTrackedLinks_;
+  if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
+  if (BeginsNoCase(name, "SectionContent")) return Content(name);
+  if (BeginsNoCase(name, "SectionHeader")) return Header(name);
+  if (BeginsNoCase(name, "SectionSendParams")) return SendParams(name);
+  return 0;
+}
+
+int TChecklist::Recipients(std::string_view section) const {
+  const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionDestinatairesEmpty")) return people_ == 0;
+  if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
+  if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
+  if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
+  return false;
+}
+
+int TChecklist::Content(std::string_view section) const {
+  const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionContentAdviceImageSize")) return size_ > HeavyPictures;
+  if (is("SectionContentAdviceSizeImagesOpt")) return objects_;
+  if (is("SectionContentAdviceSizeImagesDist")) return embedded_;
+  if (is("SectionContentHTMLFormat") || is("SectionContentAdviceHTMLTextOK")) return html_;
+  if (is("SectionContentTEXTFormat")) return !html_;
+  if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
+  if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
+  if (is("SectionContentPerso")) return isPersonal_;
+  if (is("SectionContentNotPerso")) return !isPersonal_;
+  if (is("SectionContentIsOk")) return hasText_;
+  return false;
+}
+
+int TChecklist::Header(std::string_view section) const {
+  const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionHeaderSender")) return header_.FromName.empty() && header_.FromMail.empty();
+  if (is("SectionHeaderSenderMail")) return !header_.FromMail.empty() && !IsEmailOrField(header_.FromMail);
+  if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
+  if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
+  if (is("SectionHeaderSubject")) return header_.Subject.empty();
+  // The date is that of the sending.
+  if (is("SectionHeaderOK"))
+    return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderRecipient") &&
+           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderSubject");
+  return false;
+}
+
+int TChecklist::SendParams(std::string_view section) const {
+  const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionSendParamsOK"))
+    return isRouted_ || (!SendParams("SectionSendParamsPORT") && !SendParams("SectionSendParamsTimeout") &&
+                         !SendParams("SectionSendParamsSMTPEmpty") && !SendParams("SectionSendParamsSender"));
+  if (isRouted_) return false;
+  if (is("SectionSendParamsPORT")) return !IsMailPort(smtp_.Port);
+  if (is("SectionSendParamsTimeout")) return smtp_.Timeout < ShortestTimeout;
+  if (is("SectionSendParamsSMTPEmpty")) return TrimView(smtp_.Server).empty();
+  if (is("SectionSendParamsSender") || is("SectionSendParamsSenderInfo")) return !IsEmail(smtp_.Sender);
+  // Without a pause there is none that comes too soon or too late.
+  if (pauseCount_ == 0 || people_ <= ManyPeople) return false;
+  if (is("SectionSendParamsSuspendCountMore")) return pauseCount_ < ShortPause;
+  if (is("SectionSendParamsSuspendCountLess")) return pauseCount_ > LongPause;
+  return false;
+}
+
+std::string TChecklist::ReplaceText(std::string_view text) const {
+  std::string shown(text);
+  const auto put = [&](std::string_view mark, const std::string &value) { shown = Replace(shown, mark, value); };
+  put("%UNLOCKEDDESTCOUNT%", std::to_string(unsent_));
+  put("%DESTCOUNTTEST%", std::to_string(tests_));
+  put("%DESTCOUNT%", std::to_string(people_));
+  // Nobody is left: those who were taken out are the reason.
+  const std::string_view colour = people_ == 0 && faults_.All() > 0 ? Bad : Careful;
+  put("%FLT%", Marked(colour, std::to_string(faults_.Filtered)));
+  put("%INV%", Marked(colour, std::to_string(faults_.Invalid)));
+  put("%DOB%", Marked(colour, std::to_string(faults_.Duplicates)));
+  put("%NPAI%", Marked(colour, std::to_string(faults_.Bounces)));
+  put("%ABUSES%", Marked(colour, std::to_string(faults_.Abuses)));
+  const std::string_view weight = size_ < MediumSize ? Good : size_ < LargeSize ? Careful : Bad;
+  put("%MSGSIZE%", Marked(weight, GetStrSize(size_)));
+  put("%MSGDNLTIME%", DownloadTime(size_));
+  return shown;
+}
+
+SendPlace PlaceOfLink(std::string_view address) {
+  struct TWord {
+    const char *word;
+    SendPlace place;
+  };
+  constexpr TWord words[] = {{"dest", SendPlace::Recipients},    {"src", SendPlace::Html},
+                             {"header", SendPlace::Header},      {"text", SendPlace::Text},
+                             {"content", SendPlace::Source},     {"obj", SendPlace::Objects},
+                             {"files", SendPlace::Attachments},  {"testandsend", SendPlace::TestOrSend},
+                             {"send", SendPlace::SendProperties}};
+  for (const auto &[word, place] : words)
+    if (PosFromNoCase(word, address) != std::string_view::npos) return place;
+  return SendPlace::None;
+}

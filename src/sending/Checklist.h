@@ -1,0 +1,36 @@
+// The checklist before a send: which of its sections a person sees, and the numbers in them. The page that shows it asks
+// by the names of its sections and marks ("%DESTCOUNT%").
+#pragma once
+#include "sending/SendDialogs.h"
+#include "session/Session.h"
+#include <string>
+#include <string_view>
+
+class TRecipients;
+
+class TChecklist {
+public:
+  /// `html`: the message has an HTML version. Everything is counted here, once.
+  TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults);
+
+  /// Whether the section is shown; for sections that tell a number, the number. 0 for one that nobody knows.
+  int ShowSection(std::string_view name) const;
+  std::string ReplaceText(std::string_view text) const;
+
+private:
+  int Recipients(std::string_view section) const;
+  int Content(std::string_view section) const;
+  int Header(std::string_view section) const;
+  int SendParams(std::string_view section) const;
+
+  const THeaderInfos header_;
+  const TSmtpSetup smtp_;
+  const TRowFaults faults_;
+  const int checks_, pauseCount_;
+  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isPersonal_, hasTrackedLinks_;
+  const int objects_, embedded_, people_, unsent_, tests_;
+  const int64_t size_;
+};
+
+/// Where a link of the checklist leads: its address names a place to mend something ("header", "testandsend").
+SendPlace PlaceOfLink(std::string_view address);

@@ -1,0 +1,31 @@
+#include "sending/SentFlags.h"
+#include "campaign/Campaign.h"
+#include <filesystem>
+
+void EmailsDbClear(TCampaign &campaign) {
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp.clear(); });
+  campaign.Reached.RazSent(campaign.Recipients, false);
+  campaign.SetDirty(true);
+}
+
+void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearSent) {
+  if (deleteFiles && campaign.IsOpen()) {
+    std::error_code ignored; // what can't be deleted is replaced by the next results
+    std::filesystem::remove_all(campaign.Folder + "Tracking", ignored);
+  }
+  TDataList &list = campaign.Recipients;
+  std::vector<int> columns;
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (list.Fields()[column].InContent(
+            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      columns.push_back(column);
+  list.BeginUpdate();
+  for (const TRow row : list.Rows())
+    for (const int column : columns)
+      if (!row.IsEmptyField(column)) row.SetField(column, "");
+  list.EndUpdate();
+  campaign.Content.Change([](TMessageRecords &message) {
+    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
+  });
+  if (clearSent) EmailsDbClear(campaign);
+}

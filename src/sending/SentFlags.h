@@ -1,0 +1,10 @@
+// Sending a campaign anew: who was reached, and what came of it, is forgotten. Merge the journal of sends before
+// (TRecipients::EmailsDbMerge), else it brings the flags back.
+#pragma once
+
+class TCampaign;
+
+/// Nobody counts as reached, and the campaign as never sent.
+void EmailsDbClear(TCampaign &campaign);
+/// Takes out the results of the people and of the links; with the flags also their files and who was reached.
+void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearSent);

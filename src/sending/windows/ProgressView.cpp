@@ -1,0 +1,264 @@
+#include "sending/windows/ProgressView.h"
+#include "ui/DrawHintZone.h"
+#include "ui/FormTexts.h"
+#include "ui/HintZones.h"
+#include "ui/Icons.h"
+#include "ui/ImGauge.h"
+#include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include <QHBoxLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QMenu>
+#include <QStackedWidget>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+#include <fmt/format.h>
+
+namespace {
+
+constexpr int PageHeight = 172;      // of the part that is a page
+constexpr int HistoryInterval = 250; // milliseconds: many lines may come at once
+constexpr int PromotionWidth = 240;
+constexpr int NodeRole = Qt::UserRole;
+
+struct TCommandButton {
+  const char *id;
+  SendCommand command;
+};
+constexpr TCommandButton Buttons3[] = {
+    {"AbortBut", SendCommand::Abort}, {"PauseBut", SendCommand::Pause}, {"ResumeBut", SendCommand::Resume}};
+
+int PercentOf(int part, int all) { return all > 0 ? static_cast<int>(int64_t{part} * 100 / all) : 0; }
+
+} // namespace
+
+bool CanDo(SendCommand command, SendStage stage) {
+  switch (command) {
+  case SendCommand::Pause: return stage == SendStage::Sending;
+  case SendCommand::Resume: return stage == SendStage::Paused;
+  case SendCommand::Abort:
+    return stage == SendStage::Registering || stage == SendStage::Waiting || stage == SendStage::Sending ||
+           stage == SendStage::Paused;
+  }
+  return false;
+}
+
+TProgressView::TProgressView(TWorkspace &workspace)
+    : workspace_(workspace), page_(new TIE4WebBrowser(PageKind::Program)), action_(new QLabel), gauge_(new TimGauge),
+      below_(new QStackedWidget), historyTimer_(new QTimer(this)), language_([this] { Load(); }) {
+  page_->setObjectName("SuiviNormalwb");
+  page_->setFixedHeight(PageHeight);
+  action_->setObjectName("PanelstAction");
+  action_->setFont(Face(Type::Strong));
+  gauge_->setObjectName("Pb");
+  below_->addWidget(MakeHistory());
+  below_->addWidget(MakeScheduled());
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
+  hint->setObjectName("hzSuivi");
+  column->addWidget(hint);
+  column->addWidget(page_);
+  const auto rest = new QVBoxLayout;
+  rest->setContentsMargins(Space::Page, Space::Near, Space::Page, Space::Group);
+  rest->setSpacing(Space::Near);
+  rest->addWidget(action_);
+  rest->addWidget(gauge_);
+  beside_ = new QHBoxLayout;
+  beside_->addWidget(below_, 1);
+  rest->addLayout(beside_, 1);
+  column->addLayout(rest, 1);
+  AddMethods();
+  (new TFormTexts(this, "ProgressView"))->Fill();
+
+  historyTimer_->setSingleShot(true);
+  connect(historyTimer_, &QTimer::timeout, this, &TProgressView::ShowHistory);
+  const auto historyChanged = [this] {
+    if (!historyTimer_->isActive()) historyTimer_->start(HistoryInterval);
+  };
+  connect(&workspace.Campaign, &TCampaign::Opened, this, historyChanged);
+  connect(&workspace.Sending, &TSendSession::HistoryChanged, this, historyChanged);
+  connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
+  connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);
+  connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) {
+    ShowAction(status.empty() ? "" : Loc(status == "OK" ? "qsEnd" : "qsSessionAborted"));
+  });
+  Load();
+}
+
+QWidget *TProgressView::MakeHistory() {
+  history_ = new QTreeWidget;
+  history_->setObjectName("History");
+  history_->header()->hide();
+  history_->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(history_, &QWidget::customContextMenuRequested, this, [this](const QPoint &at) {
+    if (!history_->itemAt(at)) return;
+    QMenu menu;
+    const auto item = menu.addAction(Icon("trash"), QString::fromStdString(Loc("qsHistoryDelete")));
+    item->setEnabled(workspace_.Sending.Stage() == SendStage::Idle);
+    if (menu.exec(history_->viewport()->mapToGlobal(at)) == item) DeleteHistoryNode();
+  });
+  return history_;
+}
+
+QWidget *TProgressView::MakeScheduled() {
+  const auto panel = new QWidget;
+  panel->setObjectName("pnlScheduledSending");
+  scheduledStart_ = new QLabel;
+  timeLeft_ = new QLabel;
+  scheduledGauge_ = new TimGauge;
+  scheduledStart_->setObjectName("lblSendScheduledStartDateTime");
+  timeLeft_->setObjectName("lblScheduled");
+  timeLeft_->setFont(Face(Type::Heading));
+  scheduledGauge_->setObjectName("pbScheduled");
+  scheduledGauge_->setFixedWidth(360);
+  const auto column = new QVBoxLayout(panel);
+  column->setSpacing(Space::Row);
+  column->addStretch(2);
+  for (QWidget *widget : std::initializer_list<QWidget *>{scheduledStart_, timeLeft_, scheduledGauge_})
+    column->addWidget(widget, 0, Qt::AlignHCenter);
+  column->addStretch(3);
+  return panel;
+}
+
+void TProgressView::AddMethods() {
+  const auto external = std::make_shared<TIEExternalAutoObject>();
+  external->AddMethod("BtnClick", [this](TPageCall &call) {
+    for (const auto &[id, command] : Buttons3)
+      if (call[0].Text() == id) PostOnce(this, id, [this, command = command] { DoCommand(command); });
+    return "";
+  });
+  external->AddMethod("SelectStart", [](TPageCall &) { return true; });
+  for (const char *unused : {"EditFocus", "WebClick"}) external->AddMethod(unused, [](TPageCall &) { return ""; });
+  external->AddMethod("Loc", [](TPageCall &call) { return Loc(call[0].Text()); });
+  external->AddMethod("CheckClick", [this](TPageCall &call) {
+    if (call[0].Text() == "CloseHintZone")
+      PostOnce(this, "CloseHintZone", [] { THintZones::Instance().ShowAllHintZones(false); });
+    return "";
+  });
+  page_->SetExternal(external);
+}
+
+void TProgressView::Load() {
+  shown_.clear();
+  page_->Navigate2("SuiviNormal.html");
+  ShowStage();
+  ShowHistory();
+}
+
+void TProgressView::ShowPromotion() {
+  const int account = workspace_.Account.AccountType;
+  const std::string address = LocUrl("~SuiviSMTPPromoteKDZ");
+  const bool hasPlatform = workspace_.Campaign.Preferences.Routing.Use || (account >= 3 && account <= 8);
+  if (hasPlatform || address.empty() || !workspace_.Internet.CanReach(address)) {
+    if (promotion_) promotion_->hide();
+    return;
+  }
+  if (address == promoted_) return;
+  promoted_ = address;
+  if (!promotion_) {
+    promotion_ = new TIE4WebBrowser(PageKind::Web);
+    promotion_->setObjectName("PromoKDWwb");
+    promotion_->setFixedWidth(PromotionWidth);
+    promotion_->hide();
+    beside_->addWidget(promotion_);
+    connect(promotion_, &TIE4WebBrowser::OnDocumentComplete, promotion_, &QWidget::setVisible);
+  }
+  promotion_->Navigate2(address);
+}
+
+void TProgressView::DoCommand(SendCommand command) {
+  if (!CanDo(command, workspace_.Sending.Stage())) return;
+  switch (command) {
+  case SendCommand::Abort: return workspace_.Sending.Abort();
+  case SendCommand::Pause: return workspace_.Sending.Pause();
+  case SendCommand::Resume: return workspace_.Sending.Resume();
+  }
+}
+
+void TProgressView::ShowStage() {
+  const SendStage stage = workspace_.Sending.Stage();
+  TPageChanges page;
+  for (const auto &[id, command] : Buttons3) page.Enabled(id, CanDo(command, stage));
+  page_->Change(page);
+  below_->setCurrentIndex(stage == SendStage::Waiting ? 1 : 0);
+  if (stage == SendStage::Waiting) {
+    const TDateTime time = workspace_.Sending.View().ScheduledTime;
+    wait_ = SecondsBetween(TDateTime::Now(), time);
+    scheduledStart_->setText(QString::fromStdString(LocFormat("qsScheduledFor", InterfaceDateTime(time))));
+  }
+  ShowProgress();
+}
+
+void TProgressView::ShowProgress() {
+  const TSendView &view = workspace_.Sending.View();
+  const TSendCounts &counts = view.Mail.Counts;
+  SetSuiviValue("stEmail", view.Mail.Address);
+  SetSuiviValue("stSessionCount", fmt::format("{:05} ({:02}%) / {:05}", counts.Processed,
+                                              PercentOf(counts.Processed, counts.Maximum), counts.Maximum));
+  SetSuiviValue("stSessionFiltered",
+                fmt::format("{:05} ({:02}%)", view.Faults.All(), PercentOf(view.Faults.All(), view.Faults.Checked)));
+  gauge_->SetRange(0, std::max(counts.Maximum, 1));
+  gauge_->SetPosition(counts.Processed);
+  if (view.Stage == SendStage::Waiting) {
+    timeLeft_->setText(QString::fromStdString(view.TimeLeft));
+    scheduledGauge_->SetRange(0, std::max(static_cast<int>(wait_), 1));
+    scheduledGauge_->SetPosition(static_cast<int>(wait_ - SecondsBetween(TDateTime::Now(), view.ScheduledTime)));
+  }
+  if (view.Stage == SendStage::Idle) return;
+  if (view.Stage == SendStage::Waiting) ShowAction(Loc("qsSendScheduledStart"));
+  else if (view.Stage == SendStage::Registering) ShowAction(Loc("qsSuiviRegistering"));
+  else if (view.Stage == SendStage::Ending) ShowAction(Loc("qsHistoryUpdate"));
+  else if (view.Stage == SendStage::Paused)
+    ShowAction(view.TimeLeft.empty() ? Loc("qsSessionPaused") : LocFormat("qsTimerPause", view.TimeLeft));
+  else ShowAction(view.Mail.Action);
+}
+
+void TProgressView::SetSuiviValue(const char *element, const std::string &text) {
+  const auto [known, isNew] = shown_.try_emplace(element, text);
+  if (!isNew && known->second == text) return;
+  known->second = text;
+  page_->Change(TPageChanges().Text(element, text));
+}
+
+void TProgressView::ShowAction(const std::string &text) {
+  const QString shown = QString::fromStdString(text);
+  if (action_->text() != shown) action_->setText(shown);
+}
+
+/// The last session is open, as nobody looks for another one during a send.
+void TProgressView::ShowHistory() {
+  const std::vector<THistoryNode> &nodes = workspace_.Campaign.History.Nodes;
+  const QSignalBlocker quiet(history_);
+  history_->setUpdatesEnabled(false);
+  history_->clear();
+  std::vector<QTreeWidgetItem *> parents;
+  QTreeWidgetItem *last = nullptr;
+  for (size_t i = 0; i < nodes.size(); ++i) {
+    const size_t depth = std::min<size_t>(static_cast<size_t>(std::max(nodes[i].Depth, 0)), parents.size());
+    parents.resize(depth);
+    last = depth == 0 ? new QTreeWidgetItem(history_) : new QTreeWidgetItem(parents.back());
+    last->setText(0, QString::fromStdString(nodes[i].Text));
+    last->setData(0, NodeRole, static_cast<int>(i));
+    parents.push_back(last);
+  }
+  for (QTreeWidgetItem *item = last; item; item = item->parent()) item->setExpanded(true);
+  history_->setUpdatesEnabled(true);
+  if (last) history_->scrollToItem(last);
+}
+
+void TProgressView::DeleteHistoryNode() {
+  const QTreeWidgetItem *item = history_->currentItem();
+  std::vector<THistoryNode> &nodes = workspace_.Campaign.History.Nodes;
+  if (!item) return;
+  const size_t first = item->data(0, NodeRole).toUInt();
+  if (first >= nodes.size()) return;
+  size_t end = first + 1;
+  while (end < nodes.size() && nodes[end].Depth > nodes[first].Depth) ++end;
+  nodes.erase(nodes.begin() + static_cast<ptrdiff_t>(first), nodes.begin() + static_cast<ptrdiff_t>(end));
+  workspace_.Campaign.SetDirty(true);
+  ShowHistory();
+}

@@ -1,0 +1,96 @@
+#include "sending/windows/SendCommands.h"
+#include "recipients/windows/SelectAutoColLng.h"
+#include "sending/SentFlags.h"
+#include "sending/UnsubscribePreview.h"
+#include "shared/Programs.h"
+#include "ui/Messages.h"
+#include "ui/dialogs/SmtpSetupForm.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+
+namespace {
+
+constexpr int ScheduledDays = 90; // today and 89 more
+
+TDateTime DateTimeOf(const QDateTime &when) {
+  const QDate date = when.date();
+  const QTime time = when.time();
+  return {date.year(), date.month(), date.day(), time.hour(), time.minute()};
+}
+
+} // namespace
+
+TSendCommands::TSendCommands(TWorkspace &workspace) : w_(workspace), settings_(workspace) {}
+
+void TSendCommands::Send(SendKind kind) {
+  if (kind == SendKind::Scheduled) return SendScheduled();
+  if (kind == SendKind::Now) return w_.Sending.DoSendCampaign(false);
+  if (!settings_.TestEmails().empty()) return w_.Sending.DoSendCampaign(true);
+  QApplication::beep();
+  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+}
+
+void TSendCommands::SendScheduled() {
+  QDateTime when = QDateTime::currentDateTime();
+  const char *help = w_.Campaign.Preferences.Routing.Use ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
+                                                         : "qsSendScheduledSelectDateTimeHelpMsg";
+  if (!AskUserForDateTime(when, true, ScheduledDays, Loc(help))) return;
+  w_.Sending.DoSendCampaign(false, std::max(DateTimeOf(when), TDateTime::Now()));
+}
+
+void TSendCommands::SmtpSetupButClick() {
+  const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
+  const TSmtpSetup usual;
+  TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
+                       .timeout = smtp.Timeout ? smtp.Timeout : usual.Timeout,
+                       .authenticated = smtp.Authentification,
+                       .userName = smtp.UserName,
+                       .password = smtp.Password});
+  if (form.ShowModal() != Modal::Ok) return;
+  const TSmtpSetupFields fields = form.Fields();
+  w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Smtp.Port = fields.port ? fields.port : usual.Port;
+    settings.Smtp.Timeout = fields.timeout ? fields.timeout : usual.Timeout;
+    settings.Smtp.Authentification = fields.authenticated;
+    settings.Smtp.UserName = fields.userName;
+    settings.Smtp.Password = fields.password;
+  });
+}
+
+void TSendCommands::InitSentFlags() {
+  const auto isWanted = [](const char *question) {
+    return ModalMessage(Loc(question), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false, Picture::Question,
+                        Modal::No) == Modal::Yes;
+  };
+  if (!isWanted("qsConfirmRAZSecurity")) return;
+  const bool isTracked = w_.Campaign.Content.TrackingActive;
+  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults")) return;
+  // Else what an earlier send has left there would come back.
+  if (!w_.Recipients.EmailsDbMerge()) return;
+  if (isTracked) TrackingAndEmailsDBClear(w_.Campaign, true, true);
+  else EmailsDbClear(w_.Campaign);
+}
+
+void TSendCommands::DeleteSignature() {
+  const std::string id = w_.Campaign.Preferences.SignatureId;
+  if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
+  if (ModalMessage(Loc("qsConfirmDeleteSignature"), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false,
+                   Picture::Question, Modal::No) != Modal::Yes)
+    return;
+  w_.Signatures.DeleteSignature(id);
+  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
+}
+
+void TSendCommands::DoOptionClickEvent(const std::string &value) {
+  if (value != "-1") return void(settings_.SetValue("ComboAutoLanguage", value));
+  TAutoLanguage language = w_.Campaign.Preferences.Language;
+  if (SelectColLng(w_, language) != Modal::Ok) return;
+  language.Mode = DetectLanguage;
+  w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Language = language; });
+}
+
+void TSendCommands::UnsubscribePreview() {
+  const std::string address = UnsubscribePreviewUrl(w_, w_.Recipients.GetCurrent());
+  if (!BrowseUrl(address)) QApplication::beep();
+}

@@ -1,0 +1,28 @@
+// The commands of the send pages that ask people something. They open dialogs, so they are called from posted code.
+#pragma once
+#include "sending/SendSettings.h"
+
+class TWorkspace;
+
+/// What the main button of the page starts.
+enum class SendKind { Test, Now, Scheduled };
+
+class TSendCommands {
+public:
+  explicit TSendCommands(TWorkspace &workspace);
+
+  void Send(SendKind kind);
+  void SmtpSetupButClick();
+  /// Everybody counts as not written to again, after a question; a second one when results go with it.
+  void InitSentFlags();
+  void DeleteSignature();
+  /// `value` is what was chosen in the list of languages, "-1" for the column of the list that tells it.
+  void DoOptionClickEvent(const std::string &value);
+  /// The page of the service by which people unsubscribe, in the browser.
+  void UnsubscribePreview();
+
+private:
+  void SendScheduled();
+  TWorkspace &w_;
+  TSendSettings settings_;
+};

@@ -1,0 +1,41 @@
+#include "sending/windows/SendPage.h"
+#include "sending/MailAccount.h"
+#include "sending/windows/SendMenu.h"
+#include "ui/DrawTab.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/Help.h"
+#include <QApplication>
+
+TSendPage::TSendPage(TWorkspace &workspace)
+    : TMainPage("SendPage", workspace), dialogs_(workspace), views_(new TSendViews(workspace, this)),
+      progress_(new TProgressView(workspace)), menu_(new TSendMenu(workspace, *progress_, this)) {
+  AddTab(views_->Sendwb, "tsSendProperties");
+  AddTab(new QWidget, "tsPreview");
+  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes previews yet
+  AddTab(views_->Sendwb2, "tsTestOrSend");
+  AddTab(progress_, "tsSuivi");
+  TradControls();
+  connect(&dialogs_, &TSendWindows::PageWanted, this, &TMainPage::PageWanted);
+  connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
+  connect(views_, &TSendViews::HelpWanted, this, [](const std::string &topic) { ShowHelp(topic); });
+  connect(&workspace.Sending, &TSendSession::StageChanged, this, &TSendPage::StageChanged);
+}
+
+std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }
+
+bool TSendPage::StaysDuringSend(const QMenu *menu) const { return menu == menu_; }
+
+void TSendPage::Entered() {
+  if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
+  if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
+}
+
+bool TSendPage::MayLeave() {
+  if (Workspace().Sending.Stage() == SendStage::Idle || ActiveTab() != "tsSuivi") return true;
+  QApplication::beep();
+  return false;
+}
+
+void TSendPage::StageChanged(SendStage stage) {
+  if (stage != SendStage::Idle && stage != SendStage::Checking) ShowTab("tsSuivi");
+}

@@ -1,0 +1,27 @@
+// The page of the sending: its settings, test or send, and the progress of a send.
+#pragma once
+#include "sending/windows/ProgressView.h"
+#include "sending/windows/SendViews.h"
+#include "sending/windows/SendWindows.h"
+#include "workspace/windows/MainPage.h"
+
+class TSendMenu;
+
+class TSendPage : public TMainPage {
+  Q_OBJECT
+public:
+  explicit TSendPage(TWorkspace &workspace);
+
+  std::vector<QMenu *> Menus() override;
+  bool StaysDuringSend(const QMenu *menu) const override;
+  void Entered() override;
+  /// The progress stays in view while there is any.
+  bool MayLeave() override;
+
+private:
+  void StageChanged(SendStage stage);
+  TSendWindows dialogs_;
+  TSendViews *views_;
+  TProgressView *progress_;
+  TSendMenu *menu_;
+};

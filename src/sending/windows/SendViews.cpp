@@ -1,0 +1,252 @@
+#include "sending/windows/SendViews.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include "ui/HintZones.h"
+#include "ui/PostOnce.h"
+#include "ui/web/WebHint.h"
+#include "workspace/Workspace.h"
+#include <QApplication>
+#include <QScopedValueRollback>
+
+namespace {
+
+std::vector<TPageChanges::TOption> Numbered(const std::vector<std::string> &texts) {
+  std::vector<TPageChanges::TOption> options;
+  for (const std::string &text : texts) options.push_back({std::to_string(options.size()), text});
+  return options;
+}
+
+std::vector<TPageChanges::TOption> Addresses(const std::vector<std::string> &texts) {
+  std::vector<TPageChanges::TOption> options;
+  for (const std::string &text : texts) options.push_back({"", text});
+  return options;
+}
+
+} // namespace
+
+TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
+    : QObject(parent), Sendwb(new TIE4WebBrowser(PageKind::Program)), Sendwb2(new TIE4WebBrowser(PageKind::Program)),
+      workspace_(workspace), settings_(workspace), commands_(workspace), language_([this] { Load(); }) {
+  Sendwb->setObjectName("Sendwb");
+  Sendwb2->setObjectName("Sendwb2");
+  const auto external = SendwbExternalObject();
+  for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) {
+    page->SetExternal(external);
+    page->OnBeforeNavigate2([this](const std::string &address) { return SendwbBeforeNavigate2(address); });
+  }
+  const auto refresh = [this] {
+    if (!isTaking_) PostOnce(this, "UpdateSendPage", [this] { UpdateSendPage(); });
+  };
+  connect(&workspace.Campaign, &TCampaign::Opened, this, refresh);
+  connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, refresh);
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [refresh](unsigned changes) {
+    if (changes & TMessageContent::TrackingChanged) refresh();
+  });
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, refresh);
+  connect(&workspace.Sending, &TSendSession::Ended, this, refresh);
+  Load();
+}
+
+void TSendViews::Load() {
+  Sendwb->Navigate2("SendPage.html");
+  Sendwb2->Navigate2("SendPage2.html");
+  UpdateSendPage();
+}
+
+/// What opens a dialog or takes long waits until the call of the page has returned.
+void TSendViews::Later(const std::string &name, std::function<void()> work) { PostOnce(this, name, std::move(work)); }
+
+// Program to page
+
+void TSendViews::UpdateSendPage() {
+  TPageChanges first, second;
+  ShowChoices(first);
+  ShowSettings(first);
+  Sendwb->Change(first);
+  ShowTests(second);
+  ShowSendBtn(second);
+  Sendwb2->Change(second);
+  for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) page->CallEvent("UpdateControlsState", {2});
+}
+
+void TSendViews::ShowChoices(TPageChanges &page) const {
+  std::vector<TPageChanges::TOption> signatures;
+  for (const TSignature &signature : workspace_.Signatures.Items())
+    signatures.push_back({signature.Id, signature.Name});
+  page.Options("ComboIncludeSignature", signatures);
+  page.Options("ComboUnsubscribeKind", Numbered(TTrackingSettings::Kinds()));
+  page.Options("ComboUnsubscribeTheme", Numbered(TTrackingSettings::Themes()));
+}
+
+void TSendViews::ShowSettings(TPageChanges &page) const {
+  for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
+  if (!workspace_.Signatures.SignatureExists(settings_.GetValue("ComboIncludeSignature")))
+    page.Value("ComboIncludeSignature", TCampaignPreferences::NoId);
+  for (const std::string &name : TSendSettings::Boxes())
+    if (name != "CheckDelStatsForTestEmails") page.Checked(name, settings_.GetChecked(name));
+  for (const std::string &name : TSendSettings::Controls()) {
+    const std::string why = settings_.WhyDisabled(name);
+    page.Enabled(name, why.empty()).Set(name, "title", why.empty() ? "" : Loc(why));
+  }
+  const bool isRouted = settings_.GetChecked("CheckUseRouting"),
+             hasAnalytics = settings_.GetChecked("CheckGoogleAnalytics");
+  page.Shown("RoutingParameters", isRouted).Shown("RoutingPromote", !isRouted);
+  for (int row = 1; row <= 7; ++row) page.Shown("analytics_row" + std::to_string(row), hasAnalytics);
+}
+
+void TSendViews::ShowTests(TPageChanges &page) const {
+  page.Options("TestEmails", Addresses(settings_.TestEmails()));
+  page.Options("TestRepository", Addresses(settings_.TestRepository()));
+  page.Checked("CheckDelStatsForTestEmails", settings_.GetChecked("CheckDelStatsForTestEmails"));
+  page.Checked("RadioTest", kind_ == SendKind::Test).Checked("RadioSend", kind_ == SendKind::Now);
+  page.Checked("RadioScheduledSend", kind_ == SendKind::Scheduled);
+}
+
+void TSendViews::ChangeSendBtn() {
+  TPageChanges page;
+  ShowSendBtn(page);
+  Sendwb2->Change(page);
+}
+
+void TSendViews::ShowSendBtn(TPageChanges &page) const {
+  const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
+  const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
+  const bool isTest = kind_ == SendKind::Test, isAllSent = sent >= people;
+  const bool canSend = isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
+  page.Enabled("BtnSend", isIdle && canSend);
+  page.Enabled("BtnInitSentFlags", isIdle && !isTest && people > 0 && isAllSent);
+  const auto label = [&]() -> std::string {
+    if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
+    if (people == 0) return Loc("qsSendNobody");
+    if (isAllSent) return Loc("qsSendAllDone");
+    return LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
+  };
+  page.Text("qsSendpage2_14", label());
+}
+
+// Page to program. Names and order of the methods are those that pages have always known.
+
+std::shared_ptr<TIEExternalAutoObject> TSendViews::SendwbExternalObject() {
+  const auto external = std::make_shared<TIEExternalAutoObject>();
+  AddValues(*external);
+  AddServices(*external);
+  external->AddProperty("IsTracking",
+                        [this] { return workspace_.Account.AccountType >= 2 && workspace_.Account.AccountType <= 8; });
+  external->AddProperty("IsRouting",
+                        [this] { return workspace_.Account.AccountType >= 3 && workspace_.Account.AccountType <= 8; });
+  return external;
+}
+
+void TSendViews::AddValues(TIEExternalAutoObject &external) {
+  external.AddMethod("ComboChanged", [this](TPageCall &call) {
+    ComboChanged(call[0].Text(), call[1].Text());
+    return "";
+  });
+  external.AddMethod("BtnClick", [this](TPageCall &call) { return BtnClick(call[0].Text(), call[1].Text()); });
+  external.AddMethod("RadioClick", [](TPageCall &) { return ""; });
+  external.AddMethod("CheckClick", [this](TPageCall &call) {
+    CheckClick(call);
+    return "";
+  });
+  external.AddMethod("EditChanged", [this](TPageCall &call) {
+    EditChanged(call);
+    return "";
+  });
+  external.AddMethod("GetValue", [this](TPageCall &call) -> TPageValue {
+    const std::string name = call[0].Text(), value = settings_.GetValue(name);
+    const bool isNumber = EqualNoCase(name, "EditNbBeforeSuspend") || EqualNoCase(name, "EditNbBeforeStop");
+    return isNumber ? TPageValue(std::atoi(value.c_str())) : TPageValue(value);
+  });
+  external.AddMethod("GetChecked", [this](TPageCall &call) { return settings_.GetChecked(call[0].Text()); });
+  external.AddMethod("SetComboSelection", [this](TPageCall &call) {
+    const std::string id = call[0].Text();
+    const bool isPause = EqualNoCase(id, "ComboSuspendDuration");
+    call.Changes.Set(id, "selectedIndex", isPause ? workspace_.Campaign.Preferences.PauseType : 0);
+    return "";
+  });
+}
+
+void TSendViews::AddServices(TIEExternalAutoObject &external) {
+  external.AddMethod("WbToolTipInit", [this](TPageCall &call) {
+    WbShowHint(call[0].Text(), workspace_.Options.HintHidePause * 100);
+    return "";
+  });
+  external.AddMethod("WbToolTipClose", [](TPageCall &) {
+    WbHideHint();
+    return "";
+  });
+  external.AddMethod("SelectStart", [](TPageCall &) { return true; });
+  for (const char *unused : {"EditFocus", "WebClick"}) external.AddMethod(unused, [](TPageCall &) { return ""; });
+  external.AddMethod("MessageBeep", [](TPageCall &) {
+    QApplication::beep();
+    return "";
+  });
+  external.AddMethod("Loc", [](TPageCall &call) { return Loc(call[0].Text()); });
+  external.AddMethod("SelectChange", [](TPageCall &) { return ""; });
+  external.AddMethod("CorrectEmail", [](TPageCall &call) { return CorrectEmail(call[0].Text()); });
+}
+
+void TSendViews::ComboChanged(const std::string &name, const std::string &value) {
+  if (EqualNoCase(name, "ComboAutoLanguage")) {
+    // A column that wasn't chosen in the end leaves the old language, which the page shows again.
+    return Later(name, [this, value] {
+      commands_.DoOptionClickEvent(value);
+      UpdateSendPage();
+    });
+  }
+  settings_.SetValue(name, value);
+}
+
+TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argument) {
+  if (EqualNoCase(name, "BtnAddEmail")) {
+    const std::string address = CorrectEmail(argument);
+    const bool isNew = IsEmail(address) && settings_.CanAddTestEmail(address);
+    if (!isNew) QApplication::beep();
+    return isNew;
+  }
+  const auto run = [&](const char *button, void (TSendCommands::*command)()) {
+    if (EqualNoCase(name, button)) Later(button, [this, command] { (commands_.*command)(); });
+  };
+  run("BtnSMTPProperties", &TSendCommands::SmtpSetupButClick);
+  run("BtnInitSentFlags", &TSendCommands::InitSentFlags);
+  run("BtnDeleteSignature", &TSendCommands::DeleteSignature);
+  run("BtnUnsubscribePreview", &TSendCommands::UnsubscribePreview);
+  if (EqualNoCase(name, "BtnSend")) Later("BtnSend", [this] { commands_.Send(kind_); });
+  if (EqualNoCase(name, "BtnEditLngCol")) Later(name, [this] { commands_.DoOptionClickEvent("-1"); });
+  return "";
+}
+
+void TSendViews::CheckClick(TPageCall &call) {
+  const std::string name = call[0].Text();
+  if (EqualNoCase(name, "CloseHintZone")) return Later(name, [] { THintZones::Instance().ShowAllHintZones(false); });
+  constexpr std::pair<const char *, SendKind> kinds[] = {
+      {"RadioTest", SendKind::Test}, {"RadioSend", SendKind::Now}, {"RadioScheduledSend", SendKind::Scheduled}};
+  for (const auto &[radio, kind] : kinds)
+    if (EqualNoCase(name, radio)) {
+      kind_ = kind;
+      return ShowSendBtn(call.Changes);
+    }
+  settings_.Check(name, call[1].Flag());
+}
+
+void TSendViews::EditChanged(TPageCall &call) {
+  const std::string name = call[0].Text(), value = call[1].Text();
+  const QScopedValueRollback taking(isTaking_, true);
+  if (EqualNoCase(name, "TestEmails")) settings_.SetTestEmails(value);
+  else if (EqualNoCase(name, "TestRepository")) settings_.SetTestRepository(value);
+  // Nothing yet is no mistake while somebody types.
+  else if (!settings_.SetValue(name, value) && !TrimView(value).empty()) call.Changes.Value(name, "0");
+  if (BeginsNoCase(name, "Test")) ShowSendBtn(call.Changes);
+}
+
+bool TSendViews::SendwbBeforeNavigate2(const std::string &address) {
+  if (const size_t help = address.find("CHM?"); help != std::string::npos) {
+    Later("help", [this, topic = address.substr(help + 4)] { emit HelpWanted(topic); });
+    return false;
+  }
+  if (address.find("WEB?") != std::string::npos) {
+    QApplication::beep();
+    return false;
+  }
+  return address.find("/SendPage") != std::string::npos;
+}

@@ -1,0 +1,125 @@
+#include "deliverability/bounces/BounceReader.h"
+#include "deliverability/bounces/ForwardedCopy.h"
+#include "deliverability/bounces/MailAddresses.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+using std::string;
+
+string Mail(const string &from, const string &subject, const string &body, const string &fields = "") {
+  return "From: " + from + "\r\nTo: news@shop.example\r\nSubject: " + subject + "\r\n" + fields + "\r\n" + body;
+}
+
+const string Mixed = "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=\"b\"\r\n";
+
+string Part(const string &type, const string &content) {
+  return "--b\r\nContent-Type: " + type + "\r\n\r\n" + content + "\r\n";
+}
+
+string StatusReport(const string &action) {
+  return Mail("a@b.example", "Hello",
+              Part("text/plain", "See the report.") +
+                  Part("message/delivery-status", "Reporting-MTA: dns; b.example\r\n\r\nFinal-Recipient: rfc822; "
+                                                  "lost@c.example\r\nAction: " +
+                                                      action + "\r\nStatus: 5.1.1") +
+                  "--b--\r\n",
+              Mixed);
+}
+
+string WithCopy(const string &copy) {
+  return Mail("MAILER-DAEMON@b.example", "Sorry",
+              Part("text/plain", "Here is your mail.") + Part("message/rfc822", copy) + "--b--\r\n", Mixed);
+}
+
+TEST(BounceReader, TellsBouncesFromOtherMail) {
+  struct TCase {
+    string mail;
+    bool autoReply, bounce;
+  };
+  const TCase cases[] = {
+      {Mail("a@b.example", "Returned mail: User unknown", "Hi"), false, true},
+      {Mail("a@b.example", "Undeliverable", "Hi"), false, true},
+      {Mail("a@b.example", "Undeliverable: Hello", "Hi"), false, false},
+      {Mail("Postmaster <postmaster@b.example>", "Hello", "Hi"), false, true},
+      {Mail("noreply@b.example", "News of the week", "Write to sales@b.example"), false, false},
+      {Mail("a@b.example", "Hello", "Hi", "X-Mailer: Autoresponder 2\r\n"), false, true},
+      {Mail("a@b.example", "Autoreply", "Hi"), true, false},
+      {Mail("a@b.example", "Autoreply: on holiday", "Hi"), false, false},
+      {Mail("a@b.example", "Autoreply: on holiday", "I am out of the office."), false, false},
+      {Mail("a@b.example", "Hello", "I am out of the office."), true, false},
+      {Mail("Auto-Responder <a@b.example>", "Hello", "Hi"), true, false},
+      {Mail("MAILER-DAEMON@b.example", "failure notice", "This is an automatic reply."), false, true},
+      {StatusReport("failed"), false, true},
+      {StatusReport("delivered"), false, false},
+      {StatusReport("relayed"), false, false},
+      {StatusReport("expanded"), false, false},
+      {StatusReport("deliverable"), false, false},
+  };
+  for (const TCase &test : cases) {
+    const TReturnedMailResult result = ReadReturnedMail(test.mail);
+    EXPECT_EQ(result.AutoReply, test.autoReply) << test.mail;
+    EXPECT_EQ(result.Bounce, test.bounce) << test.mail;
+  }
+}
+
+TEST(BounceReader, FindsTheAddressThatFailed) {
+  const string daemon = "MAILER-DAEMON@b.example";
+  struct TCase {
+    string mail, address;
+  };
+  const TCase cases[] = {
+      {StatusReport("failed"), "lost@c.example"},
+      {WithCopy("To: a@c.example\r\nCc: b@c.example\r\n\r\nHi"), "a@c.example"},
+      {WithCopy("To: old@c.example <new@c.example>\r\n\r\nHi"), "new@c.example"},
+      // The mailbox itself is never who failed: the copy inside the copy tells.
+      {WithCopy(
+           "To: NEWS@shop.example\r\n\r\nText\r\n\r\n----- Original message -----\r\n\r\nTo: in@c.example\r\n\r\nHi"),
+       "in@c.example"},
+      {Mail(daemon, "Sorry",
+            "It failed.\r\n----- Original message -----\r\n> To: q@c.example\r\n> Subject: x\r\n> \r\n> Hi"),
+       "q@c.example"},
+      {Mail(daemon, "Sorry",
+            "your mail could not be delivered to the following address(es):\r\n\r\n - d@c.example\r\nBye"),
+       "d@c.example"},
+      {Mail(daemon, "Sorry",
+            "Je voudrais vous informer que mon adresse e-mail a chang\xE9 de a@c.example \xE0 b@c.example",
+            "Content-Type: text/plain; charset=iso-8859-1\r\n"),
+       "a@c.example"},
+      {Mail(daemon, "Sorry", "It failed.", "X-Failed-Recipients: x@c.example\r\n"), "x@c.example"},
+      {Mail(daemon, "Sorry", "Ask postmaster@b.example why.\r\n<o'neil=1@c.example>:\r\n550 no"), "o'neil=1@c.example"},
+      // A person's mail that only looks like a report gives no address.
+      {Mail("postmaster@b.example", "Our new office", "Write to paul@c.example"), ""},
+  };
+  for (const TCase &test : cases) {
+    const TReturnedMailResult result = ReadReturnedMail(test.mail);
+    EXPECT_TRUE(result.Bounce) << test.mail;
+    EXPECT_EQ(result.Address, test.address) << test.mail;
+  }
+}
+
+TEST(BounceReader, GivesTheServersStatus) {
+  EXPECT_EQ(ReadReturnedMail(StatusReport("failed")).Cause, "5.1.1");
+  EXPECT_EQ(ReadReturnedMail(Mail("MAILER-DAEMON@b.example", "Sorry", "<a@c.example>:\r\n550 no such user")).Cause,
+            "550");
+}
+
+TEST(BounceReader, EndsWithCopiesInCopies) {
+  string copy = "To: deep@c.example\r\n\r\nHi";
+  for (int i = 0; i < 3000; ++i) copy = "To: news@shop.example\r\n\r\n----- Original message -----\r\n" + copy;
+  EXPECT_EQ(ReadReturnedMail(WithCopy(copy)).Address, "");
+}
+
+TEST(MailAddresses, GetEmailsListsEachOnce) {
+  const TBlock text("Write to b@x.example, A@x.example or B@X.example.");
+  EXPECT_EQ(GetEmails(text), (std::vector<string>{"A@x.example", "b@x.example"}));
+  EXPECT_EQ(GetEmails(text, 1), std::vector<string>{"b@x.example"});
+}
+
+TEST(MailAddresses, CorrectsQuotedBrackets) {
+  string field = "&lt;A&gt;";
+  CorrectEntityLTGT(field);
+  EXPECT_EQ(field, "<A>");
+}
+
+} // namespace

@@ -1,0 +1,60 @@
+#include "deliverability/windows/AntiSpamForm.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QApplication>
+#include <QLabel>
+#include <QPushButton>
+#include <QTimer>
+#include <filesystem>
+#include <gmock/gmock.h>
+
+namespace {
+
+/// What the window that opens next says; it is closed with its button.
+std::string TextShownBy(const std::function<void()> &command) {
+  std::string text;
+  QTimer::singleShot(0, [&] {
+    const QWidget *window = QApplication::activeModalWidget();
+    text = window->findChild<QLabel *>("LabelMessage")->text().toStdString();
+    window->findChild<QPushButton *>("OkBut")->click();
+  });
+  command();
+  return text;
+}
+
+TEST(AntiSpamForm, SaysThatTheSampleCampaignPassesInEachLanguage) {
+  for (const auto language : {"fr", "us", "de", "es"}) {
+    SCOPED_TRACE(language);
+    SetLanguage(language);
+    ASSERT_TRUE(LoadLanguage());
+    const TTemporaryFolder home;
+    TSettings settings(home / "settings.ini");
+    settings.Write("\\Paths", "AppData", home / "data/");
+    TScriptedAsk ask;
+    TCampaignWindows dialogs;
+    TWorkspace workspace(settings, ask, dialogs);
+    for (const auto folder : {&workspace.Folders.Campaigns, &workspace.Folders.Sub}) {
+      *folder = home / "work/";
+      std::filesystem::create_directories(*folder);
+    }
+    workspace.CopyExampleCampaign();
+    ASSERT_TRUE(workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
+    EXPECT_EQ(TextShownBy([&] { AntispamCheck(workspace); }), Loc("qsLSTestIsHam"));
+    EXPECT_EQ(TextShownBy([&] { TFormAntiSpam::Execute(workspace, TSpamTest(home / "missing.so")); }),
+              Loc("qsLSTestError"));
+  }
+}
+
+TEST(SpamTest, FindsSpamAndTellsFailures) {
+  const TSpamTest test;
+  const std::string header = "From: a@lottery.example\r\nTo: b@example.com\r\nSubject: FREE VIAGRA!!! $$$\r\n\r\n";
+  EXPECT_EQ(test.Judge(header + "Viagra and Cialis without prescription. Make money fast, click here to order now.\r\n",
+                       "b@example.com"),
+            SpamVerdict::Spam);
+  EXPECT_EQ(test.Judge("", "b@example.com"), SpamVerdict::Unknown);
+}
+
+} // namespace

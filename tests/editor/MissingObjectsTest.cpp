@@ -1,0 +1,39 @@
+#include "editor/MissingObjects.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "peers/RawServer.h"
+#include "support/TestSession.h"
+#include "support/WaitUntil.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+TEST(MissingObjects, AreFetchedOnceAndKeptInTheCampaign) {
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
+    const bool isThere = request.find("/gone") == std::string::npos;
+    connection.Send(isThere ? TRawServer::Ok("picture") : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
+  });
+  TTestSession session;
+  TInternetContext internet;
+  TMissingObjects missing(session, internet);
+  int fetched = 0;
+  QObject::connect(&missing, &TMissingObjects::Fetched, [&] { ++fetched; });
+  TCampaignDocument campaign;
+  campaign.Folder = campaign.Content.CampaignFolder = session.Disk / "Spring/";
+  MakeCampaignFolders(campaign.Folder);
+  campaign.Content.SetSourceUrl(server.Address("/page"));
+  session.Campaign.Open(std::move(campaign), false);
+
+  std::string html = "<img src='" + server.Address("/gone") + "'>";
+  for (int i = 0; i < 6; ++i) html += "<img src='" + server.Address("/" + std::to_string(i)) + "'>";
+  TMessageContent &content = session.Campaign.Content;
+  content.SetSource(html);
+  EXPECT_TRUE(WaitUntil([&] { return fetched == 6 && server.Requests().size() == 7; }, 10000)) << fetched;
+  EXPECT_EQ(ReadFile(content.CacheFile(server.Address("/3"))), "picture");
+  EXPECT_THAT(content.MissingObjects(), testing::ElementsAre(server.Address("/gone")));
+  content.SetSource(html + "<img src='" + server.Address("/new") + "'>");
+  EXPECT_TRUE(WaitUntil([&] { return fetched == 7; }, 10000));
+  EXPECT_EQ(server.Requests().size(), 8u) << "what can't be had isn't asked for again";
+}
+
+} // namespace

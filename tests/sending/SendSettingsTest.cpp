@@ -1,0 +1,256 @@
+// What people set before a send, apart from the pages that show it.
+#include "sending/SendSettings.h"
+#include "base/Files.h"
+#include "recipients/Recipients.h"
+#include "sending/Checklist.h"
+#include "sending/MailAccount.h"
+#include "sending/SentFlags.h"
+#include "support/TestSession.h"
+#include <gmock/gmock.h>
+#include <set>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SendSettings : public testing::Test {
+protected:
+  SendSettings() {
+    TCampaignDocument document;
+    document.Folder = session.Disk / "campaign/";
+    document.SaveNew();
+    session.Campaign.Open(std::move(document), false);
+  }
+  TTestSession session;
+  TSendSettings settings{session};
+};
+
+TEST_F(SendSettings, EachOneSurvivesSavingAndOpening) {
+  std::map<std::string, std::string> values{{"EditNbBeforeSuspend", "250"},   {"ComboSuspendDuration", "11"},
+                                            {"EditNbBeforeStop", "1000"},     {"ComboUnsubscribeKind", "2"},
+                                            {"ComboUnsubscribeTheme", "22"},  {"EditSMTP", "smtp.example.org"},
+                                            {"EditSender", "me@example.org"}, {"EditUSBAdmin", "admin@example.org"},
+                                            {"Edit_utm_source", "Été"},       {"Edit_utm_medium", "mail"},
+                                            {"Edit_utm_campaign", "{$date}"}, {"ComboIncludeSignature", "A1"},
+                                            {"ComboWebCopyInclude", "-3"},    {"ComboAutoLanguage", "3"}};
+  ASSERT_EQ(values.size(), TSendSettings::Values().size()) << "a value without a test";
+  for (const auto &[name, value] : values) {
+    session.Campaign.SetDirty(false);
+    EXPECT_NE(settings.GetValue(name), value) << name;
+    EXPECT_TRUE(settings.SetValue(name, value)) << name;
+    EXPECT_TRUE(session.Campaign.IsDirty()) << name;
+  }
+  std::map<std::string, bool> boxes;
+  for (const std::string &name : TSendSettings::Boxes()) {
+    const bool wanted = name == "CheckNotUseRouting" ? false : name == "CheckUseRouting" || !settings.GetChecked(name);
+    session.Campaign.SetDirty(false);
+    settings.Check(name, wanted);
+    EXPECT_EQ(session.Campaign.IsDirty(), name != "CheckNotUseRouting") << name;
+    boxes[name] = wanted;
+  }
+  boxes["CheckUseRouting"] = settings.GetChecked("CheckUseRouting");
+  boxes["CheckNotUseRouting"] = !boxes["CheckUseRouting"];
+
+  ASSERT_TRUE(session.Campaign.Save(session.Campaign.Folder, session.Ask));
+  TCampaignDocument again;
+  again.Load(session.Campaign.Folder);
+  session.Campaign.Open(std::move(again), false);
+  for (const auto &[name, value] : values) EXPECT_EQ(settings.GetValue(name), value) << name;
+  for (const auto &[name, checked] : boxes) EXPECT_EQ(settings.GetChecked(name), checked) << name;
+}
+
+TEST_F(SendSettings, WhatIsNoNumberBecomesZero) {
+  for (const char *text : {"-5", "many", "", "12x", "99999999999"}) {
+    settings.SetValue("EditNbBeforeStop", "7");
+    EXPECT_FALSE(settings.SetValue("EditNbBeforeStop", text)) << text;
+    EXPECT_EQ(settings.GetValue("EditNbBeforeStop"), "0") << text;
+  }
+}
+
+TEST_F(SendSettings, WhatDoesNotApplyIsDisabledWithAReason) {
+  const auto isOff = [&](const char *name) { return !settings.WhyDisabled(name).empty(); };
+  settings.Check("CheckStatsActive", true);
+  settings.SetValue("ComboUnsubscribeKind", "0");
+  EXPECT_FALSE(isOff("ComboUnsubscribeKind"));
+  EXPECT_TRUE(isOff("ComboUnsubscribeTheme"));
+  settings.SetValue("ComboUnsubscribeKind", "1");
+  EXPECT_FALSE(isOff("ComboUnsubscribeTheme"));
+  EXPECT_TRUE(isOff("Edit_utm_source"));
+  settings.Check("CheckGoogleAnalytics", true);
+  EXPECT_FALSE(isOff("Edit_utm_source"));
+  settings.Check("CheckStatsActive", false);
+  for (const char *name : {"ComboUnsubscribeKind", "ComboUnsubscribeTheme", "Edit_utm_source"})
+    EXPECT_TRUE(isOff(name)) << name;
+  EXPECT_FALSE(isOff("EditSMTP"));
+  settings.Check("CheckUseRouting", true);
+  EXPECT_TRUE(isOff("EditSMTP"));
+  EXPECT_FALSE(isOff("EditNbBeforeStop"));
+}
+
+TEST_F(SendSettings, TestAddressesStandInOneListOnly) {
+  session.Program.TestRepository = "old@example.org";
+  settings.SetTestEmails("me@example.org;You@example.org");
+  EXPECT_THAT(settings.TestEmails(), ElementsAre("me@example.org", "You@example.org"));
+  EXPECT_THAT(settings.TestRepository(), ElementsAre("old@example.org"));
+  EXPECT_FALSE(settings.CanAddTestEmail("YOU@example.org"));
+  EXPECT_FALSE(settings.CanAddTestEmail("old@example.org"));
+  EXPECT_TRUE(settings.CanAddTestEmail("new@example.org"));
+  settings.SetTestEmails("");
+  EXPECT_THAT(settings.TestRepository(), ElementsAre("me@example.org", "old@example.org", "You@example.org"));
+  settings.SetTestRepository("me@example.org");
+  EXPECT_THAT(settings.TestRepository(), ElementsAre("me@example.org"));
+}
+
+// The mail program's account
+
+namespace {
+
+constexpr const char *Profiles = "[Install4F96]\nDefault=ab12.default-release\nLocked=1\n\n"
+                                 "[Profile1]\nName=default\nIsRelative=1\nPath=old.default\nDefault=1\n\n"
+                                 "[Profile0]\nName=default-release\nIsRelative=1\nPath=ab12.default-release\n";
+constexpr const char *Prefs = "// Mozilla User Preferences\n\n"
+                              "user_pref(\"mail.identity.id1.useremail\", \"private@example.org\");\n"
+                              "user_pref(\"mail.identity.id2.useremail\", \"Shop@example.org\");\n"
+                              "user_pref(\"mail.identity.id2.smtpServer\", \"smtp3\");\n"
+                              "user_pref(\"mail.account.account1.identities\", \"id1\");\n"
+                              "user_pref(\"mail.account.account2.identities\", \"id2\");\n"
+                              "user_pref(\"mail.accountmanager.defaultaccount\", \"account2\");\n"
+                              "user_pref(\"mail.smtp.defaultserver\", \"smtp1\");\n"
+                              "user_pref(\"mail.smtpserver.smtp3.authMethod\", 3);\n"
+                              "user_pref(\"mail.smtpserver.smtp3.description\", \"The \\\"Shop\\\"\");\n"
+                              "user_pref(\"mail.smtpserver.smtp3.hostname\", \"smtp.example.org\");\n"
+                              "user_pref(\"mail.smtpserver.smtp3.port\", 587);\n"
+                              "user_pref(\"mail.smtpserver.smtp3.username\", \"shop\");\n";
+
+void MakeProfile(const std::string &folder, const char *profiles, const char *profile) {
+  ForcePath(folder + profile);
+  WriteFile(folder + "profiles.ini", profiles);
+  WriteFile(folder + profile + "prefs.js", Prefs);
+}
+
+} // namespace
+
+TEST(MailAccount, IsThatOfTheProfileInUse) {
+  const TTemporaryFolder home;
+  EXPECT_EQ(GetSmtpInfo(home / "").Program, "");
+  MakeProfile(home / ".thunderbird/", Profiles, "ab12.default-release/");
+  const TMailAccount account = GetSmtpInfo(home / "");
+  EXPECT_EQ(account.Address, "Shop@example.org");
+  EXPECT_EQ(account.DisplayName, "The \"Shop\"");
+
+  TProgramSettings program;
+  GiveMailAccount(account, program);
+  EXPECT_EQ(program.Smtp, (TSmtpSetup{.Server = "smtp.example.org",
+                                      .Sender = "Shop@example.org",
+                                      .Authentification = true,
+                                      .UserName = "shop",
+                                      .Port = 587}));
+  EXPECT_EQ(program.TestRepository, "Shop@example.org");
+  program.Smtp.Server = "chosen.example.org";
+  GiveMailAccount(account, program);
+  EXPECT_EQ(program.Smtp.Server, "chosen.example.org") << "what people have set stays";
+}
+
+TEST(MailAccount, OfAnOldProgramIsInItsFirstProfile) {
+  const TTemporaryFolder home;
+  MakeProfile(home / ".thunderbird/", "[Profile0]\nName=default\nIsRelative=1\nPath=x.default\n", "x.default/");
+  EXPECT_EQ(GetSmtpInfo(home / "").Server, "smtp.example.org");
+}
+
+// The checklist
+
+class Checklist : public SendSettings {
+protected:
+  Checklist() {
+    session.Campaign.Content.SetSource("<p>Hello {Name}, <a href=\"http://example.org/\">look</a></p>");
+    session.Campaign.Content.SetText("Hello");
+    session.Campaign.Content.Change([](TMessageRecords &message) {
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News";
+    });
+    session.Campaign.ChangePreferences([](TCampaignPreferences &preferences) {
+      preferences.Smtp = {.Server = "smtp.example.org", .Sender = "shop@example.org", .Port = 587};
+      preferences.PauseCount = 50;
+    });
+    recipients.ImportText("Email\tName\r\na@example.org\tAnn\r\nb@example.org\tBob\r\n");
+  }
+  /// Of those that tell of a fault.
+  std::set<std::string> Faults(const TRowFaults &faults = {}) {
+    const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
+    std::set<std::string> found;
+    for (const char *section :
+         {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
+          "ContentAdviceNoText", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
+          "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+      if (list.ShowSection("Section" + std::string(section))) found.insert(section);
+    EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
+              std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
+    return found;
+  }
+  TRecipients recipients{session.Campaign, session.Ask};
+};
+
+TEST_F(Checklist, TellsEachFaultAlone) {
+  EXPECT_THAT(Faults(), IsEmpty());
+  using TFault = std::pair<const char *, std::function<void(TMessageRecords &)>>;
+  for (const auto &[section, spoil] :
+       {TFault{"HeaderSenderMail", [](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop"; }},
+        {"HeaderSender", [](TMessageRecords &message) { message.HeaderInfos.FromMail = ""; }},
+        {"HeaderReplyTo", [](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = ""; }},
+        {"HeaderSubject", [](TMessageRecords &message) { message.HeaderInfos.Subject = ""; }}}) {
+    const THeaderInfos good = session.Campaign.Content.HeaderInfos;
+    session.Campaign.Content.Change(spoil);
+    EXPECT_THAT(Faults(), ElementsAre(section));
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = good; });
+  }
+  using TSetting = std::pair<const char *, std::function<void(TCampaignPreferences &)>>;
+  for (const auto &[section, spoil] :
+       {TSetting{"SendParamsPORT", [](TCampaignPreferences &settings) { settings.Smtp.Port = 110; }},
+        {"SendParamsTimeout", [](TCampaignPreferences &settings) { settings.Smtp.Timeout = 1; }},
+        {"SendParamsSMTPEmpty", [](TCampaignPreferences &settings) { settings.Smtp.Server = " "; }},
+        {"SendParamsSender", [](TCampaignPreferences &settings) { settings.Smtp.Sender = "me"; }}}) {
+    const TSmtpSetup good = session.Campaign.Preferences.Smtp;
+    session.Campaign.ChangePreferences(spoil);
+    EXPECT_THAT(Faults(), ElementsAre(section));
+    settings.Check("CheckUseRouting", true);
+    EXPECT_THAT(Faults(), IsEmpty()) << "the platform sends";
+    settings.Check("CheckNotUseRouting", true);
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp = good; });
+  }
+  for (const int port : {25, 465, 587}) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Port = port; });
+    EXPECT_THAT(Faults(), IsEmpty()) << port;
+  }
+}
+
+TEST_F(Checklist, CountsPeople) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "a;b"; });
+  const TRow first = *recipients.List().Rows().begin();
+  session.Campaign.Reached.SetState(first, SentState::Sent);
+  const TChecklist list(session, recipients, true, {.Filtered = 3, .Duplicates = 4, .Checked = 9});
+  EXPECT_EQ(list.ReplaceText("%UNLOCKEDDESTCOUNT% of %DESTCOUNT%, %DESTCOUNTTEST%"), "1 of 2, 2");
+  EXPECT_EQ(list.ReplaceText("%FLT% %DOB%"),
+            "<b><font color=\"#FF8000\">3</font></b> <b><font color=\"#FF8000\">4</font></b>");
+}
+
+TEST(ChecklistLinks, LeadToThePlaceToMend) {
+  EXPECT_EQ(PlaceOfLink("testandsend"), SendPlace::TestOrSend);
+  EXPECT_EQ(PlaceOfLink("send"), SendPlace::SendProperties);
+  EXPECT_EQ(PlaceOfLink("dest"), SendPlace::Recipients);
+  EXPECT_EQ(PlaceOfLink("header"), SendPlace::Header);
+  EXPECT_EQ(PlaceOfLink("elsewhere"), SendPlace::None);
+}
+
+// Sending anew
+
+TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp = "202601010000"; });
+  session.Campaign.Reached.RazSent(recipients.List(), true);
+  ForcePath(session.Campaign.Folder + "Tracking/");
+  WriteFile(session.Campaign.Folder + "Tracking/Results.txt", "x");
+  EXPECT_TRUE(session.Campaign.AllDestHaveReceived());
+  TrackingAndEmailsDBClear(session.Campaign, true, true);
+  EXPECT_EQ(session.Campaign.SentCount(), 0);
+  EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");
+  EXPECT_FALSE(FileExists(session.Campaign.Folder + "Tracking/Results.txt"));
+  EXPECT_TRUE(session.Campaign.IsDirty());
+}

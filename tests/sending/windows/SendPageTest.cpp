@@ -1,0 +1,244 @@
+// The send pages as a person uses them, with a mail server of the test.
+#include "sending/windows/SendPage.h"
+#include "base/Files.h"
+#include "sending/windows/CheckForm.h"
+#include "sending/windows/ShowTracking.h"
+#include "support/MailServer.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QMenu>
+#include <QPushButton>
+#include <QTreeWidget>
+#include <gmock/gmock.h>
+#include <thread>
+
+using testing::HasSubstr;
+using testing::SizeIs;
+
+class SendPage : public testing::Test {
+protected:
+  SendPage() : settings(disk / "settings") {
+    SetLanguage("us");
+    LoadLanguage();
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    TIni options;
+    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
+      ForcePath(disk / key);
+      options.WriteString("Options", key, disk / key);
+    }
+    ForcePath(disk / "data/");
+    options.SaveTo(disk / "data/Options.Ini");
+    TCheats withoutService;
+    withoutService.Activated = true;
+    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"})
+      withoutService.Addresses[key] = "";
+    withoutService.ApplyCheatsHosts();
+    workspace.emplace(settings, ask, dialogs);
+    EXPECT_TRUE(workspace->CheckWorkFolders());
+    EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Spring/"));
+    workspace->Flags.SetAppFlag(AppFlag::Started, true);
+    campaign().Content.SetText("Hello {Name}");
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News";
+    });
+    page.emplace(*workspace);
+    page->resize(900, 700);
+    page->show();
+    QApplication::setActiveWindow(&*page);
+  }
+  TCampaign &campaign() { return workspace->Campaign; }
+  void MakeList(int count) {
+    std::string text = "Email\tName\r\n";
+    for (int i = 0; i < count; ++i) text += "a" + std::to_string(i) + "@x.example\tN" + std::to_string(i) + "\r\n";
+    EXPECT_EQ(workspace->Recipients.ImportText(text), count);
+  }
+
+  /// What the script gives, as a text, once all that was posted before is done.
+  std::string Eval(const char *view, const std::string &script) {
+    const auto browser = page->findChild<TIE4WebBrowser *>(view);
+    std::optional<std::string> value;
+    browser->RunScript(script, [&](const TPageValue &result) { value = result.Text(); });
+    EXPECT_TRUE(WaitUntil([&] { return value.has_value(); })) << script;
+    return value.value_or("");
+  }
+  void Type(const char *view, const char *id, const std::string &text) {
+    Eval(view, "{ const e = document.getElementById('" + std::string(id) + "'); e.value = '" + text +
+                   "'; e.dispatchEvent(new Event('input')); e.dispatchEvent(new Event('change')); }");
+  }
+  void Click(const char *view, const char *id) {
+    Eval(view, "document.getElementById('" + std::string(id) + "').click()");
+  }
+  std::string Property(const char *view, const char *id, const char *property) {
+    return Eval(view, "String(document.getElementById('" + std::string(id) + "')." + property + ")");
+  }
+  bool BecomesEnabled(const char *view, const char *id, bool enabled = true) {
+    return WaitUntil([&] { return (Property(view, id, "disabled") == "false") == enabled; }, 10000);
+  }
+
+  TTemporaryFolder disk;
+  TMailServer server;
+  TSettings settings;
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  std::optional<TWorkspace> workspace;
+  std::optional<TSendPage> page;
+};
+
+TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
+  MakeList(3);
+  Type("Sendwb", "EditSMTP", "localhost:" + std::to_string(server.Port()));
+  Type("Sendwb", "EditSender", "shop@example.org");
+  Type("Sendwb", "EditNbBeforeSuspend", "0");
+  EXPECT_EQ(campaign().Preferences.Smtp.Sender, "shop@example.org");
+  Type("Sendwb", "EditNbBeforeStop", "-3");
+  EXPECT_EQ(Property("Sendwb", "EditNbBeforeStop", "value"), "0");
+
+  page->ShowTab("tsTestOrSend");
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody to test with";
+  Type("Sendwb2", "EditNewAddress", "me@@example");
+  Click("Sendwb2", "AddAddress");
+  EXPECT_EQ(Property("Sendwb2", "EditNewAddress", "className"), "wrong");
+  Type("Sendwb2", "EditNewAddress", "me@example.org");
+  Click("Sendwb2", "AddAddress");
+  EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org");
+
+  TPerson person; // the checklist
+  const auto confirm = [](QWidget &form) { ::Click(form, "OkBut"); };
+  person.Then(confirm);
+  std::optional<std::string> ended;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  Click("Sendwb2", "BtnSend");
+  ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
+  EXPECT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::ElementsAre("me@example.org"));
+  EXPECT_EQ(page->ActiveTab(), "tsSuivi");
+  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "00001 (100%) / 00001");
+
+  ended.reset();
+  person.Then(confirm);
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  Click("Sendwb2", "BtnSend");
+  ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
+  EXPECT_THAT(server.Reached(), SizeIs(4));
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody is left";
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+
+  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // "No" is what Enter answers
+  Click("Sendwb2", "BtnInitSentFlags");
+  EXPECT_TRUE(WaitUntil([] { return !QApplication::activeModalWidget(); }));
+  EXPECT_EQ(campaign().SentCount(), 3);
+  person.Then([](QWidget &question) { ::Click(question, "YesBut"); });
+  Click("Sendwb2", "BtnInitSentFlags");
+  EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+}
+
+TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
+  MakeList(400);
+  workspace->Program.CheckList = 0;
+  workspace->Options.SendingPackets = false;
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+    preferences.PauseCount = 0;
+  });
+  server.OnMessage = [](const TMailServer::TMail &) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return "";
+  };
+  workspace->Sending.DoSendCampaign(false);
+  const auto isAt = [&](SendStage stage) { return WaitUntil([&] { return workspace->Sending.Stage() == stage; }); };
+  ASSERT_TRUE(isAt(SendStage::Sending));
+  EXPECT_FALSE(page->MayLeave());
+  page->ShowTab("tsSendProperties");
+  EXPECT_EQ(page->ActiveTab(), "tsSuivi");
+
+  const QMenu *menu = page->Menus().front();
+  const auto item = [&](const char *name) { return menu->findChild<QAction *>(name); };
+  EXPECT_TRUE(page->StaysDuringSend(menu));
+  EXPECT_FALSE(item("TBXSendMailing")->isEnabled());
+  EXPECT_TRUE(BecomesEnabled("SuiviNormalwb", "PauseBut"));
+  Click("SuiviNormalwb", "PauseBut");
+  ASSERT_TRUE(isAt(SendStage::Paused));
+  EXPECT_FALSE(item("PauseItem")->isEnabled());
+  EXPECT_TRUE(BecomesEnabled("SuiviNormalwb", "ResumeBut"));
+  item("ResumeItem")->trigger();
+  ASSERT_TRUE(isAt(SendStage::Sending));
+  Click("SuiviNormalwb", "AbortBut");
+  ASSERT_TRUE(isAt(SendStage::Idle));
+  EXPECT_LT(server.Mails().size(), 400u);
+  EXPECT_EQ(campaign().SentCount(), static_cast<int>(server.Mails().size()));
+  EXPECT_TRUE(page->MayLeave());
+}
+
+TEST_F(SendPage, ALinkOfTheChecklistOpensThePlaceToMend) {
+  MakeList(1);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+  });
+  std::vector<std::string> wanted;
+  QObject::connect(&*page, &TMainPage::PageWanted, [&](const std::string &name, const std::string &tab) {
+    wanted = {name, tab};
+  });
+  TPerson person;
+  person.Then([](QWidget &form) {
+    const auto viewer = form.findChild<TIE4WebBrowser *>("Viewer");
+    viewer->RunScript("document.querySelector('#SectionHeader a').click()");
+  });
+  workspace->Sending.DoSendCampaign(false);
+  EXPECT_TRUE(WaitUntil([&] { return !wanted.empty(); }));
+  EXPECT_THAT(wanted, testing::ElementsAre("nbpMessage", "tsHeader"));
+  EXPECT_THAT(server.Mails(), SizeIs(0));
+}
+
+TEST_F(SendPage, TheHistoryBecomesAPageAndLosesWhatPeopleDelete) {
+  campaign().History.Nodes = {{0, "All"}, {1, "Monday"}, {2, "Begun"}, {3, "1 <sent>"}, {1, "Tuesday"}};
+  emit workspace->Sending.HistoryChanged();
+  const auto tree = page->findChild<QTreeWidget *>("History");
+  ASSERT_TRUE(WaitUntil([&] { return tree->topLevelItemCount() == 1; }));
+  EXPECT_EQ(tree->topLevelItem(0)->childCount(), 2);
+  EXPECT_EQ(tree->topLevelItem(0)->child(0)->child(0)->child(0)->text(0), "1 <sent>");
+}
+
+// Pages of the online service
+
+TEST_F(SendPage, TheServiceNamesHidesAndRetargetsButtons) {
+  TfShowTracking form(ServicePageMode(*workspace, 3, ""));
+  form.show();
+  const auto button = [&](const char *name) { return form.findChild<QPushButton *>(name); };
+  EXPECT_EQ(button("BtnGoAhead")->text(), "Send without tracking");
+  EXPECT_TRUE(form.BtnLabel("OK", "Fine & good", false));
+  EXPECT_EQ(button("BtnGoAhead")->text(), "Fine && good");
+  EXPECT_TRUE(form.BtnVisible("cancel", false));
+  EXPECT_FALSE(button("btnCancel")->isVisible());
+  EXPECT_TRUE(form.BtnPosFromLeft("abort", -1));
+  WaitUntil([] { return false; }, 20);
+  EXPECT_LT(button("BtnAbort")->x(), button("BtnGoAhead")->x());
+  EXPECT_FALSE(form.BtnVisible("fourth", true));
+  EXPECT_FALSE(form.BtnAction("ok", "file:///etc/passwd"));
+}
+
+TEST_F(SendPage, TrackingIsSwitchedOffOnlyByWhoGoesOnWithoutIt) {
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  const auto answer = [&](const char *name) {
+    TPerson person;
+    person.Then([&](QWidget &form) {
+      ::Click(form, "NoMoreCb");
+      ::Click(form, name);
+    });
+    return ShowTrackingForm(*workspace, 3);
+  };
+  EXPECT_EQ(answer("BtnAbort"), 3);
+  EXPECT_TRUE(campaign().Content.TrackingActive);
+  EXPECT_FALSE(workspace->Program.NoMoreTrackingAsk);
+  EXPECT_EQ(answer("BtnGoAhead"), 1);
+  EXPECT_FALSE(campaign().Content.TrackingActive);
+  EXPECT_TRUE(workspace->Program.NoMoreTrackingAsk);
+}
