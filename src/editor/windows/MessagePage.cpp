@@ -327,7 +327,7 @@ void TMessagePage::Clear() {
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();
   if (isText) workspace.Campaign.Content.SetText("");
-  else workspace.Campaign.Content.ClearHtml();
+  else workspace.Campaign.ClearHtml();
 }
 
 // The campaign's content
