@@ -22,6 +22,9 @@ std::string SubjectOf(const TMessageSnapshot &message) {
   return "";
 }
 
+/// Somebody who tries their settings waits for the answer.
+constexpr std::chrono::milliseconds TestRetryPause{400};
+
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
 } // namespace
@@ -38,6 +41,7 @@ TMailRun::TMailRun(TMailPlan plan)
       client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
       scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
+  if (plan_.IsTest) client_.RetryPause = TestRetryPause;
 }
 
 TMailRun::~TMailRun() = default;

@@ -215,15 +215,13 @@ bool IsExpired(std::string_view date) {
 }
 
 std::string FormatDuration(int64_t seconds) {
-  return std::to_string(seconds / 3600) + " h" + std::to_string(seconds / 60 % 60) + " '" +
-         std::to_string(seconds % 60) + " \"";
+  if (seconds >= 3600) return LocFormat("qsRemainingHours", seconds / 3600, seconds / 60 % 60, seconds % 60);
+  if (seconds >= 60) return LocFormat("qsRemainingMinutes", seconds / 60, seconds % 60);
+  return LocFormat("qsRemainingSeconds", seconds);
 }
 
 std::string RemainingTime(TDateTime from, TDateTime to) {
   if (!from) from = TDateTime::Now();
   const int64_t seconds = from < to ? SecondsBetween(from, to) : 0;
-  if (seconds >= 2 * 86'400) return LocFormat("qsRemainingDays", seconds / 86'400);
-  if (seconds >= 3600) return LocFormat("qsRemainingHours", seconds / 3600, seconds / 60 % 60, seconds % 60);
-  if (seconds >= 60) return LocFormat("qsRemainingMinutes", seconds / 60, seconds % 60);
-  return LocFormat("qsRemainingSeconds", seconds);
+  return seconds >= 2 * 86'400 ? LocFormat("qsRemainingDays", seconds / 86'400) : FormatDuration(seconds);
 }

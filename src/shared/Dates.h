@@ -71,7 +71,7 @@ std::array<std::string, 5> DecodeCampaignID(std::string_view id);
 
 /// True when the day "dd/MM/yyyy" has begun, and for a text that is no date.
 bool IsExpired(std::string_view date);
-/// "1 h5 '30 \"".
+/// "1 h 05 min 30 s", in the language of the program.
 std::string FormatDuration(int64_t seconds);
 /// The time left until `to`, from now without `from`: days, or hours, minutes and seconds below two days.
 std::string RemainingTime(TDateTime from, TDateTime to);

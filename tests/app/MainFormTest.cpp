@@ -1,6 +1,9 @@
 #include "RunningProgram.h"
 #include "base/Files.h"
+#include "editor/windows/HeaderView.h"
 #include "shared/FileTrees.h"
+#include "shared/Greetings.h"
+#include "ui/web/IE4WebBrowser.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
@@ -104,6 +107,67 @@ TEST_F(TMainFormTest, DeletingTheOpenCampaignLeadsToAnother) {
   EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Old"));
 }
 
+TEST_F(TMainFormTest, AfterTheOpenCampaignWasDeletedThereHasToBeAnother) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Old"));
+  TRunningProgram program;
+  person.Then([](QWidget &list) { ClickNext(list, "OkBut"); });
+  person.Then([](QWidget &question) { Click(question, "YesBut"); });
+  const auto hasNoWayOut = [](QWidget &box) {
+    const auto cancel = box.findChild<QWidget *>("CancelBut");
+    EXPECT_TRUE(!cancel || !cancel->isVisible());
+    Press(box, Qt::Key_Escape);
+    box.close();
+    EXPECT_TRUE(box.isVisible());
+  };
+  person.Then([&](QWidget &next) {
+    hasNoWayOut(next);
+    Click(next, "OkBut");
+  });
+  person.Then([&](QWidget &prompt) {
+    hasNoWayOut(prompt);
+    TypeInto(prompt, "Edit", "Next");
+    Click(prompt, "OkBut");
+  });
+  program.Choose("TBXDestroyCampaign");
+  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3 : Next"; })) << program.Title();
+}
+
+TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  const std::string other = Home / "Other/";
+  ForcePath(other);
+  const auto textOf = [](QWidget &box) {
+    std::string all;
+    for (const auto label : box.findChildren<QLabel *>()) all += label->text().toStdString() + "\n";
+    return all;
+  };
+  std::string told, empty;
+  person.Then([&](QWidget &options) {
+    TypeInto(options, "Campaigns", other.c_str());
+    Press(options, Qt::Key_Return);
+  });
+  person.Then([&](QWidget &message) {
+    told = textOf(message);
+    Click(message, "OkBut");
+  });
+  program.Choose("TBXItemFoldersOptions");
+  EXPECT_NE(told.find(other), std::string::npos) << told;
+  EXPECT_NE(told.find("old folder: 1"), std::string::npos) << told;
+  EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign") << "the open one stays open";
+  person.Then([&](QWidget &dialog) {
+    const auto label = dialog.findChild<QLabel *>("NoCampaigns");
+    EXPECT_TRUE(label->isVisible());
+    empty = label->text().toStdString();
+    Click(dialog, "CancelBut");
+  });
+  program.Choose("TBXOpenCampaign");
+  EXPECT_NE(empty.find(other), std::string::npos) << empty;
+}
+
 TEST_F(TMainFormTest, CampaignsAreListedWithWhatIsKnownOfThem) {
   TPerson person;
   person.Then(BeginANewOne);
@@ -136,11 +200,43 @@ TEST_F(TMainFormTest, LanguageChangesWhileTheProgramRuns) {
   });
   program.Choose("TBXItem66");
   EXPECT_EQ(program.Window.menuBar()->actions().front()->text(), "&Campaña");
+  const TDataList &list = program.Workspace.Campaign.Recipients;
+  const int greeting = list.GetFieldByContent(ContentKind::Greeting);
+  ASSERT_GE(greeting, 0);
+  const auto choices = GreetingChoices();
+  EXPECT_TRUE(std::equal(choices.begin(), choices.end(), list.Fields()[greeting].ValueList.begin(),
+                         list.Fields()[greeting].ValueList.end()));
+  EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
   const auto y = [&](const char *button) { return Find(program.Window, button)->y(); };
   EXPECT_TRUE(WaitUntil([&] { return y("TBXItemMessage") < y("TBXItemDestinataires"); }));
   TSettings settings(SettingsFile());
   EXPECT_TRUE(InitTrad(settings));
   EXPECT_EQ(InterfaceLanguage(), "es");
+}
+
+TEST_F(TMainFormTest, TheHeaderPageSavesByKeyAndIsNeverReloaded) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Spring"));
+  TRunningProgram program;
+  ASSERT_TRUE(program.Window.ShowPage("nbpMessage", "tsHeader"));
+  const auto view = program.Window.findChild<THeaderView *>();
+  const auto read = [&](const std::string &script) {
+    std::optional<std::string> value;
+    view->RunScript(script, [&](const TPageValue &result) { value = result.Text(); });
+    EXPECT_TRUE(WaitUntil([&] { return value.has_value(); }));
+    return value.value_or("");
+  };
+  read("window.mark = 'same page', EditObject.focus(), document.execCommand('insertText', false, 'Sun'), 0");
+  const auto keys = view->focusProxy() ? view->focusProxy() : view;
+  keys->setFocus();
+  QTest::keyClick(keys, Qt::Key_F5);
+  TRunningProgram::Settle();
+  EXPECT_EQ(read("window.mark + EditObject.value"), "same pageSun");
+  QTest::keyClick(keys, Qt::Key_S, Qt::ControlModifier);
+  EXPECT_TRUE(WaitUntil([&] { return !program.Workspace.Campaign.IsDirty(); }, 5000));
+  EXPECT_EQ(program.Workspace.Campaign.Content.HeaderInfos.Subject, "Sun");
+  EXPECT_EQ(read("window.mark + EditObject.value"), "same pageSun");
 }
 
 TEST_F(TMainFormTest, AListHandedOverBecomesACampaignOnceNoDialogIsOpen) {

@@ -222,6 +222,37 @@ TEST_F(Checklist, TellsEachFaultAlone) {
   }
 }
 
+TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.HeaderUse.To = true;
+    message.HeaderInfos.ToName = message.HeaderInfos.ToMail = "";
+  });
+  EXPECT_THAT(Faults(), ElementsAre("HeaderRecipient"));
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderUse.To = false; });
+
+  const auto pauseAfter = [&](int count) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.PauseCount = count; });
+    return Faults();
+  };
+  EXPECT_THAT(pauseAfter(5), IsEmpty()) << "few people need no pause";
+  std::string people = "Email\tName\r\n";
+  for (int i = 0; i < 101; ++i) people += "p" + std::to_string(i) + "@example.org\tPat\r\n";
+  recipients.ImportText(people);
+  EXPECT_THAT(pauseAfter(19), ElementsAre("SendParamsSuspendCountMore"));
+  EXPECT_THAT(pauseAfter(101), ElementsAre("SendParamsSuspendCountLess"));
+  for (const int good : {0, 20, 100}) EXPECT_THAT(pauseAfter(good), IsEmpty()) << good;
+
+  recipients.List().Clear();
+  EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
+}
+
+TEST_F(Checklist, TellsThatThereIsNoMessage) {
+  session.Campaign.Content.SetSource("");
+  EXPECT_THAT(Faults(), testing::Not(testing::Contains("ContentAdviceNoText")));
+  session.Campaign.Content.SetText(" ");
+  EXPECT_THAT(Faults(), testing::Contains("ContentAdviceNoText"));
+}
+
 TEST_F(Checklist, CountsPeople) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "a;b"; });
   const TRow first = *recipients.List().Rows().begin();

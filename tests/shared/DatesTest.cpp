@@ -126,9 +126,11 @@ TEST(Dates, TellWhatIsOverAndWhatIsLeft) {
   EXPECT_FALSE(IsExpired(FormatDateTime("dd/mm/yyyy", IncDay(today, 1))));
   EXPECT_TRUE(IsExpired("soon"));
   EXPECT_TRUE(IsExpired(""));
-  EXPECT_EQ(FormatDuration(3930), "1 h5 '30 \"");
 
   LoadDateLanguage("us");
+  EXPECT_EQ(FormatDuration(15), "15 s");
+  EXPECT_EQ(FormatDuration(3930), "1 h 05 min 30 s");
+  EXPECT_EQ(FormatDuration(180'000), "50 h 00 min 00 s");
   const struct {
     int64_t seconds;
     const char *text;

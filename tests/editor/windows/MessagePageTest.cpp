@@ -11,6 +11,7 @@
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QAction>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <Qsci/qsciscintilla.h>
@@ -178,6 +179,32 @@ TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {
     if (view == &Text()) EXPECT_EQ(Text().textCursor().selectionStart(), 0);
     else EXPECT_EQ(line, 0);
   }
+}
+
+TEST_F(MessagePage, TheMessageIsSearchedBothWaysAndEscapeLeadsBack) {
+  Content().SetSource("<p>word one</p><p>word two</p>");
+  Show("tsWysiwyg");
+  ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
+  const auto view = [&] {
+    QWidget *shown = &Editor();
+    return shown->focusProxy() ? shown->focusProxy() : shown;
+  };
+  Editor().setFocus();
+  QTest::keyClick(view(), Qt::Key_F, Qt::ControlModifier);
+  const auto field = page->findChild<QLineEdit *>("NewEditSeekTextWysiwyg");
+  ASSERT_TRUE(WaitUntil([&] { return field->isVisible(); }, 2000));
+  QTest::keyClicks(field, "word");
+  // What is selected is told by what is typed over it.
+  QTest::keyClick(field, Qt::Key_F3);
+  QTest::keyClick(field, Qt::Key_F3);
+  QTest::keyClick(field, Qt::Key_F3, Qt::ShiftModifier);
+  WaitUntil([] { return false; }, 300);
+  QTest::keyClick(field, Qt::Key_Escape);
+  EXPECT_FALSE(field->hasFocus());
+  Run("TBX_Delete");
+  EXPECT_TRUE(WaitUntil([&] { return Editor().Busy() == false; }));
+  Show("tsSource");
+  EXPECT_EQ(Source().text().toStdString(), "<p>&nbsp;one</p><p>word two</p>");
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 // The send pages as a person uses them, with a mail server of the test.
 #include "sending/windows/SendPage.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "peers/RawServer.h"
 #include "sending/windows/CheckForm.h"
+#include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
 #include "support/MailServer.h"
 #include "support/Person.h"
@@ -12,9 +14,13 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
+#include <QDialog>
+#include <QElapsedTimer>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
 #include <QTreeWidget>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -206,6 +212,113 @@ TEST_F(SendPage, TheHistoryBecomesAPageAndLosesWhatPeopleDelete) {
   ASSERT_TRUE(WaitUntil([&] { return tree->topLevelItemCount() == 1; }));
   EXPECT_EQ(tree->topLevelItem(0)->childCount(), 2);
   EXPECT_EQ(tree->topLevelItem(0)->child(0)->child(0)->child(0)->text(0), "1 <sent>");
+}
+
+TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
+  // Stands for the desktop's browser.
+  WriteFile(disk / "xdg-open", "#!/bin/sh\nprintf %s \"$1\" > '" + (disk / "part") + "'\nmv '" + (disk / "part") +
+                                   "' '" + (disk / "opened") + "'\n");
+  std::filesystem::permissions(disk / "xdg-open", std::filesystem::perms::owner_all);
+  const QByteArray path = qgetenv("PATH");
+  qputenv("PATH", QByteArray::fromStdString(disk.Path()) + ":" + path);
+  const auto opened = [&] {
+    EXPECT_TRUE(WaitUntil([&] { return FileExists(disk / "opened"); }));
+    const std::string file = ReadFile(disk / "opened");
+    DeleteFile(disk / "opened");
+    return file;
+  };
+  QMenu *menu = page->Menus().front();
+  const auto item = [&](const char *name) { return menu->findChild<QAction *>(name); };
+  const std::string folder = campaign().Folder, journal = folder + CampaignFile::Journal;
+
+  campaign().History.Nodes = {{0, "All"}, {1, "Monday"}, {2, "Begun"}, {3, "1 <sent>"}};
+  item("TBXItem54")->trigger();
+  EXPECT_EQ(opened(), folder + "Report.html");
+  EXPECT_THAT(ReadFile(folder + "Report.html"), HasSubstr("1 &lt;sent&gt;"));
+
+  WriteFile(journal, "a line");
+  menu->popup({});
+  menu->hide();
+  ASSERT_TRUE(item("LogEditBut")->isEnabled());
+  item("LogEditBut")->trigger();
+  EXPECT_EQ(opened(), journal);
+  const auto clear = [&](const std::function<void(QWidget &)> &answer) {
+    TPerson person;
+    bool asked = false;
+    person.Then([&](QWidget &question) {
+      asked = true;
+      answer(question);
+    });
+    item("LogClearBut")->trigger();
+    EXPECT_TRUE(WaitUntil([&] { return asked && !QApplication::activeModalWidget(); }));
+  };
+  clear([](QWidget &question) { Press(question, Qt::Key_Return); });
+  EXPECT_TRUE(FileExists(journal)) << "Enter means No";
+  clear([](QWidget &question) { ::Click(question, "YesBut"); });
+  EXPECT_FALSE(FileExists(journal));
+  EXPECT_FALSE(item("LogEditBut")->isEnabled());
+  qputenv("PATH", path);
+}
+
+TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
+  MakeList(2);
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Tracking.Id = "12"; });
+  campaign().Reached.RazSent(campaign().Recipients, true);
+  ForcePath(campaign().Folder + "Tracking/");
+  const std::string results = campaign().Folder + "Tracking/Results.txt";
+  WriteFile(results, "x");
+  TSendCommands commands(*workspace);
+  TPerson person;
+  const auto yes = [](QWidget &question) { ::Click(question, "YesBut"); };
+  person.Then(yes);
+  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); });
+  commands.InitSentFlags();
+  EXPECT_EQ(campaign().SentCount(), 2);
+  EXPECT_TRUE(FileExists(results));
+  person.Then(yes);
+  person.Then(yes);
+  commands.InitSentFlags();
+  EXPECT_EQ(campaign().SentCount(), 0);
+  EXPECT_FALSE(FileExists(results));
+}
+
+TEST_F(SendPage, TheChecklistIsPrinted) {
+  const TChecklist checklist(*workspace, workspace->Recipients, false, {});
+  TCheckForm form(checklist);
+  TPerson person;
+  person.Then([&](QWidget &printer) {
+    const auto file = printer.findChild<QLineEdit *>("filename");
+    ASSERT_NE(file, nullptr);
+    file->setText(QString::fromStdString(disk / "list.pdf"));
+    qobject_cast<QDialog *>(&printer)->accept();
+  });
+  form.show();
+  ::Click(form, "PrintBtn");
+  ASSERT_TRUE(WaitUntil([&] { return FileSize(disk / "list.pdf") > 0 && !QApplication::activeModalWidget(); }));
+  EXPECT_GT(FileSize(disk / "list.pdf"), 10'000) << "an empty page";
+}
+
+TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
+  int port;
+  {
+    const TMailServer gone;
+    port = gone.Port();
+  }
+  workspace->Program.CheckList = 0;
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = port};
+    preferences.TestEmails = "me@example.org";
+  });
+  MakeList(1);
+  std::optional<std::string> ended;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  QElapsedTimer time;
+  time.start();
+  workspace->Sending.DoSendCampaign(true);
+  ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
+  EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
+  EXPECT_LT(time.elapsed(), 5000);
 }
 
 // Pages of the online service
