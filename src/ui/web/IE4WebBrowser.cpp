@@ -18,7 +18,16 @@ namespace {
 QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
+constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
 constexpr int HighestPicture = 30000;
+
+bool IsBlank(const QImage &picture) {
+  QImage same(picture.size(), picture.format());
+  same.setDevicePixelRatio(picture.devicePixelRatio());
+  same.fill(picture.pixelColor(0, 0));
+  return same == picture;
+}
+
 } // namespace
 
 TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
@@ -150,10 +159,21 @@ void TIE4WebBrowser::TakePicture(int width, std::function<void(const QImage &)> 
     resize(width, height());
     // Laid out anew at this width before its height is asked for; painted at that height before it is taken.
     QTimer::singleShot(50, this, [this, then] {
-      resize(size().width(), std::clamp(int(page_->contentsSize().height()), 1, HighestPicture));
-      QTimer::singleShot(200, this, [this, then] { then(grab().toImage()); });
+      // The view itself hears of the height only after the first painting.
+      RunScript("document.documentElement.scrollHeight", [this, then](const TPageValue &height) {
+        resize(size().width(), std::clamp(height.Integer(), 1, HighestPicture));
+        QTimer::singleShot(PaintTime, this, [this, then] { TakePainted({}, MostPaintTimes, then); });
+      });
     });
   });
+}
+
+/// A busy machine paints late: the picture is taken once it shows something and no longer changes.
+void TIE4WebBrowser::TakePainted(const QImage &before, int tries, std::function<void(const QImage &)> then) {
+  const QImage picture = grab().toImage();
+  if (tries == 0 || (picture == before && !IsBlank(picture))) return then(picture);
+  QTimer::singleShot(PaintTime, this,
+                     [this, picture, tries, then = std::move(then)] { TakePainted(picture, tries - 1, then); });
 }
 
 void TIE4WebBrowser::SetDownloadOptions(const TDownloadOptions &options) {

@@ -178,6 +178,10 @@ TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {
     Source().getSelection(&line, &column, &endLine, &endColumn);
     if (view == &Text()) EXPECT_EQ(Text().textCursor().selectionStart(), 0);
     else EXPECT_EQ(line, 0);
+    field->setFocus();
+    QTest::keyClick(field, Qt::Key_Escape);
+    EXPECT_FALSE(field->hasFocus()) << tab;
+    EXPECT_TRUE(view->hasFocus()) << tab;
   }
 }
 
