@@ -1,6 +1,7 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "sending/CampaignChecks.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
@@ -102,6 +103,21 @@ protected:
   TSendWindows windows;
   std::optional<TWorkspace> workspace;
 };
+
+namespace {
+
+void Track(TCampaign &campaign, int links, bool unsubscribe) {
+  std::string html = "<html><body>";
+  for (int i = 0; i < links; ++i) html += "<a href=\"http://shop.example/" + std::to_string(i) + "\">x</a>";
+  if (unsubscribe) html += "<a href=\"http://shop.example/bye\">bye</a>";
+  campaign.Content.SetSource(html + "</body></html>");
+  campaign.Content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = true;
+    if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
+  });
+}
+
+} // namespace
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   MakeList(5);
@@ -268,6 +284,22 @@ TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_THAT(server.Mails(), IsEmpty());
 }
 
+TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {
+  MakeList(1);
+  Track(campaign(), 150, true);
+  EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
+TEST_F(SendSession, ABlacklistThatCantBeReadStopsTheSendWithItsName) {
+  MakeList(2);
+  const std::string list = workspace->Folders.Blacklists + "DefaultEmails.dbe";
+  workspace->Blacklists.Load();
+  WriteFile(list, "#TABDEF\t1\t9\t7\r\nEmail\tStr\t12\r\n#END\r\n#DEFLATE\r\ncut off");
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("DefaultEmails")));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
 struct TRefusedSend {
   const char *name, *key;
   SendPlace place;
@@ -294,17 +326,6 @@ TEST_P(RefusedSend, TellsWhyAndWhere) {
 
 namespace {
 
-void Track(TCampaign &campaign, int links, bool unsubscribe) {
-  std::string html = "<html><body>";
-  for (int i = 0; i < links; ++i) html += "<a href=\"http://shop.example/" + std::to_string(i) + "\">x</a>";
-  if (unsubscribe) html += "<a href=\"http://shop.example/bye\">bye</a>";
-  campaign.Content.SetSource(html + "</body></html>");
-  campaign.Content.Change([&](TMessageRecords &message) {
-    message.TrackingActive = true;
-    if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
-  });
-}
-
 const TRefusedSend refusedSends[] = {
     {"SampleServer", "qsSMTPErroneous", SendPlace::SendProperties,
      [](TCampaign &campaign) {
@@ -318,6 +339,8 @@ const TRefusedSend refusedSends[] = {
      [](TCampaign &campaign) { Track(campaign, 1, false); }},
     {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 151, true); }},
+    {"TooManySeparators", "qsSomeTooMuchSepMark", SendPlace::Recipients,
+     [](TCampaign &campaign) { campaign.Recipients.Get(1).SetLine("b@x.example\tB\t\t\t\t\t\t\tmore"); }},
     {"TooLongData", "qsSomeTooMuchSubstDataMark", SendPlace::Recipients,
      [](TCampaign &campaign) { campaign.Recipients.Get(1).SetField(1, std::string(257, 'x')); }},
     {"NobodyLeft", "qsSendCanceledNoDest", SendPlace::TestOrSend,
