@@ -1,5 +1,6 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "composition/windows/Hyperlinks.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -10,7 +11,11 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
-       [](TWorkspace &workspace) { return new TMessagePage(workspace); }},
+       [](TWorkspace &workspace) {
+         const auto page = new TMessagePage(workspace);
+         ConnectHyperlinks(*page, workspace);
+         return page;
+       }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
