@@ -1,6 +1,7 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
 #include "composition/windows/Hyperlinks.h"
+#include "composition/windows/Pictures.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -14,6 +15,7 @@ const std::vector<TPageEntry> &Pages() {
        [](TWorkspace &workspace) {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
+         ConnectPictures(*page, workspace);
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},

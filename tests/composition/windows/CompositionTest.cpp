@@ -1,4 +1,6 @@
+#include "base/Files.h"
 #include "composition/windows/Hyperlinks.h"
+#include "composition/windows/Pictures.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
@@ -10,12 +12,12 @@
 #include "workspace/windows/CampaignWindows.h"
 #include <QAction>
 #include <QComboBox>
-#include <QDialog>
+#include <QImage>
 #include <gmock/gmock.h>
 
 namespace {
 
-class Hyperlinks : public testing::Test {
+class Composition : public testing::Test {
 protected:
   void SetUp() override {
     SetLanguage("us");
@@ -26,6 +28,7 @@ protected:
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
     page = std::make_unique<TMessagePage>(workspace);
     ConnectHyperlinks(*page, workspace);
+    ConnectPictures(*page, workspace);
     page->resize(900, 600);
     page->show();
     QApplication::setActiveWindow(page.get());
@@ -52,7 +55,7 @@ protected:
   TPerson person;
 };
 
-TEST_F(Hyperlinks, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
+TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   Show("<p>Hello</p>");
   ask.AnswerText("<b>No more & bye");
   person.Then([&](QWidget &form) {
@@ -96,7 +99,7 @@ TEST_F(Hyperlinks, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
 }
 
-TEST_F(Hyperlinks, ASelectionBecomesALink) {
+TEST_F(Composition, ASelectionBecomesALink) {
   Show("<p>Hello</p>");
   Editor().SelectAll();
   ASSERT_TRUE(WaitUntil([&] { return Editor().State().HasSelection; }));
@@ -108,6 +111,24 @@ TEST_F(Hyperlinks, ASelectionBecomesALink) {
   Run("TBXLink");
   EXPECT_EQ(Content().GetSource(), "<p><a href=\"https://e.org/\">Hello</a></p>");
   EXPECT_FALSE(Content().Links.Find("https://e.org/")->Tracked);
+}
+
+TEST_F(Composition, APictureFromAFileComesIntoTheCampaign) {
+  Show("<p>Hello</p>");
+  WriteFile(disk / "fake.png", "no picture");
+  ask.AnswerFile(disk / "fake.png");
+  Run("TBXImage");
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("fake.png"));
+  QImage image(4, 3, QImage::Format_RGB32);
+  image.fill(Qt::red);
+  ASSERT_TRUE(image.save(QString::fromStdString(disk / "my photo.png")));
+  ask.AnswerFile(disk / "my photo.png");
+  Run("TBXImage");
+  page->Commit();
+  ASSERT_EQ(Content().ObjList().size(), 1u) << Content().GetSource();
+  const std::string address = *Content().ObjList().begin();
+  EXPECT_THAT(address, testing::HasSubstr("/Spring/Html/"));
+  EXPECT_TRUE(Content().EmbedList().contains(address));
 }
 
 } // namespace
