@@ -10,6 +10,7 @@ THyperlinkForm::THyperlinkForm(THyperlinkEdit &link, const std::vector<std::stri
     : TTradForm("HyperlinkForm"), ui_(std::make_unique<Ui::HyperlinkForm>()), link_(link), servicePage_(servicePage),
       ask_(ask) {
   ui_->setupUi(this);
+  ui_->EditUrl->setCompleter(nullptr); // Enter would take the longer address of another link
   for (const std::string &address : known) ui_->EditUrl->addItem(QString::fromStdString(address));
   TradControls();
   FillKinds();

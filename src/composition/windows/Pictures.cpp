@@ -6,9 +6,12 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "workspace/Workspace.h"
+#include <QStandardPaths>
 
 void ConnectPictures(TMessagePage &page, TWorkspace &workspace) {
-  const auto insert = [&page, &workspace, last = std::string()]() mutable {
+  const auto insert = [&page, &workspace,
+                       last =
+                           QStandardPaths::writableLocation(QStandardPaths::PicturesLocation).toStdString()]() mutable {
     const auto file = workspace.Ask.AskFile({.kinds = "img,all", .start = last});
     if (!file) return;
     last = *file;

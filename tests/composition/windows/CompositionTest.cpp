@@ -56,16 +56,16 @@ protected:
 };
 
 TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
-  Show("<p>Hello</p>");
+  // What is typed is the beginning of an address that is there already: it must not be completed by itself.
+  Show("<p>Hello</p><p><a href=\"http://www.example.com/bye?a=1&amp;b=2&amp;c=3\">x</a></p>");
   ask.AnswerText("<b>No more & bye");
   person.Then([&](QWidget &form) {
     TypeInto(form, "EditUrl", "file:///home/me/a.pdf");
     Press(form, Qt::Key_Return);
     EXPECT_TRUE(form.isVisible()); // refused
     EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("on your computer"));
-    TypeInto(form, "EditUrl", "www.example.com/bye?a=1&b=2");
+    TypeInto(form, "EditUrl", "http://www.example.com/bye?a=1&b=2");
     Click(form, "cbUSB");
-    if (const char *file = std::getenv("TEST_PICTURE")) form.grab().save(file);
     Press(form, Qt::Key_Return);
   });
   Run("TBXLink");
@@ -95,7 +95,7 @@ TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   });
   Run("Propritsdulien1");
   page->Commit();
-  EXPECT_THAT(Content().GetSource(), testing::Not(testing::HasSubstr("<a ")));
+  EXPECT_THAT(Content().GetSource(), testing::Not(testing::HasSubstr("mailto:")));
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
 }
 
@@ -104,13 +104,13 @@ TEST_F(Composition, ASelectionBecomesALink) {
   Editor().SelectAll();
   ASSERT_TRUE(WaitUntil([&] { return Editor().State().HasSelection; }));
   person.Then([](QWidget &form) {
-    TypeInto(form, "EditUrl", "https://e.org/");
+    TypeInto(form, "EditUrl", "www.e.org/");
     Click(form, "cbTrackLink");
     Press(form, Qt::Key_Return);
   });
   Run("TBXLink");
-  EXPECT_EQ(Content().GetSource(), "<p><a href=\"https://e.org/\">Hello</a></p>");
-  EXPECT_FALSE(Content().Links.Find("https://e.org/")->Tracked);
+  EXPECT_EQ(Content().GetSource(), "<p><a href=\"http://www.e.org/\">Hello</a></p>");
+  EXPECT_FALSE(Content().Links.Find("http://www.e.org/")->Tracked);
 }
 
 TEST_F(Composition, APictureFromAFileComesIntoTheCampaign) {
