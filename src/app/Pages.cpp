@@ -2,7 +2,9 @@
 #include "app/EmptyPage.h"
 #include "composition/windows/Hyperlinks.h"
 #include "composition/windows/Pictures.h"
+#include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
+#include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "sending/windows/SendPage.h"
@@ -16,6 +18,9 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         page->Commands().Connect(
+             "aLSTest", [&workspace] { AntispamCheck(workspace); },
+             [&workspace] { return workspace.Campaign.IsOpen(); });
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},

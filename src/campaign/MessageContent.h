@@ -39,7 +39,8 @@ public:
 
   // HTML
   /// Commits a source. Changed are: references, which become absolute; the charset that the page names; with
-  /// CorrectHtmlLinksSep every bare "&". Committing the result again changes nothing.
+  /// CorrectHtmlLinksSep every bare "&". Committing the result again changes nothing. Links that leave the page stay in
+  /// their list untracked, so that their ids are never given again; see TCampaign::ClearHtml for another message.
   void SetSource(std::string_view html);
   const std::string &GetSource() const { return source_; }
   void SetSourceUrl(std::string_view url); // where the content was imported from; also sets the base
@@ -48,8 +49,6 @@ public:
   bool IsHtmlLocal() const;
   /// The page shows text, a picture, a link or a background.
   bool HasHtml() const { return hasHtml_; }
-  /// Links stay in their list untracked, so that their ids are never given again.
-  void ClearHtml() { SetSource(""); }
 
   /// Another name for a merge field ("{Ville}", "{Town}") or another address for a picture or link, in HTML, text
   /// version, header fields and all lists. The rules of conditional contents are TReferences' matter.

@@ -1,6 +1,7 @@
 #include "deliverability/AbuseCollection.h"
 #include "base/Errors.h"
 #include "deliverability/RoutingIdTable.h"
+#include "deliverability/RoutingServer.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "online/NetworkJobs.h"
 #include "shared/Loc.h"
@@ -48,7 +49,7 @@ void Collect(TJob &job, const TAbusesRequest &request, TAbusesResults &results) 
   CheckFiltered(params, job);
   if (job.Stop().stop_requested()) throw EAbort();
   if (status == 200) Merge(request, params.Content, campaignOf, results);
-  else results.Error = std::to_string(status);
+  else results.Error = FailureText(status, params);
 }
 
 } // namespace

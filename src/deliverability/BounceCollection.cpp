@@ -117,7 +117,7 @@ std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &req
     CheckFiltered(params, job);
     if (job.Stop().stop_requested()) throw EAbort();
     if (status != 200) {
-      results.Error = std::to_string(status);
+      results.Error = FailureText(status, params);
       break;
     }
     for (std::string &line : ParseTokens(params.Content, "\r\n")) lines.push_back(std::move(line));

@@ -1,6 +1,10 @@
 #include "deliverability/RoutingServer.h"
 #include "shared/Strings.h"
 
+std::string FailureText(int status, const THttpParams &params) {
+  return params.ErrorText.empty() ? std::to_string(status) : params.ErrorText;
+}
+
 void AddressRoutingServer(THttpParams &params, const std::string &url, const std::string &secret) {
   params.SetAddress(ParseURL(url));
   const TUrlParts service = TServiceInfos::Load().Account;

@@ -5,3 +5,6 @@
 #include <string>
 
 void AddressRoutingServer(THttpParams &params, const std::string &url, const std::string &secret);
+
+/// Why an exchange failed: the server's status, or why there was none.
+std::string FailureText(int status, const THttpParams &params);

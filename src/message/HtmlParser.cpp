@@ -42,14 +42,14 @@ HtmlTag TagByName(std::string_view name) {
 std::string ParamValue(std::string_view raw) {
   std::string value;
   for (char c : raw)
-    if (c != '\r' && c != '\n' && c != '\t') value += c;
+    if (c != '\r' && c != '\n' && c != '\t' && c != '\0') value += c;
   return DecodeEntities(value);
 }
 
-/// Reads attributes from the place behind a tag's name up to and with its ">", as browsers do: quotes count only
+/// Reads the attributes of the tag that begins at `start` from behind its name up to and with its ">", as browsers do: quotes count only
 /// around a value.
-std::vector<TTAGPARAM> ReadParams(std::string_view html, size_t &at) {
-  const size_t start = html.rfind('<', at), end = html.size();
+std::vector<TTAGPARAM> ReadParams(std::string_view html, size_t start, size_t &at) {
+  const size_t end = html.size();
   const auto skip = [&](std::string_view characters) { at = std::min(html.find_first_not_of(characters, at), end); };
   const auto goTo = [&](std::string_view characters) { at = std::min(html.find_first_of(characters, at), end); };
   std::vector<TTAGPARAM> params;
@@ -182,7 +182,7 @@ THTMLITEM THTMLPARSER::NextItem(std::string_view html, size_t &at, bool inStyle)
     at = std::min(html.find_first_of(" \t\r\n\f/>", name), html.size());
     item.Kind = closing ? HtmlItemKind::ClosingTag : HtmlItemKind::OpeningTag;
     item.Tag = TagByName(html.substr(name, at - name));
-    auto params = ReadParams(html, at);
+    auto params = ReadParams(html, start, at);
     if (!closing) item.params_ = std::move(params);
   }
   item.Source = html.substr(start, at - start);

@@ -58,7 +58,7 @@ std::string WholeValue(const THTMLITEM &item, const TTAGPARAM &param) {
 void ChangeStyleAttribute(THTMLITEM &item, const TTAGPARAM &param, const TAddressChanger &change) {
   if (PosFromNoCase("url(", param.Value) == std::string_view::npos) return;
   if (const auto changed = ChangedStyle(WholeValue(item, param), change))
-    item.ChangeParam(param.Name, AddressInHtml(*changed, false));
+    item.ChangeParam(param.Name, AddressInHtml(*changed, true));
 }
 
 /// "a.png 1x, b.png 2x": each address ends at a blank or at a comma behind it.
@@ -74,7 +74,7 @@ void ChangeSourceSet(THTMLITEM &item, const TTAGPARAM &param, const TAddressChan
     const std::string_view address = std::string_view(value).substr(start, end - start);
     const auto changed = address.empty() ? std::nullopt : change(address, AddressPlace::Object);
     hasChanged |= changed.has_value();
-    out.append(value, at, start - at).append(changed ? *changed : AddressInHtml(address, false));
+    out.append(value, at, start - at).append(changed ? *changed : AddressInHtml(address, true));
     at = std::min(value.find(',', end), value.size());
     out.append(value, end, at - end);
   }
@@ -151,7 +151,7 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
     if (auto changed = ChangedStyle(item.Source, change)) return item.Replace(std::move(*changed));
   if (item.Kind != HtmlItemKind::OpeningTag) return;
   for (const TTAGPARAM &param : item.Params()) {
-    if (param.Value.empty()) continue;
+    if (param.Value.empty() || item.Find(param.Name) != &param) continue; // of two alike the first one counts
     if (const auto place = PlaceOf(item, param.Name)) {
       if (const auto changed = change(param.Value, *place)) item.ChangeParam(param.Name, *changed);
     } else if (EqualNoCase(param.Name, "style")) {

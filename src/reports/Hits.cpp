@@ -120,6 +120,12 @@ std::optional<THit> ReadStoredHit(std::string_view line) {
   return hit;
 }
 
+std::string StampOf(const THit &hit) {
+  std::string stamp;
+  AppendStamp(stamp, hit.Minute);
+  return stamp;
+}
+
 void AppendStoredHit(std::string &out, const THit &hit) {
   AppendStamp(out, hit.Minute);
   out += '\t';

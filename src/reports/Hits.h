@@ -42,6 +42,8 @@ struct THit {
 
 std::optional<THit> ReadDeliveredHit(std::string_view line);
 std::optional<THit> ReadStoredHit(std::string_view line);
+/// Its DT.
+std::string StampOf(const THit &hit);
 /// A line of "Results.txt" with its end.
 void AppendStoredHit(std::string &out, const THit &hit);
 

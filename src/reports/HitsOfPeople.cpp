@@ -38,7 +38,7 @@ std::vector<TFound> FindPeople(std::string_view part, const TRecipientMarks &peo
 THitsOfPeople::THitsOfPeople(std::string_view delivered, const TRecipientMarks &people) : starts_(people.Count() + 2) {
   constexpr size_t WorthAThread = 1 << 20;
   if (delivered.empty()) return;
-  const size_t threads = std::clamp<size_t>(delivered.size() / WorthAThread, 1, 4);
+  const size_t threads = std::clamp<size_t>(delivered.size() / WorthAThread, 1, 8);
   const std::vector<std::string_view> parts = Parts(delivered, threads);
   std::vector<std::vector<TFound>> found(parts.size());
   {

@@ -10,8 +10,12 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
     if (const std::string caption = list.getFieldCaption(column);
-        list.GetFieldContent(column) == ContentKind::TrackedLink && IsMinusDigit(caption))
-      columns_.emplace_back(static_cast<int32_t>(converttoint(caption)), column);
+        list.GetFieldContent(column) == ContentKind::TrackedLink && IsMinusDigit(caption)) {
+      const auto link = static_cast<int32_t>(converttoint(caption));
+      columns_.emplace_back(link, column);
+      dateColumns_.push_back({link, list.Fields().FindByCaption("FirstDate[" + caption + "]"),
+                              list.Fields().FindByCaption("LastDate[" + caption + "]")});
+    }
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
   struct TKeyedRow {
     TRecipientKey key;
@@ -89,6 +93,17 @@ void TRecipientMarks::Mark(int32_t link) {
   }
 }
 
+void TRecipientMarks::SetDates(int32_t link, std::string_view first, std::string_view last) {
+  for (const auto &[known, firstColumn, lastColumn] : dateColumns_) {
+    if (known != link) continue;
+    for (size_t i = 0; i < markedCount_; ++i) {
+      if (firstColumn >= 0) marked_[i].Fields[static_cast<size_t>(firstColumn)] = first;
+      if (lastColumn >= 0) marked_[i].Fields[static_cast<size_t>(lastColumn)] = last;
+      marked_[i].Changed = true;
+    }
+  }
+}
+
 std::string TRecipientMarks::Address() const {
   return email_ < 0 || markedCount_ == 0 ? "" : std::string(marked_[0].Fields[static_cast<size_t>(email_)]);
 }
@@ -103,4 +118,11 @@ void TRecipientMarks::End() {
   }
   for (size_t i = 0; i < markedCount_; ++i)
     if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
+}
+
+void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds) {
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (list.Fields()[column].InContent(kinds))
+      for (const TRow row : list.Rows())
+        if (!row.IsEmptyField(column)) row.SetField(column, "");
 }

@@ -18,9 +18,13 @@ public:
   size_t Count() const { return people_.size() - 1; }
   const TRecipientKey &Key(size_t person) const { return people_[person].Key; }
 
+  /// Begin will soon be called for this person.
+  void FetchAhead(size_t person) const { __builtin_prefetch(rows_[people_[person].FirstRow].TabLine().data()); }
   /// Marks of one person are gathered between these two.
   void Begin(size_t person);
   void Mark(int32_t link);
+  /// Of the person's hits on the link, in all rows. The texts must stay until End.
+  void SetDates(int32_t link, std::string_view first, std::string_view last);
   void End();
   std::string Address() const; // of the person begun
 
@@ -50,6 +54,14 @@ private:
   std::vector<TPlace> table_; // people by a digest of their keys
   int shift_ = 0;
   std::vector<std::pair<int32_t, int>> columns_; // of links
+  struct TDateColumns {
+    int32_t Link;
+    int First, Last;
+  };
+  std::vector<TDateColumns> dateColumns_;
   std::vector<TMarkedRow> marked_;
   size_t markedCount_ = 0;
 };
+
+/// Empties every column of these kinds.
+void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds);

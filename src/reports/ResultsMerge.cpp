@@ -14,6 +14,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fmt/format.h>
 #include <span>
@@ -34,6 +35,7 @@ public:
     for (size_t person = 0; person < marks_.Count(); ++person) {
       if (progress && person % 1024 == 0)
         progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count()));
+      FetchAhead(hits, person + PeopleAhead);
       if (const auto lines = hits.Of(person); !lines.empty()) TakePerson(person, lines);
     }
     results_.Write(stored_.Rest());
@@ -48,6 +50,17 @@ private:
     THit Hit;
     std::string_view Stored; // its line when it isn't new
   };
+
+  /// Hits and rows of one person stand anywhere in memory: they are on their way while others are worked on.
+  static constexpr size_t PeopleAhead = 12;
+  void FetchAhead(const THitsOfPeople &hits, size_t person) const {
+    if (person >= marks_.Count() || hits.Of(person).empty()) return;
+    for (const std::string_view line : hits.Of(person)) {
+      __builtin_prefetch(line.data());
+      __builtin_prefetch(line.data() + line.size() - 1);
+    }
+    marks_.FetchAhead(person);
+  }
 
   void TakePerson(size_t person, std::span<const std::string_view> lines) {
     marks_.Begin(person);
@@ -115,7 +128,9 @@ private:
   std::string text_;
 };
 
+/// Without the list all hits would be those of strangers, and be dropped.
 void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
+  if (!FileExists(folder + CampaignFile::Recipients)) throw EFileError(folder + CampaignFile::Recipients, ENOENT);
   campaign.Folder = folder;
   campaign.Content.SetProjectCharset(
       TIni::FromFile(folder + CampaignFile::Header).ReadString("Others", "Charset", "UTF-8"));
@@ -178,14 +193,6 @@ std::string ReadArchive(const std::string &folder) {
   return text;
 }
 
-void ClearMarks(TDataList &list) {
-  for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(
-            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      for (const TRow row : list.Rows())
-        if (!row.IsEmptyField(column)) row.SetField(column, "");
-}
-
 enum class TSource { Delivered, Archive };
 
 TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
@@ -197,7 +204,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
   TLinkCounters links(included);
   if (anew) {
-    ClearMarks(campaign.Recipients);
+    ClearColumns(campaign.Recipients, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate});
     links.Clear();
   }
   TFileSet files(folder);
@@ -211,6 +218,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TResultsMerge merge(campaign.Recipients, links, stored, beside);
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
+  if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipients(files, campaign.Recipients);

@@ -36,6 +36,6 @@ bool IsMergeDue(const std::string &campaignFolder);
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
                                TProgress *progress = nullptr);
 
-/// Makes results, marks and counts anew from all that was ever delivered. Without an archive everything stays.
+/// Makes results, marks and counts anew from all that was ever delivered. Without one hit there everything stays.
 TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
                               TProgress *progress = nullptr);

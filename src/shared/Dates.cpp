@@ -19,10 +19,10 @@ int DateNumber(std::string_view digits) {
   return number;
 }
 
-int64_t OffsetFromUTC() {
-  const std::time_t now = std::time(nullptr);
+int64_t OffsetFromUTC(TDateTime utc) {
+  const std::time_t seconds = utc.Milliseconds() / 1000;
   std::tm local{};
-  localtime_r(&now, &local);
+  localtime_r(&seconds, &local);
   return local.tm_gmtoff;
 }
 
@@ -96,8 +96,21 @@ int64_t SecondsBetween(TDateTime a, TDateTime b) {
   return a && b ? std::abs(a.Milliseconds() - b.Milliseconds()) / 1000 : 0;
 }
 
-TDateTime LocalToUTC(TDateTime local) { return IncSecond(local, -OffsetFromUTC()); }
-TDateTime UTCToLocal(TDateTime utc) { return IncSecond(utc, OffsetFromUTC()); }
+TDateTime LocalToUTC(TDateTime local) {
+  if (!local) return local;
+  const TDateTime::TFields fields = local.Fields();
+  std::tm calendar{};
+  calendar.tm_year = fields.year - 1900;
+  calendar.tm_mon = fields.month - 1;
+  calendar.tm_mday = fields.day;
+  calendar.tm_hour = fields.hour;
+  calendar.tm_min = fields.minute;
+  calendar.tm_isdst = -1; // as it was on that day
+  std::mktime(&calendar);
+  return IncSecond(local, -calendar.tm_gmtoff);
+}
+
+TDateTime UTCToLocal(TDateTime utc) { return utc ? IncSecond(utc, OffsetFromUTC(utc)) : utc; }
 
 TDateTime UTCTimeNow() {
   using namespace std::chrono;

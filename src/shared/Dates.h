@@ -39,8 +39,7 @@ TDateTime IncDay(TDateTime date, int64_t days);
 /// Whole seconds, never negative.
 int64_t SecondsBetween(TDateTime a, TDateTime b);
 
-/// With the difference to UTC that is in force now, also for dates of the other half of the year: the same
-/// moment always shows the same distance to now.
+/// With the difference to UTC that was in force on that date: summer shows summer time in winter too.
 TDateTime LocalToUTC(TDateTime local);
 TDateTime UTCToLocal(TDateTime utc);
 TDateTime UTCTimeNow();

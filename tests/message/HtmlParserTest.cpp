@@ -51,6 +51,7 @@ TEST(HtmlParser, ChangesOnlyTheValue) {
   EXPECT_EQ(rewrite("<IMG\n Src = 'a.gif'  noshade /> \r\n<b>"), "<IMG\n Src = 'cid:1'  noshade /> \r\n<b>");
   EXPECT_EQ(rewrite("<a href=a id='\"' SRC=b>"), "<a href=\"x&quot;y\" id='\"' SRC=\"cid:1\">");
   EXPECT_EQ(rewrite("<td src>"), "<td src>");
+  EXPECT_EQ(rewrite("<x<y src=a>"), "<x<y src=\"cid:1\">");
   EXPECT_EQ(rewrite("<unknown src='a'><!--[if mso]><img src='a'><![endif]-->"),
             "<unknown src='cid:1'><!--[if mso]><img src='a'><![endif]-->");
 }

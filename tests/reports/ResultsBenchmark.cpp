@@ -1,6 +1,7 @@
 // A merge of two million hits of half a million people, beside GNU sort putting the same lines in order.
 // Run by hand: build/benchmarks/results_benchmark [hits]
 #include "base/Files.h"
+#include "reports/CampaignResults.h"
 #include "reports/ResultsMerge.h"
 #include "shared/Ciphers.h"
 #include "support/TemporaryFolder.h"
@@ -69,6 +70,15 @@ int main(int argc, char **argv) {
     const TMergeCounters counters = MergeNewResults(campaign, folder / "Lists/");
     std::printf("%-17s %6.2f s, %d hits\n", name, SecondsSince(start), counters.Hits);
   }
+  start = std::chrono::steady_clock::now();
+  TCampaignResults results;
+  results.Load(campaign);
+  std::printf("read the results  %6.2f s\n", SecondsSince(start));
+  start = std::chrono::steady_clock::now();
+  constexpr int Hints = 1000;
+  for (int i = 0; i < Hints; ++i)
+    results.Hint(lowercaseStringToMd5("person" + std::to_string(i) + "@example" + std::to_string(i) + ".com"), -1);
+  std::printf("a hint            %6.3f ms\n", SecondsSince(start) * 1000 / Hints);
   rusage used{};
   getrusage(RUSAGE_SELF, &used);
   std::printf("memory at most    %6ld MB\n", used.ru_maxrss >> 10);

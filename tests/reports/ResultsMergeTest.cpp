@@ -130,6 +130,16 @@ TEST_F(ResultsMerge, ChangesNothingUnlessAllCanBeWritten) {
   EXPECT_EQ(FilesBelow(campaign), after);
 }
 
+TEST_F(ResultsMerge, AListThatCantBeReadIsNeverSaved) {
+  const std::string list = campaign + "Recipients/Recipients.txt";
+  std::filesystem::remove(list);
+  ForcePath(list + "/");
+  const std::string delivered = "202412240830\t" + Bob + "\t-1\r\n";
+  EXPECT_THROW(Merge(delivered), ETovarelle);
+  EXPECT_EQ(ReadFile(campaign + "Tracking/Results.last"), delivered);
+  EXPECT_FALSE(FileExists(campaign + "Tracking/Results.txt"));
+}
+
 TEST_F(ResultsMerge, AnUnsubscriptionThatNoListTookStaysDue) {
   std::filesystem::remove(lists + "One.dbe");
   std::filesystem::remove(lists + "Two.dbe");
@@ -154,6 +164,11 @@ TEST_F(ResultsMerge, RebuildsFromTheArchive) {
   EXPECT_EQ(Results().size(), 3u);
   EXPECT_EQ(Lines("Recipients/Recipients.txt").at(1), recipients.at(1));
   EXPECT_EQ(FilesBelow(campaign + "Tracking/DNL/").size(), 3u);
+
+  WriteList("stranger@x.example\t\t\t\t\r\n");
+  const TFiles before = FilesBelow(campaign);
+  EXPECT_EQ(RebuildResults(campaign, lists), TMergeCounters());
+  EXPECT_EQ(FilesBelow(campaign), before) << "no hit is known any more: the old results stay";
 }
 
 } // namespace

@@ -109,6 +109,13 @@ TEST(Dates, MoveBetweenLocalTimeAndUtc) {
   EXPECT_EQ(UTCToLocal(TDateTime(2024, 1, 1, 20)), TDateTime(2024, 1, 2, 1, 30));
   EXPECT_EQ(LocalToUTC(UTCToLocal(evening)), evening);
   EXPECT_NEAR(SecondsBetween(TDateTime::Now(), UTCTimeNow()), 19800, 1);
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  for (const auto &[utc, local] : {std::pair(TDateTime(2024, 7, 1, 12), TDateTime(2024, 7, 1, 14)),
+                                   std::pair(TDateTime(2024, 12, 1, 12), TDateTime(2024, 12, 1, 13))}) {
+    EXPECT_EQ(UTCToLocal(utc), local);
+    EXPECT_EQ(LocalToUTC(local), utc);
+  }
   zone ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
   tzset();
 }

@@ -10,6 +10,7 @@
 #include "editor/windows/ObjectsGrid.h"
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
+#include "editor/windows/TrackingMenu.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -63,7 +64,12 @@ void TMessagePage::MakeMenus() {
 
   message_ = commands.Menu("TBXMessage", "",
                            {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
-                            "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "-", "SpellOnDemand", "SpellCountWord"});
+                            "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "aLSTest", "-", "SpellOnDemand",
+                            "SpellCountWord"});
+  const auto tracking = new TTrackingMenu(Workspace(), this);
+  connect(tracking, &TTrackingMenu::PropertiesWanted, this, [this] { Workspace().Dialogs.ShowSendProperties(); });
+  message_->addSeparator();
+  message_->addMenu(tracking);
   const auto insert =
       commands.Menu("Insrer1", "plus", {"Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
   const auto table = commands.Menu("Tableau1", "table",
@@ -130,7 +136,7 @@ void TMessagePage::MakeTabs() {
               "TBXLine", "-"});
   addFields(first, "TBXChampHtml", "TBXReferenceHtml");
   first->AddStretch();
-  first->Add({"TBXPrint", "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "-", "aShowSeek"});
+  first->Add({"TBXPrint", "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "TbxLSTestWysiwyg", "-", "aShowSeek"});
   second->AddWidget(design_->FontBox());
   second->AddWidget(design_->SizeBox());
   second->Add({"-", "TBXBold", "TBXItalic", "TBXUnderline", "TBXFontColor", "TBXBkColor", "-", "TBXalLeft",
@@ -321,7 +327,7 @@ void TMessagePage::Clear() {
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();
   if (isText) workspace.Campaign.Content.SetText("");
-  else workspace.Campaign.Content.ClearHtml();
+  else workspace.Campaign.ClearHtml();
 }
 
 // The campaign's content

@@ -1,0 +1,75 @@
+#include "reports/LinkResults.h"
+#include "shared/Loc.h"
+
+namespace {
+
+std::string CaptionOf(LinkKind kind, int number) {
+  switch (kind) {
+  case LinkKind::Opening: return Loc("qsHitOpenIndex");
+  case LinkKind::Unsubscribe: return Loc("qsHitUnsubscribeIndex");
+  case LinkKind::Link: break;
+  }
+  return Loc("qsHitNumIndex") + " " + std::to_string(number);
+}
+
+std::string AddressOf(LinkKind kind, const std::string &url) {
+  if (kind == LinkKind::Opening) return Loc("qsTrackingLinkOpenning");
+  return kind == LinkKind::Unsubscribe ? Loc("qsHitUnsubscribe") : url;
+}
+
+std::string ColumnOf(int32_t link, HitColumns choice) {
+  const std::string id = std::to_string(link);
+  if (choice == HitColumns::Counts) return id;
+  return (choice == HitColumns::FirstDates ? "FirstDate[" : "LastDate[") + id + "]";
+}
+
+} // namespace
+
+std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
+                               const std::vector<TLinkResult> &links, HitColumns choice) {
+  std::vector<int> columns;
+  for (const int column : shown)
+    if (!list.Fields()[column].InContent({ContentKind::Md5, ContentKind::Sent, ContentKind::TrackedLink,
+                                          ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      columns.push_back(column);
+  if (const int sent = list.GetFieldByContent(ContentKind::Sent); sent >= 0) columns.push_back(sent);
+  for (const TLinkResult &link : links)
+    if (const int column = list.Fields().FindByCaption(ColumnOf(link.LinkId, choice)); column >= 0)
+      columns.push_back(column);
+  return columns;
+}
+
+LinkKind KindOf(const TTrackedLink &link) {
+  if (link.LinkId == TTrackedLinks::OpeningId) return LinkKind::Opening;
+  return link.Unsubscribe ? LinkKind::Unsubscribe : LinkKind::Link;
+}
+
+std::string GetPercent(int64_t hits, int64_t all) {
+  if (all <= 0) return "0 %";
+  const int64_t whole = hits * 100 / all, twiceRest = hits * 100 % all * 2;
+  const bool up = twiceRest > all || (twiceRest == all && whole % 2 == 1);
+  return std::to_string(whole + up) + " %";
+}
+
+std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking) {
+  std::vector<TLinkResult> results;
+  int64_t clicks = 0;
+  int number = 0;
+  for (const TTrackedLink &link : links.Items()) {
+    const LinkKind kind = KindOf(link);
+    if (kind == LinkKind::Opening ? !openTracking : !link.Tracked) continue;
+    if (kind != LinkKind::Opening) {
+      ++number;
+      clicks += link.Hits;
+    }
+    results.push_back({.LinkId = link.LinkId,
+                       .Kind = kind,
+                       .Number = kind == LinkKind::Opening ? 0 : number,
+                       .Caption = CaptionOf(kind, number),
+                       .Address = AddressOf(kind, link.Url),
+                       .Hits = link.Hits});
+  }
+  for (TLinkResult &result : results)
+    if (result.Kind != LinkKind::Opening) result.Percent = GetPercent(result.Hits, clicks);
+  return results;
+}

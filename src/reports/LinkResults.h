@@ -1,0 +1,33 @@
+// The list of the tracked links with their hits, and how links are called on the page.
+#pragma once
+#include "data/CustomDataList.h"
+#include "message/TrackedLinks.h"
+#include <string>
+#include <vector>
+
+enum class LinkKind : uint8_t { Link = 0, Unsubscribe = 1, Opening = 2 };
+LinkKind KindOf(const TTrackedLink &link);
+
+struct TLinkResult {
+  int32_t LinkId = 0;
+  LinkKind Kind = LinkKind::Link;
+  int Number = 0;      // from 1; the opening has none and takes none
+  std::string Caption; // "Link # 3", for menus
+  std::string Address; // what the list shows for it
+  int Hits = 0;
+  std::string Percent; // of all clicks, "25 %"; none for the opening
+};
+
+/// The tracked links in their order; the opening only when openings are followed.
+std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking);
+
+/// What the columns of links show.
+enum class HitColumns : uint8_t { Counts, FirstDates, LastDates };
+
+/// The columns of the recipient list in the order in which the results page shows them: those that the person sees
+/// elsewhere (`shown`, in their order), the sent flag, and one for each link of the list above.
+std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
+                               const std::vector<TLinkResult> &links, HitColumns choice);
+
+/// To the nearest whole number, halves to the even one.
+std::string GetPercent(int64_t hits, int64_t all);
