@@ -28,7 +28,7 @@ public:
 
 signals:
   void StatusChanged(const QString &status);
-  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesRouting" or "aAbusesRouting".
+  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesMailers", "aBouncesRouting" or "aAbusesRouting".
   void CollectionWanted(const QString &source);
   /// The settings of the causes are wanted.
   void CausesWanted();
