@@ -19,6 +19,7 @@ public:
   /// `part` is what the tab shows of the bounces.
   TListView(TBlacklists &lists, TBlacklists::TList &list, ListPart part = ListPart::All);
   TListGrid &Grid() const { return *grid_; }
+  ListPart Part() const { return part_; }
   QAction *Action(const char *name) const { return findChild<QAction *>(name); }
   std::vector<QAction *> EditActions() const;
 

@@ -198,6 +198,19 @@ void TListsPage::CollectAbuses() {
   });
 }
 
+/// Who looks for the bounces of a routed campaign is offered once to fetch them.
+void TListsPage::HelpDNLKDW() {
+  TCampaign &campaign = Workspace().Campaign;
+  const TCampaignPreferences::TRouting &routing = campaign.Preferences.Routing;
+  if (!isVisible() || View()->Part() != ListPart::Routing || !routing.Use || routing.HelpAsked) return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.HelpAsked = true; });
+  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
+                                              .caption = Loc("qsDialogCaptionAttention"),
+                                              .buttons = Buttons::YesNo,
+                                              .picture = Picture::Question});
+  if (answer.button == Modal::Yes) Collect("aBouncesRouting");
+}
+
 TListView *TListsPage::View() const {
   const int tab = const_cast<TListsPage *>(this)->Tabs().currentIndex();
   return views_[static_cast<size_t>(std::max(tab, 0))];
@@ -211,6 +224,7 @@ void TListsPage::Entered() {
   if (shown_ && shown_ != View()) shown_->Leave();
   shown_ = View();
   shown_->Enter();
+  PostOnce(this, "help", [this] { HelpDNLKDW(); });
 }
 
 bool TListsPage::MayLeave() {

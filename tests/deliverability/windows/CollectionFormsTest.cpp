@@ -129,6 +129,25 @@ TEST_F(CollectionForms, FromTheChosenFoldersOfOutlook) {
   EXPECT_FALSE(lists->IsInBounceList("old@c.example")) << "this folder wasn't chosen";
 }
 
+TEST_F(CollectionForms, ARoutedCampaignOffersItsBouncesOnce) {
+  TListsPage page(workspace);
+  page.show();
+  const auto enter = [&](const char *tab) {
+    page.ShowTab(tab);
+    page.Entered();
+    for (int i = 0; i < 5; ++i) QCoreApplication::processEvents();
+    return std::count(ask.Asked.begin(), ask.Asked.end(), Loc("qsHelpDownloadBounces"));
+  };
+  EXPECT_EQ(enter("tsRoutingBounces"), 0) << "it isn't routed";
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+  EXPECT_EQ(enter("tsBounces"), 0);
+  ask.Answer(Modal::No);
+  EXPECT_EQ(enter("tsRoutingBounces"), 1);
+  EXPECT_TRUE(workspace.Campaign.Preferences.Routing.HelpAsked);
+  enter("tsBounces");
+  EXPECT_EQ(enter("tsRoutingBounces"), 1);
+}
+
 TEST_F(CollectionForms, OneCollectionAtATime) {
   ForcePath(disk / "mails/");
   const TBouncesRequest request{.MessageFolder = disk / "mails/"};
