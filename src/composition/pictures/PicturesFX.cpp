@@ -70,9 +70,10 @@ QImage GifColors(const QImage &picture) {
 
 std::string WritePng(const QImage &picture, bool reduceColors) {
   // For the PNG writer 0 means most effort: it pays on drawings, and takes seconds on photos.
-  constexpr int BestCompression = 0;
+  constexpr int BestCompression = 0, UsualCompression = -1;
   if (const std::optional<QImage> exact = ExactPalette(picture)) return Write(*exact, "png", BestCompression);
-  return Write(reduceColors ? QuantizePicture(picture) : picture, "png");
+  const int compression = picture.hasAlphaChannel() ? BestCompression : UsualCompression;
+  return Write(reduceColors ? QuantizePicture(picture) : picture, "png", compression);
 }
 
 std::string Encode(const QImage &picture, TPictureKind kind, bool reduceColors) {
