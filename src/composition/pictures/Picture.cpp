@@ -1,0 +1,93 @@
+#include "composition/pictures/Picture.h"
+#include "shared/Loc.h"
+#include <QBuffer>
+#include <QColorSpace>
+#include <QImageReader>
+#include <QtEndian>
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+TPictureKind KindOfFormat(const QByteArray &format) {
+  if (format == "bmp") return TPictureKind::itBmp;
+  if (format == "jpeg") return TPictureKind::itJpeg;
+  if (format == "gif") return TPictureKind::itGif;
+  return format == "png" ? TPictureKind::itPng : TPictureKind::ItNone;
+}
+
+/// The name of the format by the first bytes, so that no other reader is ever tried on the file.
+QByteArray FormatOf(std::string_view file) {
+  if (file.starts_with("\x89PNG\r\n\x1A\n")) return "png";
+  if (file.starts_with("\xFF\xD8\xFF")) return "jpeg";
+  if (file.starts_with("GIF8")) return "gif";
+  return file.starts_with("BM") ? "bmp" : "";
+}
+
+/// A PNG names its transparent colour, or the transparency of each palette entry, in a chunk "tRNS" before the pixels.
+TPictureTransparency PngTransparency(std::string_view file) {
+  constexpr size_t FirstChunk = 8, ColorTypeAt = 25, ChunkFrame = 12;
+  constexpr int Palette = 3, AlphaBit = 4;
+  if (file.size() <= ColorTypeAt) return TPictureTransparency::None;
+  const int colorType = file[ColorTypeAt];
+  if (colorType & AlphaBit) return TPictureTransparency::Alpha;
+  for (size_t at = FirstChunk; at + ChunkFrame <= file.size();) {
+    const size_t size = qFromBigEndian<quint32>(file.data() + at);
+    const std::string_view type = file.substr(at + 4, 4), data = file.substr(at + 8, size);
+    if (type == "IDAT") break;
+    if (type == "tRNS") {
+      if (colorType != Palette) return TPictureTransparency::SingleColor;
+      const auto clear = std::ranges::count(data, '\0'), opaque = std::ranges::count(data, '\xFF');
+      if (clear + opaque < std::ssize(data) || clear > 1) return TPictureTransparency::Alpha;
+      return clear == 1 ? TPictureTransparency::SingleColor : TPictureTransparency::None;
+    }
+    at += ChunkFrame + size;
+  }
+  return TPictureTransparency::None;
+}
+
+/// The size that the file claims. The readers of BMP and GIF don't tell one that they find too large.
+QSize ClaimedSize(std::string_view file, const QImageReader &reader) {
+  constexpr size_t GifScreenAt = 6, BmpHeaderAt = 14, BmpSizeAt = 18, BmpSizeEnd = 26;
+  if (reader.format() == "gif" && file.size() >= GifScreenAt + 4)
+    return {qFromLittleEndian<quint16>(file.data() + GifScreenAt),
+            qFromLittleEndian<quint16>(file.data() + GifScreenAt + 2)};
+  constexpr quint32 OldestHeader = 12; // holds sizes of 16 bits
+  if (reader.format() == "bmp" && file.size() >= BmpSizeEnd &&
+      qFromLittleEndian<quint32>(file.data() + BmpHeaderAt) != OldestHeader) {
+    const qint64 height = qFromLittleEndian<qint32>(file.data() + BmpSizeAt + 4); // negative: rows from the top
+    return {qFromLittleEndian<qint32>(file.data() + BmpSizeAt), int(std::min<qint64>(std::abs(height), INT32_MAX))};
+  }
+  return reader.size();
+}
+
+} // namespace
+
+bool IsPictureSizeAllowed(qint64 width, qint64 height) {
+  return width > 0 && height > 0 && width <= MaxPictureSide && height <= MaxPictureSide &&
+         width * height <= MaxPicturePixels;
+}
+
+TPicture ReadPicture(std::string_view file) {
+  const QByteArray format = FormatOf(file);
+  if (format.isEmpty()) throw EPictureError(Loc("qsPictureUnreadable"));
+  QByteArray bytes = QByteArray::fromRawData(file.data(), qsizetype(file.size()));
+  QBuffer buffer(&bytes);
+  buffer.open(QIODevice::ReadOnly);
+  QImageReader reader(&buffer, format);
+  reader.setAutoTransform(true);
+  const QSize size = ClaimedSize(file, reader);
+  if (!size.isEmpty() && !IsPictureSizeAllowed(size.width(), size.height()))
+    throw EPictureError(LocFormat("qsPictureTooLarge", size.width(), size.height()));
+  TPicture picture{reader.read(), KindOfFormat(format)};
+  if (picture.Pixels.isNull()) throw EPictureError(Loc("qsPictureUnreadable"));
+  // What is written carries no colour profile: mail programs would ignore it.
+  if (picture.Pixels.colorSpace().isValid() && picture.Pixels.colorSpace() != QColorSpace(QColorSpace::SRgb))
+    picture.Pixels.convertToColorSpace(QColorSpace::SRgb);
+  picture.Pixels.setColorSpace({});
+  picture.Pixels.convertTo(picture.Pixels.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+  if (picture.Kind == TPictureKind::itPng) picture.Transparency = PngTransparency(file);
+  else if (picture.Kind == TPictureKind::itGif && picture.Pixels.hasAlphaChannel())
+    picture.Transparency = TPictureTransparency::SingleColor;
+  return picture;
+}

@@ -1,0 +1,35 @@
+// A picture of the message as its pixels, with what its file said about its kind and transparency.
+#pragma once
+#include "base/Errors.h"
+#include <QImage>
+#include <string_view>
+
+enum class TPictureKind : unsigned char {
+  itBmp,
+  itJpeg,
+  itGif,
+  itPng,
+  ItNone, // of a file: unknown; wanted: the smallest of all
+  itJpg   // the same bytes as itJpeg under ".Jpeg"
+};
+
+enum class TPictureTransparency { None, SingleColor, Alpha };
+
+struct TPicture {
+  QImage Pixels;
+  TPictureKind Kind = TPictureKind::ItNone;
+  TPictureTransparency Transparency = TPictureTransparency::None;
+};
+
+class EPictureError : public ETovarelle {
+public:
+  using ETovarelle::ETovarelle;
+};
+
+/// Larger pictures are refused before memory is taken for them.
+inline constexpr qint64 MaxPicturePixels = 64'000'000;
+inline constexpr int MaxPictureSide = 65'535; // what JPEG and GIF can hold
+bool IsPictureSizeAllowed(qint64 width, qint64 height);
+
+/// Photos come upright, whatever side the telephone was held. Throws EPictureError.
+TPicture ReadPicture(std::string_view file);

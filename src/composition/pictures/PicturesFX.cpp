@@ -1,0 +1,133 @@
+#include "composition/pictures/PicturesFX.h"
+#include "composition/pictures/GifWriter.h"
+#include "composition/pictures/Quantize.h"
+#include "composition/pictures/Resample.h"
+#include "shared/Loc.h"
+#include <QBuffer>
+#include <QImageWriter>
+#include <QPainter>
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+using enum TPictureKind;
+constexpr int JpegQuality = 80;
+constexpr TPictureKind ConcreteKinds[] = {itBmp, itJpeg, itGif, itPng, itJpg};
+
+bool IsAllowed(TPictureKind kind, TPictureTransparency transparency) {
+  if (transparency == TPictureTransparency::Alpha) return kind == itPng;
+  return transparency == TPictureTransparency::None || kind == itGif || kind == itPng;
+}
+
+/// One transparent colour stays one: its edges are not softened. Other PNG files are drawings rather than photos.
+QImage Resized(const TPicture &picture, TPictureKind kind, QSize size) {
+  if (picture.Transparency == TPictureTransparency::SingleColor && (kind == itGif || kind == itPng))
+    return picture.Pixels.scaled(size, Qt::IgnoreAspectRatio, Qt::FastTransformation);
+  if (picture.Kind == itPng && kind == itPng) return SmoothPNGResize(picture.Pixels, size);
+  return LanczosResize(picture.Pixels, size);
+}
+
+QImage Changed(const TPicture &picture, TPictureKind kind, const TPictureChanges &changes) {
+  QImage result = picture.Pixels;
+  if (changes.Width != -1 && changes.Height != -1) {
+    if (!IsPictureSizeAllowed(changes.Width, changes.Height))
+      throw EPictureError(LocFormat("qsPictureTooLarge", changes.Width, changes.Height));
+    const QSize size(changes.Width, changes.Height);
+    if (size != result.size()) result = Resized(picture, kind, size);
+  }
+  if (changes.MirrorLeftRight || changes.MirrorTopBottom)
+    result = result.mirrored(changes.MirrorLeftRight, changes.MirrorTopBottom);
+  if (const QRect crop = changes.Crop & result.rect(); !crop.isEmpty()) result = result.copy(crop);
+  return result;
+}
+
+/// For kinds without transparency: on white, as the message shows it.
+QImage OnWhite(const QImage &picture) {
+  if (!picture.hasAlphaChannel()) return picture;
+  QImage result(picture.size(), QImage::Format_RGB32);
+  result.fill(Qt::white);
+  QPainter(&result).drawImage(0, 0, picture);
+  return result;
+}
+
+std::string Write(const QImage &picture, const char *format, int quality = -1) {
+  QBuffer buffer;
+  buffer.open(QIODevice::WriteOnly);
+  QImageWriter writer(&buffer, format);
+  writer.setQuality(quality);
+  writer.setOptimizedWrite(true);
+  if (!writer.write(picture)) throw EPictureError(writer.errorString().toStdString());
+  return buffer.data().toStdString();
+}
+
+/// GIF knows no half transparent colours.
+QImage GifColors(const QImage &picture) {
+  const auto isHalf = [](QRgb color) { return qAlpha(color) != 0 && qAlpha(color) != 255; };
+  const std::optional<QImage> exact = ExactPalette(picture);
+  return exact && std::ranges::none_of(exact->colorTable(), isHalf) ? *exact : QuantizePicture(picture);
+}
+
+std::string WritePng(const QImage &picture, bool reduceColors) {
+  // For the PNG writer 0 means most effort: it pays on drawings, and takes seconds on photos.
+  constexpr int BestCompression = 0, UsualCompression = -1;
+  if (const std::optional<QImage> exact = ExactPalette(picture)) return Write(*exact, "png", BestCompression);
+  const int compression = picture.hasAlphaChannel() ? BestCompression : UsualCompression;
+  return Write(reduceColors ? QuantizePicture(picture) : picture, "png", compression);
+}
+
+std::string Encode(const QImage &picture, TPictureKind kind, bool reduceColors) {
+  switch (kind) {
+  case itBmp: return Write(reduceColors ? GifColors(OnWhite(picture)) : OnWhite(picture), "bmp");
+  case itGif: return WriteGif(GifColors(picture));
+  case itPng: return WritePng(picture, reduceColors);
+  default: return Write(OnWhite(picture), "jpeg", JpegQuality);
+  }
+}
+
+TOptimizedPicture Smallest(const TPicture &picture, const TPictureChanges &changes, bool reduceColors) {
+  TOptimizedPicture best{ItNone, {}, {}};
+  std::string log;
+  size_t jpegSize = 0;
+  std::optional<QImage> changed;
+  for (const TPictureKind kind : ConcreteKinds) {
+    if (!IsAllowed(kind, picture.Transparency)) continue;
+    std::string bytes;
+    if (kind != itJpg) {
+      // Only a PNG file that becomes one again is resized in another way than the rest.
+      if (!changed || (kind == itPng && picture.Kind == itPng)) changed = Changed(picture, kind, changes);
+      bytes = Encode(*changed, kind, reduceColors);
+    }
+    if (kind == itJpeg) jpegSize = bytes.size();
+    const size_t size = kind == itJpg ? jpegSize : bytes.size();
+    if (!log.empty()) log += "\r\n";
+    log += std::string(PictureExtension(kind)) + " -> " + std::to_string(size);
+    if (kind != itJpg && (best.Kind == ItNone || size < best.Bytes.size())) best = {kind, std::move(bytes), {}};
+  }
+  best.Log = std::move(log);
+  return best;
+}
+
+} // namespace
+
+TOptimizedPicture OptimizeImage(const TPicture &picture, const TPictureChanges &changes, TPictureKind kind,
+                                bool reduceColors) {
+  if (picture.Pixels.isNull()) return {kind, {}, {}};
+  reduceColors = reduceColors && picture.Transparency != TPictureTransparency::Alpha;
+  if (kind == ItNone) return Smallest(picture, changes, reduceColors);
+  return {kind, Encode(Changed(picture, kind, changes), kind, reduceColors), {}};
+}
+
+std::string_view PictureExtension(TPictureKind kind) {
+  constexpr std::string_view Extensions[] = {".bmp", ".Jpg", ".Gif", ".Png", "", ".Jpeg"};
+  return Extensions[size_t(kind)];
+}
+
+TPictureKind GetFileType(std::string_view fileName) {
+  const auto sameLetter = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
+  const size_t dot = fileName.rfind('.');
+  if (dot == std::string_view::npos) return ItNone;
+  for (const TPictureKind kind : ConcreteKinds)
+    if (std::ranges::equal(fileName.substr(dot), PictureExtension(kind), sameLetter)) return kind;
+  return ItNone;
+}
