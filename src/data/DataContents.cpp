@@ -41,7 +41,8 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|fecha de nacimiento"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
-     "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de direccion 2"},
+     "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
+     "direccion 2"},
     {ContentKind::UserField1, "qsDTL_UserField1", ""},
     {ContentKind::UserField2, "qsDTL_UserField2", ""},
     {ContentKind::UserField3, "qsDTL_UserField3", ""},
