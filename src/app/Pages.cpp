@@ -1,5 +1,7 @@
 #include "app/Pages.h"
 #include "app/EmptyPage.h"
+#include "composition/windows/Hyperlinks.h"
+#include "composition/windows/Pictures.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -14,6 +16,8 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {
          const auto page = new TMessagePage(workspace);
+         ConnectHyperlinks(*page, workspace);
+         ConnectPictures(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });

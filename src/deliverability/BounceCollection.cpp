@@ -1,8 +1,8 @@
 #include "deliverability/BounceCollection.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/OutlookStore.h"
 #include "deliverability/RoutingServer.h"
-#include "deliverability/bounces/BounceReader.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "online/NetworkJobs.h"
 #include "shared/Charsets.h"
@@ -20,6 +20,7 @@ namespace {
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
+  explicit TExamination(const TMailStore &store) : store_(store) {}
   std::vector<std::string> Addresses;
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
@@ -41,9 +42,9 @@ private:
 
   void Begin() {
     Take();
-    reading_ = std::async(std::launch::async, [mails = std::exchange(fetched_, {})] {
+    reading_ = std::async(std::launch::async, [this, mails = std::exchange(fetched_, {})] {
       TFindings findings;
-      for (const auto &[number, mail] : mails) findings.emplace_back(number, ReadReturnedMail(mail));
+      for (const auto &[number, mail] : mails) findings.emplace_back(number, store_.Judge(mail));
       return findings;
     });
   }
@@ -58,6 +59,7 @@ private:
     }
   }
 
+  const TMailStore &store_;
   TMails fetched_;
   std::future<TFindings> reading_;
 };
@@ -65,7 +67,7 @@ private:
 void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
   const int count = store.Open(progress);
   for (int number = 1; number <= count; ++number) {
-    mails.Add(number, store.Read(number));
+    if (std::string mail = store.Read(number); !mail.empty()) mails.Add(number, std::move(mail));
     progress.Say(mails.Subject);
     if (!progress.Step(number, count)) throw EAbort();
   }
@@ -75,7 +77,7 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
 
 void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
                   bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results) {
-  TExamination mails;
+  TExamination mails(store);
   try {
     Examine(progress, store, mails);
   } catch (const EAbort &) {
@@ -157,7 +159,11 @@ void Collect(TJob &job, const TBouncesRequest &request, TBouncesResults &results
   if (!request.Routing.Servers.empty()) return CollectRouting(job, request, results);
   std::vector<std::string> collected;
   std::string_view source = ListSource::Pop;
-  if (request.MessageFolder.empty()) {
+  if (request.Outlook.Open) {
+    source = ListSource::Outlook;
+    TOutlookStore outlook(request.Outlook.Open, request.Outlook.Folders);
+    CollectMails(job, outlook, request.BlacklistsFolder, source, false, collected, results);
+  } else if (request.MessageFolder.empty()) {
     CollectAccounts(job, request, collected, results);
   } else {
     source = ListSource::MessageFiles;

@@ -5,6 +5,7 @@
 // rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
 #pragma once
 #include "deliverability/MailStore.h"
+#include "deliverability/OutlookSession.h"
 #include "jobs/Jobs.h"
 #include "online/HttpClient.h"
 #include <string>
@@ -29,6 +30,10 @@ struct TBouncesRequest {
   std::vector<TBounceMailbox> Accounts = {}; // one after the other, up to the first that fails
   std::string MessageFolder = {};
   bool DeleteFiles = false; // of MessageFolder, those that were bounces or automatic answers
+  struct {
+    TOpenOutlook Open = {};
+    std::vector<std::string> Folders = {}; // their entry identifiers
+  } Outlook = {};
   struct {
     std::vector<std::string> Servers = {}; // "host:port"
     std::string CampaignId = {}, Ids = {}; // the campaign and its routing ids, separated by ";"

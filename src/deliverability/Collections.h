@@ -14,6 +14,9 @@ public:
   TCollections(TSession &session, const TTrackingActions &tracking, const TCheats &cheats)
       : session_(session), tracking_(tracking), cheats_(cheats) {}
 
+  /// Outlook doesn't exist on this system.
+  TOpenOutlook OpenOutlook = [] { return nullptr; };
+
   bool IsBounceRuning() const { return bounces_.Running(); }
   bool IsAbusesRuning() const { return abuses_.Running(); }
   void Cancel() const;

@@ -1,5 +1,6 @@
 // Where returned mail lies: a mailbox, a folder of message files. Mails are numbered from 1.
 #pragma once
+#include "deliverability/bounces/BounceReader.h"
 #include "online/PopMailbox.h"
 #include "shared/Ask.h"
 #include <stop_token>
@@ -15,7 +16,10 @@ public:
   virtual ~TMailStore() = default;
   /// Says what it does and returns the number of mails.
   virtual int Open(TProgress &progress) = 0;
+  /// Empty for what is no mail.
   virtual std::string Read(int number) = 0;
+  /// What a mail that was read tells. Called on another thread while the next ones are read.
+  virtual TReturnedMailResult Judge(std::string_view mail) const { return ReadReturnedMail(mail); }
   /// To be called once, when all that counts in these mails is safe.
   virtual void Delete(const std::vector<int> &numbers) = 0;
 };

@@ -5,6 +5,8 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include "shared/Services.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <memory>
 #include <span>
@@ -26,7 +28,7 @@ const TRegExpr AutoReplyBodies[] = {TRegExpr("(?i)automatic reply"),
                                     TRegExpr("(?i)automatic mail server"),
                                     TRegExpr("(?i)THIS IS A CONFIRMATION"),
                                     TRegExpr(Responder)};
-const TRegExpr AutoReplySenders[] = {TRegExpr(Responder)};
+const TRegExpr AutoReplySender(Responder);
 
 const TRegExpr BounceHeaders[] = {TRegExpr("(?i)autoresponder"), TRegExpr("(?i)Hi. This is the qmail-send program at")};
 /// Not "noreply": newsletters come from there.
@@ -162,10 +164,16 @@ void ReadPhrases(TBlock text, std::string &address) {
   }
 }
 
+/// A service that answers for others from one address, which the installation names.
+bool IsAnsweringService(TBlock from) {
+  const std::optional<std::string> sender = FindServiceAddress("~autoreplysender");
+  return sender && !sender->empty() && EqualNoCase(AddressOfField(from), *sender);
+}
+
 } // namespace
 
 bool CheckAutoReply(const TParsedMsg &msg) {
-  if (MatchesAny(AutoReplySenders, msg.FromBlock)) return true;
+  if (AutoReplySender.Matches(msg.FromBlock) || IsAnsweringService(msg.FromBlock)) return true;
   if (MatchesAny(AutoReplySubjects, msg.SubjectText)) return !HasColon(msg.SubjectText);
   return MatchesAny(AutoReplyBodies, msg.BodyText);
 }

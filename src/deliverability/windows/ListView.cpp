@@ -263,7 +263,8 @@ QMenu *TListView::SourceMenu() {
   if (part_ != ListPart::Routing)
     sources = {"aFileImport", later("aBddImport", "database"), later("aSQLImport", "file-sql")};
   if (part_ == ListPart::Collected)
-    for (const auto &[name, icon] : {std::pair("aBouncesPOP", "mailbox"), {"aBouncesEML", "envelope-simple-open"}})
+    for (const auto &[name, icon] :
+         {std::pair("aBouncesPOP", "mailbox"), {"aBouncesEML", "envelope-simple-open"}, {"aBouncesMailers", "folders"}})
       sources.push_back(collect(name, icon));
   if (part_ == ListPart::Routing) sources.push_back(collect("aBouncesRouting", "arrows-split"));
   if (list_.Name == "Abuses") sources.push_back(collect("aAbusesRouting", "arrows-split"));

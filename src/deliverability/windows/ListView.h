@@ -19,6 +19,7 @@ public:
   /// `part` is what the tab shows of the bounces.
   TListView(TBlacklists &lists, TBlacklists::TList &list, ListPart part = ListPart::All);
   TListGrid &Grid() const { return *grid_; }
+  ListPart Part() const { return part_; }
   QAction *Action(const char *name) const { return findChild<QAction *>(name); }
   std::vector<QAction *> EditActions() const;
 
@@ -28,7 +29,7 @@ public:
 
 signals:
   void StatusChanged(const QString &status);
-  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesRouting" or "aAbusesRouting".
+  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesMailers", "aBouncesRouting" or "aAbusesRouting".
   void CollectionWanted(const QString &source);
   /// The settings of the causes are wanted.
   void CausesWanted();

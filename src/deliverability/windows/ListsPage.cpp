@@ -2,6 +2,7 @@
 #include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
+#include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
 #include "shared/Loc.h"
@@ -137,6 +138,10 @@ QWidget *TListsPage::MakePool() {
 // Collections
 
 void TListsPage::Collect(const QString &source) {
+  TCollections &collections = Workspace().Collections;
+  std::unique_ptr<TOutlookSession> outlook;
+  if (source == "aBouncesMailers" && !(outlook = collections.OpenOutlook()))
+    return Workspace().Ask.Tell(Loc("qsOutlookError"));
   TBlacklists &lists = Workspace().Blacklists;
   TBlacklists::TList &list = source == "aAbusesRouting" ? lists.Abuses : lists.Bounces;
   if (lists.DirtyWork(list, TBlacklists::Question::SaveAbandonOrCancel) == TBlacklists::Outcome::Kept) return;
@@ -146,8 +151,9 @@ void TListsPage::Collect(const QString &source) {
     const TBlacklists::ImportMode mode = lists.AddOrReplaceBLOrNPAI(list);
     if (mode == TBlacklists::ImportMode::Cancel) return;
     const bool keep = mode == TBlacklists::ImportMode::Complete;
-    if (source == "aBouncesPOP") TPOPSitesForm(Workspace(), Workspace().Collections, keep).Run();
+    if (source == "aBouncesPOP") TPOPSitesForm(Workspace(), collections, keep).Run();
     else if (source == "aBouncesEML") CollectMessageFiles(keep);
+    else if (outlook) TFormOutlookSelFolder(collections, std::move(outlook), keep).ShowModal();
     else CollectRouting(keep);
   }
   lists.Reload(list);
@@ -192,6 +198,19 @@ void TListsPage::CollectAbuses() {
   });
 }
 
+/// Who looks for the bounces of a routed campaign is offered once to fetch them.
+void TListsPage::HelpDNLKDW() {
+  TCampaign &campaign = Workspace().Campaign;
+  const TCampaignPreferences::TRouting &routing = campaign.Preferences.Routing;
+  if (!isVisible() || View()->Part() != ListPart::Routing || !routing.Use || routing.HelpAsked) return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.HelpAsked = true; });
+  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
+                                              .caption = Loc("qsDialogCaptionAttention"),
+                                              .buttons = Buttons::YesNo,
+                                              .picture = Picture::Question});
+  if (answer.button == Modal::Yes) Collect("aBouncesRouting");
+}
+
 TListView *TListsPage::View() const {
   const int tab = const_cast<TListsPage *>(this)->Tabs().currentIndex();
   return views_[static_cast<size_t>(std::max(tab, 0))];
@@ -205,6 +224,7 @@ void TListsPage::Entered() {
   if (shown_ && shown_ != View()) shown_->Leave();
   shown_ = View();
   shown_->Enter();
+  PostOnce(this, "help", [this] { HelpDNLKDW(); });
 }
 
 bool TListsPage::MayLeave() {

@@ -23,6 +23,7 @@ private:
   void CollectMessageFiles(bool keep);
   void CollectRouting(bool keep);
   void CollectAbuses();
+  void HelpDNLKDW();
   void AddView(TListView *view, const char *tab);
   TListView *View() const;
 

@@ -11,10 +11,6 @@
 
 namespace {
 
-std::string PictureTag(const std::string &address) {
-  return address.empty() ? "" : "<img src=\"" + address + "\" alt=\"\" border=\"0\">";
-}
-
 std::string PicturesOfFiles(const QMimeData &data, const TIncludedPictures &pictures) {
   std::string html;
   for (const QUrl &url : data.urls())
@@ -30,6 +26,10 @@ std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pict
 }
 
 } // namespace
+
+std::string PictureTag(const std::string &address) {
+  return address.empty() ? "" : "<img src=\"" + address + "\" alt=\"\" border=\"0\">";
+}
 
 void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &pictures, bool isOwn) {
   if (data.hasHtml()) {

@@ -1,6 +1,7 @@
 #include "deliverability/bounces/BounceReader.h"
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
+#include "shared/Services.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -61,6 +62,18 @@ TEST(BounceReader, TellsBouncesFromOtherMail) {
     EXPECT_EQ(result.AutoReply, test.autoReply) << test.mail;
     EXPECT_EQ(result.Bounce, test.bounce) << test.mail;
   }
+}
+
+TEST(BounceReader, KnowsTheAnsweringServiceOfTheInstallation) {
+  const string answer = Mail("Your assistant <Answers@service.example>", "Hello", "Hi");
+  EXPECT_FALSE(ReadReturnedMail(answer).AutoReply);
+  TCheats settings;
+  settings.Activated = true;
+  settings.Addresses["~autoreplysender"] = "answers@service.example";
+  settings.ApplyCheatsHosts();
+  EXPECT_TRUE(ReadReturnedMail(answer).AutoReply);
+  EXPECT_FALSE(ReadReturnedMail(Mail("more.answers@service.example", "Hello", "Hi")).AutoReply);
+  TCheats().ApplyCheatsHosts();
 }
 
 TEST(BounceReader, FindsTheAddressThatFailed) {

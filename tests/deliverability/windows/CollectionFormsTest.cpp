@@ -1,5 +1,6 @@
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/MemoryOutlook.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
 #include "deliverability/windows/PopSitesForm.h"
@@ -14,6 +15,7 @@
 #include <QAction>
 #include <QLabel>
 #include <QListWidget>
+#include <QTreeWidget>
 #include <gmock/gmock.h>
 
 using namespace testing;
@@ -85,6 +87,65 @@ TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {
   ASSERT_EQ(sites.Sites.size(), 1u);
   EXPECT_EQ(sites.Sites[0].TimeOut, 1000u);
   EXPECT_EQ(sites.Sites[0].ClearPassword(), "topsecret");
+}
+
+TEST_F(CollectionForms, FromTheChosenFoldersOfOutlook) {
+  TListsPage page(workspace);
+  page.show();
+  page.Entered();
+  page.ShowTab("tsBounces");
+  const auto collect = [&] {
+    for (TListView *view : page.findChildren<TListView *>())
+      if (view->isVisible()) view->Action("aBouncesMailers")->trigger();
+    QCoreApplication::processEvents();
+  };
+  collect();
+  EXPECT_EQ(ask.Asked.back(), Loc("qsOutlookError")) << "there is none on this system";
+
+  workspace.Collections.OpenOutlook = MemoryOutlook;
+  TPerson person;
+  person.Then([&](QWidget &form) {
+    const auto tree = form.findChild<QTreeWidget *>("tvFolders");
+    ASSERT_EQ(tree->topLevelItemCount(), 2);
+    EXPECT_EQ(tree->topLevelItem(1)->text(0), "Shop (1)");
+    EXPECT_FALSE(Find(form, "BtnOK")->isEnabled());
+    tree->topLevelItem(1)->setCheckState(0, Qt::Checked);
+    EXPECT_EQ(tree->topLevelItem(1)->child(0)->checkState(0), Qt::Checked);
+    Click(form, "BtnOK");
+  });
+  person.Then([&](QWidget &form) {
+    const auto text = [&form] { return form.findChild<QLabel *>("Report")->text(); };
+    EXPECT_TRUE(WaitUntil([&] { return text().contains("Bounces found: 2"); })) << text().toStdString();
+    EXPECT_TRUE(text().contains("Messages read: 3")) << text().toStdString();
+    Click(form, "CloseBut");
+    QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
+  });
+  collect();
+  ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+  const auto lists = workspace.Blacklists.CreateRowlists(false).Lists;
+  EXPECT_TRUE(lists->IsInBounceList("lost@c.example"));
+  EXPECT_TRUE(lists->IsInBounceList("gone@c.example"));
+  EXPECT_FALSE(lists->IsInBounceList("reader@c.example")) << "their mail arrived";
+  EXPECT_FALSE(lists->IsInBounceList("old@c.example")) << "this folder wasn't chosen";
+}
+
+TEST_F(CollectionForms, ARoutedCampaignOffersItsBouncesOnce) {
+  TListsPage page(workspace);
+  page.show();
+  const auto enter = [&](const char *tab) {
+    page.ShowTab(tab);
+    page.Entered();
+    for (int i = 0; i < 5; ++i) QCoreApplication::processEvents();
+    return std::count(ask.Asked.begin(), ask.Asked.end(), Loc("qsHelpDownloadBounces"));
+  };
+  EXPECT_EQ(enter("tsRoutingBounces"), 0) << "it isn't routed";
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+  EXPECT_EQ(enter("tsBounces"), 0);
+  ask.Answer(Modal::No);
+  EXPECT_EQ(enter("tsRoutingBounces"), 1);
+  EXPECT_TRUE(workspace.Campaign.Preferences.Routing.HelpAsked);
+  enter("tsBounces");
+  EXPECT_EQ(enter("tsRoutingBounces"), 1);
 }
 
 TEST_F(CollectionForms, OneCollectionAtATime) {

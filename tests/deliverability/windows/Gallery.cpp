@@ -1,10 +1,12 @@
 #include "base/Files.h"
+#include "deliverability/MemoryOutlook.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
+#include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
 #include "shared/Loc.h"
@@ -20,6 +22,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QTimer>
+#include <QTreeWidget>
 
 namespace {
 
@@ -131,6 +134,11 @@ int main(int argc, char **argv) {
         accounts.close();
       });
       accounts.Run();
+      TFormOutlookSelFolder outlook(workspace.Collections, MemoryOutlook(), true);
+      outlook.findChild<QTreeWidget *>()->topLevelItem(1)->setCheckState(0, Qt::Checked);
+      outlook.show();
+      Save(outlook, folder + "9-outlook.png");
+      outlook.close();
       // No such server: the report of a failure.
       TCollectionForm collection(workspace.Collections,
                                  [](const TBouncesResults &results) { return BounceReport(results, false); });

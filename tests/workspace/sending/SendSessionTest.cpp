@@ -1,6 +1,8 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "peers/RawServer.h"
+#include "sending/CampaignChecks.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
@@ -40,11 +42,9 @@ protected:
     }
     ForcePath(disk / "data/");
     options.SaveTo(disk / "data/Options.Ini");
-    TCheats withoutService; // else each send looks for one
-    withoutService.Activated = true;
-    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"})
-      withoutService.Addresses[key] = "";
-    withoutService.ApplyCheatsHosts();
+    services.Activated = true; // none, else each send looks for one
+    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
+    services.ApplyCheatsHosts();
     Start();
     EXPECT_TRUE(workspace->Campaigns.NewCampaign(Folder()));
     campaign().Content.SetText("Hello {Name}");
@@ -95,6 +95,7 @@ protected:
   }
 
   TTemporaryFolder disk;
+  TCheats services;
   TMailServer server;
   TSettings settings;
   TScriptedAsk ask;
@@ -102,6 +103,21 @@ protected:
   TSendWindows windows;
   std::optional<TWorkspace> workspace;
 };
+
+namespace {
+
+void Track(TCampaign &campaign, int links, bool unsubscribe) {
+  std::string html = "<html><body>";
+  for (int i = 0; i < links; ++i) html += "<a href=\"http://shop.example/" + std::to_string(i) + "\">x</a>";
+  if (unsubscribe) html += "<a href=\"http://shop.example/bye\">bye</a>";
+  campaign.Content.SetSource(html + "</body></html>");
+  campaign.Content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = true;
+    if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
+  });
+}
+
+} // namespace
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   MakeList(5);
@@ -181,6 +197,33 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   EXPECT_EQ(list().GetCount(), 3) << "the duplicate that wasn't sent to and the invalid address are gone";
   EXPECT_EQ(workspace->Sending.View().Faults.Duplicates, 1);
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
+}
+
+TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
+  MakeList(4);
+  ForcePath(disk / "returned/");
+  WriteFile(disk / "returned/1.eml", "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n"
+                                     "\r\n<" +
+                                         Address(1) + ">: 550 5.1.1 User unknown\r\n");
+  TRawServer complaints(TRawServer::Ok("1\r\n" + Address(2) + "\tr-1\t20240102\t2\r\n"));
+  services.Addresses["~abuseswebservice"] = complaints.Address("/abuses?a=%s&t=%s");
+  services.ApplyCheatsHosts();
+  int found = 0, ended = 0;
+  const auto collected = [&](TBouncesResults &results) {
+    EXPECT_EQ(results.Error, "");
+    found += results.Found;
+    ++ended;
+  };
+  TCollections &collections = workspace->Collections;
+  ASSERT_TRUE(collections.UpdateBounces({.MessageFolder = disk / "returned/"}, {.OnEnd = collected}));
+  ASSERT_TRUE(collections.UpdateAbuses({.OnEnd = collected}));
+  ASSERT_TRUE(WaitUntil([&] { return ended == 2; }));
+  ASSERT_EQ(found, 2);
+
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(3)));
+  EXPECT_EQ(workspace->Sending.View().Faults.Bounces, 1);
+  EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
 }
 
 TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
@@ -268,6 +311,22 @@ TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_THAT(server.Mails(), IsEmpty());
 }
 
+TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {
+  MakeList(1);
+  Track(campaign(), 150, true);
+  EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
+TEST_F(SendSession, ABlacklistThatCantBeReadStopsTheSendWithItsName) {
+  MakeList(2);
+  const std::string list = workspace->Folders.Blacklists + "DefaultEmails.dbe";
+  workspace->Blacklists.Load();
+  WriteFile(list, "#TABDEF\t1\t9\t7\r\nEmail\tStr\t12\r\n#END\r\n#DEFLATE\r\ncut off");
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("DefaultEmails")));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
 struct TRefusedSend {
   const char *name, *key;
   SendPlace place;
@@ -294,17 +353,6 @@ TEST_P(RefusedSend, TellsWhyAndWhere) {
 
 namespace {
 
-void Track(TCampaign &campaign, int links, bool unsubscribe) {
-  std::string html = "<html><body>";
-  for (int i = 0; i < links; ++i) html += "<a href=\"http://shop.example/" + std::to_string(i) + "\">x</a>";
-  if (unsubscribe) html += "<a href=\"http://shop.example/bye\">bye</a>";
-  campaign.Content.SetSource(html + "</body></html>");
-  campaign.Content.Change([&](TMessageRecords &message) {
-    message.TrackingActive = true;
-    if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
-  });
-}
-
 const TRefusedSend refusedSends[] = {
     {"SampleServer", "qsSMTPErroneous", SendPlace::SendProperties,
      [](TCampaign &campaign) {
@@ -318,6 +366,8 @@ const TRefusedSend refusedSends[] = {
      [](TCampaign &campaign) { Track(campaign, 1, false); }},
     {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 151, true); }},
+    {"TooManySeparators", "qsSomeTooMuchSepMark", SendPlace::Recipients,
+     [](TCampaign &campaign) { campaign.Recipients.Get(1).SetLine("b@x.example\tB\t\t\t\t\t\t\tmore"); }},
     {"TooLongData", "qsSomeTooMuchSubstDataMark", SendPlace::Recipients,
      [](TCampaign &campaign) { campaign.Recipients.Get(1).SetField(1, std::string(257, 'x')); }},
     {"NobodyLeft", "qsSendCanceledNoDest", SendPlace::TestOrSend,

@@ -1,0 +1,147 @@
+#include "composition/Hyperlink.h"
+#include "message/HtmlParser.h"
+#include "shared/Emails.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <set>
+
+namespace {
+
+constexpr std::string_view Placeholder = "http://YourUnsubscribeLink", Web = "http://", Mail = "mailto:";
+
+size_t KindWithPrefix(std::string_view prefix) {
+  const auto &kinds = LinkKinds();
+  return static_cast<size_t>(
+      std::find_if(kinds.begin(), kinds.end(), [&](const TLinkKind &kind) { return kind.Prefix == prefix; }) -
+      kinds.begin());
+}
+
+/// "www.example.com/shop", but neither "page" nor "/shop".
+bool BeginsWithHost(std::string_view address) {
+  const std::string_view host = address.substr(0, address.find_first_of(":/?#"));
+  const size_t dot = host.find('.');
+  return dot != std::string_view::npos && dot > 0 && dot + 1 < host.size() &&
+         host.find_first_of(" @") == std::string_view::npos;
+}
+
+/// As the content writes it when it takes the message.
+std::string ListedAddress(const TMessageContent &content, std::string_view address) {
+  while (content.DeleteFinalSlash && KindOfReference(address) == ReferenceKind::Web && address.ends_with('/') &&
+         !address.ends_with("://"))
+    address.remove_suffix(1);
+  return std::string(address);
+}
+
+} // namespace
+
+const std::vector<TLinkKind> &LinkKinds() {
+  static const std::vector<TLinkKind> kinds{{"", false},      {"ftp://", true},   {"gopher://", false},
+                                            {Web, true},      {"https://", true}, {Mail, true},
+                                            {"news:", false}, {"telnet:", false}, {"wais:", false}};
+  return kinds;
+}
+
+size_t KindOfLink(std::string_view address) {
+  const auto &kinds = LinkKinds();
+  for (size_t kind = 1; kind < kinds.size(); ++kind)
+    if (BeginsNoCase(address, kinds[kind].Prefix)) return kind;
+  return 0;
+}
+
+std::string FinishedAddress(std::string_view typed) {
+  const std::string_view address = TrimView(typed);
+  if (const size_t kind = KindOfLink(address)) {
+    const std::string_view prefix = LinkKinds()[kind].Prefix, rest = TrimView(address.substr(prefix.size()));
+    return rest.empty() ? "" : std::string(prefix).append(rest);
+  }
+  if (IsEmail(address)) return std::string(Mail).append(address);
+  // "example.com:8080" looks like a scheme.
+  const ReferenceKind kind = KindOfReference(address);
+  if ((kind == ReferenceKind::SitePath || kind == ReferenceKind::Other) && BeginsWithHost(address))
+    return std::string(Web).append(address);
+  return std::string(address);
+}
+
+THyperlinkEdit::THyperlinkEdit(const TMessageContent &content, bool servicePage, std::string_view address)
+    : content_(content), servicePage_(servicePage), former_(ListedAddress(content, address)), typed_(former_) {
+  const TTrackedLink *link = former_.empty() ? nullptr : Listed();
+  if (link && link->Tracked && link->Unsubscribe) unsubscribes_ = true;
+}
+
+const TTrackedLink *THyperlinkEdit::Listed() const {
+  return content_.Links.Find(ListedAddress(content_, FinishedAddress(typed_)));
+}
+
+void THyperlinkEdit::ChooseKind(size_t kind) {
+  std::string_view rest = TrimView(typed_);
+  while (const size_t former = KindOfLink(rest)) rest.remove_prefix(LinkKinds()[former].Prefix.size());
+  typed_ = std::string(LinkKinds()[kind].Prefix).append(rest);
+}
+
+size_t THyperlinkEdit::Kind() const {
+  if (TrimView(typed_).empty()) return KindWithPrefix(Web);
+  const size_t kind = KindOfLink(TrimView(typed_)); // a mere prefix has no finished address yet
+  return kind ? kind : KindOfLink(FinishedAddress(typed_));
+}
+
+bool THyperlinkEdit::Tracked() const {
+  if (!CanTrack()) return false;
+  const TTrackedLink *link = Listed();
+  return tracked_.value_or(!link || link->Tracked);
+}
+
+void THyperlinkEdit::Track(bool on) {
+  tracked_ = on;
+  if (!on) unsubscribes_ = false;
+}
+
+bool THyperlinkEdit::Unsubscribes() const {
+  if (!Tracked()) return false;
+  const TTrackedLink *link = Listed();
+  return unsubscribes_.value_or(link && link->Tracked && link->Unsubscribe);
+}
+
+bool THyperlinkEdit::IsLocalFile() const {
+  return !ShowsServicePage() && KindOfReference(TrimView(typed_)) == ReferenceKind::LocalFile;
+}
+
+std::string THyperlinkEdit::OtherUnsubscribeLink() const {
+  const TTrackedLink *link = content_.Links.IsLinkForUSB();
+  const THyperlink result = Result();
+  if (servicePage_ || !link || !result.Unsubscribes || link == content_.Links.Find(former_)) return {};
+  return link == content_.Links.Find(ListedAddress(content_, result.Address)) ? "" : link->Url;
+}
+
+THyperlink THyperlinkEdit::Result() const {
+  std::string address = FinishedAddress(typed_);
+  if (ShowsServicePage()) {
+    if (const TTrackedLink *link = content_.Links.IsLinkForUSB()) address = link->Url;
+    else if (!LinkKinds()[KindOfLink(address)].CanTrack) address = Placeholder;
+  }
+  if (address.empty()) return {};
+  return {address, Tracked(), Unsubscribes()};
+}
+
+void StoreHyperlink(TMessageContent &content, const THyperlink &link) {
+  const std::string address = ListedAddress(content, link.Address);
+  if (!SupportedTrackingProtocol(address)) return;
+  content.Change([&](TMessageRecords &message) {
+    if (link.Unsubscribes)
+      while (const TTrackedLink *former = message.Links.IsLinkForUSB())
+        message.Links.UnsubscribeTrackedLink(std::string(former->Url), false);
+    if (link.Tracked) message.Links.AddTrackedLink(address, link.Unsubscribes);
+    else message.Links.RemoveTrackedLink(address);
+  });
+}
+
+std::vector<std::string> KnownAddresses(const TMessageContent &content) {
+  std::set<std::string> known(content.ContentLinks().begin(), content.ContentLinks().end());
+  THTMLPARSER::Parse(content.GetSource(), [&](const THTMLITEM &item) {
+    if (!item.Opens(HtmlTag::A)) return;
+    for (const char *attribute : {"name", "id"})
+      if (const auto anchor = item.StringbyName(attribute); !anchor.empty())
+        known.insert(std::string("#").append(anchor));
+  });
+  return {known.begin(), known.end()};
+}

@@ -1,0 +1,67 @@
+#include "composition/windows/Hyperlinks.h"
+#include "composition/windows/HyperlinkForm.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "session/TrackingSettings.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/RichText.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+/// The link around the caret or the selected picture; a mere anchor is none.
+const TEditorElement *LinkAround(const TEditorState &state) {
+  for (const TEditorElement &element : state.Path)
+    if (element.Name == "a" && element.Attributes.contains("href")) return &element;
+  return nullptr;
+}
+
+/// None when the person gave up.
+std::optional<THyperlink> AskLink(TWorkspace &workspace, const std::string &address) {
+  const TMessageContent &content = workspace.Campaign.Content;
+  const TTrackingSettings tracking(workspace);
+  THyperlinkEdit edit(content, tracking.HasServicePage(), address);
+  THyperlinkForm form(edit, KnownAddresses(content), TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())],
+                      workspace.Ask);
+  if (form.ShowModal() != Modal::Ok) return {};
+  return edit.Result();
+}
+
+void EditLink(TMessagePage &page, TWorkspace &workspace) {
+  Editor &editor = page.Design().Editor();
+  page.Commit(); // the list of links fits what is shown
+  const TEditorState state = editor.State();
+  const TEditorElement *former = LinkAround(state);
+  std::string text;
+  if (!former && !state.HasSelection && !state.IsImageSelected) {
+    const TTextAnswer answer = workspace.Ask.AskText({.text = Loc("qsInsertLinkAsksTextMessage"),
+                                                      .value = Loc("qsInsertLinkAsksTextDefaultText"),
+                                                      .caption = Loc("qsInsertLinkAsksTextCaption")});
+    text = Trim(answer.value);
+    if (!answer.confirmed || text.empty()) return;
+  }
+  const auto link = AskLink(workspace, former ? (*former)["href"] : "");
+  editor.setFocus();
+  if (!link) return;
+  if (link->Address.empty()) {
+    if (former) editor.RemoveHyperlink();
+    return;
+  }
+  if (former) editor.SetAttributes({{former->Id, {{"href", link->Address}}}});
+  else if (text.empty()) editor.CreateHyperlink(link->Address);
+  else editor.InsertHTML("<a href=\"" + EscapeHtml(link->Address) + "\">" + EscapeHtml(text) + "</a>");
+  page.Commit();
+  StoreHyperlink(workspace.Campaign.Content, *link);
+}
+
+} // namespace
+
+void ConnectHyperlinks(TMessagePage &page, TWorkspace &workspace) {
+  const auto run = [&] { EditLink(page, workspace); };
+  const auto isShown = [&page] { return page.Design().isVisible() && !page.Design().Editor().Busy(); };
+  page.Commands().Connect("TBXLink", run, isShown);
+  page.Commands().Connect("Propritsdulien1", run,
+                          [&page, isShown] { return isShown() && LinkAround(page.Design().Editor().State()); });
+}

@@ -1,0 +1,79 @@
+#include "composition/Hyperlink.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+TEST(Hyperlink, TypedAddressesAreFinished) {
+  const std::pair<const char *, const char *> cases[] = {
+      {" http:// ", ""},
+      {"mailto:", ""},
+      {"www.example.com", "http://www.example.com"},
+      {"example.com:8080/a?b=1", "http://example.com:8080/a?b=1"},
+      {"HTTPS://example.com/A", "https://example.com/A"},
+      {"me@example.com", "mailto:me@example.com"},
+      {"#top", "#top"},
+      {"{Site}", "{Site}"},
+      {"tel:+33.1.23", "tel:+33.1.23"},
+  };
+  for (const auto &[typed, finished] : cases) EXPECT_EQ(FinishedAddress(typed), finished) << typed;
+}
+
+TEST(Hyperlink, TheKindFollowsTheAddressAndTellsWhatCanBeTracked) {
+  const TMessageContent content;
+  THyperlinkEdit link(content, false, "");
+  const auto kind = [&] { return LinkKinds()[link.Kind()].Prefix; };
+  EXPECT_EQ(kind(), "http://");
+  link.Unsubscribe(true);
+  for (const auto &[typed, prefix, canTrack] :
+       {std::tuple("mailto:a@e.org", "mailto:", true), {"gopher://e.org", "gopher://", false}, {"page", "", false}}) {
+    link.Type(typed);
+    EXPECT_EQ(kind(), prefix);
+    EXPECT_EQ(link.Result().Tracked, canTrack) << typed;
+    EXPECT_EQ(link.Result().Unsubscribes, canTrack) << typed;
+  }
+  link.Type("http://e.org");
+  link.ChooseKind(KindOfLink("https://"));
+  EXPECT_EQ(link.Typed(), "https://e.org");
+  for (const char *local : {"file:///home/me/a.pdf", "C:\\a.pdf"}) {
+    link.Type(local);
+    EXPECT_TRUE(link.IsLocalFile()) << local;
+  }
+}
+
+TEST(Hyperlink, OnlyOneLinkUnsubscribes) {
+  TMessageContent content;
+  content.SetSource("<a href='http://e.org/a'>a</a><a href='http://e.org/b'>b</a>");
+  StoreHyperlink(content, {"http://e.org/a", true, true});
+  THyperlinkEdit link(content, false, "http://e.org/b");
+  EXPECT_FALSE(link.Unsubscribes());
+  EXPECT_EQ(link.OtherUnsubscribeLink(), "");
+  link.Unsubscribe(true);
+  EXPECT_EQ(link.OtherUnsubscribeLink(), "http://e.org/a");
+  StoreHyperlink(content, link.Result());
+  EXPECT_EQ(content.Links.IsLinkForUSB()->Url, "http://e.org/b");
+  EXPECT_FALSE(content.Links.Find("http://e.org/a")->Unsubscribe);
+  EXPECT_TRUE(content.Links.Find("http://e.org/a")->Tracked);
+
+  // Its own address may change without a question.
+  THyperlinkEdit same(content, false, "http://e.org/b");
+  EXPECT_TRUE(same.Unsubscribes());
+  same.Type("http://e.org/c");
+  EXPECT_TRUE(same.Result().Unsubscribes);
+  EXPECT_EQ(same.OtherUnsubscribeLink(), "");
+  same.Track(false);
+  StoreHyperlink(content, same.Result());
+  EXPECT_FALSE(same.Result().Unsubscribes);
+}
+
+TEST(Hyperlink, TheServicesPageNeedsNoAddress) {
+  TMessageContent content;
+  THyperlinkEdit link(content, true, "");
+  link.Unsubscribe(true);
+  EXPECT_TRUE(link.ShowsServicePage());
+  EXPECT_EQ(link.Result().Address, "http://YourUnsubscribeLink");
+  EXPECT_TRUE(link.Result().Unsubscribes);
+  link.Unsubscribe(false);
+  EXPECT_EQ(link.Result().Address, "");
+}
+
+} // namespace

@@ -1,0 +1,134 @@
+#include "base/Files.h"
+#include "composition/windows/Hyperlinks.h"
+#include "composition/windows/Pictures.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QComboBox>
+#include <QImage>
+#include <gmock/gmock.h>
+
+namespace {
+
+class Composition : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+    page = std::make_unique<TMessagePage>(workspace);
+    ConnectHyperlinks(*page, workspace);
+    ConnectPictures(*page, workspace);
+    page->resize(900, 600);
+    page->show();
+    QApplication::setActiveWindow(page.get());
+  }
+  void Show(const char *html) {
+    Content().SetSource(html);
+    page->ShowTab("tsWysiwyg");
+    ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
+  }
+  void Run(const char *name) {
+    ASSERT_TRUE(WaitUntil([&] { return page->Commands().Action(name)->isEnabled(); }, 5000)) << name;
+    page->Commands().Action(name)->trigger();
+    QCoreApplication::processEvents();
+  }
+  TMessageContent &Content() { return workspace.Campaign.Content; }
+  ::Editor &Editor() const { return page->Design().Editor(); }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TMessagePage> page;
+  TPerson person;
+};
+
+TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
+  // What is typed is the beginning of an address that is there already: it must not be completed by itself.
+  Show("<p>Hello</p><p><a href=\"http://www.example.com/bye?a=1&amp;b=2&amp;c=3\">x</a></p>");
+  ask.AnswerText("<b>No more & bye");
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "EditUrl", "file:///home/me/a.pdf");
+    Press(form, Qt::Key_Return);
+    EXPECT_TRUE(form.isVisible()); // refused
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("on your computer"));
+    TypeInto(form, "EditUrl", "http://www.example.com/bye?a=1&b=2");
+    Click(form, "cbUSB");
+    Press(form, Qt::Key_Return);
+  });
+  Run("TBXLink");
+  const std::string address = "http://www.example.com/bye?a=1&b=2";
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr("<a href=\"http://www.example.com/bye?a=1&amp;b=2\">"
+                                                        "&lt;b&gt;No more &amp; bye</a>"));
+  ASSERT_TRUE(Content().Links.IsLinkForUSB());
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, address);
+
+  person.Then([&](QWidget &form) {
+    EXPECT_EQ(form.findChild<QComboBox *>("EditUrl")->currentText().toStdString(), address);
+    TypeInto(form, "EditUrl", "me@example.com");
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritsdulien1");
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr("<a href=\"mailto:me@example.com\">"));
+  ASSERT_TRUE(Content().Links.IsLinkForUSB());
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "mailto:me@example.com");
+
+  ASSERT_TRUE(WaitUntil([&] {
+    const TEditorElement *link = Editor().State().Around("a");
+    return link && (*link)["href"] == "mailto:me@example.com";
+  }));
+  person.Then([](QWidget &form) {
+    TypeInto(form, "EditUrl", "http://");
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritsdulien1");
+  page->Commit();
+  EXPECT_THAT(Content().GetSource(), testing::Not(testing::HasSubstr("mailto:")));
+  EXPECT_FALSE(Content().Links.IsLinkForUSB());
+}
+
+TEST_F(Composition, ASelectionBecomesALink) {
+  Show("<p>Hello</p>");
+  Editor().SelectAll();
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().HasSelection; }));
+  person.Then([](QWidget &form) {
+    TypeInto(form, "EditUrl", "www.e.org/");
+    Click(form, "cbTrackLink");
+    Press(form, Qt::Key_Return);
+  });
+  Run("TBXLink");
+  EXPECT_EQ(Content().GetSource(), "<p><a href=\"http://www.e.org/\">Hello</a></p>");
+  EXPECT_FALSE(Content().Links.Find("http://www.e.org/")->Tracked);
+}
+
+TEST_F(Composition, APictureFromAFileComesIntoTheCampaign) {
+  Show("<p>Hello</p>");
+  WriteFile(disk / "fake.png", "no picture");
+  ask.AnswerFile(disk / "fake.png");
+  Run("TBXImage");
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("fake.png"));
+  QImage image(4, 3, QImage::Format_RGB32);
+  image.fill(Qt::red);
+  ASSERT_TRUE(image.save(QString::fromStdString(disk / "my photo.png")));
+  ask.AnswerFile(disk / "my photo.png");
+  Run("TBXImage");
+  page->Commit();
+  ASSERT_EQ(Content().ObjList().size(), 1u) << Content().GetSource();
+  const std::string address = *Content().ObjList().begin();
+  EXPECT_THAT(address, testing::HasSubstr("/Spring/Html/"));
+  EXPECT_TRUE(Content().EmbedList().contains(address));
+}
+
+} // namespace
