@@ -18,7 +18,7 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::LastName, "qsDTL_fcLastName", "nom|name|lastname|last name|surname|nachname|apellido|apellidos"},
     {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
-     "complement adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
+     "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
     {ContentKind::Zip, "qsDTL_fcZip", "code postal|cp|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
     {ContentKind::City, "qsDTL_fcCity", "ville|city|town|stadt|ort|ciudad"},
     {ContentKind::Country, "qsDTL_fcCountry", "pays|country|land|pais"},
@@ -34,14 +34,15 @@ constexpr TKnownContent KnownContents[] = {
      "email|"
      "e mail 1|email 1|e mail 1 value|primary email|main email|email principal|customer email|billing email|contact "
      "email|user email"},
-    {ContentKind::Url, "qsDTL_fcUrl", "url|site|web|website|webseite|sitio web"},
+    {ContentKind::Url, "qsDTL_fcUrl", "url|site|site web|web|website|webseite|sitio web"},
     {ContentKind::Company, "qsDTL_fcCompany", "societe|company|firma|empresa"},
     {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},
     {ContentKind::Domain, "qsDTL_fcDomain", "domaine|domain|dominio"},
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|fecha de nacimiento"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
-     "complement adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de direccion 2"},
+     "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
+     "direccion 2"},
     {ContentKind::UserField1, "qsDTL_UserField1", ""},
     {ContentKind::UserField2, "qsDTL_UserField2", ""},
     {ContentKind::UserField3, "qsDTL_UserField3", ""},

@@ -41,7 +41,7 @@ TEST_F(RecipientColumns, ReservedAndTakenNamesAreRefused) {
                {"-3", "\"-3\" can't be"},
                {"Ref_x", "\"Ref_x\" can't be"},
                {"Envoyé", "can't be"},
-               {"email", "belongs to"}};
+               {"email", "is reserved for"}};
   for (const auto &[name, answer] : cases) {
     EXPECT_FALSE(Name("Ville", {{name, ContentKind::None}})) << name;
     EXPECT_THAT(ask.Asked.back(), HasSubstr(answer));

@@ -22,7 +22,7 @@ std::string Visit(const TServicePeer &service, const std::string &path, int &sta
 TEST(ServicePages, ExplainInTheVisitorsLanguage) {
   const TServicePeer service;
   int status = 0;
-  EXPECT_THAT(Visit(service, "/pages/tracking?lng=de", status), HasSubstr("ohne sie senden"));
+  EXPECT_THAT(Visit(service, "/pages/tracking?lng=de", status), HasSubstr("ohne Tracking senden"));
   EXPECT_EQ(status, 200);
   EXPECT_THAT(Visit(service, "/pages/news?from=program&lng=us", status), HasSubstr("SlideBlock"));
   Visit(service, "/pages/routing", status);
