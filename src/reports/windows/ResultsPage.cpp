@@ -19,6 +19,10 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+namespace {
+constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
+}
+
 TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid),
       download_(new QToolButton) {
@@ -122,8 +126,9 @@ void TResultsPage::ShowColumns(TrackingView view) {
   for (const int field : ResultColumns(campaign.Recipients, grid.ShownFields(), links, choice))
     if (TCol *col = grid.getColByField(field)) {
       grid.MoveCol(*col, position++);
-      if (view != TrackingView::Hits && LinkIdOfDateCaption(campaign.Recipients.getFieldCaption(field)) != "")
-        col->SetWidth(150);
+      if (const ContentKind kind = campaign.Recipients.GetFieldContent(field); kind == ContentKind::TrackedLink)
+        col->SetWidth(MarkWidth);
+      else if (kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate) col->SetWidth(DateWidth);
     }
 }
 

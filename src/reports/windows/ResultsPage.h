@@ -2,6 +2,7 @@
 #pragma once
 #include "recipients/windows/RecipientsGrid.h"
 #include "reports/CampaignResults.h"
+#include "shared/Loc.h"
 #include "workspace/windows/MainPage.h"
 
 class QToolButton;
@@ -31,4 +32,5 @@ private:
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false;
+  TLanguageObserver languageObserver_{[this] { ShowLinks(); }};
 };

@@ -87,9 +87,6 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
   EXPECT_THAT(Shown("-1"), IsEmpty());
   EXPECT_FALSE(workspace.Campaign.IsDirty());
-  if (const char *picture = getenv("PICTURE")) page->grab().save(picture);
-  Click(*page, "BtnHits");
-  if (const char *picture = getenv("PICTURE")) page->grab().save(QString(picture) + "2.png");
 }
 
 TEST_F(ResultsPage, AFailedDownloadTellsItsError) {
