@@ -7,6 +7,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "recipients/windows/RecipientsPage.h"
+#include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -26,11 +27,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
-       [](TWorkspace &workspace) {
-         return new TEmptyPage(
-             "ResultsPage", workspace,
-             {{"tsResults", "table"}, {"tsFranceRes", "map-trifold"}, {"tsStatistiques", "chart-line-up"}});
-       }},
+       [](TWorkspace &workspace) { return new TResultsPage(workspace); }},
   };
   return pages;
 }

@@ -1,4 +1,4 @@
-// The pages of the main window. Who builds one takes the place of its empty stand-in in Pages.cpp.
+// The pages of the main window.
 #pragma once
 #include "workspace/windows/MainPage.h"
 #include <functional>

@@ -1,4 +1,5 @@
 #include "reports/ResultsDownload.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
@@ -142,6 +143,9 @@ TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob reques
           result.Code = DownloadCode::Done;
         } catch (const TEnd &end) {
           result.Code = end.Code;
+        } catch (const EAbort &) {
+          if (job.Stop().stop_requested()) result.Code = DownloadCode::Stopped;
+          throw;
         }
       },
       std::move(callbacks));

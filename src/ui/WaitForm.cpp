@@ -33,29 +33,36 @@ TWaitForm::TWaitForm(const std::string &caption, bool canStop)
 }
 
 void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
-  TNoDialogs::Check(); // before there is a thread that nobody would wait for
   using TFailure = std::exception_ptr;
   TFailure failure;
-  job_ = jobs.Start<TFailure>(
-      [&work](TJob &job, TFailure &thrown) {
-        try {
-          work(job);
-        } catch (...) {
-          thrown = std::current_exception();
-        }
-      },
-      {.OnEnd =
-           [&, this](TFailure &thrown) {
-             failure = thrown;
-             done(Modal::Ok);
-           },
-       .OnProgress = [this](int64_t done, int64_t total, const std::string &text,
-                            bool &) { ShowProgress(done, total, text); }});
+  Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
+    return jobs.Start<TFailure>(
+        [&work](TJob &job, TFailure &thrown) {
+          try {
+            work(job);
+          } catch (...) {
+            thrown = std::current_exception();
+          }
+        },
+        {.OnEnd =
+             [&failure, onEnd = std::move(onEnd)](TFailure &thrown) {
+               failure = thrown;
+               onEnd();
+             },
+         .OnProgress = std::move(onProgress)});
+  });
+  if (failure) std::rethrow_exception(failure);
+}
+
+void TWaitForm::Run(const TStart &start) {
+  TNoDialogs::Check(); // before there is a thread that nobody would wait for
+  job_ =
+      start([this](int64_t done, int64_t total, const std::string &text, bool &) { ShowProgress(done, total, text); },
+            [this] { done(Modal::Ok); });
   ShowModal();
   // The program may be told to quit meanwhile; the work, which may be asking something, must come to its end.
   job_.Cancel();
   while (job_.Running()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-  if (failure) std::rethrow_exception(failure);
 }
 
 void TWaitForm::ShowProgress(int64_t done, int64_t total, const std::string &text) {

@@ -15,6 +15,9 @@ public:
   TWaitForm(const std::string &caption, bool canStop);
   /// Runs the work and returns when it has ended; throws what it throws.
   void Run(TJobs &jobs, const std::function<void(TProgress &)> &work);
+  /// The same for a job that another room starts. It gets these two callbacks.
+  using TStart = std::function<TJobHandle(TJobProgress onProgress, std::function<void()> onEnd)>;
+  void Run(const TStart &start);
 
 protected:
   void reject() override { Stop(); } // only the end of the work closes the window

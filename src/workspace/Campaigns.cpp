@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
+#include "reports/ResultsMerge.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -139,15 +140,33 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   return false;
 }
 
+/// Hits that an interrupted download has left. A failure leaves them for the next time: the campaign opens all the same.
+bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
+  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
+  try {
+    MergeNewResults(document.Folder, w_.Folders.Blacklists, progress);
+  } catch (const EAbort &) {
+    throw;
+  } catch (const ETovarelle &error) {
+    problem = error.what();
+  }
+  return true; // some of the files may be new
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TCampaignDocument document = NewDocument();
   bool changed = false;
+  std::string mergeProblem;
   try {
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
           changed = document.Load(folder);
+          if (MergeLeftResults(document, progress, mergeProblem)) {
+            document = NewDocument();
+            changed = document.Load(folder);
+          }
           changed |= PrepareRecipients(document, progress);
         },
         true);
@@ -179,6 +198,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   return true;
 }
 

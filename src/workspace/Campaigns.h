@@ -43,6 +43,7 @@ private:
   TCampaignDocument NewDocument() const;
   std::string AskForFolder(TNameRequest request);
   bool Open(const std::string &folder, bool isNew = false);
+  bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool GoogleAnalyticsParamsOK() const;
   bool FitCharset();
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.

@@ -1,15 +1,13 @@
 #include "reports/ResultsDownload.h"
 #include "base/Files.h"
 #include "online/HttpClient.h"
-#include "peers/RawServer.h"
 #include "peers/ServiceClient.h"
-#include "shared/Services.h"
+#include "reports/ScriptedService.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
-#include <map>
 
 using namespace testing;
 
@@ -24,13 +22,6 @@ protected:
               "#TABDEF\t1\t9\t5\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\n#END\r\n");
   }
   void TearDown() override { TCheats().ApplyCheatsHosts(); }
-  static void LetServiceBe(const std::string &address) {
-    TCheats cheats;
-    cheats.Activated = true;
-    cheats.Addresses["~qvservice"] = address + "/qv/account";
-    cheats.Addresses["~qvserviceUpdate"] = address + "/qv/statistics";
-    cheats.ApplyCheatsHosts();
-  }
   TDownloadTrackingResult Run() {
     std::optional<TDownloadTrackingResult> result;
     const TJobHandle job = StartDownloadTrackingResults(
@@ -47,33 +38,6 @@ protected:
                                .TimeOut = 5000};
   TScriptedAsk person;
   TJobs jobs{person};
-};
-
-/// A service that answers as the test says, for each of its requests.
-class TScriptedService {
-public:
-  std::map<std::string, std::string> Answers = {
-      {"GetResults", TRawServer::Ok("GetResults : OK.\r\nHits = 1\r\n" + EncodeURLBase64("file", true))},
-      {"file", TRawServer::Ok("202412240830\t" + RecipientKey(1) + "\t-1\r\n")},
-      {"DelResults", TRawServer::Ok("DelResults : OK.")},
-      {"statistics", TRawServer::Ok("")}};
-  std::vector<std::string> Asked;
-  std::string Address() const { return server_.Address(""); }
-
-private:
-  std::string NameOf(const std::string &request) const {
-    const std::string target = request.substr(4, request.find(' ', 4) - 4);
-    if (target.starts_with("/qv/account")) return "account";
-    if (target.starts_with("/qv/statistics")) return "statistics";
-    if (target.starts_with("/dnl/")) return target.substr(5);
-    return StringToList(DecodeURLBase64(target.substr(target.find('?') + 1), true), '\t').at(1);
-  }
-  TRawServer server_{[this](TRawServer::TConnection &connection, const std::string &request) {
-    const std::string name = NameOf(request);
-    Asked.push_back(name);
-    const std::string account = "|COK|CanTrack=1|GetURL=" + Address() + "/ev?|DnlURL=" + Address() + "/dnl/|";
-    connection.Send(Answers.contains(name) ? Answers[name] : TRawServer::Ok(EncodeURLBase64(account, false)));
-  }};
 };
 
 TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {

@@ -1,0 +1,40 @@
+#include "reports/windows/LinkResultsGrid.h"
+#include "shared/Loc.h"
+#include "ui/Language.h"
+
+namespace {
+enum Column { Number, Address, Hits, Share };
+}
+
+TLinkResultsGrid::TLinkResultsGrid() {
+  setObjectName("TrackedLinks");
+  setFrameShape(QFrame::NoFrame);
+  SetOptions(goColSize);
+  for (const auto &[column, width] : {std::pair(Number, 150), {Address, 480}, {Hits, 110}, {Share, 130}}) {
+    TCol &col = AddCol();
+    col.Tag = column;
+    col.ReadOnly = true;
+    col.Sortable = false;
+    col.SetWidth(width);
+  }
+}
+
+void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links) {
+  links_ = std::move(links);
+  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc("qsHitsColumn"), Loc("qsShareColumn")};
+  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->Caption = captions[GetCol(i)->Tag];
+  UpdateCols();
+  SetRowCount(static_cast<int>(links_.size()));
+  Invalidate();
+}
+
+std::string TLinkResultsGrid::GetCellText(const TCol &col, int row) const {
+  if (row < 0 || row >= static_cast<int>(links_.size())) return "";
+  const TLinkResult &link = links_[static_cast<size_t>(row)];
+  switch (col.Tag) {
+  case Number: return link.Caption;
+  case Address: return link.Address;
+  case Hits: return InterfaceLocale().toString(link.Hits).toStdString();
+  default: return link.Percent;
+  }
+}

@@ -1,0 +1,110 @@
+#include "reports/windows/ResultsPage.h"
+#include "campaign/CampaignFiles.h"
+#include "recipients/windows/RecipientsView.h"
+#include "reports/ResultsMerge.h"
+#include "reports/ScriptedService.h"
+#include "reports/windows/LinkResultsGrid.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class ResultsPage : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
+    workspace.Campaign.ChangePreferences([](TCampaignPreferences &preferences) { preferences.Tracking.Id = "c1"; });
+    workspace.Campaign.Content.SetSource("<a href=\"http://a.example/\">A</a> <a href=\"http://b.example/\">B</a>");
+    ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+    WriteFile(folder + CampaignFile::Recipients, "Email\tName\r\nr1@example.com\tAnn\r\nr2@example.com\tBob\r\n");
+    ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+    ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+    LetServiceBe(service.Address());
+    page = std::make_unique<TResultsPage>(workspace);
+    page->resize(1100, 650);
+    page->show();
+    page->Entered();
+    ask.Asked.clear();
+  }
+  void TearDown() override { TCheats().ApplyCheatsHosts(); }
+  void Download() {
+    Click(*page, "BtnDownload");
+    ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+    QCoreApplication::processEvents();
+  }
+  TRecipientsGrid &Grid() const { return page->findChild<TRecipientsView *>()->Grid(); }
+  /// Of the column with this field caption.
+  std::vector<std::string> Shown(const std::string &caption) const {
+    std::vector<std::string> values;
+    const int field = workspace.Campaign.Recipients.Fields().FindByCaption(caption);
+    const TCol *col = Grid().getColByField(field);
+    for (int row = 0; col && col->GetVisible() && row < Grid().GetRowCount(); ++row)
+      values.emplace_back(Grid().GetRow(row).GetField(field));
+    return values;
+  }
+  int Openings() const { return workspace.Campaign.Content.Links.FindId(TTrackedLinks::OpeningId)->Hits; }
+
+  TTemporaryFolder disk;
+  const std::string folder = disk / "Spring/";
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TScriptedService service;
+  mutable TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TResultsPage> page;
+};
+
+TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
+  workspace.Recipients.SetCell(workspace.Campaign.Recipients.Get(1), 1, "Robert"); // not saved yet
+  Download();
+  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date."));
+  EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
+  EXPECT_THAT(Shown("Name"), ElementsAre("Ann", "Robert"));
+  EXPECT_EQ(Openings(), 1);
+  EXPECT_FALSE(workspace.Campaign.IsDirty());
+  const auto &links = *page->findChild<TLinkResultsGrid *>();
+  ASSERT_EQ(links.Links().size(), 3u);
+  EXPECT_EQ(links.Links()[0].Hits, 1);
+
+  const TCol *opening = Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"));
+  emit Grid().MouseOverCell(const_cast<TCol *>(opening), 0);
+  EXPECT_THAT(Grid().viewport()->toolTip().toStdString(), HasSubstr("Seen once"));
+  Click(*page, "BtnFirstDates");
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
+  EXPECT_THAT(Shown("-1"), IsEmpty());
+  EXPECT_FALSE(workspace.Campaign.IsDirty());
+}
+
+TEST_F(ResultsPage, AFailedDownloadTellsItsError) {
+  service.Answers["GetResults"] = "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n";
+  Download();
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Status = 500")));
+  EXPECT_EQ(Openings(), 0);
+}
+
+TEST_F(ResultsPage, OpeningACampaignMergesWhatADownloadHasLeft) {
+  ForcePath(folder + "Tracking/");
+  WriteFile(folder + ResultsFile::Delivered, "202412240830\t" + RecipientKey(2) + "\t-1\r\n");
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("-1"), ElementsAre("", "1"));
+  EXPECT_EQ(Openings(), 1);
+  EXPECT_THAT(service.Asked, IsEmpty());
+  EXPECT_FALSE(FileExists(folder + ResultsFile::Delivered));
+}
+
+} // namespace
