@@ -1,5 +1,4 @@
 #include "app/Pages.h"
-#include "app/EmptyPage.h"
 #include "composition/windows/Hyperlinks.h"
 #include "composition/windows/Pictures.h"
 #include "deliverability/windows/AntiSpamForm.h"
