@@ -8,6 +8,7 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
+#include "workspace/Workspace.h"
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
