@@ -32,6 +32,13 @@ public:
   /// What was edited in any view is in the campaign afterwards.
   void Commit();
 
+  /// Tabs of other rooms, such as the links. Whoever adds them calls FillTexts at the end.
+  using TMainPage::AddTab;
+  void FillTexts() { TradControls(); }
+  /// The pop-up menus of the message and of its source and text, for entries of other rooms.
+  QMenu &HtmlPopup() const { return *popup_; }
+  QMenu &TextPopup() const { return *textPopup_; }
+
   std::vector<QMenu *> Menus() override { return {message_, html_}; }
   std::vector<QAction *> EditActions() override;
   void Entered() override;
