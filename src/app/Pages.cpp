@@ -1,6 +1,7 @@
 #include "app/Pages.h"
 #include "composition/windows/Hyperlinks.h"
 #include "composition/windows/Pictures.h"
+#include "contents/windows/Contents.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -19,13 +20,19 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         ConnectContents(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
-      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
+      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
+       [](TWorkspace &workspace) {
+         const auto page = new TSendPage(workspace);
+         ConnectSignatures(*page, workspace);
+         return page;
+       }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
        [](TWorkspace &workspace) { return new TResultsPage(workspace); }},
   };
