@@ -105,8 +105,11 @@ void TMessagePage::MakeMenus() {
   for (const QMenu *menu : {html_, popup_})
     connect(menu, &QMenu::aboutToShow, this, [&commands] {
       for (const char *name : {"Propritsdulien1", "Propritdelimage1", "Propritsdelacellule1", "Propritsdutableau1",
-                               "Ajouterunfondsonore1"})
-        commands.Action(name)->setVisible(commands.Action(name)->isEnabled());
+                               "Ajouterunfondsonore1"}) {
+        QAction *action = commands.Action(name);
+        action->setVisible(true); // a hidden one is never enabled
+        action->setVisible(action->isEnabled());
+      }
     });
   textPopup_ = commands.Menu("TBXEditPopup", "",
                              {"TBxEditAnnuler", "-", "TBxEditCouper", "TBxEditCopier", "TBxEditColler",
