@@ -12,7 +12,7 @@
 TFAddOptionSUB::TFAddOptionSUB(const TConditionalContents &contents, const std::string &reference,
                                const std::string &content, const TRegle *rule)
     : TTradForm("FAddOptionSUB"), fields_(new TRuleFields(contents)), isNew_(!rule) {
-  const auto name = new TNameBox("chat-text");
+  const auto name = new TNameBox("chat-circle-text");
   name->setObjectName("pbReferenceName");
   name->Show({{QString::fromStdString(reference)}, {QString::fromStdString(content), TNameBox::Look::Muted}});
   const auto label = new QLabel;

@@ -24,7 +24,7 @@
 
 TFrameSubstitution::TFrameSubstitution(TWorkspace &workspace)
     : workspace_(workspace), references_(new QListWidget), contents_(new TContentList("LBContenu")),
-      rules_(new TRuleGrid), name_(new TNameBox("chat-text")), pages_(new QStackedWidget) {
+      rules_(new TRuleGrid), name_(new TNameBox("chat-circle-text")), pages_(new QStackedWidget) {
   setObjectName("FrameSubstitution");
   MakeActions();
   const auto none = new TNoContents;
@@ -270,7 +270,8 @@ void TFrameSubstitution::Refresh() {
     const QSignalBlocker quiet(references_);
     references_->clear();
     for (const TReference &reference : all) {
-      const auto item = new QListWidgetItem(Icon("chat-text", Tone::Accent), QString::fromStdString(reference.Name));
+      const auto item =
+          new QListWidgetItem(Icon("chat-circle-text", Tone::Accent), QString::fromStdString(reference.Name));
       references_->addItem(item);
       const bool wasSelected = std::ranges::find(selected, reference.Name) != selected.end();
       if (wasSelected) references_->setCurrentItem(item, QItemSelectionModel::Select);

@@ -74,8 +74,7 @@ bool TRuleGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QRe
   QRect place = area.adjusted(Space::Near, 0, -Space::Tight, 0);
   if (&col == rule_ && isInvalid) {
     const int top = place.center().y() - Size::Icon / 2;
-    Icon("warning-circle", Tone::Danger)
-        .paint(&painter, place.left(), top, Size::Icon, Size::Icon);
+    Icon("warning-circle", Tone::Danger).paint(&painter, place.left(), top, Size::Icon, Size::Icon);
     place.setLeft(place.left() + int(Size::Icon) + Space::Tight);
   }
   painter.setPen(color);
