@@ -155,3 +155,16 @@ std::string TextOfContent(std::string_view text) {
   while (plain.ends_with("\r\n")) plain.resize(plain.size() - 2);
   return plain;
 }
+
+std::string PartOfPage(std::string_view html) {
+  std::string part;
+  bool isPage = false, isTitle = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const bool isOfPage =
+        token.Kind == HtmlTokenKind::Other || IsOneOf(token.Name, {"html", "head", "body", "meta", "base", "title"});
+    if (token.Name == "title") isTitle = token.Kind == HtmlTokenKind::OpeningTag;
+    isPage |= isOfPage;
+    if (!isOfPage && !isTitle) part += html.substr(token.From, token.To - token.From);
+  }
+  return isPage ? Trim(part) : std::string(html);
+}

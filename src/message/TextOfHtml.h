@@ -7,3 +7,5 @@
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
 /// The same for a conditional content, which stands within another text. One without any HTML stays as it is.
 std::string TextOfContent(std::string_view text);
+/// A page as a part of another: without the tags that make a page of it.
+std::string PartOfPage(std::string_view html);

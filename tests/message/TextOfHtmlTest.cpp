@@ -34,4 +34,11 @@ TEST(TextOfHtml, ContentsWithoutHtmlStayAsTheyWereTyped) {
   for (const auto &[content, text] : cases) EXPECT_EQ(TextOfContent(content), text) << content;
 }
 
+TEST(TextOfHtml, APartHasNoTagsOfAPage) {
+  EXPECT_EQ(PartOfPage("<!DOCTYPE html><html>\n<head><title>t</title><meta charset=x><style>p{}</style></head>\n"
+                       "<body bgcolor=red><p>a</p>\n</body></html>"),
+            "<style>p{}</style>\n<p>a</p>");
+  EXPECT_EQ(PartOfPage(" <b>a</b>\r\n"), " <b>a</b>\r\n");
+}
+
 } // namespace

@@ -9,6 +9,7 @@
 #include "editor/windows/FontBox.h"
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
+#include "message/TextOfHtml.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -33,8 +34,9 @@ public:
       : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), isContent_(isContent) {}
   std::string Get() const override { return (*texts_).*text_; }
   void Set(const std::string &text) override {
-    (*texts_).*text_ = isContent_ ? Replace(Replace(text, "¤", ""), "\x1F", "") : text;
-    if ((*texts_).*text_ != text) QApplication::beep();
+    const std::string part = text_ == &TTexts::html ? PartOfPage(text) : text;
+    (*texts_).*text_ = isContent_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
+    if ((*texts_).*text_ != part) QApplication::beep();
   }
   std::string Folder() const override { return folder_; }
 

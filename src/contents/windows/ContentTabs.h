@@ -33,6 +33,8 @@ public:
   TDesignView &Design() const { return *design_; }
   TSourceView &Source() const { return *source_; }
   TTextView *TextVersion() const { return text_; }
+  TEditorCommands &Commands() const { return *commands_; }
+  TDrawTab &Pages() const { return *pages_; }
 
 protected:
   bool eventFilter(QObject *object, QEvent *event) override;

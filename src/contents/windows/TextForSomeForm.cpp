@@ -1,6 +1,5 @@
 #include "contents/windows/TextForSomeForm.h"
 #include "contents/windows/RuleFields.h"
-#include "data/ContentKind.h"
 #include "message/TextOfHtml.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
