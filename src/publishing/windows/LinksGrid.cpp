@@ -84,20 +84,18 @@ std::string TLinksGrid::GetCellText(const TCol &col, int row) const {
 bool TLinksGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QRect &area) const {
   const TMessageLink *link = Link(row);
   if (!link) return false;
-  const bool isChosen = IsSelected(row);
   if (col.Tag == Address) {
     PaintAddress(painter, *link, row, area);
   } else if (col.Tag == Check) {
     const auto star = links_.Verdict(*link).Star;
     const Tone tones[] = {Tone::Muted, Tone::Muted, Tone::Success, Tone::Danger};
     const char *pictures[] = {"", "minus-circle", "check-circle", "warning-circle"};
-    if (star != TLinkVerdict::None) PaintIcon(painter, pictures[star], isChosen ? Tone::OnFill : tones[star], area);
+    if (star != TLinkVerdict::None) PaintIcon(painter, pictures[star], tones[star], area);
   } else if (!SupportedTrackingProtocol(link->Address)) {
-    if (!isChosen) painter.fillRect(area, Colors().panel);
+    if (!IsSelected(row)) painter.fillRect(area, Colors().panel);
   } else {
     const bool isOn = col.Tag == Tracked ? link->Tracked : link->Unsubscribe;
-    const Tone tone = isChosen ? Tone::OnFill : isOn ? Tone::Accent : Tone::Muted;
-    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "circle-dashed", tone, area);
+    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "circle-dashed", isOn ? Tone::Accent : Tone::Muted, area);
   }
   return true;
 }
@@ -111,11 +109,9 @@ void TLinksGrid::PaintAddress(QPainter &painter, const TMessageLink &link, int r
   const int foundWidth = found.isEmpty() ? 0 : fontMetrics().horizontalAdvance(found) + Space::Group;
   const QString address = fontMetrics().elidedText(QString::fromStdString(links_.Caption(link)), Qt::ElideMiddle,
                                                    room.width() - foundWidth);
-  const bool isChosen = IsSelected(row);
-  const QColor text = palette().color(isChosen ? QPalette::HighlightedText : QPalette::Text);
-  painter.setPen(text);
+  painter.setPen(palette().color(IsSelected(row) ? QPalette::HighlightedText : QPalette::Text));
   painter.drawText(room, Qt::AlignVCenter | Qt::TextSingleLine, address);
-  if (!isChosen) painter.setPen(verdict.Star == TLinkVerdict::Bad ? Colors().danger : Colors().mutedText);
+  painter.setPen(verdict.Star == TLinkVerdict::Bad ? Colors().danger : Colors().mutedText);
   painter.drawText(room.adjusted(fontMetrics().horizontalAdvance(address) + Space::Group, 0, 0, 0),
                    Qt::AlignVCenter | Qt::TextSingleLine, found);
 }
