@@ -53,7 +53,7 @@ TCustomGrille *MakeList(const std::vector<std::vector<std::string>> &hits) {
     col.Tag = column;
     col.ReadOnly = true;
     col.Sortable = false;
-    col.SetWidth(column == PlaceColumn ? 200 : 110);
+    col.SetWidth(column == PlaceColumn ? 170 : 105);
   }
   list->UpdateCols();
   list->SetRowCount(static_cast<int>(hits.size()));

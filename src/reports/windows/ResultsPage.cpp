@@ -243,7 +243,9 @@ void TResultsPage::ShowColumns(TrackingView view) {
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
+    QApplication::setOverrideCursor(Qt::WaitCursor); // a second or two for a million hits
     results_.CalculTrackingDate(campaign.Recipients);
+    QApplication::restoreOverrideCursor();
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
@@ -253,7 +255,8 @@ void TResultsPage::ShowColumns(TrackingView view) {
   for (const int field : ResultColumns(campaign.Recipients, grid.ShownFields(), LinksOf(Workspace()), ChoiceOf(view)))
     if (TCol *col = grid.getColByField(field)) {
       grid.MoveCol(*col, position++);
-      if (const ContentKind kind = campaign.Recipients.GetFieldContent(field); kind == ContentKind::TrackedLink)
+      if (const ContentKind kind = campaign.Recipients.GetFieldContent(field);
+          kind == ContentKind::TrackedLink || kind == ContentKind::Sent)
         col->SetWidth(MarkWidth);
       else if (kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate) col->SetWidth(DateWidth);
     }

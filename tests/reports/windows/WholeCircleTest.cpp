@@ -4,6 +4,8 @@
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/windows/RecipientsView.h"
+#include "reports/windows/FormLegende.h"
+#include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsPage.h"
 #include "shared/Services.h"
@@ -62,7 +64,13 @@ public:
                                       QRect(box.at(0).toInt(), box.at(1).toInt(), box.at(2).toInt(), box.at(3).toInt());
                                 });
     ASSERT_TRUE(WaitUntil([&] { return !place.isEmpty(); }));
-    QTest::mouseClick(view_.focusProxy(), Qt::LeftButton, {}, place.center());
+    bool isLeaving = false;
+    const auto connection = QObject::connect(&view_, &QWebEngineView::loadStarted, [&isLeaving] { isLeaving = true; });
+    for (int tries = 0; tries < 20 && !isLeaving; ++tries) { // a page that was just loaded may miss the first click
+      QTest::mouseClick(view_.focusProxy(), Qt::LeftButton, {}, place.center());
+      WaitUntil([&] { return isLeaving; }, 1000);
+    }
+    QObject::disconnect(connection);
     EXPECT_TRUE(WaitUntil([&] { return view_.title() == title; })) << view_.url().toString().toStdString();
   }
 
@@ -70,7 +78,7 @@ private:
   QWebEngineView view_;
 };
 
-void KeepPictures(QWidget &page) {
+void KeepPictures(QWidget &page, const TLinkResult &link) {
   const QString folder = qEnvironmentVariable("PICTURES");
   if (folder.isEmpty()) return;
   QDir().mkpath(folder);
@@ -80,7 +88,16 @@ void KeepPictures(QWidget &page) {
     for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
       SetScheme(scheme);
       WaitUntil([] { return false; }, 200);
-      page.grab().save(QString("%1/%2-%3.png").arg(folder, language, name));
+      const auto keep = [&](QWidget &window, const char *what) {
+        window.show();
+        WaitUntil([] { return false; }, 50);
+        window.grab().save(QString("%1/%2-%3-%4.png").arg(folder, language, name, what));
+      };
+      keep(page, "page");
+      THitDetailForm details(link, "bob@x.example", "24/12/2024\t14:05\tParis (75)\r\n23/12/2024\t09:30\tAllemagne");
+      keep(details, "hits");
+      TFormLegende legend(&page);
+      keep(legend, "legend");
     }
   }
 }
@@ -166,6 +183,6 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   EXPECT_EQ(links[1].Hits, 1);
   EXPECT_THAT(shown("-1"), ElementsAre("1", "1", ""));
   EXPECT_THAT(shown(std::to_string(links[1].LinkId)), ElementsAre("", "1", ""));
-  KeepPictures(page);
+  KeepPictures(page, links[1]);
   TCheats().ApplyCheatsHosts();
 }
