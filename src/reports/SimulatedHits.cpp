@@ -37,6 +37,6 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
 TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const std::string &blacklistsFolder,
                                     const std::string &lines, TProgress *progress) {
   ForcePath(campaignFolder + ResultsFile::Archive);
-  WriteFile(campaignFolder + ResultsFile::Archive + "Generated.txt", lines);
+  WriteFile(campaignFolder + ResultsFile::Simulated, lines);
   return RebuildResults(campaignFolder, blacklistsFolder, progress);
 }

@@ -34,6 +34,7 @@ TFormDevTools::TFormDevTools(TWorkspace &workspace)
   connect(least_, &QSpinBox::valueChanged, this,
           [this](int least) { most_->setValue(std::max(most_->value(), least)); });
   links_->setObjectName("CLBLien");
+  links_->setMinimumWidth(420);
   form->addRow(links_);
   LoadTrackingLink();
   const auto run = new QPushButton(QString::fromStdString(Loc("qsOk")));

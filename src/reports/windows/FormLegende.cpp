@@ -6,6 +6,7 @@
 
 TFormLegende::TFormLegende(QWidget *owner) : TTradForm("FormLegende", owner) {
   setWindowFlag(Qt::Tool);
+  setProperty(GoesByItself, true); // with the main window
   const struct {
     const char *name, *icon;
     Tone tone;
@@ -39,4 +40,6 @@ TFormLegende::TFormLegende(QWidget *owner) : TTradForm("FormLegende", owner) {
   addText("lblOpenings", row, 0)->setForegroundRole(QPalette::PlaceholderText);
   grid->setColumnStretch(1, 1);
   TradControls();
+  adjustSize();
+  move(owner->window()->geometry().bottomRight() - QPoint(width(), height()) - QPoint(Space::Page, Space::Page));
 }

@@ -1,5 +1,6 @@
 #include "reports/windows/ResultsPage.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
 #include "recipients/windows/RecipientsView.h"
@@ -122,7 +123,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
-    rebuild->setEnabled(Workspace().Campaign.IsOpen());
+    rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
   menu_->addSeparator();
   AddCommand("TBXToggleLegend", "info", [this] { ToggleLegend(); })->setCheckable(true);
