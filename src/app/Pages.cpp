@@ -9,6 +9,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "publishing/windows/Publishing.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -27,6 +28,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);
          ConnectContents(*page, workspace);
+         ConnectPublishing(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });
