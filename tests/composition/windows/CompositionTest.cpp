@@ -1,59 +1,9 @@
-#include "base/Files.h"
-#include "composition/windows/Hyperlinks.h"
-#include "composition/windows/Pictures.h"
-#include "editor/windows/DesignView.h"
-#include "editor/windows/EditorCommands.h"
-#include "editor/windows/MessagePage.h"
-#include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "support/WaitUntil.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
-#include <QAction>
+#include "composition/windows/CompositionFixture.h"
 #include <QComboBox>
-#include <QImage>
-#include <gmock/gmock.h>
 
 namespace {
 
-class Composition : public testing::Test {
-protected:
-  void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
-    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
-    page = std::make_unique<TMessagePage>(workspace);
-    ConnectHyperlinks(*page, workspace);
-    ConnectPictures(*page, workspace);
-    page->resize(900, 600);
-    page->show();
-    QApplication::setActiveWindow(page.get());
-  }
-  void Show(const char *html) {
-    Content().SetSource(html);
-    page->ShowTab("tsWysiwyg");
-    ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
-  }
-  void Run(const char *name) {
-    ASSERT_TRUE(WaitUntil([&] { return page->Commands().Action(name)->isEnabled(); }, 5000)) << name;
-    page->Commands().Action(name)->trigger();
-    QCoreApplication::processEvents();
-  }
-  TMessageContent &Content() { return workspace.Campaign.Content; }
-  ::Editor &Editor() const { return page->Design().Editor(); }
-
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
-  std::unique_ptr<TMessagePage> page;
-  TPerson person;
-};
+using Composition = TComposition;
 
 TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   // What is typed is the beginning of an address that is there already: it must not be completed by itself.
@@ -111,24 +61,6 @@ TEST_F(Composition, ASelectionBecomesALink) {
   Run("TBXLink");
   EXPECT_EQ(Content().GetSource(), "<p><a href=\"http://www.e.org/\">Hello</a></p>");
   EXPECT_FALSE(Content().Links.Find("http://www.e.org/")->Tracked);
-}
-
-TEST_F(Composition, APictureFromAFileComesIntoTheCampaign) {
-  Show("<p>Hello</p>");
-  WriteFile(disk / "fake.png", "no picture");
-  ask.AnswerFile(disk / "fake.png");
-  Run("TBXImage");
-  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("fake.png"));
-  QImage image(4, 3, QImage::Format_RGB32);
-  image.fill(Qt::red);
-  ASSERT_TRUE(image.save(QString::fromStdString(disk / "my photo.png")));
-  ask.AnswerFile(disk / "my photo.png");
-  Run("TBXImage");
-  page->Commit();
-  ASSERT_EQ(Content().ObjList().size(), 1u) << Content().GetSource();
-  const std::string address = *Content().ObjList().begin();
-  EXPECT_THAT(address, testing::HasSubstr("/Spring/Html/"));
-  EXPECT_TRUE(Content().EmbedList().contains(address));
 }
 
 } // namespace
