@@ -40,6 +40,9 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
   connect(&TheEditor(), &Editor::ImageResized, this, [this](int id, int width, int height) {
     ImageResize(id, {width, height});
   });
+  connect(&TheEditor(), &Editor::DoubleClicked, this, [this](const TEditorElement &element) {
+    if (element.Name == "img") EditorDblClick(element);
+  });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     resizing_.clear();
     if (!workspace_.Campaign.IsOpen()) return;
@@ -118,27 +121,42 @@ void TPictureCommands::Edit(const TEditorElement &picture) {
   if (!address.empty()) apply(after.ChangesSince(before, attributes), address);
 }
 
+// Another picture in its place
+
 void TPictureCommands::ImageChangeItemClick() {
   const TEditorElement picture = *Selected();
   TImgReplaceForm form(ShownSource(picture["src"]), workspace_.Program.Folders[size_t(DefaultFolder::Images)]);
-  if (form.ShowModal() != Modal::Ok || form.NewAddress().empty()) return TheEditor().setFocus();
-  const std::string source = AddressOfSource(form.NewAddress());
+  if (form.ShowModal() == Modal::Ok && !form.NewAddress().empty())
+    Replace(picture, AddressOfSource(form.NewAddress()), form.KeepsSize());
+  TheEditor().setFocus();
+}
+
+void TPictureCommands::EditorDblClick(const TEditorElement &picture) {
+  std::string &folder = workspace_.Program.Folders[size_t(DefaultFolder::Images)];
+  const auto file = workspace_.Ask.AskFile({.kinds = "img,all", .start = folder});
+  if (!file) return;
+  if (!BeginsNoCase(*file, workspace_.Folders.Campaigns)) folder = FolderOf(*file);
+  Replace(picture, FileUrl(*file), true);
+}
+
+void TPictureCommands::Replace(const TEditorElement &picture, const std::string &source, bool keepsSize) {
   const bool isFile = bool(PathOfReference(source));
   if (isFile ? SizeOf(source).isEmpty() : !IsExternal(source) || !IsValidExternalUrl(source))
     return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", ShownSource(source)), Picture::Stopped);
   const std::string address = page_.Design().Pictures().CheckFileName(source, "", workspace_.Ask);
-  TheEditor().setFocus();
   if (address.empty()) return;
   TPictureProperties::TChanges changes{{"src", address}};
   const QSize own = SizeOf(address);
   QSize shown = TPictureProperties::New(own).Size.Pixels();
-  if (form.KeepsSize()) {
-    const TPictureProperties before = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"]));
-    if (!before.Size.CanKeepProportions()) shown = own;
-    else if (!before.Size.Pixels().isEmpty()) shown = before.Size.Pixels();
+  if (keepsSize) {
+    const TPictureSize former = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"])).Size;
+    if (!former.CanKeepProportions() || former.Pixels().isEmpty())
+      return TheEditor().SetAttributes({{picture.Id, changes}});
+    shown = former.Pixels();
   }
-  changes["width"] = std::to_string(shown.width());
-  changes["height"] = std::to_string(shown.height());
+  // A picture of the web that was not fetched yet has no size.
+  for (const auto &[name, pixels] : {std::pair("width", shown.width()), {"height", shown.height()}})
+    changes[name] = pixels > 0 ? std::optional(std::to_string(pixels)) : std::nullopt;
   TheEditor().SetAttributes({{picture.Id, changes}});
   if (shown != own) ImageResize(picture.Id, shown);
 }

@@ -24,6 +24,8 @@ private:
   void Insert();
   void Edit(const TEditorElement &picture);
   void ImageChangeItemClick();
+  void EditorDblClick(const TEditorElement &picture);
+  void Replace(const TEditorElement &picture, const std::string &source, bool keepsSize);
   void EditIncluded();
   void ImageResize(int id, QSize size);
   void FitFile(const TEditorElement &picture, QSize size);

@@ -1,7 +1,11 @@
-// The message page of an open campaign, with the work of this room behind its commands.
+// A message page with everything that this room puts behind its commands.
 #pragma once
+#include "base/Files.h"
+#include "composition/windows/AttachmentsView.h"
 #include "composition/windows/Hyperlinks.h"
+#include "composition/windows/PageCommands.h"
 #include "composition/windows/Pictures.h"
+#include "composition/windows/Tables.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
@@ -12,9 +16,8 @@
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QAction>
-#include <gmock/gmock.h>
 
-class TComposition : public testing::Test {
+class Composition : public testing::Test {
 protected:
   void SetUp() override {
     SetLanguage("us");
@@ -26,6 +29,9 @@ protected:
     page = std::make_unique<TMessagePage>(workspace);
     ConnectHyperlinks(*page, workspace);
     ConnectPictures(*page, workspace);
+    ConnectTables(*page, workspace);
+    ConnectPageCommands(*page, workspace);
+    ConnectAttachments(*page, workspace);
     page->resize(900, 600);
     page->show();
     QApplication::setActiveWindow(page.get());
@@ -39,6 +45,11 @@ protected:
     ASSERT_TRUE(WaitUntil([&] { return page->Commands().Action(name)->isEnabled(); }, 5000)) << name;
     page->Commands().Action(name)->trigger();
     QCoreApplication::processEvents();
+  }
+  /// The source as the page gives it back.
+  const std::string &Source() {
+    page->Commit();
+    return Content().GetSource();
   }
   TMessageContent &Content() { return workspace.Campaign.Content; }
   ::Editor &Editor() const { return page->Design().Editor(); }

@@ -1,9 +1,8 @@
-#include "composition/windows/CompositionFixture.h"
+#include "CompositionFixture.h"
 #include <QComboBox>
+#include <gmock/gmock.h>
 
 namespace {
-
-using Composition = TComposition;
 
 TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   // What is typed is the beginning of an address that is there already: it must not be completed by itself.

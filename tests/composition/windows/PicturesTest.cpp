@@ -14,7 +14,7 @@ namespace {
 
 using testing::HasSubstr;
 
-class Pictures : public TComposition {
+class Pictures : public Composition {
 protected:
   std::string MakePhoto(const char *name, int width, int height) {
     QImage image(width, height, QImage::Format_RGB32);
@@ -37,10 +37,6 @@ protected:
     Editor().SelectElement(id);
     EXPECT_TRUE(WaitUntil([&] { return Editor().State().IsImageSelected; }));
     return Editor().State().Path[0];
-  }
-  std::string Source() {
-    page->Commit();
-    return Content().GetSource();
   }
   QSize FileSizeOf(const std::string &address) { return ReadPictureInfo(ReadFile(*PathOfReference(address))).Size; }
 };
@@ -94,6 +90,24 @@ TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
   EXPECT_THAT(after, testing::Not(HasSubstr("width"))); // the file has that size
   EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150));
   EXPECT_TRUE(FileExists(*PathOfReference(Included("photo.jpg"))));
+}
+
+TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
+  ShowPicture(400, 300, " width=\"100\" height=\"75\" alt=\"x\"");
+  const TEditorElement picture = ChoosePicture();
+  const std::string other = MakePhoto("other.jpg", 1200, 900);
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "NewEdit", other.c_str());
+    Press(form, Qt::Key_Return);
+  });
+  Run("Remplacerlimage1");
+  ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("other0001.Jpg")) != std::string::npos; })) << Source();
+  EXPECT_THAT(Source(), HasSubstr("width=\"100\" height=\"75\" alt=\"x\""));
+  EXPECT_EQ(FileSizeOf(Included("other0001.Jpg")), QSize(100, 75));
+
+  ask.AnswerFile(disk / "missing.png");
+  emit Editor().DoubleClicked(picture);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("missing.png"));
 }
 
 TEST_F(Pictures, TheFileFollowsTheMouseAndGoesBackWithIt) {
