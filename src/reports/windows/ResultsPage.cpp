@@ -4,6 +4,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
+#include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -25,7 +26,7 @@ constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
 
 TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid),
-      download_(new QToolButton) {
+      download_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
   const auto splitter = new QSplitter(Qt::Vertical);
@@ -42,10 +43,9 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   column->addWidget(hint);
   column->addWidget(splitter, 1);
   AddTab(content, "tsResults");
-  for (const char *tab : {"tsFranceRes", "tsStatistiques"}) {
-    AddTab(new QWidget, tab);
-    Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes them yet
-  }
+  AddTab(new QWidget, "tsFranceRes");
+  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes it yet
+  AddTab(statistics_, "tsStatistiques");
   TradControls();
 
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
@@ -88,6 +88,7 @@ QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, Tr
 // What is shown
 
 void TResultsPage::Entered() {
+  if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (isOutdated_) ReadResults();
   ShowLinks(); // in the language of now
 }

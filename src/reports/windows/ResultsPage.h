@@ -8,6 +8,7 @@
 class QToolButton;
 class TLinkResultsGrid;
 class TRecipientsView;
+class TStatisticsView;
 
 class TResultsPage : public TMainPage {
   Q_OBJECT
@@ -29,6 +30,7 @@ private:
   TRecipientsView *view_;
   TLinkResultsGrid *links_;
   QToolButton *download_;
+  TStatisticsView *statistics_;
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false;
