@@ -19,12 +19,17 @@
     if (tell) external.onselectchange = show;
   }
 
-  // A frame is as high as its table, where the browser lets it be seen.
+  // Where the browser lets the frame be seen, it gets the height of its table.
   const frame = document.querySelector('iframe');
   if (frame) frame.addEventListener('load', () => {
-    const inside = frame.contentDocument;
-    if (inside) frame.style.height = inside.body.getBoundingClientRect().height + 'px';
+    const table = frame.contentDocument && frame.contentDocument.querySelector('table');
+    if (table) frame.parentElement.style.paddingTop = `calc(40% + ${table.offsetHeight + 2}px)`;
   });
+
+  // Large numbers are read in groups.
+  for (const place of document.querySelectorAll('b, td'))
+    if (/^\s*\d{4,}\s*$/.test(place.textContent))
+      place.textContent = Number(place.textContent).toLocaleString(document.documentElement.lang);
 })();
 
 // What the places of the message's picture say

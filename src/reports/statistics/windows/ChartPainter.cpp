@@ -23,7 +23,7 @@ const QColor SliceColours[] = {0x0079D5, 0xFF680E, 0x1B7F50, 0xE0A100, 0x8A5CD1,
 constexpr QSize BarsSize(1000, 400);
 constexpr int PieWidth = 674, LowestPie = 370;
 constexpr double PixelsOfPoint = 96 / 72.0, BarShare = 0.55;
-constexpr int DocumentSharpness = 3; // paper shows more than a screen
+constexpr int DocumentSharpness = 2; // paper shows more than a screen
 
 QFont Points(double size, bool strong = false) {
   QFont font = Face(strong ? Type::Strong : Type::Body);
