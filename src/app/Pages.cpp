@@ -1,6 +1,9 @@
 #include "app/Pages.h"
+#include "composition/windows/AttachmentsView.h"
 #include "composition/windows/Hyperlinks.h"
+#include "composition/windows/PageCommands.h"
 #include "composition/windows/Pictures.h"
+#include "composition/windows/Tables.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -19,6 +22,9 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         ConnectTables(*page, workspace);
+         ConnectPageCommands(*page, workspace);
+         ConnectAttachments(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });
