@@ -50,8 +50,8 @@ std::vector<TFoundLink> ReadLinks(const QJsonArray &list) {
 
 } // namespace
 
-void TMessagePicture::Take(const std::string &html, const std::vector<std::string> &folders,
-                           std::function<void(TPaintedMessage)> then) {
+void TMessagePicture::Take(const TMessageToPaint &message, std::function<void(TPaintedMessage)> then) {
+  if (message.Html.empty()) return then({});
   then_ = std::move(then);
   message_ = {};
   browser_ = std::make_unique<TIE4WebBrowser>(PageKind::Content);
@@ -60,7 +60,7 @@ void TMessagePicture::Take(const std::string &html, const std::vector<std::strin
     message_ = {};
     End();
   });
-  browser_->ShowHtml(html, folders);
+  browser_->ShowHtml(message.Html, message.Folders, message.Files);
   browser_->WhenReady([this](bool loaded) { loaded ? Paint() : End(); });
 }
 

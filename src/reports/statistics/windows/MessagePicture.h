@@ -14,11 +14,17 @@ struct TPaintedMessage {
   std::vector<TFoundLink> Links;
 };
 
+/// A page with the files that it may show: those of some folders, and pictures at relative addresses.
+struct TMessageToPaint {
+  std::string Html;
+  std::vector<std::string> Folders;
+  TContent Files;
+};
+
 class TMessagePicture {
 public:
-  /// Calls back in any case, unless this object goes before.
-  void Take(const std::string &html, const std::vector<std::string> &folders,
-            std::function<void(TPaintedMessage)> then);
+  /// Calls back in any case, unless this object goes before; without HTML at once.
+  void Take(const TMessageToPaint &message, std::function<void(TPaintedMessage)> then);
 
 private:
   void Paint();

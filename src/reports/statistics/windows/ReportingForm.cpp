@@ -26,14 +26,14 @@ TReportingForm::TReportingForm(TJobs &jobs)
   });
 }
 
-void TReportingForm::Execute(TReportSetup setup, const TMessage &message) {
+void TReportingForm::Execute(TReportSetup setup, const TMessageToPaint &message) {
   GiveUp();
   isRunning_ = true;
   cancel_->setText(QString::fromStdString(Loc("qsCancel")));
   cancel_->setEnabled(true);
   ShowProgress(0, 0, Loc("qsReportPrepareMsg"));
   shown_ = report_ = std::make_shared<TTrackingReport>(std::move(setup));
-  picture_.Take(message.Html, message.Folders, [this](TPaintedMessage painted) {
+  picture_.Take(message, [this](TPaintedMessage painted) {
     message_ = std::move(painted);
     BuildLinks();
   });

@@ -17,12 +17,8 @@ class TReportingForm : public QWidget {
 public:
   explicit TReportingForm(TJobs &jobs);
 
-  struct TMessage {
-    std::string Html;
-    std::vector<std::string> Folders; // whose files it may show
-  };
   /// A report that is being made is given up.
-  void Execute(TReportSetup setup, const TMessage &message);
+  void Execute(TReportSetup setup, const TMessageToPaint &message);
   void GiveUp();
   bool IsRunning() const { return isRunning_; }
   /// The report that was asked for last, with its counts once the first page is there.

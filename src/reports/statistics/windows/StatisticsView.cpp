@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveIt.h"
+#include "exchange/PersonalMessage.h"
 #include "message/HtmlReferences.h"
 #include "reports/statistics/windows/FormPrintMoreStats.h"
 #include "reports/statistics/windows/ReportingForm.h"
@@ -40,14 +41,40 @@ constexpr TPageButton PageButtons[] = {{ReportPage::Global, "BtnGlobal", "presen
                                        {ReportPage::Clicks, "BtnClicks", "cursor-click"},
                                        {ReportPage::Links, "BtnLinks", "link-simple"}};
 
-/// The message with the copies of its outside pictures, as far as they lie in the campaign.
-TReportingForm::TMessage MessageOf(const TCampaign &campaign) {
+std::string TypeOf(const std::string &name) {
+  const std::string extension = ExtensionOf(name);
+  return extension == "svg"   ? "image/svg+xml"
+         : extension == "css" ? "text/css"
+         : extension == "js"  ? "text/javascript"
+                              : NewExtToMimeType(extension);
+}
+
+/// The message as everybody got it, its fields unfilled: no recipient's name stands in a report. Of outside pictures it
+/// shows the copies that lie in the campaign.
+TMessageToPaint MessageOf(TSession &session) {
+  constexpr std::string_view Pictures = "pictures/";
+  const TCampaign &campaign = session.Campaign;
   const auto copyOf = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     if (IsLink(place) || !BeginsNoCase(address, "http")) return {};
     const std::string file = campaign.Content.CacheFile(address);
     return FileExists(file) ? std::optional("file://" + file) : std::nullopt;
   };
-  return {ChangeAddressesOf(campaign.Content.GetSource(), copyOf), {campaign.Folder + "Html/"}};
+  try {
+    const TPersonalMessage message(session, {}, BuildPurpose::HeatPicture);
+    if (!message.HasHtml()) return {};
+    const TPersonalMessage::TPage page = message.Page(std::string(Pictures));
+    std::map<std::string, std::string> files;
+    for (const auto &picture : page.Pictures) files[std::string(Pictures) + picture.Name] = picture.File;
+    return {.Html = ChangeAddressesOf(page.Html, copyOf),
+            .Folders = {campaign.Folder + "Html/"},
+            .Files = [files](const std::string &path) -> std::optional<TContentFile> {
+              const auto file = files.find(path);
+              const auto bytes = file == files.end() ? std::nullopt : ReadFileIfExists(file->second);
+              return bytes ? std::optional(TContentFile{TypeOf(file->second), *bytes}) : std::nullopt;
+            }};
+  } catch (const ETovarelle &) {
+    return {}; // a message that can't be built any more has a report all the same
+  }
 }
 
 } // namespace
@@ -215,7 +242,7 @@ void TStatisticsView::Build() {
   setup.Abuses = workspace_.Blacklists.GetCampaignAbusesCount(campaign.Preferences.CampaignId);
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
-  reporting_->Execute(std::move(setup), MessageOf(campaign));
+  reporting_->Execute(std::move(setup), MessageOf(workspace_));
   ShowCommands();
 }
 
@@ -277,12 +304,7 @@ std::optional<TContentFile> TStatisticsView::Serve(const std::string &name) cons
     if (name.starts_with(Footers))
       return TContentFile{"text/html", report->Footers(static_cast<int>(converttoint(name.substr(Footers.size()))))};
     if (!IsInside(file, folder) || !FileExists(file)) return {};
-    const std::string extension = ExtensionOf(name);
-    const std::string type = extension == "svg"   ? "image/svg+xml"
-                             : extension == "css" ? "text/css"
-                             : extension == "js"  ? "text/javascript"
-                                                  : NewExtToMimeType(extension);
-    return TContentFile{type, ReadFile(file)};
+    return TContentFile{TypeOf(name), ReadFile(file)};
   } catch (const EFileError &) {
     return {};
   }
