@@ -220,6 +220,10 @@ void TResultsPage::Entered() {
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }
 
+std::string TResultsPage::HelpTopic() const {
+  return ActiveTab() == "tsStatistiques" ? statistics_->HelpTopic() : TMainPage::HelpTopic();
+}
+
 /// Who looks for the results of a campaign for the first time is offered once to fetch them.
 void TResultsPage::OfferDownload() {
   TCampaign &campaign = Workspace().Campaign;
@@ -277,10 +281,10 @@ void TResultsPage::ShowColumns(TrackingView view) {
 
 void TResultsPage::ShowLinks() {
   std::vector<TLinkResult> links = LinksOf(Workspace());
-  if (distinct_->isChecked()) links = CountPeople(std::move(links), statistics_->DistinctHits());
-  links_->ShowLinks(std::move(links));
-  distinct_->setEnabled(!results_.IsEmpty());
   const bool isDistinct = distinct_->isChecked();
+  if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
+  links_->ShowLinks(std::move(links), isDistinct);
+  distinct_->setEnabled(!results_.IsEmpty());
   distinct_->setIcon(Icon(isDistinct ? "users" : "cursor-click"));
   distinct_->setText(QString::fromStdString(Loc(isDistinct ? "qsDistinctEvt" : "qsCombinedEvt")));
   distinct_->setToolTip(

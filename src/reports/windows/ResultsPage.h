@@ -18,6 +18,7 @@ class TResultsPage : public TMainPage {
 public:
   explicit TResultsPage(TWorkspace &workspace);
   void Entered() override;
+  std::string HelpTopic() const override;
   std::vector<QMenu *> Menus() override { return {menu_}; }
   std::vector<QAction *> EditActions() override;
 

@@ -32,7 +32,11 @@ void TStatisticsPrint::Next() {
 
 void TStatisticsPrint::LayOut(const std::string &address, const QSizeF &millimetres, std::function<void()> then) {
   browser_->Navigate2(address);
-  browser_->WhenReady([this, millimetres, then = std::move(then)](bool) {
+  browser_->WhenReady([this, millimetres, then = std::move(then)](bool loaded) {
+    if (!loaded) {
+      deleteLater();
+      return emit Failed();
+    }
     const QPageLayout layout(QPageSize(millimetres, QPageSize::Millimeter, {}, QPageSize::ExactMatch),
                              QPageLayout::Portrait, {});
     browser_->page()->printToPdf(
@@ -60,8 +64,7 @@ void TStatisticsPrint::Print() {
   job.OnDraw = [this](QPainter &painter, int page, TImagePrintJob::TArea part, const QRect &area) {
     Draw(painter, page - 1, part == TImagePrintJob::Footer, area);
   };
-  const bool printed = job.Print(owner_);
-  emit Ended(printed);
+  job.Print(owner_);
   deleteLater();
 }
 

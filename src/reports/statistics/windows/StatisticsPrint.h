@@ -23,7 +23,8 @@ public:
   ~TStatisticsPrint() override;
 
 signals:
-  void Ended(bool printed);
+  /// A page could not be shown: nothing is printed.
+  void Failed();
 
 private:
   struct TLaidOut {

@@ -126,7 +126,6 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
     reporting_->GiveUp();
     made_.clear();
     built_.clear();
-    for (auto &[page, period] : periods_) period = 0;
     Tell("", false);
     emit ReportChanged();
     if (isVisible()) PostOnce(this, "enter", [this] { Entered(); });
@@ -327,9 +326,12 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
   if (pages.empty()) return;
   std::vector<std::string> addresses;
   for (const TDocumentPage &page : pages) addresses.push_back(AddressOf(page));
-  new TStatisticsPrint(
+  const auto print = new TStatisticsPrint(
       this, workspace_.Campaign.Name(), addresses,
       [](int sheets) { return Made + ("footers-" + std::to_string(sheets)); }, pdf);
+  connect(print, &TStatisticsPrint::Failed, this, [this] {
+    PostOnce(this, "tell", [this] { workspace_.Ask.Tell(Loc("qsReportNotPrinted"), Picture::Error); });
+  });
 }
 
 void TStatisticsView::PrintMore() {

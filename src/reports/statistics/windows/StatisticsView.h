@@ -1,6 +1,7 @@
 // The tab of the statistics: the pages of the campaign's report, which is made when somebody looks at it and something has
 // changed since, and the commands to print and export them.
 #pragma once
+#include "base/Paths.h"
 #include "reports/statistics/ReportDocument.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <QWidget>
@@ -30,6 +31,9 @@ public:
   bool ParamsChanged() const { return made_ != State(); }
   /// How many people hit each link, by its id; empty while there is no report of the present results.
   std::map<int32_t, int64_t> DistinctHits() const;
+
+  /// The section of the help that tells of the page shown.
+  std::string HelpTopic() const { return "hprp" + ExtractFilenameNoExt(TTrackingReport::FileOf(page_)); }
 
   void ShowPage(ReportPage page);
   /// Into a PDF file when one is given.

@@ -13,6 +13,8 @@
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QApplication>
+#include <QElapsedTimer>
+#include <cstdio>
 
 namespace {
 
@@ -54,6 +56,32 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
   }
 }
 
+/// How long people wait for a report of two million hits of half a million people.
+void TellTimes(TWorkspace &workspace) {
+  const std::string file = workspace.Campaign.Folder + CampaignFile::TrackingResults, results = ReadFile(file);
+  std::string more;
+  int hits = 0;
+  for (std::string_view lines = results; !lines.empty();) {
+    const std::string line = std::string(TakeLine(lines)) + "\r\n";
+    const int times = more.empty() ? 1 : 5; // the first line is the header
+    for (int i = 0; i < times; ++i) more += line;
+    hits += times;
+  }
+  WriteFile(file, more);
+  TStatisticsView view(workspace);
+  view.resize(1000, 800);
+  view.show();
+  const auto browser = view.findChild<TIE4WebBrowser *>("wbTrackingStats");
+  QElapsedTimer clock;
+  clock.start();
+  view.Entered();
+  std::printf("%d hits: %lld ms until the work began, ", hits - 1, static_cast<long long>(clock.elapsed()));
+  WaitUntil([&] { return browser->isVisible() && !browser->Busy(); }, 60000);
+  std::printf("%lld ms until the first page, ", static_cast<long long>(clock.elapsed()));
+  WaitUntil([&] { return !view.findChild<TReportingForm *>()->IsRunning(); }, 60000);
+  std::printf("%lld ms until all\n", static_cast<long long>(clock.elapsed()));
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
@@ -77,6 +105,11 @@ int main(int argc, char **argv) {
     dialogs.Serve(workspace);
     workspace.CheckWorkFolders();
     workspace.CopyExampleCampaign();
+    if (argv[1] == std::string("--times")) {
+      OpenClickedExample(workspace, 500'000);
+      TellTimes(workspace);
+      return 0;
+    }
     OpenClickedExample(workspace, 3000);
     DelTree(folder);
     ForcePath(folder);
