@@ -29,6 +29,7 @@ private:
   void Outdated();
   void ReadResults();
   void ShowColumns(TrackingView view);
+  void LanguageChanged();
   void ShowLinks();
   void ShowStatus();
   void OfferDownload();
@@ -49,5 +50,5 @@ private:
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
-  TLanguageObserver languageObserver_{[this] { ShowLinks(); }};
+  TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};
 };

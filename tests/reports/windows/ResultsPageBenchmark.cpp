@@ -52,6 +52,7 @@ int main(int argc, char **argv) {
   };
   const TRecipientsGrid &grid = page.findChild<TRecipientsView *>()->Grid();
   std::printf("%d hits, %d people\n", hits, workspace.Campaign.Recipients.GetCount());
+  ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, files.delivered);
   step("merge", [&] { MergeNewResults(folder, workspace.Folders.Blacklists); });
   step("read the merged files", [&] { TakeMergedResults(workspace.Campaign, workspace.Recipients, ask); });
