@@ -11,6 +11,7 @@ class QToolButton;
 class TFormLegende;
 class TLinkResultsGrid;
 class TRecipientsView;
+class TStatisticsView;
 
 class TResultsPage : public TMainPage {
   Q_OBJECT
@@ -45,7 +46,8 @@ private:
   QMenu *menu_, *devTools_;
   TRecipientsView *view_;
   TLinkResultsGrid *links_;
-  QToolButton *download_;
+  QToolButton *download_, *distinct_; // the list of links counts hits, or people
+  TStatisticsView *statistics_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
