@@ -44,7 +44,11 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
   ConnectTables(commands);
 }
 
-TIncludedPictures TDesignView::Pictures() const { return TIncludedPictures(workspace_.Campaign.Folder); }
+TIncludedPictures TDesignView::Pictures() const {
+  TIncludedPictures pictures(workspace_.Campaign.Folder);
+  pictures.OnTaken = OnPictureTaken;
+  return pictures;
+}
 
 void TDesignView::ReadOptions() {
   const TOptions &options = workspace_.Options;

@@ -17,6 +17,8 @@ public:
   ::Editor &Editor() const { return *editor_; }
   /// Of the open campaign.
   TIncludedPictures Pictures() const;
+  /// Hears of each picture that was pasted or dropped, before the page shows it.
+  std::function<void(const std::string &address)> OnPictureTaken;
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;
