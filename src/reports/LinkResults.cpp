@@ -12,18 +12,19 @@ std::string CaptionOf(LinkKind kind, int number) {
   return Loc("qsHitNumIndex") + " " + std::to_string(number);
 }
 
-std::string AddressOf(LinkKind kind, const std::string &url) {
+std::string AddressOf(LinkKind kind, const std::string &url, const std::string &unsubscribing) {
   if (kind == LinkKind::Opening) return Loc("qsTrackingLinkOpenning");
-  return kind == LinkKind::Unsubscribe ? Loc("qsHitUnsubscribe") : url;
+  if (kind == LinkKind::Link) return url;
+  return Loc("qsHitUnsubscribe") + (unsubscribing.empty() ? "" : " (" + unsubscribing + ")");
 }
+
+} // namespace
 
 std::string ColumnOf(int32_t link, HitColumns choice) {
   const std::string id = std::to_string(link);
   if (choice == HitColumns::Counts) return id;
   return (choice == HitColumns::FirstDates ? "FirstDate[" : "LastDate[") + id + "]";
 }
-
-} // namespace
 
 std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
                                const std::vector<TLinkResult> &links, HitColumns choice) {
@@ -51,25 +52,38 @@ std::string GetPercent(int64_t hits, int64_t all) {
   return std::to_string(whole + up) + " %";
 }
 
-std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking) {
-  std::vector<TLinkResult> results;
+namespace {
+/// Openings are no clicks.
+std::vector<TLinkResult> WithShares(std::vector<TLinkResult> links) {
   int64_t clicks = 0;
+  for (const TLinkResult &link : links)
+    if (link.Kind != LinkKind::Opening) clicks += link.Hits;
+  for (TLinkResult &link : links)
+    if (link.Kind != LinkKind::Opening) link.Percent = GetPercent(link.Hits, clicks);
+  return links;
+}
+} // namespace
+
+std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
+                                            const std::string &unsubscribing) {
+  std::vector<TLinkResult> results;
   int number = 0;
   for (const TTrackedLink &link : links.Items()) {
     const LinkKind kind = KindOf(link);
     if (kind == LinkKind::Opening ? !openTracking : !link.Tracked) continue;
-    if (kind != LinkKind::Opening) {
-      ++number;
-      clicks += link.Hits;
-    }
+    if (kind != LinkKind::Opening) ++number;
     results.push_back({.LinkId = link.LinkId,
                        .Kind = kind,
                        .Number = kind == LinkKind::Opening ? 0 : number,
                        .Caption = CaptionOf(kind, number),
-                       .Address = AddressOf(kind, link.Url),
+                       .Address = AddressOf(kind, link.Url, unsubscribing),
                        .Hits = link.Hits});
   }
-  for (TLinkResult &result : results)
-    if (result.Kind != LinkKind::Opening) result.Percent = GetPercent(result.Hits, clicks);
-  return results;
+  return WithShares(std::move(results));
+}
+
+std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people) {
+  std::erase_if(links, [&](const TLinkResult &link) { return !people.contains(link.LinkId); });
+  for (TLinkResult &link : links) link.Hits = static_cast<int>(people.at(link.LinkId));
+  return WithShares(std::move(links));
 }

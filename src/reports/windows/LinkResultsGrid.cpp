@@ -10,7 +10,7 @@ TLinkResultsGrid::TLinkResultsGrid() {
   setObjectName("TrackedLinks");
   setFrameShape(QFrame::NoFrame);
   SetOptions(goColSize);
-  for (const auto &[column, width] : {std::pair(Number, 150), {Address, 480}, {Hits, 110}, {Share, 130}}) {
+  for (const auto &[column, width] : {std::pair(Number, 130), {Address, 300}, {Hits, 100}, {Share, 140}}) {
     TCol &col = AddCol();
     col.Tag = column;
     col.ReadOnly = true;
@@ -19,9 +19,22 @@ TLinkResultsGrid::TLinkResultsGrid() {
   }
 }
 
-void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links) {
+/// Addresses get the room that the others leave.
+void TLinkResultsGrid::resizeEvent(QResizeEvent *event) {
+  TCustomGrille::resizeEvent(event);
+  constexpr int Least = 120;
+  int room = viewport()->width();
+  TCol *address = nullptr;
+  for (int i = 0; i < GetColCount(); ++i)
+    if (TCol *col = GetCol(i); col->Tag == Address) address = col;
+    else room -= col->GetWidth();
+  if (address && address->GetWidth() != std::max(room, Least)) address->SetWidth(std::max(room, Least));
+}
+
+void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links, bool isPeople) {
   links_ = std::move(links);
-  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc("qsHitsColumn"), Loc("qsShareColumn")};
+  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc(isPeople ? "qsDistinctEvt" : "qsHitsColumn"),
+                                  Loc("qsShareColumn")};
   for (int i = 0; i < GetColCount(); ++i) GetCol(i)->Caption = captions[GetCol(i)->Tag];
   UpdateCols();
   SetRowCount(static_cast<int>(links_.size()));
