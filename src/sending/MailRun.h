@@ -11,7 +11,7 @@
 #include "data/DataList.h"
 #include "message/MessageSnapshot.h"
 #include "sending/RecipientWalk.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "shared/Dates.h"
 #include <atomic>
 #include <chrono>

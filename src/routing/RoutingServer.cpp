@@ -1,4 +1,4 @@
-#include "deliverability/RoutingServer.h"
+#include "routing/RoutingServer.h"
 #include "shared/Strings.h"
 
 std::string FailureText(int status, const THttpParams &params) {
