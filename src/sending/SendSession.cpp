@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "message/MergeFields.h"
 #include "sending/CampaignChecks.h"
+#include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/StatisticsPost.h"
 #include "shared/Emails.h"
@@ -17,7 +18,6 @@ namespace {
 constexpr int MostWithoutTextVersion = 20; // recipients
 constexpr int MostSpared = 3000;           // milliseconds that a server gets to end its message after a stop
 constexpr int ProgressInterval = 100, ClockInterval = 500;
-constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
