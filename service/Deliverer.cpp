@@ -15,7 +15,8 @@ constexpr int mostFailures = 3;              // in a row, then the server gets a
 /// "550 5.1.1 unknown" is 511, the code by which the program knows the cause.
 std::string CauseOf(const std::string &reply) {
   const std::string_view status = std::string_view(reply).substr(std::min<size_t>(reply.size(), 4));
-  const bool isDetailed = status.size() >= 5 && status[1] == '.' && status[3] == '.' && (status[0] == '4' || status[0] == '5');
+  const bool isDetailed =
+      status.size() >= 5 && status[1] == '.' && status[3] == '.' && (status[0] == '4' || status[0] == '5');
   if (isDetailed) return {status[0], status[2], status[4]};
   const std::string code = reply.substr(0, 3);
   return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all

@@ -4,8 +4,8 @@
 #pragma once
 #include "message/SmtpSetup.h"
 #include "sending/smtp/SPAM.h"
-#include "service/SessionStore.h"
 #include "service/SessionFiles.h"
+#include "service/SessionStore.h"
 #include <atomic>
 #include <condition_variable>
 #include <map>

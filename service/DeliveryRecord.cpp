@@ -14,9 +14,9 @@ TDeliveryRecord::TDeliveryRecord(const std::string &path, int64_t recipients) : 
   if (handle < 0) throw EFileError(path, errno);
   // All of its room is taken now: a full disk must not show when somebody is being written to.
   const int error = posix_fallocate(handle, 0, HeadSize + recipients);
-  void *mapped = error ? MAP_FAILED
-                       : mmap(nullptr, static_cast<size_t>(HeadSize + recipients), PROT_READ | PROT_WRITE, MAP_SHARED,
-                              handle, 0);
+  void *mapped =
+      error ? MAP_FAILED
+            : mmap(nullptr, static_cast<size_t>(HeadSize + recipients), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
   const int failure = error ? error : errno;
   close(handle);
   if (mapped == MAP_FAILED) throw EFileError(path, failure);

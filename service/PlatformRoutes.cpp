@@ -42,10 +42,10 @@ std::string SectionOf(const TSessionRow &session) {
   const bool hasEnded = isStopped || session.Stage == SessionStage::Done;
   const int state = isStopped ? Stopped : !waits ? Sending : session.Start > std::time(nullptr) ? Scheduled : Waiting;
   const int64_t done = session.Delivered + session.Bounced;
-  std::string text = fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n",
-                                 session.Id, state, DateOf(std::max(session.Created, session.Start)),
-                                 session.Recipients, session.Bounced,
-                                 session.Recipients > 0 ? done * 100 / session.Recipients : 0);
+  std::string text =
+      fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id, state,
+                  DateOf(std::max(session.Created, session.Start)), session.Recipients, session.Bounced,
+                  session.Recipients > 0 ? done * 100 / session.Recipients : 0);
   if (waits) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped) text += fmt::format("reason={}\r\n", cancelledByUser);
   return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
@@ -125,10 +125,10 @@ void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response
   const std::optional<TSessionRow> session = store_.Find(id);
   const SessionStage stage = session ? session->Stage : SessionStage::Announced;
   const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
-  const char *verdict = stage == SessionStage::Announced                                             ? "Upload not found"
-                        : isRefused                                                                  ? "Upload Refused"
+  const char *verdict = stage == SessionStage::Announced                                          ? "Upload not found"
+                        : isRefused                                                               ? "Upload Refused"
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
-                                                                                                     : "Upload Confirmed";
+                                                                                                  : "Upload Confirmed";
   SetText(response, id + " : " + verdict);
 }
 
@@ -147,19 +147,21 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
   std::vector<std::string> ids = ParseTokens(request.get_param_value("ids"), " +;");
   ids.resize(std::min(ids.size(), mostIds));
   for (const std::string &id : ids)
-    if (const auto session = store_.Find(id); session && session->Stage >= SessionStage::Confirmed &&
-                                              session->Stage != SessionStage::Refused)
+    if (const auto session = store_.Find(id);
+        session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
       text += SectionOf(*session);
   SetText(response, text);
 }
 
 void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response &response) {
-  const auto language = TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
+  const auto language =
+      TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
   const TPageVisitor visitor{.Language = language};
   const std::string id = request.get_param_value("id"), authId = request.get_param_value("authid");
   const std::optional<TSessionRow> session = store_.Find(id);
   response.set_header("Referrer-Policy", "no-referrer");
-  response.set_header("Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'");
+  response.set_header("Content-Security-Policy",
+                      "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'");
   const auto show = [&](const std::string &page) { response.set_content(page, "text/html; charset=utf-8"); };
   if (!session || !IsSecret(authId, session->AuthId)) {
     response.status = 404;

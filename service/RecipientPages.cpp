@@ -98,7 +98,8 @@ std::string TRecipientPages::Leave(const TPageVisitor &visitor, std::string_view
               Button(url, false, texts_.Html(visitor.Language, "qsWebPage_Continue")));
 }
 
-std::string TRecipientPages::AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const {
+std::string TRecipientPages::AskToCancel(const TPageVisitor &visitor, std::string_view action,
+                                         int64_t recipients) const {
   return Page(visitor, "qsWebPage_CancelCampaign",
               texts_.Html(visitor.Language, "qsWebPage_CancelCampaignText", std::to_string(recipients)),
               Button(action, true, texts_.Html(visitor.Language, "qsWebPage_CancelCampaignButton")));

@@ -14,8 +14,8 @@ struct TServiceSettings {
   TListenAddress Programs, Recipients;
   std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
   std::string Data;
-  TSmtpSetup MailServer;        // none: campaigns aren't delivered here
-  int MailRetrySeconds = 0;     // between two tries
+  TSmtpSetup MailServer;    // none: campaigns aren't delivered here
+  int MailRetrySeconds = 0; // between two tries
   std::vector<std::pair<std::string, std::string>> Account;
 
   /// Throws ETovarelle when an address can't be read.

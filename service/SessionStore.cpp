@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced";
+constexpr std::string_view columns =
+    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -61,8 +62,8 @@ bool TSessionStore::Change(std::string_view id, SessionStage from, SessionStage 
 
 bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start) {
   const std::lock_guard lock(mutex_);
-  TStatement change = database_.Prepare(
-      "UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ? WHERE id = ? AND stage = 0 RETURNING number");
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ? WHERE id "
+                                        "= ? AND stage = 0 RETURNING number");
   const bool changed = change.Run(recipients, static_cast<int64_t>(isTest), start, id);
   while (changed && change.Next()) {
   }
@@ -87,7 +88,8 @@ std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) 
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);
   TStatement next = database_.Prepare(fmt::format(
-      "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number", columns));
+      "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number",
+      columns));
   if (!next.Run(behind, now)) return std::nullopt;
   TSessionRow session = ReadSession(next);
   next.Reset();

@@ -96,8 +96,9 @@ bool TWebServer::TServer::process_and_close_socket(socket_t socket) {
   TClientStream client(socket);
   bool goesOn = true, closed = false, refused = false;
   while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime))
-    goesOn = process_request(client, false, closed,
-                             [&](const httplib::Request &request) { refused = !owner_.MayAsk(request) || owner_.IsTooLarge(request); });
+    goesOn = process_request(client, false, closed, [&](const httplib::Request &request) {
+      refused = !owner_.MayAsk(request) || owner_.IsTooLarge(request);
+    });
   if (refused) client.Drain();
   shutdown(socket, SHUT_RDWR);
   close(socket);

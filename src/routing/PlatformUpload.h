@@ -53,7 +53,7 @@ private:
   void AddSchedule();
   UploadState TryUploads();
   RoutingVerdict Poll();
-  UploadState GiveUp();
+  UploadState GiveUp(UploadState result);
   /// With one to three dots behind its text. False after Stop.
   bool Wait(std::chrono::milliseconds time);
 

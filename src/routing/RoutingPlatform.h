@@ -39,9 +39,13 @@ public:
   virtual bool Submit(const TRoutingSubmission &submission, const TOnProgress &onProgress, std::stop_token stop) = 0;
   /// Asks what the platform thinks of the upload, and has it deliver.
   virtual RoutingVerdict Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) = 0;
-  /// Takes the session back. Confirmed when that is too late: then it stays as it is. Refused when it worked: not even an
-  /// upload that is still on its way will be delivered.
-  virtual RoutingVerdict Withdraw(const std::string &id, std::stop_token stop) = 0;
+  /// Refused when it worked: then nobody gets anything, not even of an upload that is still on its way. Confirmed when it
+  /// is too late, and the session stays as it is.
+  enum class TakeBack : uint8_t {
+    Unconfirmed, // only what the platform hasn't confirmed: to find out what became of it
+    NotBegun     // all that hasn't begun to leave: the person wants to stop it
+  };
+  virtual RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) = 0;
   /// The platform's clock; none when it doesn't tell.
   virtual TDateTime ServerDate(std::stop_token stop) = 0;
 };

@@ -13,3 +13,9 @@ void AddressRoutingServer(THttpParams &params, const std::string &url, const std
     params.ServiceSecret = secret;
   }
 }
+
+std::string RoutingServerUrl(const std::string &url) {
+  THttpParams params;
+  AddressRoutingServer(params, url, "");
+  return (params.Secure ? "https://" : "http://") + params.Host + ":" + params.Port + "/";
+}

@@ -6,6 +6,9 @@
 #pragma once
 #include "message/MessageSnapshot.h"
 #include "shared/Dates.h"
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -38,13 +41,32 @@ public:
   virtual void Pause() {}
   virtual void Resume() {}
   /// Ends after the message that is on its way.
-  virtual void Stop() = 0;
+  virtual void Stop();
   /// Stop, also when the server doesn't answer.
-  virtual void Interrupt() = 0;
-  virtual bool IsStopped() const = 0;
-  virtual TMailProgress Progress() const = 0;
+  virtual void Interrupt() { Stop(); }
+  bool IsStopped() const { return stopped_; }
+  TMailProgress Progress() const;
   /// What came to tell since the last call, for the history.
-  virtual std::vector<std::string> TakeHistory() = 0;
+  std::vector<std::string> TakeHistory();
+
   /// Addresses that were reached and that the disk didn't take, once Run has returned.
-  virtual const std::vector<std::string> &Unwritten() const = 0;
+  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+
+protected:
+  template <class TChange> void Change(const TChange &change) {
+    const std::lock_guard lock(mutex_);
+    change(progress_);
+  }
+  void ShowAction(std::string action);
+  void AddHistory(std::string line);
+
+  std::vector<std::string> unwritten_;
+  std::atomic<bool> stopped_ = false;
+
+  mutable std::mutex mutex_; // what follows is read by others
+  std::condition_variable changed_;
+  TMailProgress progress_;
+
+private:
+  std::vector<std::string> history_;
 };
