@@ -418,3 +418,18 @@ int64_t TMsgBuilder::Size() {
   });
   return size;
 }
+
+std::string TMsgBuilder::BodyText(TextForm form, const TRecipient *recipient) const {
+  std::string body;
+  for (const auto &segment : segments_)
+    if (segment->header < 0 && segment->form == form)
+      for (const auto &text : segment->texts) body += text.Render(recipient);
+  return body;
+}
+
+std::vector<TMsgBuilder::TObject> TMsgBuilder::Objects() const {
+  std::vector<TObject> objects;
+  for (const TPartFile &object : objects_)
+    objects.push_back({object.reference, "cid:" + object.contentId, object.path});
+  return objects;
+}

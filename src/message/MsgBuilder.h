@@ -66,6 +66,13 @@ public:
   /// Its size in bytes; attachments aren't read for it.
   int64_t Size();
 
+  /// One body alone, for who shows it outside of a mail. HTML names what travels inside the message by "cid:".
+  std::string BodyText(TextForm form, const TRecipient *recipient) const;
+  struct TObject {
+    std::string Address, Reference, File; // in the campaign, in the message ("cid:..."), and where its bytes are
+  };
+  std::vector<TObject> Objects() const;
+
   const TMessageSnapshot &Campaign() const { return campaign_; }
   /// Which fields the message uses.
   const TFieldUsage &Usage() const { return context_.Usage; }
