@@ -1,6 +1,7 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/EditorCommands.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include <QAction>
 #include <QHBoxLayout>
 #include <QMenu>
@@ -43,3 +44,15 @@ QToolButton *TEditorToolBar::AddMenu(const char *name, QMenu *menu) {
 }
 
 void TEditorToolBar::AddStretch() { row_->addStretch(); }
+
+TToolRow *MakeToolRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &names) {
+  const auto row = new TToolRow;
+  row->setObjectName(name);
+  for (const std::string &command : names) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(commands.Action(command));
+    row->Add(button);
+  }
+  row->AddStretch();
+  return row;
+}

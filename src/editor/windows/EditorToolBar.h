@@ -8,6 +8,7 @@ class QHBoxLayout;
 class QMenu;
 class QToolButton;
 class TEditorCommands;
+class TToolRow;
 
 class TEditorToolBar : public QFrame {
   Q_OBJECT
@@ -24,3 +25,6 @@ private:
   const TEditorCommands &commands_;
   QHBoxLayout *row_;
 };
+
+/// A bar of few commands, with their texts while there is room.
+TToolRow *MakeToolRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &names);

@@ -15,6 +15,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QApplication>
@@ -175,15 +176,12 @@ void TMessagePage::MakeTabs() {
   textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
-  const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->Add({"TBXItem3", "TBXItem4", "-", "tbxEditImage"});
-  objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);
-  column->addWidget(objectsBar);
+  column->addWidget(MakeToolRow(*commands_, "TBXToolbarObjects", {"TBXItem3", "TBXItem4", "tbxEditImage"}));
   column->addWidget(objects, 1);
   AddTab(frame, "tsObjects");
   const auto isShown = [objects] { return objects->isVisible(); };
