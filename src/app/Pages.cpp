@@ -8,6 +8,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "publishing/windows/Publishing.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -25,6 +26,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectTables(*page, workspace);
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);
+         ConnectPublishing(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });
