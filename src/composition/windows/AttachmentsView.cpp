@@ -7,7 +7,6 @@
 #include "shared/Strings.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
-#include "ui/ToolRow.h"
 #include "ui/grids/CustomGrille.h"
 #include "workspace/Workspace.h"
 #include <QEvent>
@@ -24,10 +23,13 @@ bool HasProgram(const TAttachment *attachment) {
 
 TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
     : workspace_(workspace), grid_(new TCustomGrille) {
+  const auto bar = new TEditorToolBar(page.Commands(), "TBXToolbarIncluded");
+  bar->AddWithTexts({"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
+  bar->AddStretch();
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);
-  column->addWidget(MakeToolRow(page.Commands(), "TBXToolbarIncluded", {"TBXItem5", "TBXItem6", "TbxPreviewIncluded"}));
+  column->addWidget(bar);
   column->addWidget(grid_, 1);
   setFocusProxy(grid_);
 

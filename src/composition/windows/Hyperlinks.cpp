@@ -62,9 +62,9 @@ void ShowHint(TMessagePage &page, TWorkspace &workspace, const QString &address)
   const std::string servicePage =
       tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())] : "";
   const TLinkHint hint = HintOfLink(workspace.Campaign.Content, address.toStdString(), servicePage);
-  emit page.StatusChanged(QString::fromStdString(hint.Text), hint.Unsubscribes ? "user-minus"
-                                                             : hint.Tracked    ? "cursor-click"
-                                                                               : "");
+  emit page.MarkedStatusChanged(QString::fromStdString(hint.Text), hint.Unsubscribes ? "user-minus"
+                                                                   : hint.Tracked    ? "cursor-click"
+                                                                                     : "");
 }
 
 } // namespace

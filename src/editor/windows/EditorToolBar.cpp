@@ -1,7 +1,6 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/EditorCommands.h"
 #include "ui/Look.h"
-#include "ui/ToolRow.h"
 #include <QAction>
 #include <QHBoxLayout>
 #include <QMenu>
@@ -14,7 +13,7 @@ TEditorToolBar::TEditorToolBar(const TEditorCommands &commands, const char *name
   row_->setSpacing(1);
 }
 
-void TEditorToolBar::Add(const std::vector<std::string> &commands) {
+void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withTexts) {
   for (const std::string &command : commands) {
     if (command == "-") {
       row_->addSpacing(Space::Row);
@@ -22,7 +21,7 @@ void TEditorToolBar::Add(const std::vector<std::string> &commands) {
     }
     const auto button = new QToolButton;
     button->setDefaultAction(commands_.Action(command));
-    button->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    button->setToolButtonStyle(withTexts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
     button->setAutoRaise(true);
     button->setFocusPolicy(Qt::TabFocus); // the selection in the text stays in sight
     row_->addWidget(button);
@@ -44,15 +43,3 @@ QToolButton *TEditorToolBar::AddMenu(const char *name, QMenu *menu) {
 }
 
 void TEditorToolBar::AddStretch() { row_->addStretch(); }
-
-TToolRow *MakeToolRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &names) {
-  const auto row = new TToolRow;
-  row->setObjectName(name);
-  for (const std::string &command : names) {
-    const auto button = new QToolButton;
-    button->setDefaultAction(commands.Action(command));
-    row->Add(button);
-  }
-  row->AddStretch();
-  return row;
-}

@@ -15,7 +15,6 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
-#include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QApplication>
@@ -176,12 +175,15 @@ void TMessagePage::MakeTabs() {
   textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
+  const auto objectsBar = bar("TBXToolbarObjects");
+  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "tbxEditImage"});
+  objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);
-  column->addWidget(MakeToolRow(*commands_, "TBXToolbarObjects", {"TBXItem3", "TBXItem4", "tbxEditImage"}));
+  column->addWidget(objectsBar);
   column->addWidget(objects, 1);
   AddTab(frame, "tsObjects");
   const auto isShown = [objects] { return objects->isVisible(); };
