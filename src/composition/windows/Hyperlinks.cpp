@@ -54,6 +54,7 @@ void EditLink(TMessagePage &page, TWorkspace &workspace) {
   else editor.InsertHTML("<a href=\"" + EscapeHtml(link->Address) + "\">" + EscapeHtml(text) + "</a>");
   page.Commit();
   StoreHyperlink(workspace.Campaign.Content, *link);
+  if (link->Tracked) TTrackingSettings(workspace).SetTrackingState(true); // as the box promised
 }
 
 /// The status bar names the link under the mouse, and shows whether it is followed or unsubscribes.
