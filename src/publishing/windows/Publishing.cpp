@@ -7,14 +7,15 @@
 #include "publishing/windows/PublishMenu.h"
 
 void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
+  const auto tell = [&page](const QString &status) { emit page.StatusChanged(status); };
   const auto links = new TLinksView(workspace);
   page.AddTab(links, "tsLinks");
-  QObject::connect(links, &TLinksView::StatusChanged, &page, &TMainPage::StatusChanged);
+  QObject::connect(links, &TLinksView::StatusChanged, &page, tell);
 
   const auto objects = page.findChild<TObjectsGrid *>();
   const auto menu = new TPublishMenu(workspace, *objects, &page);
   page.findChild<TEditorToolBar *>("TBXToolbarObjects")->AddMenu("tbxPublish", menu);
-  QObject::connect(menu, &TPublishMenu::StatusChanged, &page, &TMainPage::StatusChanged);
+  QObject::connect(menu, &TPublishMenu::StatusChanged, &page, tell);
   QObject::connect(objects, &TObjectsGrid::MenuWanted, menu, [&page, menu](const QPoint &at) {
     page.Commands().Update();
     menu->PopupAtObject(at, page.Commands().Action("tbxEditImage"));
