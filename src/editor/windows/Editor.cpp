@@ -61,6 +61,12 @@ QJsonObject JsonOf(const TAttributeChanges::mapped_type &attributes) {
   return values;
 }
 
+QJsonObject JsonOf(const TAttributeChanges &changes) {
+  QJsonObject all;
+  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
+  return all;
+}
+
 } // namespace
 
 const TEditorElement *TEditorState::Around(std::string_view name) const {
@@ -276,11 +282,7 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
       [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
 }
 
-void Editor::SetAttributes(const TAttributeChanges &changes) {
-  QJsonObject all;
-  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
-  Run("SetAttributes", {all});
-}
+void Editor::SetAttributes(const TAttributeChanges &changes) { Run("SetAttributes", {JsonOf(changes)}); }
 
 void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attributes) {
   Run("AddAttributes", {id, JsonOf(attributes)});
@@ -298,6 +300,10 @@ void Editor::FindElements(const std::string &selector, std::function<void(const 
 
 void Editor::InsertTable(int rows, int columns, const std::string &tableAttributes, const std::string &cellAttributes) {
   Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
+}
+
+void Editor::AlterTable(int rows, int columns, const TAttributeChanges &changes) {
+  Run("AlterTable", {rows, columns, JsonOf(changes)});
 }
 
 void Editor::SetShowBorders(bool shown) {

@@ -149,7 +149,8 @@ public:
   /// The attributes are written as they stand in a tag: " border=\"0\"".
   void InsertTable(int rows, int columns, const std::string &tableAttributes = "",
                    const std::string &cellAttributes = "");
-  void AlterTable(int rows, int columns) { Run("AlterTable", {rows, columns}); }
+  /// The table's size and attributes in one step.
+  void AlterTable(int rows, int columns, const TAttributeChanges &changes);
   void TableInsertRow() { Run("TableInsertRow"); }
   void TableInsertColumn() { Run("TableInsertColumn"); }
   void TableInsertCell() { Run("TableInsertCell"); }
