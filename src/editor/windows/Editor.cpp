@@ -336,9 +336,18 @@ QString Editor::WithOwnAddresses(QString html) const {
 }
 
 void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+  // A triple click chooses up to the start of the next block, perhaps in another cell: that start isn't meant.
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
-        if (selection.rangeCount > 0) part.append(selection.getRangeAt(0).cloneContents());
+        if (selection.isCollapsed) return '';
+        const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
+        let last = null;
+        for (let n; n = all.nextNode();)
+          if (range.intersectsNode(n) && (n.nodeName == 'IMG' || n.data?.trim() && (n != range.endContainer || range.endOffset)))
+            last = n;
+        if (last?.data && last != range.endContainer) range.setEnd(last, last.length);
+        part.append(range.cloneContents());
+        selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
       [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });
