@@ -5,6 +5,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/windows/Exchange.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -19,6 +20,7 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         ConnectExchange(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });

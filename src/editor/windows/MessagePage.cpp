@@ -22,6 +22,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QToolButton>
 #include <QVBoxLayout>
 
 TMessagePage::TMessagePage(TWorkspace &workspace)
@@ -64,8 +65,9 @@ void TMessagePage::MakeMenus() {
 
   message_ = commands.Menu("TBXMessage", "",
                            {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
-                            "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "aLSTest", "-", "SpellOnDemand",
-                            "SpellCountWord"});
+                            "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
+                            "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
+  previews_ = commands.Menu("TBXSubmenuItem10", "eye", {"TBXIEPreview", "TBXOEPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
   connect(tracking, &TTrackingMenu::PropertiesWanted, this, [this] { Workspace().Dialogs.ShowSendProperties(); });
   message_->addSeparator();
@@ -124,6 +126,10 @@ void TMessagePage::MakeTabs() {
     if (references) to->AddMenu(references, references_);
   };
 
+  const auto addPreviews = [this](TEditorToolBar *to, const char *name) {
+    to->AddMenu(name, previews_)->setToolButtonStyle(Qt::ToolButtonIconOnly);
+  };
+
   const auto headerBar = bar("TBXToolbarHeader");
   headerBar->Add({"TBXUndoHeader", "-", "TBXCutHeader", "TBXCopyHeader", "TBXPasteHeader", "-"});
   addFields(headerBar, "TBXChamp2", nullptr);
@@ -136,28 +142,34 @@ void TMessagePage::MakeTabs() {
               "TBXLine", "-"});
   addFields(first, "TBXChampHtml", "TBXReferenceHtml");
   first->AddStretch();
-  first->Add({"TBXPrint", "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "TbxLSTestWysiwyg", "-", "aShowSeek"});
+  first->Add({"TBXPrint", "TBXPrintPreview"});
+  addPreviews(first, "TBXSubmenuItem10");
+  first->Add({"TbxLSTestWysiwyg", "-", "aShowSeek"});
   second->AddWidget(design_->FontBox());
   second->AddWidget(design_->SizeBox());
   second->Add({"-", "TBXBold", "TBXItalic", "TBXUnderline", "TBXFontColor", "TBXBkColor", "-", "TBXalLeft",
                "TBXAlCenter", "TBXAlRight", "TBXalJustify", "-", "TBXListPuces", "TBXListNum", "TBXDecIndent",
                "TBXIncIndent"});
   second->AddStretch();
+  second->Add({"TBXDetails", "TBXImport"});
   AddView("tsWysiwyg", design_, *design_, {first, second}, "NewEditSeekTextWysiwyg");
 
   const auto sourceBar = bar("TBXToolbarMsgSource");
   sourceBar->Add({"TBXUndoSrc", "TBXRedoSrc", "-", "TBXCutSrc", "TBXCopySrc", "TBXPasteSrc", "-"});
   addFields(sourceBar, "TBXChampSource", "TBXReferenceSource");
   sourceBar->AddStretch();
-  sourceBar->Add({"TBXOEPreviewSrc", "TBXIEPreviewSrc", "-", "aShowSeek"});
+  sourceBar->Add({"TBXNewSrc", "TBXImportSrc", "TBXItem26", "TBXConvertToTextSrc", "-"});
+  addPreviews(sourceBar, "TBXSubmenuItem13");
+  sourceBar->Add({"TbxLSTestSource", "-", "aShowSeek"});
   AddView("tsSource", source_, *source_, {sourceBar}, "NewEditSeekTextSource");
 
   const auto textBar = bar("TBXToolbarMsgText");
   textBar->Add({"TBXUndo1", "TBXRedo1", "-", "TBXCut1", "TBXCopy1", "TBXPaste1", "-"});
   addFields(textBar, "TBXChampText", "TBXReferenceText");
-  textBar->Add({"-", "TBXConvertToText"});
   textBar->AddStretch();
-  textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
+  textBar->Add({"TBXItem1", "TBXImportText", "TBXExportText", "TBXConvertToText", "-"});
+  addPreviews(textBar, "TBXSubmenuItem14");
+  textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
   const auto objectsBar = bar("TBXToolbarObjects");
