@@ -91,6 +91,8 @@ TPageFiles TPersonalMessage::Page(const std::string &pictures, bool html) const 
   TMessageSnapshot message = Unfollowed();
   message.Attachments.clear();
   message.NewContentIds = true; // so that the page names each object by its part
+  // Outside pictures that the campaign has a copy of come along: an archive may load nothing, and servers count who does.
+  message.EmbeddedObjects = message.Objects;
   const TFilled filled(fields_, row_);
   const TMsgBuilder builder(std::move(message));
 

@@ -26,7 +26,8 @@ public:
 
   /// The text version, UTF-8.
   std::string Text() const;
-  /// The page, UTF-8, where nothing runs. It names what travels with the message by `pictures` and the names of its files.
+  /// The page, UTF-8, where nothing runs. It names its pictures by `pictures` and the names of its files,
+  /// also those of the web that the campaign has a copy of.
   TPageFiles Page(const std::string &pictures, bool html = true) const;
   /// "<name>.html" in the folder, with its pictures in "<name>_files/" beside it, which hold nothing else afterwards.
   /// Returns the path of the page.

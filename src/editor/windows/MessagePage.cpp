@@ -22,7 +22,6 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QMenu>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 TMessagePage::TMessagePage(TWorkspace &workspace)
@@ -126,10 +125,6 @@ void TMessagePage::MakeTabs() {
     if (references) to->AddMenu(references, references_);
   };
 
-  const auto addPreviews = [this](TEditorToolBar *to, const char *name) {
-    to->AddMenu(name, previews_)->setToolButtonStyle(Qt::ToolButtonIconOnly);
-  };
-
   const auto headerBar = bar("TBXToolbarHeader");
   headerBar->Add({"TBXUndoHeader", "-", "TBXCutHeader", "TBXCopyHeader", "TBXPasteHeader", "-"});
   addFields(headerBar, "TBXChamp2", nullptr);
@@ -143,7 +138,7 @@ void TMessagePage::MakeTabs() {
   addFields(first, "TBXChampHtml", "TBXReferenceHtml");
   first->AddStretch();
   first->Add({"TBXPrint", "TBXPrintPreview"});
-  addPreviews(first, "TBXSubmenuItem10");
+  first->AddMenu("TBXSubmenuItem10", previews_);
   first->Add({"TbxLSTestWysiwyg", "-", "aShowSeek"});
   second->AddWidget(design_->FontBox());
   second->AddWidget(design_->SizeBox());
@@ -159,7 +154,7 @@ void TMessagePage::MakeTabs() {
   addFields(sourceBar, "TBXChampSource", "TBXReferenceSource");
   sourceBar->AddStretch();
   sourceBar->Add({"TBXNewSrc", "TBXImportSrc", "TBXItem26", "TBXConvertToTextSrc", "-"});
-  addPreviews(sourceBar, "TBXSubmenuItem13");
+  sourceBar->AddMenu("TBXSubmenuItem13", previews_);
   sourceBar->Add({"TbxLSTestSource", "-", "aShowSeek"});
   AddView("tsSource", source_, *source_, {sourceBar}, "NewEditSeekTextSource");
 
@@ -168,7 +163,7 @@ void TMessagePage::MakeTabs() {
   addFields(textBar, "TBXChampText", "TBXReferenceText");
   textBar->AddStretch();
   textBar->Add({"TBXItem1", "TBXImportText", "TBXExportText", "TBXConvertToText", "-"});
-  addPreviews(textBar, "TBXSubmenuItem14");
+  textBar->AddMenu("TBXSubmenuItem14", previews_);
   textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 

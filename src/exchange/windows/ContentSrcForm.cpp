@@ -30,7 +30,9 @@ TContentSrcForm::TContentSrcForm(const std::string &form, const std::vector<TCho
     column->addWidget(button);
   }
   const auto buttons = new QDialogButtonBox;
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto cancel = buttons->addButton("", QDialogButtonBox::RejectRole);
+  cancel->setObjectName("CancelBut");
+  cancel->setProperty("plain", true);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   column->addSpacing(Space::Near);
   column->addWidget(buttons);
