@@ -50,10 +50,12 @@ constexpr int HandOverPause = 500;       // milliseconds between two looks wheth
 TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
       sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget),
-      edit_(new QMenu), status_(new QLabel) {
+      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel) {
   setObjectName("MainForm");
   pages_->setObjectName("nbMain");
   status_->setObjectName("sb");
+  status_->setTextFormat(Qt::PlainText);
+  status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // an address may be longer than the window
   status_->setForegroundRole(QPalette::PlaceholderText);
   status_->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
   const auto middle = new QWidget;
@@ -65,6 +67,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   const auto statusBar = new QHBoxLayout;
   statusBar->setSpacing(0);
   statusBar->addWidget(new TMessageSizeLabel(workspace.MessageBuilds));
+  statusBar->addWidget(statusIcon_);
   statusBar->addWidget(status_, 1);
   grid->addLayout(statusBar, 1, 1);
   setCentralWidget(middle);
@@ -103,8 +106,8 @@ void TMainForm::MakePages() {
             [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
     connect(page, &TMainPage::OptionsWanted, this,
             [this](int number) { PostOnce(this, "options", [this, number] { LaunchOptionsAffichage(number); }); });
-    connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status) {
-      if (page == Page()) ShowStatus(status);
+    connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status, const QString &icon) {
+      if (page == Page()) ShowStatus(status, icon);
     });
   }
   sideBar_->SetHasHintZones(findChild<TDrawHintZone *>());
@@ -240,7 +243,9 @@ void TMainForm::NbMainPageChanged() {
   edit_->menuAction()->setVisible(!edit_->isEmpty());
 }
 
-void TMainForm::ShowStatus(const QString &status) {
+void TMainForm::ShowStatus(const QString &status, const QString &icon) {
+  statusIcon_->setPixmap(IconPixmap(icon.toStdString(), Size::Icon, devicePixelRatio(), Tone::Muted));
+  statusIcon_->setVisible(!icon.isEmpty());
   status_->setText(status);
   status_->setVisible(!status.isEmpty());
 }

@@ -54,7 +54,7 @@ private:
   TMainPage *Page() const;
   bool ShowPage(int index);
   void NbMainPageChanged();
-  void ShowStatus(const QString &status);
+  void ShowStatus(const QString &status, const QString &icon = {});
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 
@@ -73,7 +73,7 @@ private:
   TSideBar *sideBar_;
   QStackedWidget *pages_;
   QMenu *edit_;
-  QLabel *status_;
+  QLabel *status_, *statusIcon_;
   std::vector<TStartStep> startSteps_;
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

@@ -1,11 +1,15 @@
 #include "app/Pages.h"
+#include "composition/windows/AttachmentsView.h"
 #include "composition/windows/Hyperlinks.h"
+#include "composition/windows/PageCommands.h"
 #include "composition/windows/Pictures.h"
+#include "composition/windows/Tables.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "exchange/windows/Exchange.h"
+#include "publishing/windows/Publishing.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -21,6 +25,10 @@ const std::vector<TPageEntry> &Pages() {
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
          ConnectExchange(*page, workspace);
+         ConnectTables(*page, workspace);
+         ConnectPageCommands(*page, workspace);
+         ConnectAttachments(*page, workspace);
+         ConnectPublishing(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });

@@ -332,11 +332,12 @@ void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_
 }
 
 void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {
-  std::vector<std::string> included, cached;
+  std::vector<std::string> included, cached, attached;
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
     else cached.push_back(TObjectCache::NameOf(object));
-  for (const std::string &attachment : Content.Attachments) included.push_back(FileNameOf(attachment));
+  for (const std::string &attachment : Content.Attachments) attached.push_back(FileNameOf(attachment));
+  included.insert(included.end(), attached.begin(), attached.end());
 
   // Comments for some mail programs, and conditional contents, show pictures that are no objects of the page.
   std::string texts = HTTPDecode(Content.GetSource(), true);
@@ -353,6 +354,7 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   };
   clear(CampaignFolder::Included, included);
   clear(CampaignFolder::Cache, cached);
+  clear(CampaignFolder::Attached, attached);
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {

@@ -32,8 +32,8 @@ public:
 
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
-  /// Only when all is written, pictures and local copies that the message no longer uses are deleted: nobody else
-  /// deletes files of a campaign, since what an editor dropped is still the saved message's.
+  /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
+  /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
   bool Save(const std::string &folder, TAsk &ask) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;

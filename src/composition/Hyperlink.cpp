@@ -1,6 +1,7 @@
 #include "composition/Hyperlink.h"
 #include "message/HtmlParser.h"
 #include "shared/Emails.h"
+#include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -144,4 +145,14 @@ std::vector<std::string> KnownAddresses(const TMessageContent &content) {
         known.insert(std::string("#").append(anchor));
   });
   return {known.begin(), known.end()};
+}
+
+TLinkHint HintOfLink(const TMessageContent &content, std::string_view address, const std::string &servicePage) {
+  TLinkHint hint{ListedAddress(content, TrimView(address))};
+  const TTrackedLink *link = content.TrackingActive ? content.Links.Find(hint.Text) : nullptr;
+  if (!link || !link->Tracked) return hint;
+  hint.Tracked = true;
+  hint.Unsubscribes = link->Unsubscribe;
+  if (hint.Unsubscribes && !servicePage.empty()) hint.Text = Loc("qsHitUnsubscribe") + " (" + servicePage + ")";
+  return hint;
 }

@@ -64,3 +64,11 @@ void StoreHyperlink(TMessageContent &content, const THyperlink &link);
 
 /// The addresses and anchors of the message, to choose from.
 std::vector<std::string> KnownAddresses(const TMessageContent &content);
+
+/// What a person is told of a link that the mouse stands on.
+struct TLinkHint {
+  std::string Text;
+  bool Tracked = false, Unsubscribes = false;
+};
+/// `servicePage` describes the service's unsubscribe page; empty when the campaign has none.
+TLinkHint HintOfLink(const TMessageContent &content, std::string_view address, const std::string &servicePage);

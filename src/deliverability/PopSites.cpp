@@ -2,7 +2,6 @@
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include <algorithm>
 
 std::string TPOPSite::ClearPassword() const { return Password.empty() ? "" : DecodeBlowfish(Password); }
 
@@ -38,15 +37,4 @@ bool TPOPSites::Load(const std::string &path) {
 
 void TPOPSites::Save(const std::string &path) { TXmlClassManager::Save(path, *this, "POPSites"); }
 
-TPOPSite &TPOPSites::AddSite() {
-  const std::string base = Loc("qsNewPOPInManager");
-  const auto isTaken = [this](const std::string &name) {
-    return std::any_of(Sites.begin(), Sites.end(),
-                       [&name](const TPOPSite &site) { return EqualNoCase(site.NickName, name); });
-  };
-  std::string name = base;
-  for (int number = 1; isTaken(name); ++number) name = base + " (" + std::to_string(number) + ")";
-  TPOPSite &site = Sites.emplace_back();
-  site.NickName = name;
-  return site;
-}
+TPOPSite &TPOPSites::AddSite() { return TSiteList::AddSite(Loc("qsNewPOPInManager")); }

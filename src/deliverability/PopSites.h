@@ -1,9 +1,8 @@
 // The mailboxes that receive the bounces of campaigns: "PopSites.xml" of the application-data folder.
 #pragma once
 #include "deliverability/BounceCollection.h"
-#include "shared/Xml.h"
+#include "shared/SiteList.h"
 #include <string>
-#include <vector>
 
 enum class TPOPAuthenticateMode { PamAPOP = 0, PamNormal = 1 };
 
@@ -26,10 +25,9 @@ public:
   void Publish(TXmlProperties &properties) override;
 };
 
-class TPOPSites : public TXmlDomObject {
+class TPOPSites : public TSiteList<TPOPSite> {
 public:
   static constexpr const char *FileName = "PopSites.xml";
-  std::vector<TPOPSite> Sites;
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &path);

@@ -31,9 +31,9 @@ public:
   /// How far the job is. It is told with an unexpected error, so that people can name it.
   int StepNumber = 0;
 
-  std::stop_token Stop() const { return stop_; }
   bool Step(int64_t done, int64_t total) override;
   void Say(std::string_view text) override;
+  std::stop_token Stop() const override { return stop_; }
 
   /// These wait for the person. They count as closed when the job is stopped meanwhile.
   TAnswer Ask(const TQuestion &question);

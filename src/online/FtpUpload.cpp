@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
+#include "shared/Machine.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <filesystem>
@@ -27,8 +28,8 @@ struct TFtpReply {
 
 class TFtpSession {
 public:
-  TFtpSession(TJob &job, const TFtpUpload &upload, const std::function<void(FtpState)> &onState)
-      : job_(job), upload_(upload), onState_(onState) {}
+  TFtpSession(TProgress &progress, const TFtpUpload &upload, std::function<void(FtpState)> onState)
+      : progress_(progress), upload_(upload), onState_(std::move(onState)) {}
 
   TFtpResult Run() {
     result_.State = FtpState::Error;
@@ -49,7 +50,7 @@ public:
 
 private:
   void Tell(FtpState state) {
-    if (onState_) job_.Tell([state, tell = onState_] { tell(state); });
+    if (onState_) onState_(state);
   }
 
   FtpState Attempt() {
@@ -102,7 +103,7 @@ private:
     bool uploading = false;
     transfer.OnStep = [&] {
       if (transfer.Sent() > 0 && !std::exchange(uploading, true)) Tell(FtpState::Uploading);
-      return job_.Step(transfer.Sent(), size);
+      return progress_.Step(transfer.Sent(), size);
     };
     const TFtpReply reply = Exchange(transfer);
     if (reply.Ok()) Tell(FtpState::Uploaded);
@@ -132,7 +133,7 @@ private:
     // "%2F" makes a path absolute: without it, it begins in the folder of the login.
     url +=
         path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
-    transfer.SetUrl(url, job_.Stop());
+    transfer.SetUrl(url, progress_.Stop());
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
@@ -155,7 +156,7 @@ private:
       if (!line.starts_with("221")) reply.text = Trim(line); // a farewell says nothing
     };
     const std::chrono::milliseconds silence(upload_.Timeout);
-    reply.result = transfer.Run(job_.Stop(), {silence, silence});
+    reply.result = transfer.Run(progress_.Stop(), {silence, silence});
     return reply;
   }
 
@@ -165,9 +166,9 @@ private:
     params.SetAddress(ParseURL(AddEndSlash(upload_.WebAccessPath) + HTTPEncode(FileNameOf(upload_.ftpFile))));
     params.Timeout = upload_.Timeout;
     params.Proxy = upload_.ProxyHttp;
-    params.Stop = job_.Stop();
+    params.Stop = progress_.Stop();
     params.OnProgress = [this](int64_t done, int64_t total, std::string_view, bool &cancel) {
-      cancel = !job_.Step(done, total);
+      cancel = !progress_.Step(done, total);
     };
     TDownload download;
     params.FileName = download.path;
@@ -199,22 +200,31 @@ private:
            std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second));
   }
 
-  TJob &job_;
+  TProgress &progress_;
   const TFtpUpload &upload_;
-  const std::function<void(FtpState)> &onState_;
+  const std::function<void(FtpState)> onState_;
   TFtpResult result_;
 };
 
 } // namespace
 
+void TFtpUpload::LogInAnonymously() {
+  UserName = "anonymous";
+  Password = "Kwidon@" + GetHostName(); // an address, as such logins expect
+}
+
 TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callbacks) {
   return jobs.Start<TFtpResult>(
       [upload = std::move(upload), onState = std::move(callbacks.OnState)](TJob &job, TFtpResult &result) {
         result.State = FtpState::Error;
-        result = TFtpSession(job, upload, onState).Run();
+        result = TFtpSession(job, upload, [&](FtpState state) {
+                   if (onState) job.Tell([state, tell = onState] { tell(state); });
+                 }).Run();
       },
       {.OnEnd = std::move(callbacks.OnEnd), .OnProgress = std::move(callbacks.OnProgress)});
 }
+
+TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress) { return TFtpSession(progress, upload, {}).Run(); }
 
 TFtpAddress ParseFTPURL(std::string_view url) {
   TFtpAddress address;

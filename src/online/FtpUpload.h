@@ -49,6 +49,9 @@ struct TFtpUpload {
   bool TestWebAccess = false;
   std::string WebAccessPath; // the address of the folder on the web site
   TCredentials ProxyHttp;    // the login of the system's proxy
+
+  /// As servers want it that let everybody in.
+  void LogInAnonymously();
 };
 
 struct TFtpResult {
@@ -63,6 +66,8 @@ struct TFtpCallbacks {
   TJobProgress OnProgress;
 };
 [[nodiscard]] TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callbacks);
+/// The same for work that has a thread already, and returns at the end. Throws EFileError.
+TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress);
 
 /// "ftp://user:password@host:21/path"; other addresses give empty texts. Percent escapes are decoded.
 struct TFtpAddress {

@@ -1,12 +1,14 @@
 #include "online/LinkCheck.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
-#include "shared/Machine.h"
 #include "shared/Strings.h"
+#include <algorithm>
+#include <utility>
 
 namespace {
 
 constexpr std::string_view notTested = "-1", unsubscribePlaceholder = "http://YourUnsubscribeLink";
+constexpr size_t atOnce = 16; // a message often has all its links at one site, which must not take us for an attack
 
 /// "qsHttpOk 230 text" or "[530] text", as the links grid shows it.
 std::string FtpResultText(const TFtpResult &result) {
@@ -22,102 +24,109 @@ std::string FtpResultText(const TFtpResult &result) {
 
 } // namespace
 
-TLinkCheck::TLinkCheck(TSession &session, const TInternetContext &internet)
-    : session_(session), internet_(internet), request_(session.Jobs, requests_) {
-  request_.OnStateChange = [this](TInternetHttpRequest &request, bool &abort) { CheckStateChange(request, abort); };
-  giveUp_.setSingleShot(true);
-  next_.setSingleShot(true);
-  QObject::connect(&giveUp_, &QTimer::timeout, [this] {
-    timedOut_ = true;
-    request_.Cancel();
-  });
-  QObject::connect(&next_, &QTimer::timeout, [this] { NextCheck(); });
-}
+/// Asks for one link at a time.
+class TLinkCheck::TAsking {
+public:
+  explicit TAsking(TLinkCheck &check) : check_(check), request_(check.session_.Jobs, check.requests_) {
+    request_.OnStateChange = [this](TInternetHttpRequest &request, bool &abort) { CheckStateChange(request, abort); };
+    giveUp_.setSingleShot(true);
+    next_.setSingleShot(true);
+    QObject::connect(&giveUp_, &QTimer::timeout, [this] {
+      timedOut_ = true;
+      request_.Cancel();
+    });
+    QObject::connect(&next_, &QTimer::timeout, [this] { check_.StartNext(*this); });
+  }
+  ~TAsking() { request_.Cancel(true); }
+
+  size_t Index = 0;
+  /// Posted, so that no step runs inside another.
+  void Next() { next_.start(0); }
+
+  void CheckWeb(const std::string &url) {
+    timedOut_ = false;
+    request_.ProxyIdentification = check_.proxyLogin_;
+    request_.LocalServers = check_.localServers_;
+    request_.Url = url;
+    request_.Open();
+    giveUp_.start(2 * check_.requests_.Timeout);
+  }
+
+  void TestFTPSiteAccess(const std::string &url) {
+    const TFtpAddress address = ParseFTPURL(url);
+    TFtpUpload test;
+    test.TestOnly = true;
+    test.HostName = address.Host;
+    test.Port = address.Port;
+    test.ftpFile = address.Path;
+    test.Timeout = 5000;
+    if (address.User.empty()) test.LogInAnonymously();
+    else test.UserName = address.User, test.Password = address.Password;
+    test.ProxyHttp = check_.proxyLogin_;
+    test.LocalServers = check_.localServers_;
+    ftp_ = StartFtpUpload(check_.session_.Jobs, test,
+                          {.OnEnd = [this](const TFtpResult &result) { check_.Finish(*this, FtpResultText(result)); }});
+  }
+
+private:
+  void CheckStateChange(const TInternetHttpRequest &request, bool &abort) {
+    abort = request.State == RequestState::HeadersAvailable; // its content doesn't matter
+    if (request.State != RequestState::Closed) return;
+    giveUp_.stop();
+    const int status = request.ResponseHeaders.StatusCode;
+    check_.Finish(*this, status != 0 ? std::to_string(status)
+                         : timedOut_
+                             ? "Timeout"
+                             : "[" + std::to_string(request.ErrorCode) + "] " + TrimCtrlChars(request.ErrorText));
+  }
+
+  TLinkCheck &check_;
+  TInternetHttpRequest request_;
+  TJobHandle ftp_;
+  QTimer giveUp_, next_;
+  bool timedOut_ = false;
+};
+
+TLinkCheck::TLinkCheck(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
+TLinkCheck::~TLinkCheck() = default;
 
 bool TLinkCheck::InitCheck(std::vector<std::string> addresses) {
-  if (running_) return false;
-  running_ = true;
+  if (std::exchange(running_, true)) return false;
   addresses_ = std::move(addresses);
-  index_ = 0;
+  next_ = finished_ = 0;
   requests_.Timeout = session_.Options.TimeOut_Check;
-  request_.ProxyIdentification =
-      TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
-  request_.LocalServers = TLocalServers::Of(session_.Account);
-  next_.start(0);
+  proxyLogin_ = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
+  localServers_ = TLocalServers::Of(session_.Account);
+  const size_t count = std::clamp<size_t>(addresses_.size(), 1, atOnce);
+  while (asking_.size() < count) asking_.push_back(std::make_unique<TAsking>(*this));
+  for (const auto &asking : asking_) asking->Next();
   return true;
 }
 
 void TLinkCheck::Cancel() {
-  request_.Cancel(true);
-  ftp_.Drop();
-  giveUp_.stop();
-  next_.stop();
+  asking_.clear();
   running_ = false;
 }
 
-void TLinkCheck::NextCheck() {
-  if (index_ == addresses_.size()) {
-    running_ = false;
+void TLinkCheck::StartNext(TAsking &asking) {
+  if (next_ == addresses_.size()) {
+    if (finished_ < next_ || !std::exchange(running_, false)) return;
     if (const auto end = OnEnd) end();
     return;
   }
-  const std::string &url = addresses_[index_];
+  asking.Index = next_++;
+  const std::string &url = addresses_[asking.Index];
   const bool ftp = BeginsNoCase(url, "ftp://"), web = BeginsNoCase(url, "http://") || BeginsNoCase(url, "https://");
   const std::string host = ftp ? "http" + url.substr(3) : url;
   if ((!ftp && !web) || EqualNoCase(url, unsubscribePlaceholder) || !internet_.CanReach(host))
-    return Finish(std::string(notTested));
-  if (ftp) TestFTPSiteAccess(url);
-  else CheckWeb(url);
+    return Finish(asking, std::string(notTested));
+  if (ftp) asking.TestFTPSiteAccess(url);
+  else asking.CheckWeb(url);
 }
 
-void TLinkCheck::CheckWeb(const std::string &url) {
-  timedOut_ = false;
-  request_.Url = url;
-  request_.Open();
-  giveUp_.start(2 * requests_.Timeout);
-}
-
-void TLinkCheck::CheckStateChange(TInternetHttpRequest &request, bool &abort) {
-  abort = request.State == RequestState::HeadersAvailable; // its content doesn't matter
-  if (request.State != RequestState::Closed) return;
-  giveUp_.stop();
-  if (request.ResponseHeaders.StatusCode != 0) return Finish(std::to_string(request.ResponseHeaders.StatusCode));
-  Finish(timedOut_ ? "Timeout" : "[" + std::to_string(request.ErrorCode) + "] " + TrimCtrlChars(request.ErrorText));
-}
-
-void TLinkCheck::TestFTPSiteAccess(const std::string &url) {
-  const TFtpAddress address = ParseFTPURL(url);
-  TFtpUpload test;
-  test.TestOnly = true;
-  test.HostName = address.Host;
-  test.Port = address.Port;
-  test.ftpFile = address.Path;
-  test.Timeout = 5000;
-  test.UserName = address.User;
-  test.Password = address.Password;
-  if (address.User.empty()) {
-    test.UserName = "anonymous";
-    test.Password = "Kwidon@" + GetHostName(); // an address, as anonymous logins expect
-  }
-  test.ProxyHttp = request_.ProxyIdentification;
-  test.LocalServers = request_.LocalServers;
-  ftp_ = StartFtpUpload(session_.Jobs, test,
-                        {.OnEnd = [this](const TFtpResult &result) { Finish(FtpResultText(result)); }});
-}
-
-void TLinkCheck::Finish(const std::string &result) {
-  const size_t index = index_++;
-  next_.start(0); // posted, so that no step runs inside another
+void TLinkCheck::Finish(TAsking &asking, const std::string &result) {
+  ++finished_;
+  const size_t index = asking.Index;
+  asking.Next();
   if (const auto tell = OnResult) tell(index, result);
-}
-
-std::string AddressToCheck(const TMessageSnapshot &campaign, const std::string &url, const std::string &sender) {
-  const TTrackingInfos &tracking = campaign.Tracking;
-  const bool servicePage =
-      tracking.UsbKind == UnsubscribeKind::Service || tracking.UsbKind == UnsubscribeKind::ServiceConfirmed;
-  const TTrackedLink *link = campaign.Links.Find(url);
-  const bool unsubscribes = EqualNoCase(url, unsubscribePlaceholder) || (link && link->Tracked && link->Unsubscribe);
-  if (!tracking.Active || !servicePage || !unsubscribes) return url;
-  return tracking.UsbUrl + std::to_string(tracking.UsbTheme) + "/usb.htm?l=" + InterfaceLanguage() +
-         "&p=cf&mel={Email}&adm=" + sender;
 }

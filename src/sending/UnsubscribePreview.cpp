@@ -4,10 +4,6 @@
 #include "shared/Loc.h"
 #include "shared/Urls.h"
 
-namespace {
-constexpr std::string_view SampleAddress = "jane.doe@example.com";
-}
-
 std::string UnsubscribePreviewUrl(const TSession &session, const TRow &row) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Preview);
   if (message.Tracking.wwwRoot.empty()) return "";

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -89,6 +90,8 @@ public:
   /// False when the person wants it to stop. A total of 0: no end is known.
   virtual bool Step(int64_t done, int64_t total) = 0;
   virtual void Say(std::string_view text) = 0;
+  /// For work that waits, and makes no steps meanwhile.
+  virtual std::stop_token Stop() const { return {}; }
 };
 
 class TAsk {

@@ -56,12 +56,29 @@ void EditLink(TMessagePage &page, TWorkspace &workspace) {
   StoreHyperlink(workspace.Campaign.Content, *link);
 }
 
+/// The status bar names the link under the mouse, and shows whether it is followed or unsubscribes.
+void ShowHint(TMessagePage &page, TWorkspace &workspace, const QString &address) {
+  const TTrackingSettings tracking(workspace);
+  const std::string servicePage =
+      tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())] : "";
+  const TLinkHint hint = HintOfLink(workspace.Campaign.Content, address.toStdString(), servicePage);
+  emit page.StatusChanged(QString::fromStdString(hint.Text), hint.Unsubscribes ? "user-minus"
+                                                             : hint.Tracked    ? "cursor-click"
+                                                                               : "");
+}
+
 } // namespace
 
 void ConnectHyperlinks(TMessagePage &page, TWorkspace &workspace) {
   const auto run = [&] { EditLink(page, workspace); };
   const auto isShown = [&page] { return page.Design().isVisible() && !page.Design().Editor().Busy(); };
+  QObject::connect(&page.Design().Editor(), &Editor::LinkHovered, &page,
+                   [&](const QString &address) { ShowHint(page, workspace, address); });
   page.Commands().Connect("TBXLink", run, isShown);
+  page.Commands().Connect("InsrerunLien1", run, [&page, isShown] {
+    const TEditorState &state = page.Design().Editor().State();
+    return isShown() && (state.HasSelection || state.IsImageSelected) && !LinkAround(state);
+  });
   page.Commands().Connect("Propritsdulien1", run,
                           [&page, isShown] { return isShown() && LinkAround(page.Design().Editor().State()); });
 }

@@ -2,100 +2,39 @@
 #include "base/Errors.h"
 #include "deliverability/windows/CollectionForm.h"
 #include "shared/Loc.h"
-#include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/NumberEdit.h"
-#include "ui/PostOnce.h"
 #include <QCheckBox>
 #include <QFormLayout>
-#include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QListWidget>
 #include <QPushButton>
 #include <QRadioButton>
 
-namespace {
-
-template <class TWidget> TWidget *Named(const char *name) {
-  const auto widget = new TWidget;
-  widget->setObjectName(name);
-  return widget;
-}
-
-} // namespace
-
 TPOPSitesForm::TPOPSitesForm(TSession &session, TCollections &collections, bool keep)
-    : TTradForm("POPSitesForm"), session_(session), collections_(collections),
+    : TSitesForm("POPSitesForm", session.Ask, "mailbox"), session_(session), collections_(collections),
       path_(session.Folders.ApplicationData() + TPOPSites::FileName), keep_(keep) {
-  const auto middle = new QHBoxLayout;
-  middle->setSpacing(Space::Group);
-  middle->addWidget(MakeList());
-  middle->addWidget(MakeFields(), 1);
-  const auto buttons = new QHBoxLayout;
-  const auto add = [&](const char *name, std::function<void()> run) {
-    const auto button = Named<QPushButton>(name);
-    button->setAutoDefault(false);
-    connect(button, &QPushButton::clicked, this, [this, run = std::move(run)] { PostOnce(this, "command", run); });
-    buttons->addWidget(button);
-    return button;
-  };
-  one_ = add("acGetBouncesOneSite", [this] { Collect(false); });
-  all_ = add("acGetBouncesAllSites", [this] { Collect(true); });
-  buttons->addStretch();
-  add("BtnClose", [this] { accept(); });
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
-  column->setSpacing(Space::Page);
-  column->addLayout(middle);
-  column->addLayout(buttons);
-  TradControls();
-}
-
-QWidget *TPOPSitesForm::MakeList() {
-  list_ = Named<QListWidget>("lbSites");
-  list_->setMinimumWidth(200);
-  const auto button = [this](const char *name, const char *icon, auto run) {
-    const auto made = Named<QPushButton>(name);
-    made->setIcon(Icon(icon));
-    made->setAutoDefault(false);
-    connect(made, &QPushButton::clicked, this,
-            [this, run] { PostOnce(this, "command", [this, run] { (this->*run)(); }); });
-    return made;
-  };
-  const auto row = new QHBoxLayout;
-  row->addWidget(button("acNewSite", "plus", &TPOPSitesForm::Add));
-  row->addWidget(remove_ = button("acDeleteSite", "trash", &TPOPSitesForm::Delete));
-  const auto panel = new QWidget;
-  const auto column = new QVBoxLayout(panel);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->addWidget(list_, 1);
-  column->addLayout(row);
-  connect(list_, &QListWidget::currentRowChanged, this, &TPOPSitesForm::ShowSite);
-  return panel;
+  one_ = AddButton("acGetBouncesOneSite", [this] { Collect(false); });
+  all_ = AddButton("acGetBouncesAllSites", [this] { Collect(true); });
+  Build(MakeFields(), "acNewSite", "acDeleteSite");
 }
 
 QWidget *TPOPSitesForm::MakeFields() {
-  fields_ = new QWidget;
-  const auto form = new QFormLayout(fields_);
+  const auto fields = new QWidget;
+  const auto form = new QFormLayout(fields);
   form->setContentsMargins(0, 0, 0, 0);
   form->setHorizontalSpacing(Space::Group);
   form->setVerticalSpacing(Space::Row);
-  const auto add = [form](const char *label, QWidget *field) {
-    const auto text = Named<QLabel>(label);
-    text->setBuddy(field);
-    form->addRow(text, field);
-  };
-  add("lblNickName", name_ = Named<QLineEdit>("edNickName"));
-  add("lblHostName", host_ = Named<QLineEdit>("edHostName"));
-  add("lblHostPort", port_ = Named<TNumberEdit>("edHostPort"));
+  AddRow(*form, "lblNickName", NameField = name_ = Named<QLineEdit>("edNickName"));
+  AddRow(*form, "lblHostName", host_ = Named<QLineEdit>("edHostName"));
+  AddRow(*form, "lblHostPort", port_ = Named<TNumberEdit>("edHostPort"));
   port_->setRange(1, 65535);
-  add("lblUserName", user_ = Named<QLineEdit>("edUserName"));
-  add("lblPassword", password_ = Named<QLineEdit>("edPassword"));
+  AddRow(*form, "lblUserName", user_ = Named<QLineEdit>("edUserName"));
+  AddRow(*form, "lblPassword", password_ = Named<QLineEdit>("edPassword"));
   password_->setEchoMode(QLineEdit::Password);
   form->addRow("", normal_ = Named<QRadioButton>("rbNormal"));
   form->addRow("", apop_ = Named<QRadioButton>("rbAPOP"));
-  add("lblTimeOut", timeOut_ = Named<TNumberEdit>("edTimeOut"));
+  AddRow(*form, "lblTimeOut", timeOut_ = Named<TNumberEdit>("edTimeOut"));
   timeOut_->setRange(0, 3600);
   form->addRow("", delete_ = Named<QCheckBox>("cbDeleteIfNPAI"));
   const auto hint = Named<QLabel>("lblDeleteHint");
@@ -105,31 +44,22 @@ QWidget *TPOPSitesForm::MakeFields() {
   form->addRow("", hint);
 
   for (const QLineEdit *field : {name_, host_, user_, password_})
-    connect(field, &QLineEdit::textEdited, this, &TPOPSitesForm::TakeSite);
+    connect(field, &QLineEdit::textEdited, this, &TPOPSitesForm::FieldChanged);
   for (const TNumberEdit *field : {port_, timeOut_})
-    connect(field, &QSpinBox::valueChanged, this, &TPOPSitesForm::TakeSite);
+    connect(field, &QSpinBox::valueChanged, this, &TPOPSitesForm::FieldChanged);
   for (const QAbstractButton *box : std::initializer_list<QAbstractButton *>{apop_, delete_})
-    connect(box, &QAbstractButton::toggled, this, &TPOPSitesForm::TakeSite);
-  return fields_;
+    connect(box, &QAbstractButton::toggled, this, &TPOPSitesForm::FieldChanged);
+  return fields;
 }
 
-TPOPSite *TPOPSitesForm::Site() {
-  const int row = list_->currentRow();
-  return row >= 0 && row < static_cast<int>(sites_.Sites.size()) ? &sites_.Sites[static_cast<size_t>(row)] : nullptr;
-}
-
-void TPOPSitesForm::FillList(int selected) {
-  list_->clear();
-  for (const TPOPSite &site : sites_.Sites)
-    list_->addItem(new QListWidgetItem(Icon("mailbox"), QString::fromStdString(site.NickName)));
-  list_->setCurrentRow(std::min(selected, list_->count() - 1));
-  ShowSite();
+std::vector<std::string> TPOPSitesForm::Names() const {
+  std::vector<std::string> names;
+  for (const TPOPSite &site : sites_.Sites) names.push_back(site.NickName);
+  return names;
 }
 
 void TPOPSitesForm::ShowSite() {
-  isShowing_ = true;
-  const TPOPSite *const chosen = Site();
-  const TPOPSite site = chosen ? *chosen : TPOPSite();
+  const TPOPSite site = Index() >= 0 ? sites_.Sites[static_cast<size_t>(Index())] : TPOPSite();
   name_->setText(QString::fromStdString(site.NickName));
   host_->setText(QString::fromStdString(site.HostName));
   port_->setValue(site.HostPort);
@@ -138,50 +68,26 @@ void TPOPSitesForm::ShowSite() {
   (site.AuthenticateMode == TPOPAuthenticateMode::PamAPOP ? apop_ : normal_)->setChecked(true);
   timeOut_->setValue(site.TimeOutSeconds());
   delete_->setChecked(site.DeleteIfNPAI);
-  for (QWidget *widget : std::initializer_list<QWidget *>{fields_, remove_, one_}) widget->setEnabled(chosen);
+  one_->setEnabled(Index() >= 0);
   all_->setEnabled(!sites_.Sites.empty());
-  isShowing_ = false;
 }
 
 void TPOPSitesForm::TakeSite() {
-  TPOPSite *const site = Site();
-  if (!site || isShowing_) return;
-  site->NickName = name_->text().toStdString();
-  site->HostName = host_->text().toStdString();
-  site->HostPort = static_cast<uint16_t>(port_->value());
-  site->UserName = user_->text().toStdString();
-  site->SetClearPassword(password_->text().toStdString());
-  site->AuthenticateMode = apop_->isChecked() ? TPOPAuthenticateMode::PamAPOP : TPOPAuthenticateMode::PamNormal;
-  site->SetTimeOutSeconds(timeOut_->value());
-  site->DeleteIfNPAI = delete_->isChecked();
-  list_->currentItem()->setText(name_->text());
-}
-
-void TPOPSitesForm::Add() {
-  sites_.AddSite();
-  FillList(static_cast<int>(sites_.Sites.size()) - 1);
-  name_->setFocus();
-  name_->selectAll();
-}
-
-void TPOPSitesForm::Delete() {
-  const TPOPSite *const site = Site();
-  if (!site) return;
-  const TQuestion question{.text = LocFormat("qsDeleteSiteFromManagerConfirmation", site->NickName),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .destroys = true};
-  if (session_.Ask.Ask(question).button != Modal::Yes) return;
-  const int row = list_->currentRow();
-  sites_.Sites.erase(sites_.Sites.begin() + row);
-  FillList(row);
+  TPOPSite &site = sites_.Sites[static_cast<size_t>(Index())];
+  site.NickName = name_->text().toStdString();
+  site.HostName = host_->text().toStdString();
+  site.HostPort = static_cast<uint16_t>(port_->value());
+  site.UserName = user_->text().toStdString();
+  site.SetClearPassword(password_->text().toStdString());
+  site.AuthenticateMode = apop_->isChecked() ? TPOPAuthenticateMode::PamAPOP : TPOPAuthenticateMode::PamNormal;
+  site.SetTimeOutSeconds(timeOut_->value());
+  site.DeleteIfNPAI = delete_->isChecked();
 }
 
 void TPOPSitesForm::Collect(bool all) {
   TBouncesRequest request{.Keep = keep_};
-  for (const TPOPSite &site : sites_.Sites)
-    if (all || &site == Site()) request.Accounts.push_back(site.Account());
+  for (size_t i = 0; i < sites_.Sites.size(); ++i)
+    if (all || static_cast<int>(i) == Index()) request.Accounts.push_back(sites_.Sites[i].Account());
   if (request.Accounts.empty()) return;
   Save(); // what was typed has been tried: it isn't to be typed again
   TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });

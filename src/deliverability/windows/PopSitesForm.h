@@ -1,16 +1,14 @@
 // The mailboxes that receive bounces: their settings, and collecting from one or all of them.
 #pragma once
 #include "deliverability/Collections.h"
-#include "ui/TradForm.h"
+#include "ui/SitesForm.h"
 
 class QCheckBox;
 class QLineEdit;
-class QListWidget;
-class QPushButton;
 class QRadioButton;
 class TNumberEdit;
 
-class TPOPSitesForm : public TTradForm {
+class TPOPSitesForm : public TSitesForm {
   Q_OBJECT
 public:
   /// `keep`: what is collected completes the list of bounces, else it replaces what was collected before.
@@ -19,14 +17,12 @@ public:
   void Run();
 
 private:
-  QWidget *MakeList();
   QWidget *MakeFields();
-  TPOPSite *Site();
-  void FillList(int selected);
-  void ShowSite();
-  void TakeSite();
-  void Add();
-  void Delete();
+  std::vector<std::string> Names() const override;
+  void AddSite() override { sites_.AddSite(); }
+  void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
+  void ShowSite() override;
+  void TakeSite() override;
   void Collect(bool all);
   void Save();
 
@@ -34,12 +30,10 @@ private:
   TCollections &collections_;
   TPOPSites sites_;
   const std::string path_;
-  bool keep_, isShowing_ = false;
-  QListWidget *list_;
-  QWidget *fields_;
+  bool keep_;
   QLineEdit *name_, *host_, *user_, *password_;
   TNumberEdit *port_, *timeOut_;
   QCheckBox *delete_;
   QRadioButton *apop_, *normal_;
-  QPushButton *remove_, *one_, *all_;
+  QPushButton *one_, *all_;
 };

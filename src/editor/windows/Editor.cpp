@@ -325,8 +325,12 @@ void Editor::CleanClipboard() {
 
 // Events
 
+/// The click has moved the caret: the menu is for what stands there now.
 void Editor::contextMenuEvent(QContextMenuEvent *event) {
-  QTimer::singleShot(0, this, [this, place = event->globalPos()] { emit ContextMenuWanted(place); });
+  QTimer::singleShot(0, this, [this, place = event->globalPos()] {
+    AskState();
+    Ask("0", [this, place](const QVariant &) { emit ContextMenuWanted(place); });
+  });
 }
 
 void Editor::dragEnterEvent(QDragEnterEvent *event) {

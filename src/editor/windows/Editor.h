@@ -97,6 +97,8 @@ public:
   void SetSelText(const std::string &text) { Run("SetSelText", {QString::fromStdString(text)}); }
   /// HTML in the place of the selection. What comes from outside has to be cleaned first (editor/PastedHtml.h).
   void InsertHTML(const std::string &html) { Run("InsertHTML", {QString::fromStdString(html)}); }
+  /// The same in front of all that the page shows, wherever the caret is.
+  void InsertAtStart(const std::string &html) { Run("InsertAtStart", {QString::fromStdString(html)}); }
   /// The same for what was copied elsewhere, with the rules of its page; `isOwn` for a part of a message of ours.
   void InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
     Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn});

@@ -58,12 +58,14 @@ constexpr TEntry Commands[] = {
     {"TBXalJustify", "text-align-justify"},
 
     // Links, pictures and the page
-    {"TBXLink", "link", "InsrerunLien1"},
+    {"TBXLink", "link"},
+    {"InsrerunLien1", "link"},
     {"Propritsdulien1", "link"},
     {"TBXImage", "image", "InsreruneImage1"},
     {"Remplacerlimage1", "swap", "ImageChangeItem"},
     {"Propritdelimage1", "image-square"},
-    {"TBXBgSound", "music-note", "Ajouterunfondsonore1"},
+    {"TBXBgSound", "music-note"},
+    {"Ajouterunfondsonore1", "pencil-simple"},
     {"TBXBkgnd", "paint-bucket", "Changerlefonddelapage1 Propritsdelapage1"},
     {"Insreruntexte1", "text-t"},
     {"Remplacerletexte1", "swap"},

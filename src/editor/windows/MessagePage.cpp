@@ -44,7 +44,6 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   connect(source_, &TSourceView::StateChanged, this, update);
   connect(text_, &TTextView::StateChanged, this, update);
   connect(QApplication::clipboard(), &QClipboard::dataChanged, this, update);
-  connect(&design_->Editor(), &Editor::LinkHovered, this, &TMainPage::StatusChanged);
   connect(&design_->Editor(), &Editor::ContextMenuWanted, this, [this](const QPoint &at) { popup_->popup(at); });
   connect(missing_, &TMissingObjects::Fetched, &design_->Editor(), &Editor::ShowFetched);
   connect(&workspace.Campaign, &TCampaign::FlushEdits, this, &TMessagePage::Commit);
@@ -72,31 +71,47 @@ void TMessagePage::MakeMenus() {
   message_->addSeparator();
   message_->addMenu(tracking);
   const auto insert =
-      commands.Menu("Insrer1", "plus", {"Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
-  const auto table = commands.Menu("Tableau1", "table",
-                                   {"TBXTableau", "-", "Ligne1", "Colonne1", "Cellule1", "-", "Ligne2", "Colonne2",
-                                    "Cellules1", "-", "Fusionnerlescellules1", "Fractionnerlescellules1", "-",
-                                    "Propritsdutableau1", "Propritsdelacellule1", "TBXTableBorders"});
-  const auto addOthers = [&](QMenu *menu) {
-    for (const char *name :
-         {"TBXLink", "Propritsdulien1", "TBXImage", "Remplacerlimage1", "Propritdelimage1", "TBXLine"})
-      menu->addAction(commands.Action(name));
-    menu->addMenu(insert);
-    menu->addMenu(table);
-    menu->addSeparator();
-    menu->addAction(commands.Action("TBXBgSound"));
-    menu->addAction(commands.Action("TBXBkgnd"));
+      commands.Menu("Insrer1", "plus", {"TBXLine", "Sautdeligne1", "Paragraphe1", "Division1", "Espacenonscable1"});
+  const auto table =
+      commands.Menu("Tableau1", "table",
+                    {"TBXTableau", "-", "Ligne1", "Colonne1", "Cellule1", "-", "Ligne2", "Colonne2", "Cellules1", "-",
+                     "Fusionnerlescellules1", "Fractionnerlescellules1", "-", "TBXTableBorders"});
+  const auto add = [&](QMenu *menu, const std::vector<const char *> &names) {
+    for (const char *name : names) menu->addAction(commands.Action(name));
   };
+  // The menu bar offers what the pop-up does, but for the clipboard, which has a menu of its own.
+  const auto addInsertions = [&](QMenu *menu) {
+    add(menu, {"InsreruneImage1", "Remplacerlimage1", "InsrerunLien1"});
+    menu->addMenu(table);
+    menu->addMenu(insert);
+    menu->addSeparator();
+    menu->addMenu(fields_);
+    menu->addMenu(references_);
+    add(menu, {"Insreruntexte1", "Remplacerletexte1"});
+    menu->addSeparator();
+  };
+  const std::vector<const char *> properties{"Propritsdulien1", "Propritdelimage1", "Propritsdelacellule1",
+                                             "Propritsdutableau1", "Propritsdelapage1"};
   html_ = commands.Menu("TBXEditionHTML", "", {});
-  addOthers(html_);
-
-  const std::vector<std::string> edit{"TBX_Undo",          "-",          "TBX_Cut",       "TBX_Copy", "TBX_Paste",
-                                      "TBX_PasteTextOnly", "TBX_Delete", "TBX_SelectAll", "-"};
-  popup_ = commands.Menu("TBXNewHtmlPopup", "", edit);
-  popup_->addMenu(fields_);
-  popup_->addMenu(references_);
-  popup_->addSeparator();
-  addOthers(popup_);
+  addInsertions(html_);
+  add(html_, {"TBXBgSound", "Ajouterunfondsonore1"});
+  html_->addSeparator();
+  add(html_, properties);
+  html_->setToolTipsVisible(true);
+  popup_ = commands.Menu(
+      "TBXNewHtmlPopup", "",
+      {"TBX_Undo", "-", "TBX_Cut", "TBX_Copy", "TBX_Paste", "TBX_PasteTextOnly", "TBX_Delete", "TBX_SelectAll", "-"});
+  addInsertions(popup_);
+  add(popup_, properties);
+  for (const QMenu *menu : {html_, popup_})
+    connect(menu, &QMenu::aboutToShow, this, [&commands] {
+      for (const char *name : {"Propritsdulien1", "Propritdelimage1", "Propritsdelacellule1", "Propritsdutableau1",
+                               "Ajouterunfondsonore1"}) {
+        QAction *action = commands.Action(name);
+        action->setVisible(true); // a hidden one is never enabled
+        action->setVisible(action->isEnabled());
+      }
+    });
   textPopup_ = commands.Menu("TBXEditPopup", "",
                              {"TBxEditAnnuler", "-", "TBxEditCouper", "TBxEditCopier", "TBxEditColler",
                               "TBxEditSupprimer", "TBxEditSelectAll", "-"});

@@ -5,7 +5,10 @@
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
+#include <chrono>
 #include <gmock/gmock.h>
+#include <set>
+#include <thread>
 
 using namespace testing;
 
@@ -44,28 +47,37 @@ TEST(LinkCheck, TellsWhereEachLinkLeads) {
     addresses.push_back(address);
     if (&address != &cases.back().first) TLocalServers::AllowInTests(address);
   }
-  size_t told = 0;
+  std::set<size_t> told;
   bool ended = false;
   check.OnResult = [&](size_t index, const std::string &result) {
-    EXPECT_EQ(index, told++);
+    EXPECT_TRUE(told.insert(index).second);
     EXPECT_THAT(result, cases[index].second) << cases[index].first;
   };
   check.OnEnd = [&] { ended = true; };
   EXPECT_TRUE(check.InitCheck(addresses));
   EXPECT_FALSE(check.InitCheck({}));
   ASSERT_TRUE(WaitUntil([&] { return ended; }));
-  EXPECT_EQ(told, cases.size());
+  EXPECT_EQ(told.size(), cases.size());
 }
 
-TEST(LinkCheck, ChecksTheUnsubscribePageOfTheService) {
-  TMessageSnapshot campaign;
-  campaign.Tracking.Active = true;
-  campaign.Tracking.UsbUrl = "http://h/qv/ub?";
-  campaign.Tracking.UsbTheme = 4;
-  campaign.Links.AddTrackedLink("http://bye/", true);
-  EXPECT_EQ(AddressToCheck(campaign, "http://bye/", "a@b.c"), "http://bye/");
-  campaign.Tracking.UsbKind = UnsubscribeKind::Service;
-  for (const char *url : {"http://bye/", "http://yourunsubscribelink"})
-    EXPECT_EQ(AddressToCheck(campaign, url, "a@b.c"), "http://h/qv/ub?4/usb.htm?l=fr&p=cf&mel={Email}&adm=a@b.c");
-  EXPECT_EQ(AddressToCheck(campaign, "http://other/", "a@b.c"), "http://other/");
+TEST(LinkCheck, AsksManySitesAtOnce) {
+  TRawServer web([](TRawServer::TConnection &connection, const std::string &) {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+  });
+  TLocalServers::AllowInTests(web.Address());
+  TTestSession session;
+  const TInternetContext internet;
+  TLinkCheck check(session, internet);
+  std::vector<std::string> addresses;
+  for (int i = 0; i < 100; ++i) addresses.push_back(web.Address("/" + std::to_string(i)));
+  size_t good = 0;
+  bool ended = false;
+  check.OnResult = [&](size_t, const std::string &result) { good += result == "200"; };
+  check.OnEnd = [&] { ended = true; };
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_TRUE(check.InitCheck(addresses));
+  ASSERT_TRUE(WaitUntil([&] { return ended; }, 15000));
+  EXPECT_EQ(good, addresses.size());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }

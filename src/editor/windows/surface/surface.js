@@ -188,6 +188,7 @@
     ClearSelection: () => run('delete'),
     SetSelText: value => run('insertText', value),
     InsertHTML: into,
+    InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
     InsertFragment: (html, styles, isOwn) => {
       const fragment = document.createElement('template'), sheet = new CSSStyleSheet();

@@ -1,0 +1,239 @@
+#include "publishing/MessageLinks.h"
+#include "message/MergeFields.h"
+#include "message/Template.h"
+#include "sending/UnsubscribePreview.h"
+#include "session/TrackingSettings.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <set>
+#include <utility>
+
+namespace {
+
+constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink", NotTested = "-1";
+
+bool IsWeb(std::string_view address) { return BeginsNoCase(address, "http://") || BeginsNoCase(address, "https://"); }
+
+/// Fills the fields of addresses with the values of the chosen recipient.
+class TChosenRecipient {
+public:
+  TChosenRecipient(const TSession &session, const TRow &row)
+      : campaign_(session.Snapshot(BuildPurpose::Preview)), context_(campaign_), isThere_(row) {
+    if (!row) return;
+    row.GetFields(fields_);
+    index_ = session.Campaign.Recipients.IndexOf(row) + 1;
+  }
+
+  /// `isSample`: for somebody who doesn't exist. Many sites unsubscribe whoever's address comes with a request.
+  std::string SubstituteWithSelectedDest(const std::string &address, bool isSample) {
+    if (!isThere_ || address.find('{') == std::string::npos) return address;
+    std::vector<std::string_view> fields = fields_;
+    const auto set = [&fields](int column, std::string_view value) {
+      if (column >= 0 && static_cast<size_t>(column) < fields.size()) fields[static_cast<size_t>(column)] = value;
+    };
+    if (isSample) {
+      set(context_.EmailColumn, SampleAddress);
+      set(context_.Md5Column, "");
+    }
+    const TRecipient recipient{fields, index_};
+    return TTemplate(address, context_, TextForm::Plain).Render(&recipient);
+  }
+
+private:
+  TMessageSnapshot campaign_;
+  TTemplateContext context_;
+  std::vector<std::string_view> fields_;
+  bool isThere_;
+  int index_ = -1;
+};
+
+} // namespace
+
+TLinkVerdict VerdictOf(const TMessageLink &link) {
+  const std::string &result = link.Check;
+  if (BeginsNoCase(link.Address, "mailto:"))
+    return {TLinkVerdict::Untested, Loc("qsCannotTestLinkType"), Loc("qsCannotTestLinkType")};
+  if (result.empty()) return {};
+  if (result == NotTested) return {TLinkVerdict::Untested, Loc("qsHttpPass"), Loc("qsHttpPass")};
+  if (!IsMinusDigit(result)) {
+    const bool isGood = BeginsNoCase(link.Address, "ftp://") && result.starts_with(Loc("qsHttpOk"));
+    return {isGood ? TLinkVerdict::Good : TLinkVerdict::Bad, result, result};
+  }
+  const int64_t status = converttoint(result);
+  const auto [star, key] = status >= 200 && status < 300   ? std::pair(TLinkVerdict::Good, "qsHttpOk")
+                           : status >= 300 && status < 400 ? std::pair(TLinkVerdict::Good, "qsHttpRedirection")
+                           : status >= 400 && status < 500 ? std::pair(TLinkVerdict::Bad, "qsHttpClientError")
+                           : status >= 500 && status < 600 ? std::pair(TLinkVerdict::Bad, "qsHttpServerError")
+                                                           : std::pair(TLinkVerdict::None, "qsHttpUnknownError");
+  const std::string text = Loc(key) + " (" + result + ")";
+  return {star, text, Loc("qsHttpStatus") + "\n" + text};
+}
+
+TMessageLinks::TMessageLinks(TSession &session, const TInternetContext &internet, TRecipients &recipients)
+    : session_(session), recipients_(recipients), check_(session, internet) {
+  check_.OnResult = [this](size_t index, const std::string &result) { TakeResult(checked_[index], result); };
+  check_.OnEnd = [this] { EndCheck(); };
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
+    StopCheck();
+    results_.clear();
+    waiting_ = false;
+    Update();
+  });
+  connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
+    constexpr unsigned ours =
+        TMessageContent::HtmlChanged | TMessageContent::LinksChanged | TMessageContent::TrackingChanged;
+    if (changes & ours) Update();
+  });
+  connect(&session.Campaign, &TCampaign::PreferencesChanged, this, &TMessageLinks::Changed);
+  Update();
+}
+
+/// Takes the links of the content, with the marks and results that they have.
+void TMessageLinks::Update() {
+  const TMessageContent &content = session_.Campaign.Content;
+  if (waiting_ && content.TrackingActive) {
+    waiting_ = false;
+    return StoreMarks(); // comes back here
+  }
+  const std::vector<TMessageLink> former = std::exchange(links_, {});
+  std::set<const TTrackedLink *> known; // the same address may be written with other letter case
+  for (const std::string &address : content.ContentLinks()) {
+    const TTrackedLink *entry = content.Links.Find(address);
+    if (entry && !known.insert(entry).second) continue;
+    TMessageLink link{address};
+    if (content.TrackingActive && entry && entry->Tracked) link = {address, true, entry->Unsubscribe};
+    if (waiting_)
+      for (const TMessageLink &old : former)
+        if (old.Address == address) link = old;
+    const auto result = results_.find(address);
+    link.Check = result == results_.end() ? "" : result->second;
+    links_.push_back(std::move(link));
+  }
+  emit Changed();
+}
+
+// Marks
+
+bool TMessageLinks::CanMark(size_t index) const {
+  return index < links_.size() && !IsChecking() && SupportedTrackingProtocol(links_[index].Address);
+}
+
+void TMessageLinks::SetTracked(size_t index, bool on) {
+  if (!CanMark(index)) return;
+  std::vector<TMessageLink> links = links_;
+  links[index].Tracked = on;
+  links[index].Unsubscribe &= on;
+  SetMarks(std::move(links));
+}
+
+void TMessageLinks::SetUnsubscribe(size_t index, bool on) {
+  if (!CanMark(index)) return;
+  std::vector<TMessageLink> links = links_;
+  if (on)
+    for (TMessageLink &link : links) link.Unsubscribe = false;
+  links[index].Unsubscribe = on;
+  links[index].Tracked |= on;
+  SetMarks(std::move(links));
+}
+
+void TMessageLinks::SetMarks(std::vector<TMessageLink> links) {
+  links_ = std::move(links);
+  waiting_ = !session_.Campaign.Content.TrackingActive;
+  if (!waiting_) return StoreMarks();
+  session_.Campaign.SetDirty(true);
+  emit Changed();
+}
+
+void TMessageLinks::StoreMarks() {
+  session_.Campaign.Content.Change([links = links_](TMessageRecords &message) {
+    for (const TMessageLink &link : links) {
+      const TTrackedLink *entry = message.Links.Find(link.Address);
+      const bool isTracked = entry && entry->Tracked;
+      if (link.Tracked && !isTracked) message.Links.AddTrackedLink(link.Address, false);
+      if (!link.Tracked && isTracked) message.Links.RemoveTrackedLink(link.Address);
+      message.Links.UnsubscribeTrackedLink(link.Address, link.Unsubscribe);
+    }
+  });
+  Update();
+}
+
+void TMessageLinks::FollowMarks() { TTrackingSettings(session_).SetTrackingState(true); }
+
+// What people see of a link
+
+/// Its page is made by the service, whatever the address says.
+bool TMessageLinks::HasServicePage(const TMessageLink &link) const {
+  return link.Unsubscribe && TTrackingSettings(session_).HasServicePage();
+}
+
+std::string TMessageLinks::Caption(const TMessageLink &link) const {
+  if (!HasServicePage(link)) return link.Address;
+  const auto kind = static_cast<size_t>(TTrackingSettings(session_).Kind());
+  return Loc("qsHitUnsubscribe") + " (" + TTrackingSettings::Kinds()[kind] + ")";
+}
+
+TLinkVerdict TMessageLinks::Verdict(const TMessageLink &link) const {
+  if (!HasServicePage(link)) return VerdictOf(link);
+  return VerdictOf({.Address = "", .Check = link.Check}); // also for "mailto:", since that isn't what was asked
+}
+
+std::string TMessageLinks::PreviewAddress(size_t index) const {
+  if (index >= links_.size()) return "";
+  const TMessageLink &link = links_[index];
+  const TRow row = recipients_.GetCurrent();
+  const TTrackingSettings tracking(session_);
+  const TTrackedLink *entry = session_.Campaign.Content.Links.Find(link.Address);
+  std::string address;
+  if (link.Unsubscribe && tracking.IsTracked() && tracking.Kind() != UnsubscribeKind::Own)
+    address = UnsubscribePreviewUrl(session_, row);
+  else address = TChosenRecipient(session_, row).SubstituteWithSelectedDest(link.Address, entry && entry->Unsubscribe);
+  const bool isShown = !EqualNoCase(address, UnsubscribePlaceholder) && MayShow(address);
+  return isShown ? address : "";
+}
+
+bool TMessageLinks::MayShow(const std::string &address) const {
+  return IsWeb(address) && (!IsOnThisMachine(address) || TLocalServers::Of(session_.Account).MayReach(address));
+}
+
+// Checking
+
+bool TMessageLinks::InitCheck() {
+  if (IsChecking() || links_.empty()) return false;
+  TChosenRecipient recipient(session_, recipients_.GetCurrent());
+  std::vector<std::string> addresses;
+  checked_.clear();
+  for (TMessageLink &link : links_) {
+    const bool isPlaceholder = EqualNoCase(link.Address, UnsubscribePlaceholder);
+    const bool isByService = HasServicePage(link) || (isPlaceholder && TTrackingSettings(session_).HasServicePage());
+    addresses.push_back(isByService ? UnsubscribePreviewUrl(session_, recipients_.GetCurrent())
+                                    : recipient.SubstituteWithSelectedDest(link.Address, true));
+    checked_.push_back(link.Address);
+    link.Check.clear();
+  }
+  results_.clear();
+  blocking_.emplace(session_.Flags, AppFlag::Blocking);
+  check_.InitCheck(std::move(addresses));
+  emit CheckingChanged();
+  emit Changed();
+  return true;
+}
+
+void TMessageLinks::TakeResult(const std::string &address, const std::string &result) {
+  results_[address] = result;
+  for (size_t i = 0; i < links_.size(); ++i) {
+    if (links_[i].Address != address) continue;
+    links_[i].Check = result;
+    emit Checked(static_cast<int>(i));
+  }
+}
+
+void TMessageLinks::StopCheck() {
+  if (!IsChecking()) return;
+  check_.Cancel();
+  EndCheck();
+}
+
+void TMessageLinks::EndCheck() {
+  blocking_.reset();
+  emit CheckingChanged();
+}

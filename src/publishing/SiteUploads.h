@@ -1,0 +1,24 @@
+// Puts files on a person's FTP site, behind a window that shows how far it is and can end it.
+#pragma once
+#include "publishing/UploadSites.h"
+#include "session/Session.h"
+#include <string>
+#include <vector>
+
+struct TSiteFile {
+  std::string LocalFile, RemoteName; // a plain name
+  std::string WebAddress = {};       // where people find it afterwards; empty while it isn't there
+  std::string Error = {};            // why it isn't
+};
+
+/// One after the other, into a folder below that of the site. False when the person gave up; what had gone up until then
+/// has its address.
+bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
+                      std::vector<TSiteFile> &files);
+
+/// Puts a small picture there and looks whether the web site shows it.
+struct TSiteTest {
+  bool IsOk = false, GaveUp = false;
+  std::string Error = {}; // what the server said
+};
+TSiteTest TestSite(TSession &session, const TUploadFtpSite &site);

@@ -1,0 +1,99 @@
+#include "publishing/windows/LinkPreview.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/web/IE4WebBrowser.h"
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QStackedWidget>
+#include <QToolButton>
+#include <QWebEngineHistory>
+
+TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel), address_(new QLineEdit) {
+  setObjectName("LinkPreview");
+  const auto bar = new QFrame;
+  const auto row = new QHBoxLayout(bar);
+  row->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Tight);
+  row->setSpacing(Space::Tight);
+  back_ = Add("TBXPrevPreview", "caret-left", [this] { browser_->back(); });
+  forward_ = Add("TBXNextPreview", "caret-right", [this] { browser_->forward(); });
+  reload_ = Add("TBXReloadPreview", "arrow-clockwise", [this] { browser_->reload(); });
+  stop_ = Add("TBXStopPreview", "x", [this] { browser_->stop(); });
+  go_ = Add("TBXGoPreview", "arrow-right", [this] { Navigate(address_->text().trimmed().toStdString()); });
+  address_->setObjectName("TBXUrlPreview");
+  for (QWidget *widget : std::initializer_list<QWidget *>{back_, forward_, reload_, stop_}) row->addWidget(widget);
+  row->addWidget(address_, 1);
+  row->addWidget(go_);
+
+  nothing_->setObjectName("PreviewFiltered");
+  nothing_->setAlignment(Qt::AlignCenter);
+  nothing_->setWordWrap(true);
+  nothing_->setForegroundRole(QPalette::PlaceholderText);
+  pages_->addWidget(nothing_);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(bar);
+  column->addWidget(pages_, 1);
+
+  connect(address_, &QLineEdit::textChanged, this, &TLinkPreview::Update);
+  connect(address_, &QLineEdit::returnPressed, go_, &QToolButton::click);
+  Update();
+}
+
+QToolButton *TLinkPreview::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto button = new QToolButton;
+  button->setObjectName(name);
+  button->setIcon(Icon(icon));
+  button->setAutoRaise(true);
+  connect(button, &QToolButton::clicked, this, [run = std::move(run)] { run(); });
+  return button;
+}
+
+void TLinkPreview::MakeBrowser() {
+  browser_ = new TIE4WebBrowser(PageKind::Web);
+  browser_->setObjectName("PreviewLinkwb");
+  pages_->addWidget(browser_);
+  browser_->OnProxyCredentials = OnProxyCredentials;
+  browser_->OnBeforeNavigate2(
+      [this](const std::string &address) { return address == "about:blank" || !MayShow || MayShow(address); });
+  browser_->OnNewWindow2([](const std::string &) {}); // a site opens no windows here
+  browser_->OnContextMenu = [](const QPoint &) -> QMenu * { return nullptr; };
+  connect(browser_, &TIE4WebBrowser::OnNavigateComplete2, this, [this](const QString &address) {
+    if (address != "about:blank") address_->setText(address);
+    address_->setCursorPosition(0);
+  });
+  connect(browser_, &QWebEngineView::loadStarted, this, &TLinkPreview::Update);
+  connect(browser_, &TIE4WebBrowser::OnDocumentComplete, this, &TLinkPreview::Update);
+  connect(browser_->page(), &QWebEnginePage::linkHovered, this, &TLinkPreview::StatusChanged);
+}
+
+void TLinkPreview::Show(const std::string &address) {
+  address_->setText(QString::fromStdString(address));
+  address_->setCursorPosition(0);
+  Navigate(address);
+}
+
+void TLinkPreview::Navigate(const std::string &typed) {
+  const bool hasScheme = typed.empty() || typed.find("://") != std::string::npos;
+  const std::string address = hasScheme ? typed : "http://" + typed;
+  const bool isShown = !address.empty() && (!MayShow || MayShow(address));
+  if (isShown && !browser_) MakeBrowser();
+  if (browser_ && browser_->Busy()) browser_->stop();
+  if (isShown) browser_->Navigate2(address);
+  else if (browser_) browser_->Navigate2("about:blank");
+  nothing_->setText(QString::fromStdString(Loc("qsNoPreview")));
+  pages_->setCurrentWidget(isShown ? static_cast<QWidget *>(browser_) : nothing_);
+  Update();
+}
+
+void TLinkPreview::Update() {
+  const bool isShown = browser_ && pages_->currentWidget() == browser_, isBusy = isShown && browser_->Busy();
+  back_->setEnabled(isShown && browser_->history()->canGoBack());
+  forward_->setEnabled(isShown && browser_->history()->canGoForward());
+  reload_->setEnabled(isShown);
+  reload_->setVisible(!isBusy);
+  stop_->setVisible(isBusy);
+  go_->setEnabled(!address_->text().trimmed().isEmpty());
+}

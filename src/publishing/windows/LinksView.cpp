@@ -1,0 +1,111 @@
+#include "publishing/windows/LinksView.h"
+#include "online/ProxyAuthenticate.h"
+#include "publishing/windows/LinkPreview.h"
+#include "publishing/windows/LinksGrid.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/ToolRow.h"
+#include "workspace/Workspace.h"
+#include <QSplitter>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+constexpr int PreviewDelay = 250; // milliseconds
+}
+
+TLinksView::TLinksView(TWorkspace &workspace)
+    : workspace_(workspace), links_(workspace, workspace.Internet, workspace.Recipients), grid_(new TLinksGrid(links_)),
+      preview_(new TLinkPreview) {
+  setObjectName("LinksView");
+  const auto halves = new QSplitter(Qt::Vertical);
+  halves->addWidget(grid_);
+  halves->addWidget(preview_);
+  halves->setSizes({300, 300});
+  halves->setChildrenCollapsible(false);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(MakeToolBar());
+  column->addWidget(halves, 1);
+  setFocusProxy(grid_);
+
+  preview_->MayShow = [this](const std::string &address) { return links_.MayShow(address); };
+  preview_->OnProxyCredentials = [this]() -> std::optional<std::pair<std::string, std::string>> {
+    const TCredentials login =
+        TProxyAuthenticate::InitProxyAuthenticate(workspace_.Folders.ApplicationData()).Authenticate();
+    if (login.userName.empty()) return {};
+    return std::pair(login.userName, login.password);
+  };
+  connect(preview_, &TLinkPreview::StatusChanged, this, &TLinksView::StatusChanged);
+
+  previewSoon_.setSingleShot(true);
+  previewSoon_.setInterval(PreviewDelay);
+  connect(&previewSoon_, &QTimer::timeout, this, &TLinksView::ShowPreview);
+  connect(grid_, &TCustomGrille::Selected, this, [this] {
+    Update();
+    previewSoon_.start();
+  });
+  const auto refresh = [this] {
+    if (!isVisible()) return;
+    grid_->Refresh();
+    Update();
+    previewSoon_.start();
+  };
+  connect(&links_, &TMessageLinks::Changed, this, refresh);
+  connect(&links_, &TMessageLinks::CheckingChanged, this, refresh);
+  connect(&links_, &TMessageLinks::Checked, grid_, [this] { grid_->Invalidate(); });
+  const auto texts = new TFormTexts(this, "LinksView");
+  texts->Fill();
+  texts->OnLanguageChange = refresh;
+}
+
+QToolButton *TLinksView::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto button = new QToolButton;
+  button->setObjectName(name);
+  button->setIcon(Icon(icon));
+  connect(button, &QToolButton::clicked, this, [run = std::move(run)] { run(); });
+  return button;
+}
+
+QWidget *TLinksView::MakeToolBar() {
+  const auto bar = new TToolRow;
+  bar->Add(check_ = Add("TBXVerifLinks", "seal-check", [this] { links_.InitCheck(); }));
+  bar->Add(stop_ = Add("TBXStopLinks", "stop", [this] { links_.StopCheck(); }));
+  bar->AddSpace();
+  bar->Add(tracked_ =
+               Add("BtnLinkTracked", "cursor-click", [this] { links_.SetTracked(Index(), tracked_->isChecked()); }));
+  bar->Add(unsubscribe_ =
+               Add("BtnLinkUSB", "sign-out", [this] { links_.SetUnsubscribe(Index(), unsubscribe_->isChecked()); }));
+  tracked_->setCheckable(true);
+  unsubscribe_->setCheckable(true);
+  bar->AddStretch();
+  return bar;
+}
+
+size_t TLinksView::Index() const { return static_cast<size_t>(grid_->GetSelectedRow()); }
+
+void TLinksView::showEvent(QShowEvent *event) {
+  QWidget::showEvent(event);
+  grid_->Refresh();
+  Update();
+  previewSoon_.start();
+}
+
+void TLinksView::Update() {
+  const bool isChosen = Index() < links_.Items().size();
+  for (QToolButton *button : {tracked_, unsubscribe_}) button->setEnabled(isChosen && links_.CanMark(Index()));
+  tracked_->setChecked(isChosen && links_.Items()[Index()].Tracked);
+  unsubscribe_->setChecked(isChosen && links_.Items()[Index()].Unsubscribe);
+  check_->setEnabled(!links_.Items().empty() && !links_.IsChecking());
+  stop_->setVisible(links_.IsChecking());
+}
+
+void TLinksView::ShowPreview() {
+  if (!isVisible() || links_.IsChecking()) return;
+  preview_->setVisible(!links_.Items().empty());
+  const std::string address = links_.PreviewAddress(Index());
+  if (address == shown_ && !address.empty()) return;
+  shown_ = address;
+  preview_->Show(address);
+}

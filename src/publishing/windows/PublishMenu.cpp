@@ -1,0 +1,73 @@
+#include "publishing/windows/PublishMenu.h"
+#include "editor/windows/ObjectsGrid.h"
+#include "publishing/PublishedObjects.h"
+#include "publishing/windows/FTPSitesForm.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+
+TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget *parent)
+    : QMenu(parent), workspace_(workspace), objects_(objects) {
+  setObjectName("tbxPublish");
+  setIcon(Icon("cloud-arrow-up"));
+  line_ = addSeparator();
+  all_ = addAction("");
+  all_->setObjectName("miALLOBJECTSTOSITE");
+  all_->setCheckable(true);
+  managerLine_ = addSeparator();
+  manager_ = addAction(Icon("gear"), "");
+  manager_->setObjectName("miSITEMANAGER");
+  connect(manager_, &QAction::triggered, this,
+          [this] { PostOnce(this, "publish", [this] { TFTPSitesForm(workspace_).ShowFTPSites(); }); });
+  connect(this, &QMenu::aboutToShow, this, &TPublishMenu::InitSiteMenu);
+}
+
+void TPublishMenu::InitSiteMenu() {
+  qDeleteAll(std::exchange(sites_, {}));
+  TUploadSites sites;
+  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName); // the manager tells what is wrong with it
+  for (const TUploadFtpSite &site : sites.Sites) {
+    const auto action = new QAction(icon(), QString::fromStdString(site.NickName).replace("&", "&&"), this);
+    action->setEnabled(objects_.Object());
+    connect(action, &QAction::triggered, this, [this, name = site.NickName] {
+      const bool all = all_->isVisible() && all_->isChecked();
+      PostOnce(this, "publish", [this, name, all] { Publish(name, all); });
+    });
+    insertAction(line_, action);
+    sites_.push_back(action);
+  }
+  all_->setText(QString::fromStdString(Loc("qsAllIncludedObjects")));
+  all_->setEnabled(objects_.Object());
+  manager_->setText(QString::fromStdString(Loc("FTPSitesForm.Caption") + "…"));
+}
+
+void TPublishMenu::PopupAtObject(const QPoint &at, QAction *editPicture) {
+  const QList<QAction *> others{line_, all_, managerLine_, manager_};
+  for (QAction *action : others) action->setVisible(false);
+  addAction(editPicture);
+  exec(at);
+  removeAction(editPicture);
+  for (QAction *action : others) action->setVisible(true);
+}
+
+void TPublishMenu::Publish(const std::string &nickName, bool all) {
+  TAsk &ask = workspace_.Ask;
+  TUploadSites sites;
+  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName);
+  const int index = sites.ExistsNickName(nickName);
+  if (index < 0 || !objects_.Object()) return;
+  const TUploadFtpSite &site = sites.Sites[static_cast<size_t>(index)];
+  if (site.HostWebFolder.empty()) return ask.Tell(LocFormat("qsSiteHaveWrongParameters", nickName), Picture::Error);
+  emit workspace_.Campaign.FlushEdits();
+  const auto &objects = workspace_.Campaign.Content.ObjList();
+  std::vector<std::string> wanted;
+  if (all) wanted.assign(objects.begin(), objects.end());
+  else wanted.push_back(objects_.Object()->Address);
+  const TPublishedObjects result = PublishObjects(workspace_, site, wanted);
+  if (result.Failed.empty()) return;
+  const auto &[name, reason] = result.Failed.front();
+  if (!all) return ask.Tell(LocFormat("qsObjectNotPublished", name, reason), Picture::Stopped);
+  emit StatusChanged(
+      QString::fromStdString(LocFormat("qsObjectsNotPublished", static_cast<int>(result.Failed.size()), name)));
+}

@@ -1,0 +1,56 @@
+#include "composition/Attachments.h"
+#include "base/Files.h"
+#include "campaign/CampaignDocument.h"
+#include "shared/FileTrees.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+class AttachmentsOfACampaign : public testing::Test {
+protected:
+  void SetUp() override {
+    document.Folder = document.Content.CampaignFolder = disk / "Spring/";
+    document.SaveNew();
+    for (const char *folder : {"one/", "two/"}) {
+      ForcePath(disk / folder);
+      WriteFile(disk / folder + "a.pdf", folder);
+    }
+  }
+  std::vector<std::string> Files() const {
+    std::vector<std::string> names;
+    for (const std::string &file : GetFiles(document.Folder + "Attached/", "*.*")) names.push_back(ReadFile(file));
+    std::sort(names.begin(), names.end());
+    return names;
+  }
+  TTemporaryFolder disk;
+  TCampaignDocument document;
+  TScriptedAsk ask;
+};
+
+TEST_F(AttachmentsOfACampaign, FilesOfOneNameStayApart) {
+  const auto errors = Attach(document.Content, {disk / "one/a.pdf", disk / "missing.pdf", disk / "two/a.pdf"});
+  ASSERT_EQ(errors.size(), 1u);
+  EXPECT_THAT(errors[0], testing::HasSubstr("missing.pdf"));
+  const auto attached = Attachments(document.Content);
+  ASSERT_EQ(attached.size(), 2u);
+  EXPECT_EQ(attached[0].Name, "a.pdf");
+  EXPECT_NE(attached[0].File, attached[1].File);
+  EXPECT_EQ(ReadFile(attached[0].File) + ReadFile(attached[1].File), "one/two/");
+  EXPECT_TRUE(attached[0].Place.empty());
+}
+
+TEST_F(AttachmentsOfACampaign, AFileGoesWithTheNextSaveAndItsLastEntry) {
+  Attach(document.Content, {disk / "one/a.pdf", disk / "two/a.pdf", disk / "one/a.pdf"});
+  ASSERT_EQ(document.Content.Attachments.size(), 3u);
+  Detach(document.Content, 0);
+  ASSERT_TRUE(document.Save(document.Folder, ask));
+  EXPECT_EQ(Files(), (std::vector<std::string>{"one/", "two/"})); // the third entry names it, too
+  Detach(document.Content, 1);
+  EXPECT_EQ(Files().size(), 2u); // the saved campaign needs it
+  ASSERT_TRUE(document.Save(document.Folder, ask));
+  EXPECT_EQ(Files(), std::vector<std::string>{"two/"});
+}
+
+} // namespace

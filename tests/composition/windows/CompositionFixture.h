@@ -1,0 +1,64 @@
+// A message page with everything that this room puts behind its commands.
+#pragma once
+#include "base/Files.h"
+#include "composition/windows/AttachmentsView.h"
+#include "composition/windows/Hyperlinks.h"
+#include "composition/windows/PageCommands.h"
+#include "composition/windows/Pictures.h"
+#include "composition/windows/Tables.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+
+class Composition : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+    page = std::make_unique<TMessagePage>(workspace);
+    ConnectHyperlinks(*page, workspace);
+    ConnectPictures(*page, workspace);
+    ConnectTables(*page, workspace);
+    ConnectPageCommands(*page, workspace);
+    ConnectAttachments(*page, workspace);
+    page->resize(900, 600);
+    page->show();
+    QApplication::setActiveWindow(page.get());
+  }
+  void Show(const char *html) {
+    Content().SetSource(html);
+    page->ShowTab("tsWysiwyg");
+    ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
+  }
+  void Run(const char *name) {
+    ASSERT_TRUE(WaitUntil([&] { return page->Commands().Action(name)->isEnabled(); }, 5000)) << name;
+    page->Commands().Action(name)->trigger();
+    QCoreApplication::processEvents();
+  }
+  /// The source as the page gives it back.
+  const std::string &Source() {
+    page->Commit();
+    return Content().GetSource();
+  }
+  TMessageContent &Content() { return workspace.Campaign.Content; }
+  ::Editor &Editor() const { return page->Design().Editor(); }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TMessagePage> page;
+  TPerson person;
+};

@@ -1,0 +1,152 @@
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "message/ObjectCache.h"
+#include "peers/Peers.h"
+#include "publishing/PublishedObjects.h"
+#include "publishing/SiteUploads.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "support/TestSession.h"
+#include <gmock/gmock.h>
+
+using namespace testing;
+
+namespace {
+
+const std::string Gif = "GIF89a\x01\x01", OtherGif = "GIF89a\x02\x02";
+
+TEST(UploadSites, KeepWhatIsTypedInItsForm) {
+  TTemporaryFolder disk;
+  TUploadSites sites;
+  for (const char *name : {"New site", "new site (1)"}) sites.Sites.emplace_back().NickName = name;
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  TUploadFtpSite &site = sites.AddSite();
+  EXPECT_EQ(site.NickName, "New site (2)");
+  site.SetPort("abc");
+  EXPECT_EQ(site.HostPort, 21);
+  site.SetPort("2121");
+  site.SetRetries("0");
+  site.SetTimeout("3");
+  site.SetFolder("www\\news");
+  site.SetWebFolder("//example.com/news");
+  site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
+  site.SetClearPassword("topsecret");
+  sites.Save(disk / "a.xml");
+  EXPECT_THAT(ReadFile(disk / "a.xml"), AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
+                                              HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));
+  TUploadSites read;
+  ASSERT_TRUE(read.Load(disk / "a.xml"));
+  const int index = read.ExistsNickName("NEW SITE (2)");
+  ASSERT_EQ(index, 2);
+  const TFtpUpload upload = read.Sites[2].Upload({});
+  EXPECT_EQ(upload.Port, 2121);
+  EXPECT_EQ(upload.NbRetries, 1);
+  EXPECT_EQ(upload.Timeout, 5000);
+  EXPECT_EQ(upload.Password, "topsecret");
+  EXPECT_EQ(read.Sites[2].HostFolder, "www/news/");
+  EXPECT_EQ(read.Sites[2].HostWebFolder, "http://example.com/news/");
+  EXPECT_EQ(AddHttpToWebAccessPath("https://example.com/"), "https://example.com/");
+  EXPECT_EQ(AddHttpToWebAccessPath("//"), "");
+}
+
+TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
+  const std::tuple<const char *, std::string, const char *> cases[] = {
+      {"a b é.png", Gif, "a b é.png"},         {"shell.php", Gif, "shell_php.gif"},
+      {"shell.php.png", Gif, "shell_php.png"}, {"shell.php", "<?php", "shell_php"},
+      {"../../x.gif", Gif, "______x.gif"},     {".htaccess", "x", "_htaccess"},
+      {"look.css", "a{}", "look.css"},         {"image", Gif, "image.gif"},
+      {"a\r\nDELE b.gif", Gif, "aDELE b.gif"}};
+  for (const auto &[name, content, safe] : cases) EXPECT_EQ(SafeRemoteName(name, content), safe);
+}
+
+class Publishing : public Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    TCampaignDocument document;
+    document.Folder = document.Content.CampaignFolder = session.Disk / "campaign/";
+    document.Preferences.CampaignId = "07E8";
+    document.SaveNew();
+    session.Campaign.Open(std::move(document), false);
+    site.NickName = "Shop";
+    site.HostName = "127.0.0.1";
+    site.HostPort = static_cast<uint16_t>(ftp.Port());
+    site.HostFolder = "www/";
+    site.HostWebFolder = web;
+    site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
+    site.UserName = "me";
+    site.SetClearPassword("secret");
+    site.Timeout = 5;
+    site.NbRetry = 1;
+  }
+  std::string Add(const std::string &name, const std::string &content) {
+    return FileUrl(CopyFile2Campaign(session.Campaign.Folder, name, content));
+  }
+  TPublishedObjects Publish() {
+    const auto &objects = session.Campaign.Content.ObjList();
+    return PublishObjects(session, site, {objects.begin(), objects.end()});
+  }
+  std::string Server(const std::string &name) const { return ReadFile(ftp.Folder() + "www/07E8/" + name); }
+
+  TTestSession session;
+  const TFtpPeer ftp{"MaxStoreFileSize 1 Kb"};
+  const std::string web = "http://shop.example/";
+  TUploadFtpSite site;
+};
+
+TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
+  const std::string own = Add("a b.png", Gif), large = Add("large.gif", Gif + std::string(3'000'000, 'x'));
+  const std::string outside = "http://other.example/x/a%20b.png", longer = outside + "?2",
+                    missing = "http://m.example/m.gif";
+  TObjectCache(session.Campaign.Folder).Put(outside, OtherGif);
+  TObjectCache(session.Campaign.Folder).Put(longer, Gif + "longer");
+  TMessageContent &content = session.Campaign.Content;
+  const auto picture = [](const std::string &address) { return "<img src=\"" + address + "\">"; };
+  content.SetSource(picture(own) + picture(outside) + picture(longer) + picture(large) + picture(missing) +
+                    picture("file:///etc/hostname"));
+  const TPublishedObjects result = Publish();
+  EXPECT_EQ(result.Published, 3);
+  EXPECT_FALSE(result.GaveUp);
+  EXPECT_THAT(result.Failed, UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname")));
+
+  // Three names that are alike, three files.
+  EXPECT_THAT((std::vector{Server("a b.png"), Server("a b_1.png"), Server("a b_2.png")}),
+              UnorderedElementsAre(Gif, OtherGif, Gif + "longer"));
+  std::vector<std::string> embedded(content.EmbedList().begin(), content.EmbedList().end());
+  EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, "file:///etc/hostname"));
+  for (const char *name : {"a%20b.png", "a%20b_1.png", "a%20b_2.png"}) {
+    const std::string address = web + "07E8/" + name;
+    EXPECT_TRUE(content.ObjList().contains(address)) << address;
+    EXPECT_THAT(content.GetSource(), HasSubstr(picture(address)));
+    EXPECT_TRUE(TObjectCache(session.Campaign.Folder).Has(address));
+  }
+  EXPECT_THAT(content.GetSource(), HasSubstr(picture(large)));
+  EXPECT_TRUE(FileExists(*PathOfReference(own))) << "the saved message still names it";
+
+  const std::string before = content.GetSource();
+  EXPECT_EQ(Publish().Published, 0) << "they are there already";
+  EXPECT_EQ(content.GetSource(), before);
+}
+
+TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
+  site.AuthenticateNotSaved = true;
+  session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");
+  EXPECT_TRUE(Publish().GaveUp);
+  EXPECT_EQ(session.Campaign.Content.EmbedList().size(), 2u);
+  session.Person.AnswerCredentials({.userName = "me", .password = "secret"});
+  EXPECT_EQ(Publish().Published, 2);
+}
+
+TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {
+  WriteFile(session.Folders.ApplicationData() + "logo.gif", Gif);
+  const TWebPeer server;
+  site.HostWebFolder = server.Url();
+  EXPECT_EQ(TestSite(session, site).Error, LocFormat("qsSiteWebAddressWrong", server.Url()));
+  site.SetClearPassword("wrong");
+  EXPECT_THAT(TestSite(session, site).Error, StartsWith("530"));
+}
+
+} // namespace

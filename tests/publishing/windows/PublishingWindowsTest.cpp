@@ -1,0 +1,130 @@
+#include "base/Files.h"
+#include "editor/windows/MessagePage.h"
+#include "peers/RawServer.h"
+#include "publishing/windows/FTPSitesForm.h"
+#include "publishing/windows/LinksGrid.h"
+#include "publishing/windows/Publishing.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "ui/web/IE4WebBrowser.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAbstractButton>
+#include <QAction>
+#include <QLineEdit>
+#include <QMenu>
+#include <gmock/gmock.h>
+
+namespace {
+
+class PublishingWindows : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
+  }
+  std::string SitesFile() const { return workspace.Folders.ApplicationData() + TUploadSites::FileName; }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+  TPerson person;
+};
+
+TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
+  TRawServer web(TRawServer::Ok("<title>shown</title>", "Content-Type: text/html\r\n"));
+  TLocalServers::AllowInTests(web.Address());
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.resize(900, 600);
+  page.show();
+  workspace.Campaign.Content.SetSource("<a href='" + web.Address("/?m={Email}") +
+                                       "'>a</a><a href='mailto:b@c.d'>b</a>");
+  page.ShowTab("tsLinks");
+  const auto grid = page.findChild<TLinksGrid *>();
+  ASSERT_EQ(grid->GetRowCount(), 2);
+  const TTrackedLinks &links = workspace.Campaign.Content.Links;
+  const auto doubleClick = [&](int row, int column) {
+    const QPoint at(grid->columnViewportPosition(column + 1) + 5, grid->rowViewportPosition(row) + 5);
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, at);
+    QTest::mouseDClick(grid->viewport(), Qt::LeftButton, {}, at);
+  };
+  const auto browser = [&] { return page.findChild<TIE4WebBrowser *>("PreviewLinkwb"); };
+  EXPECT_TRUE(WaitUntil([&] { return browser() && browser()->title() == "shown"; }));
+  EXPECT_THAT(page.findChild<QLineEdit *>("TBXUrlPreview")->text().toStdString(), testing::StartsWith(web.Address()));
+
+  doubleClick(0, 1);
+  EXPECT_TRUE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
+  EXPECT_TRUE(page.findChild<QAbstractButton *>("BtnLinkUSB")->isChecked());
+  doubleClick(1, 1);
+  EXPECT_FALSE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
+  EXPECT_EQ(links.IsLinkForUSB()->Url, "mailto:b@c.d");
+  Click(page, "BtnLinkTracked");
+  EXPECT_FALSE(links.IsLinkForUSB());
+
+  workspace.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  Click(page, "BtnLinkTracked");
+  EXPECT_FALSE(workspace.Campaign.Content.TrackingActive);
+  doubleClick(0, 0);
+  EXPECT_TRUE(workspace.Campaign.Content.TrackingActive);
+}
+
+TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  const auto menu = page.findChild<QMenu *>("tbxPublish");
+  const auto manager = page.findChild<QAction *>("miSITEMANAGER");
+  person.Then([&](QWidget &form) {
+    EXPECT_FALSE(Find(form, "edHostName")->isEnabled());
+    Click(form, "acNewSite");
+    QCoreApplication::processEvents();
+    TypeInto(form, "EdNickName", "Shop & co");
+    TypeInto(form, "edHostName", "ftp.example.com");
+    TypeInto(form, "edWebAccessPath", "example.com/x");
+    TypeInto(form, "edTimeOut", "3");
+    EXPECT_FALSE(Find(form, "edUserName")->isEnabled());
+    Click(form, "rbAuthNormal");
+    TypeInto(form, "edUserName", "me");
+    TypeInto(form, "edPassword", "topsecret");
+    EXPECT_EQ(form.findChild<QLineEdit *>("edWebAccessPath")->text(), "http://example.com/x/");
+    EXPECT_EQ(form.findChild<QLineEdit *>("edTimeOut")->text(), "5");
+    Click(form, "acTestSite");
+    QCoreApplication::processEvents();
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("Enter the folder"));
+    Click(form, "BtnClose");
+  });
+  manager->trigger();
+  ASSERT_TRUE(WaitUntil([&] { return FileExists(SitesFile()); }));
+  TUploadSites sites;
+  ASSERT_TRUE(sites.Load(SitesFile()));
+  ASSERT_EQ(sites.Sites.size(), 1u);
+  EXPECT_EQ(sites.Sites[0].ClearPassword(), "topsecret");
+  EXPECT_EQ(sites.Sites[0].Timeout, 5);
+
+  emit menu->aboutToShow();
+  EXPECT_EQ(menu->actions()[0]->text(), "Shop && co");
+  EXPECT_FALSE(menu->actions()[0]->isEnabled()) << "there is nothing to publish";
+  EXPECT_TRUE(manager->isEnabled());
+
+  ask.Answer(Modal::Yes);
+  person.Then([&](QWidget &form) {
+    EXPECT_EQ(form.findChild<QLineEdit *>("edPassword")->text(), "topsecret");
+    Click(form, "acDelSite");
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(Find(form, "edHostName")->isEnabled());
+    Click(form, "BtnClose");
+  });
+  TFTPSitesForm(workspace).ShowFTPSites();
+  EXPECT_TRUE(sites.Load(SitesFile()));
+  EXPECT_TRUE(sites.Sites.empty());
+}
+
+} // namespace
