@@ -66,7 +66,9 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
 }
 
 void TOpenCampaignForm::FillList() {
-  frame_->Execute({.CampaignsFolder = workspace_.Folders.Campaigns, .OpenCampaign = workspace_.Campaign.Folder});
+  frame_->Execute({.CampaignsFolder = workspace_.Folders.Campaigns,
+                   .OpenCampaign = workspace_.Campaign.Folder,
+                   .IncludeOpen = purpose_ == Purpose::Open || purpose_ == Purpose::Destroy});
   ok_->setEnabled(!frame_->IsEmpty());
 }
 
