@@ -39,7 +39,7 @@ private:
       if (!FileExists(file)) return {};
     }
     const std::string name = names_.NameOf(address, file);
-    if (FileExists(file) && taken_.insert(name).second) page_.Files.push_back({name, file});
+    if (FileExists(file) && taken_.insert(name).second) page_.Pictures.push_back({name, file});
     return AddressAt(place, folder_ + HTTPEncode(name), true);
   }
 

@@ -49,7 +49,7 @@ std::string TMessageExport::AskTemplateName(const std::string &templates) {
   std::string name = session_.Campaign.Name();
   for (;;) {
     const TTextAnswer answer =
-        session_.Ask.AskText({.text = Loc("qsExportWhat"), .value = name, .caption = Loc("qsExportMoreCaption")});
+        session_.Ask.AskText({.text = Loc("qsExportWhat"), .value = name, .caption = Loc("qsTemplateExportCaption")});
     if (!answer.confirmed) return "";
     name = AsFolderName(answer.value);
     if (name.empty() || EqualNoCase(name, Thumbnails)) {

@@ -8,11 +8,11 @@
 
 void TPageFiles::Save(const std::string &page, const std::string &folder) const {
   ForcePath(FolderOf(page));
-  if (Files.empty()) {
+  if (Pictures.empty()) {
     DelTree(folder);
   } else {
     TNewFolder files(folder);
-    for (const TFile &file : Files) CopyFile(file.Source, files.Path() + file.Name);
+    for (const TPicture &picture : Pictures) CopyFile(picture.File, files.Path() + picture.Name);
     files.TakePlace();
   }
   WriteFile(page, Html);

@@ -5,13 +5,13 @@
 #include <vector>
 
 struct TPageFiles {
-  struct TFile {
-    std::string Name, Source; // in the folder of the page, and where its bytes are now
+  struct TPicture {         // or another object
+    std::string Name, File; // in the folder of the page, and where its bytes are now
   };
   std::string Html; // the bytes of the page
-  std::vector<TFile> Files;
+  std::vector<TPicture> Pictures;
 
-  /// The folder holds these files alone afterwards; without files there is none. The former ones go only when the new ones
+  /// The folder holds these files alone afterwards; without any there is none. The former ones go only when the new ones
   /// are there. Throws EFileError.
   void Save(const std::string &page, const std::string &folder) const;
 };

@@ -86,7 +86,7 @@ std::string TPersonalMessage::Text() const {
   return TMsgBuilder(std::move(message), options).BodyText(TextForm::Plain, &filled.recipient);
 }
 
-TPageFiles TPersonalMessage::Page(const std::string &pictures, bool html) const {
+TPersonalMessage::TPage TPersonalMessage::Page(const std::string &pictures, bool html) const {
   if (!html || !HasHtml()) return {WithHead(PageOfText(Text()), Head), {}};
   TMessageSnapshot message = Unfollowed();
   message.Attachments.clear();
@@ -96,12 +96,12 @@ TPageFiles TPersonalMessage::Page(const std::string &pictures, bool html) const 
   const TFilled filled(fields_, row_);
   const TMsgBuilder builder(std::move(message));
 
-  TPageFiles page;
+  TPage page;
   TObjectNames names;
   std::map<std::string, std::string, std::less<>> addresses;
   for (const TMsgBuilder::TObject &object : builder.Objects()) {
-    page.Files.push_back({names.NameOf(object.Address, object.File), object.File});
-    addresses[object.Reference] = pictures + HTTPEncode(page.Files.back().Name);
+    page.Pictures.push_back({names.NameOf(object.Address, object.File), object.File});
+    addresses[object.Reference] = pictures + HTTPEncode(page.Pictures.back().Name);
   }
   const std::string source = builder.BodyText(TextForm::Html, &filled.recipient);
   page.Html = WithHead(ChangeAddressesOf(source,
@@ -125,17 +125,17 @@ std::string TPersonalMessage::SavePage(const std::string &folder, const std::str
 }
 
 std::string TPersonalMessage::WebArchive() const {
-  const TPageFiles page = Page("cid:");
+  const TPage page = Page("cid:");
   const std::string boundary = "----=_Page_" + MD5DigestToStr(MD5String(page.Html));
   const std::string next = "\r\n--" + boundary;
   std::string archive = "MIME-Version: 1.0\r\nContent-Type: multipart/related; type=\"text/html\"; boundary=\"" +
                         boundary + "\"\r\n" + next + "\r\nContent-Type: text/html; charset=\"UTF-8\"\r\n" +
                         "Content-Transfer-Encoding: quoted-printable\r\n\r\n" + QuotedPrintable(page.Html);
-  for (const TPageFiles::TFile &picture : page.Files) {
+  for (const TPage::TPicture &picture : page.Pictures) {
     const std::string name = HTTPEncode(picture.Name);
     archive += next + "\r\nContent-Type: " + NewExtToMimeType(ExtensionOf(picture.Name)) +
                "\r\nContent-Transfer-Encoding: base64\r\nContent-ID: <" + name + ">\r\n\r\n";
-    Base64OfFile(picture.Source, [&](std::string_view lines) { archive += lines; });
+    Base64OfFile(picture.File, [&](std::string_view lines) { archive += lines; });
   }
   return archive + next + "--\r\n";
 }

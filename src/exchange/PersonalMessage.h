@@ -26,9 +26,10 @@ public:
 
   /// The text version, UTF-8.
   std::string Text() const;
+  using TPage = TPageFiles;
   /// The page, UTF-8, where nothing runs. It names its pictures by `pictures` and the names of its files,
   /// also those of the web that the campaign has a copy of.
-  TPageFiles Page(const std::string &pictures, bool html = true) const;
+  TPage Page(const std::string &pictures, bool html = true) const;
   /// "<name>.html" in the folder, with its pictures in "<name>_files/" beside it, which hold nothing else afterwards.
   /// Returns the path of the page.
   std::string SavePage(const std::string &folder, const std::string &name, bool html = true) const;

@@ -39,6 +39,8 @@ public:
   QMenu &Previews() const { return *previews_; }
   QMenu &HtmlPopup() const { return *popup_; }
   QMenu &TextPopup() const { return *textPopup_; }
+  /// The menu of conditional contents, filled anew before it opens.
+  QMenu &References() const { return *references_; }
 
   std::vector<QMenu *> Menus() override { return {message_, html_}; }
   std::vector<QAction *> EditActions() override;
@@ -61,7 +63,6 @@ private:
   void ConnectCommands();
   void ConnectSeek();
   void ShowKeys();
-  void ConnectEdit(const char *name, EditItem item);
   void ContentChanged(unsigned changes);
   void ConvertToText();
   void Clear();
