@@ -112,7 +112,7 @@ void Editor::Load() {
   pause_.stop();
   stateText_.clear();
   page_->Filter()->Folders = Folders;
-  page_->UseScripts(scripts_, ++document_, showBorders_);
+  page_->UseScripts(scripts_, ++document_, showBorders_, showDetails_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
@@ -309,6 +309,11 @@ void Editor::AlterTable(int rows, int columns, const TAttributeChanges &changes)
 void Editor::SetShowBorders(bool shown) {
   showBorders_ = shown;
   Run("ShowBorders", {shown});
+}
+
+void Editor::SetShowDetails(bool shown) {
+  showDetails_ = shown;
+  Run("ShowDetails", {shown});
 }
 
 /// Copied pictures name the places where the editor gets them; other programs need their real addresses.
