@@ -85,6 +85,9 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   AddTab(new QWidget, "tsFranceRes");
   Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes it yet
   AddTab(statistics_, "tsStatistiques");
+  Tabs().OnIsTabVisible = [this](const std::string &tab) {
+    return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
+  };
   TradControls();
 
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
@@ -167,6 +170,13 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
+  const auto fold = new QToolButton;
+  fold->setObjectName("BtnShowHideTrackedLinks");
+  fold->setIcon(Icon("list-bullets"));
+  fold->setCheckable(true);
+  fold->setChecked(true);
+  connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
+  row->Add(fold);
   row->AddStretch();
   distinct_->setObjectName("BtnDistinct");
   distinct_->setCheckable(true);
@@ -216,7 +226,7 @@ void TResultsPage::ToggleLegend() {
 void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (isOutdated_) ReadResults();
-  ShowLinks(); // in the language of now
+  LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }
 
@@ -277,6 +287,11 @@ void TResultsPage::ShowColumns(TrackingView view) {
         col->SetWidth(MarkWidth);
       else if (kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate) col->SetWidth(DateWidth);
     }
+}
+
+void TResultsPage::LanguageChanged() {
+  Tabs().ReCreateTabs();
+  ShowLinks();
 }
 
 void TResultsPage::ShowLinks() {

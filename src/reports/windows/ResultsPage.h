@@ -31,6 +31,7 @@ private:
   void Outdated();
   void ReadResults();
   void ShowColumns(TrackingView view);
+  void LanguageChanged();
   void ShowLinks();
   void ShowStatus();
   void OfferDownload();
@@ -52,5 +53,5 @@ private:
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
-  TLanguageObserver languageObserver_{[this] { ShowLinks(); }};
+  TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};
 };
