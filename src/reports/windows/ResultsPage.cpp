@@ -13,7 +13,6 @@
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsUpdate.h"
-#include "session/TrackingSettings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
@@ -48,15 +47,6 @@ const char *HintKeyOf(SentState state) {
   case SentState::Abuse: break;
   }
   return "qsAbused";
-}
-
-std::vector<TLinkResult> LinksOf(TWorkspace &workspace) {
-  const TMessageContent &content = workspace.Campaign.Content;
-  if (!content.TrackingActive) return {};
-  const TTrackingSettings tracking(workspace);
-  return UpdateLinksResults(content.Links, content.OpenTracking,
-                            tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())]
-                                                      : "");
 }
 
 } // namespace
