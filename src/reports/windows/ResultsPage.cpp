@@ -168,14 +168,6 @@ QWidget *TResultsPage::MakeToolBar() {
   connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
   row->Add(fold);
   row->AddStretch();
-  distinct_->setObjectName("BtnDistinct");
-  distinct_->setCheckable(true);
-  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
-    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
-    ShowLinks();
-  });
-  row->Add(distinct_);
-  row->AddSpace();
   const auto views = new QButtonGroup(this);
   for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
                               MakeViewButton("BtnFirstDates", "calendar-check", TrackingView::FirstDate),
@@ -183,6 +175,14 @@ QWidget *TResultsPage::MakeToolBar() {
     views->addButton(button);
     row->Add(button);
   }
+  row->AddSpace();
+  distinct_->setObjectName("BtnDistinct");
+  distinct_->setCheckable(true);
+  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
+    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
+    ShowLinks();
+  });
+  row->Add(distinct_);
   return row;
 }
 
