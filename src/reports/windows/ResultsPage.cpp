@@ -19,6 +19,7 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
+#include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
@@ -58,6 +59,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
+  MakeDistinctSwitch();
   const auto splitter = new QSplitter(Qt::Vertical);
   splitter->addWidget(view_);
   splitter->addWidget(links_);
@@ -175,15 +177,22 @@ QWidget *TResultsPage::MakeToolBar() {
     views->addButton(button);
     row->Add(button);
   }
-  row->AddSpace();
+  return row;
+}
+
+/// It stands in the list that it changes, where the header of the first column is empty.
+void TResultsPage::MakeDistinctSwitch() {
+  distinct_->setParent(links_);
   distinct_->setObjectName("BtnDistinct");
+  distinct_->setIcon(Icon("swap"));
+  distinct_->setGeometry(Space::Tight, Space::Tight / 2, 122, 30);
+  distinct_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  distinct_->setAutoRaise(true);
   distinct_->setCheckable(true);
   connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
     if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
     ShowLinks();
   });
-  row->Add(distinct_);
-  return row;
 }
 
 QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, TrackingView view) {
@@ -290,7 +299,6 @@ void TResultsPage::ShowLinks() {
   if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
   links_->ShowLinks(std::move(links), isDistinct);
   distinct_->setEnabled(!results_.IsEmpty());
-  distinct_->setIcon(Icon(isDistinct ? "users" : "cursor-click"));
   distinct_->setText(QString::fromStdString(Loc(isDistinct ? "qsDistinctEvt" : "qsCombinedEvt")));
   distinct_->setToolTip(
       QString::fromStdString(Loc(isDistinct ? "qsClicToDisplayCumulatedMode" : "qsClicToDisplayDistinctMode")));
