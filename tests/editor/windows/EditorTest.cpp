@@ -275,6 +275,10 @@ TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
   GoTo("text");
   editor.SetSelText("t");
   EXPECT_EQ(editor.GetSource(), "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>t</p>");
+  editor.InsertHTML("<img alt=new src=\"https://e.org/it's.png?a=1&amp;b=2\">");
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[1].naturalWidth").toInt() == 7; }, 5000));
+  EXPECT_EQ(asked, "https://e.org/it's.png?a=1&b=2");
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/it's.png?a=1&amp;b=2\""));
   Eval("getSelection().selectAllChildren(document.body)");
   editor.ToggleBullets(); // written anew
   EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\""));

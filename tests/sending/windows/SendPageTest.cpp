@@ -7,6 +7,7 @@
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
 #include "support/MailServer.h"
+#include "support/OpenedFiles.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -244,25 +245,14 @@ TEST_F(SendPage, TheHistoryBecomesAPageAndLosesWhatPeopleDelete) {
 }
 
 TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
-  // Stands for the desktop's browser.
-  WriteFile(disk / "xdg-open", "#!/bin/sh\nprintf %s \"$1\" > '" + (disk / "part") + "'\nmv '" + (disk / "part") +
-                                   "' '" + (disk / "opened") + "'\n");
-  std::filesystem::permissions(disk / "xdg-open", std::filesystem::perms::owner_all);
-  const QByteArray path = qgetenv("PATH");
-  qputenv("PATH", QByteArray::fromStdString(disk.Path()) + ":" + path);
-  const auto opened = [&] {
-    EXPECT_TRUE(WaitUntil([&] { return FileExists(disk / "opened"); }));
-    const std::string file = ReadFile(disk / "opened");
-    DeleteFile(disk / "opened");
-    return file;
-  };
+  TOpenedFiles opened;
   QMenu *menu = page->Menus().front();
   const auto item = [&](const char *name) { return menu->findChild<QAction *>(name); };
   const std::string folder = campaign().Folder, journal = folder + CampaignFile::Journal;
 
   campaign().History.Nodes = {{0, "All"}, {1, "Monday"}, {2, "Begun"}, {3, "1 <sent>"}};
   item("TBXItem54")->trigger();
-  EXPECT_EQ(opened(), folder + "Report.html");
+  EXPECT_EQ(opened.Next(), folder + "Report.html");
   EXPECT_THAT(ReadFile(folder + "Report.html"), HasSubstr("1 &lt;sent&gt;"));
 
   WriteFile(journal, "a line");
@@ -270,7 +260,7 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   menu->hide();
   ASSERT_TRUE(item("LogEditBut")->isEnabled());
   item("LogEditBut")->trigger();
-  EXPECT_EQ(opened(), journal);
+  EXPECT_EQ(opened.Next(), journal);
   const auto clear = [&](const std::function<void(QWidget &)> &answer) {
     TPerson person;
     bool asked = false;
@@ -286,7 +276,6 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   clear([](QWidget &question) { ::Click(question, "YesBut"); });
   EXPECT_FALSE(FileExists(journal));
   EXPECT_FALSE(item("LogEditBut")->isEnabled());
-  qputenv("PATH", path);
 }
 
 TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
