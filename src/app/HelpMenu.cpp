@@ -44,6 +44,9 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   connect(about, &QAction::triggered, this, [&workspace] {
     TAboutForm form(workspace.Options.ShowKeys);
     connect(&form, &TAboutForm::RazSent, &form, [&workspace](bool sent) { RazSent(workspace, sent); });
+    connect(&form, &TAboutForm::ToggleDevTools, &form, [&flags = workspace.Flags] {
+      flags.SetAppFlag(AppFlag::DeveloperTools, !flags.GetAppFlag(AppFlag::DeveloperTools));
+    });
     form.ShowModal();
   });
   // Courses are held in French only.

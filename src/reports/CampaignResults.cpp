@@ -1,6 +1,7 @@
 #include "reports/CampaignResults.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "reports/HitPlaces.h"
 #include "reports/RecipientMarks.h"
 #include "reports/StoredResults.h"
 #include "shared/Loc.h"
@@ -46,30 +47,40 @@ std::string_view TCampaignResults::From(const TRecipientKey &recipient) const {
   return hits_.substr(begin);
 }
 
-THitHistory TCampaignResults::GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form) const {
-  THitHistory history;
+std::vector<THit> TCampaignResults::HitsOn(std::string_view md5, int32_t link) const {
+  std::vector<THit> hits;
   const auto recipient = TRecipientKey::From(TrimView(md5));
-  if (!recipient) return history;
-  std::vector<TDateTime> times;
+  if (!recipient) return hits;
   for (std::string_view rest = From(*recipient); !rest.empty();) {
     const THit hit = *ReadStoredHit(TakeLine(rest));
     if (hit.Recipient != *recipient) break;
-    if (hit.Link == link) times.push_back(UTCToLocal(TimeOf(hit.Minute)));
+    if (hit.Link == link) hits.push_back(hit);
   }
-  if (times.empty()) return history;
-  history.Count = static_cast<int>(times.size());
-  const auto [first, last] = std::ranges::minmax(times);
-  history.First = first;
-  history.Last = last;
+  return hits;
+}
+
+THitHistory TCampaignResults::GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form) const {
+  THitHistory history;
+  const std::vector<THit> hits = HitsOn(md5, link);
+  if (hits.empty()) return history;
+  history.Count = static_cast<int>(hits.size());
+  history.First = UTCToLocal(TimeOf(hits.front().Minute));
+  history.Last = UTCToLocal(TimeOf(hits.back().Minute));
+  const bool places =
+      form.Places && std::ranges::any_of(hits, [](const THit &hit) { return !PlaceText(hit.Place).empty(); });
   const int lines = form.MostLines < 0 ? history.Count : std::min(form.MostLines, history.Count);
   for (int i = 0; i < lines; ++i) {
-    const TDateTime time = times[times.size() - 1 - static_cast<size_t>(i)];
+    const THit &hit = hits[hits.size() - 1 - static_cast<size_t>(i)];
+    const TDateTime time = UTCToLocal(TimeOf(hit.Minute));
     if (i > 0) {
       history.Dates += form.Separator;
       history.Lines += "\r\n";
     }
     history.Dates += InterfaceDateTime(time);
     (history.Lines += InterfaceDate(time)).append(form.Separator) += InterfaceTime(time);
+    if (!places) continue;
+    const std::string place = PlaceText(hit.Place);
+    history.Lines.append(form.Separator) += place.empty() ? Loc("qsna") : place;
   }
   if (form.Ellipsis && lines < history.Count) {
     history.Dates += "...";
@@ -78,9 +89,9 @@ THitHistory TCampaignResults::GetHistoryHitOnLink(std::string_view md5, int32_t 
   return history;
 }
 
-std::string TCampaignResults::Hint(std::string_view md5, int32_t link) const {
-  const THitHistory history =
-      GetHistoryHitOnLink(md5, link, {.MostLines = LinesOfHint, .Separator = "   ", .Ellipsis = true});
+std::string TCampaignResults::Hint(std::string_view md5, int32_t link, bool places) const {
+  const THitHistory history = GetHistoryHitOnLink(
+      md5, link, {.MostLines = LinesOfHint, .Separator = "   ", .Ellipsis = true, .Places = places});
   if (history.Count == 0) return Loc("qsNoHits");
   return Loc(history.Count == 1 ? "qsLastHit" : "qsLastHits") + "\r\n" + history.Lines;
 }

@@ -13,13 +13,14 @@ struct THitHistory {
   int Count = 0;
   TDateTime First, Last;
   std::string Dates; // "31/12/2024 14:05" for each hit, newest first
-  std::string Lines; // the same in lines, date and time apart
+  std::string Lines; // the same in lines, date and time apart, and the place when it is wanted and one of them is known
 };
 
 struct THistoryForm {
   int MostLines = -1; // all
   std::string_view Separator = "\t";
   bool Ellipsis = false; // "..." stands for hits that don't fit
+  bool Places = false;   // see HitPlaces.h
 };
 
 class TCampaignResults {
@@ -34,7 +35,7 @@ public:
   /// `md5` is the key of the person's address.
   THitHistory GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form = {}) const;
   /// What a grid tells of the cell under the pointer.
-  std::string Hint(std::string_view md5, int32_t link) const;
+  std::string Hint(std::string_view md5, int32_t link, bool places = false) const;
   /// UTC; now when there is no hit.
   TDateTime GetFirstDateofHit() const;
   /// Fills the columns with the dates of first and last hits, as stamps in UTC. Needed once after the results or the list
@@ -44,6 +45,8 @@ public:
 private:
   /// From the first hit of the person on.
   std::string_view From(const TRecipientKey &recipient) const;
+  /// In the order of their times.
+  std::vector<THit> HitsOn(std::string_view md5, int32_t link) const;
   std::string file_, ordered_;
   std::string_view hits_;
 };

@@ -12,18 +12,19 @@ std::string CaptionOf(LinkKind kind, int number) {
   return Loc("qsHitNumIndex") + " " + std::to_string(number);
 }
 
-std::string AddressOf(LinkKind kind, const std::string &url) {
+std::string AddressOf(LinkKind kind, const std::string &url, const std::string &unsubscribing) {
   if (kind == LinkKind::Opening) return Loc("qsTrackingLinkOpenning");
-  return kind == LinkKind::Unsubscribe ? Loc("qsHitUnsubscribe") : url;
+  if (kind == LinkKind::Link) return url;
+  return Loc("qsHitUnsubscribe") + (unsubscribing.empty() ? "" : " (" + unsubscribing + ")");
 }
+
+} // namespace
 
 std::string ColumnOf(int32_t link, HitColumns choice) {
   const std::string id = std::to_string(link);
   if (choice == HitColumns::Counts) return id;
   return (choice == HitColumns::FirstDates ? "FirstDate[" : "LastDate[") + id + "]";
 }
-
-} // namespace
 
 std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
                                const std::vector<TLinkResult> &links, HitColumns choice) {
@@ -51,7 +52,8 @@ std::string GetPercent(int64_t hits, int64_t all) {
   return std::to_string(whole + up) + " %";
 }
 
-std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking) {
+std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
+                                            const std::string &unsubscribing) {
   std::vector<TLinkResult> results;
   int64_t clicks = 0;
   int number = 0;
@@ -66,7 +68,7 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
                        .Kind = kind,
                        .Number = kind == LinkKind::Opening ? 0 : number,
                        .Caption = CaptionOf(kind, number),
-                       .Address = AddressOf(kind, link.Url),
+                       .Address = AddressOf(kind, link.Url, unsubscribing),
                        .Hits = link.Hits});
   }
   for (TLinkResult &result : results)

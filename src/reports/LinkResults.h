@@ -18,11 +18,15 @@ struct TLinkResult {
   std::string Percent; // of all clicks, "25 %"; none for the opening
 };
 
-/// The tracked links in their order; the opening only when openings are followed.
-std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking);
-
 /// What the columns of links show.
 enum class HitColumns : uint8_t { Counts, FirstDates, LastDates };
+/// The caption of the column in which the recipient list holds this of the link.
+std::string ColumnOf(int32_t link, HitColumns choice);
+
+/// The tracked links in their order; the opening only when openings are followed. `unsubscribing` is the kind of page by
+/// which people unsubscribe, when the service shows it.
+std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
+                                            const std::string &unsubscribing = "");
 
 /// The columns of the recipient list in the order in which the results page shows them: those that the person sees
 /// elsewhere (`shown`, in their order), the sent flag, and one for each link of the list above.

@@ -4,8 +4,11 @@
 #include "campaign/CampaignFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "shared/Loc.h"
 
 namespace {
+
+constexpr int LongList = 50'000; // shorter ones take a moment only
 
 void TakeCounts(TCampaign &campaign) {
   TMessageContent stored;
@@ -15,19 +18,33 @@ void TakeCounts(TCampaign &campaign) {
   });
 }
 
+/// Windows show the list of the campaign meanwhile, so another one is read.
+bool ReadList(TCampaignDocument &document, TAsk &ask) {
+  bool changed = false;
+  const auto read = [&](TProgress *progress) {
+    changed = document.LoadRecipients();
+    changed |= PrepareRecipients(document, progress);
+  };
+  if (document.Recipients.GetCount() < LongList) read(nullptr);
+  else ask.RunWithProgress(Loc("qsReadingResults"), false, [&](TProgress &progress) { read(&progress); });
+  return changed;
+}
+
 } // namespace
 
-void TakeMergedResults(TCampaign &campaign, TRecipients &recipients) {
+void TakeMergedResults(TCampaign &campaign, TRecipients &recipients, TAsk &ask) {
   const bool wasDirty = campaign.IsDirty();
-  bool changed = false;
   try {
     TakeCounts(campaign);
-    changed = campaign.LoadRecipients();
-    changed |= PrepareRecipients(campaign);
+    TCampaignDocument document = campaign.Copy();
+    if (ReadList(document, ask)) return campaign.Open(std::move(document), true); // its texts may have changed, too
+    campaign.Recipients = document.Recipients;
+    campaign.Reached = document.Reached;
+    campaign.References = document.References;
   } catch (const ETovarelle &) {
     campaign.Open(TCampaignDocument(), false);
     throw;
   }
-  campaign.SetDirty(wasDirty || changed);
+  campaign.SetDirty(wasDirty);
   emit recipients.DestFileChanged();
 }

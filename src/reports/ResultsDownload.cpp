@@ -162,13 +162,33 @@ TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrac
           .Secret = tracking.Secret()};
 }
 
+std::string WhyNoResults(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  if (!campaign.IsOpen()) return Loc("qsNoResultsNoCampaign");
+  if (!campaign.Preferences.Tracking.Id.empty()) return "";
+  return Loc(campaign.Content.TrackingActive ? "qsNoResultsNotSent" : "qsNoResultsNotTracked");
+}
+
+/// Nothing for hits that didn't come.
+static std::string TextOf(const TMergeCounters &counters) {
+  std::string text;
+  if (counters.Hits > 0) text += "\n\n" + LocFormat("qsNewHits", counters.Opens, counters.Clicks);
+  if (counters.Unsubscriptions > 0) text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions);
+  return text;
+}
+
+TDownloadReport ReportOfRebuild(const TMergeCounters &counters) {
+  if (counters.Hits == 0) return {Loc("qsNothingToRebuild"), true};
+  return {Loc("qsTrackingRebuilded") + TextOf(counters), true};
+}
+
 TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   const auto error = [&](const std::string &text) {
     return TDownloadReport{Replace(LocFormat("qsTrackingError", text), "|", "\n")};
   };
   switch (result.Code) {
   case DownloadCode::Done:
-  case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded"), true};
+  case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded") + TextOf(result.Counters), true};
   case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty"), true};
   case DownloadCode::Stopped: return {Loc("qsTrackingStopped")};
   case DownloadCode::NoRightsAnswer:

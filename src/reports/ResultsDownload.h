@@ -49,9 +49,14 @@ struct TDownloadTrackingResult {
 /// The request for the open campaign, whose files must be saved.
 TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking);
 
+/// Why the open campaign can't have new results, in words for people; empty when it can.
+std::string WhyNoResults(const TSession &session);
+
 /// What people are told at the end.
 struct TDownloadReport {
   std::string Text;
   bool Success = false;
 };
 TDownloadReport ReportOf(const TDownloadTrackingResult &result);
+/// The same after RebuildResults.
+TDownloadReport ReportOfRebuild(const TMergeCounters &counters);

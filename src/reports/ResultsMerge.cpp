@@ -219,6 +219,10 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
+  if (anew && FileExists(folder + ResultsFile::Simulated)) {
+    merge.Unsubscribed.clear();
+    merge.Counters.Unsubscriptions = 0;
+  }
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipients(files, campaign.Recipients);

@@ -18,7 +18,8 @@
 struct ResultsFile {
   static constexpr const char *Delivered = "Tracking/Results.last", *Archive = "Tracking/DNL/",
                               *OwedDeletion = "Tracking/Delivered.txt", *Unsubscribed = "Tracking/Unsubscribed.txt",
-                              *Disordered = "Tracking/Results.old"; // results that had to be put in order
+                              *Disordered = "Tracking/Results.old",          // results that had to be put in order
+                                  *Simulated = "Tracking/DNL/Generated.txt"; // see SimulatedHits.h
 };
 
 struct TMergeCounters {
@@ -37,5 +38,6 @@ TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::str
                                TProgress *progress = nullptr);
 
 /// Makes results, marks and counts anew from all that was ever delivered. Without one hit there everything stays.
+/// With made-up hits among them nobody gets into a blacklist.
 TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
                               TProgress *progress = nullptr);

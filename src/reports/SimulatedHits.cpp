@@ -35,8 +35,8 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
 }
 
 TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const std::string &blacklistsFolder,
-                                    const std::string &lines) {
+                                    const std::string &lines, TProgress *progress) {
   ForcePath(campaignFolder + ResultsFile::Archive);
-  WriteFile(campaignFolder + ResultsFile::Archive + "Generated.txt", lines);
-  return RebuildResults(campaignFolder, blacklistsFolder);
+  WriteFile(campaignFolder + ResultsFile::Simulated, lines);
+  return RebuildResults(campaignFolder, blacklistsFolder, progress);
 }

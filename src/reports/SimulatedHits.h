@@ -23,4 +23,4 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
 
 /// Puts the lines into the campaign's archive in the place of earlier made-up ones, and rebuilds its results.
 TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const std::string &blacklistsFolder,
-                                    const std::string &lines);
+                                    const std::string &lines, TProgress *progress = nullptr);

@@ -1,7 +1,12 @@
 #include "sending/SessionHistory.h"
+#include "base/Files.h"
+#include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -30,15 +35,36 @@ size_t TSessionHistory::DayNode(TDateTime now) {
   return nodes.size() - 1;
 }
 
+void TSessionHistory::Begin(const std::string &text, TDateTime now) {
+  auto &nodes = history_.Nodes;
+  session_ = EndOf(nodes, DayNode(now));
+  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(session_), {Session, text});
+}
+
 void TSessionHistory::HistoryWrite(std::string_view line, TDateTime now) {
   auto &nodes = history_.Nodes;
-  if (session_ == 0) {
-    session_ = EndOf(nodes, DayNode(now));
-    const std::string text = LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now));
-    nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(session_), {Session, text});
-  }
+  if (session_ == 0) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
   if (line.empty()) return;
   nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), {Line, std::string(line)});
+}
+
+bool WriteInterruptedSession(TCampaignDocument &campaign) {
+  const std::string path = campaign.Folder + CampaignFile::Received;
+  const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaign.Folder);
+  std::unordered_set<std::string_view> others(announced.begin(), announced.end()); // the machine went down with them
+  int reached = 0;
+  TReceivedJournal::Read(ReadFileIfExists(path).value_or(""), [&](std::string_view address, SentState state) {
+    reached += state == SentState::NotSent ? -1 : 1;
+    others.erase(address);
+  });
+  reached += static_cast<int>(others.size());
+  if (reached <= 0) return false;
+  const TDateTime last =
+      FileExists(path) ? UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000)) : TDateTime::Now();
+  TSessionHistory history(campaign.History, false);
+  history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
+  history.HistoryWrite(LocFormat(reached > 1 ? "qsSentResults" : "qsSentResult", reached));
+  return true;
 }
 
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {

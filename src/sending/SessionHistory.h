@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+class TCampaignDocument;
+
 class TSessionHistory {
 public:
   /// The node of the session is made with the first line, or with an empty one.
@@ -13,11 +15,17 @@ public:
   void HistoryWrite(std::string_view line = {}, TDateTime now = TDateTime::Now());
 
 private:
+  friend bool WriteInterruptedSession(TCampaignDocument &campaign);
   size_t DayNode(TDateTime now);
+  void Begin(const std::string &text, TDateTime now);
   TSendHistory &history_;
   const bool isTest_;
   size_t session_ = 0; // 0: none yet, since the root is the first node
 };
+
+/// Who was killed amid a send wrote none of it into the history: now the journal tells how many were reached, and until
+/// when. To be called while the journal is there, before the list takes it over. False when there was no such session.
+bool WriteInterruptedSession(TCampaignDocument &campaign);
 
 /// "Report.html": the whole history as nested lists.
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign);

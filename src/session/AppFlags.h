@@ -20,7 +20,8 @@ enum class AppFlag : int {
   BrowserPreview = 14,
   CampaignFromAnother = 15,
   LastStartStep = 16, // set once, when the last step of the start begins
-  PreviewSend = 17
+  PreviewSend = 17,
+  DeveloperTools = 18 // their menus are shown
 };
 
 class TAppFlags : public QObject {

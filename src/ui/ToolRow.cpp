@@ -33,6 +33,7 @@ void TToolRow::Add(QToolButton *button) {
   button->setAutoRaise(true);
   row_->addWidget(button);
   buttons_.push_back(button);
+  tips_.emplace_back();
 }
 
 void TToolRow::AddSpace() { row_->addSpacing(Space::Row); }
@@ -54,7 +55,8 @@ void TToolRow::Arrange() {
   for (size_t i = 0; i < buttons_.size(); ++i) {
     QToolButton &button = *buttons_[i];
     button.setToolButtonStyle(i < texts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
-    if (!button.text().isEmpty()) button.setToolTip(i < texts ? QString() : button.text().remove('&'));
+    if (button.toolTip() != tips_[i] && !button.toolTip().isEmpty()) continue; // the owner has more to say
+    if (!button.text().isEmpty()) button.setToolTip(tips_[i] = i < texts ? QString() : button.text().remove('&'));
   }
 }
 

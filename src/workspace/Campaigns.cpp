@@ -6,6 +6,7 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "reports/ResultsMerge.h"
+#include "sending/SessionHistory.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -167,6 +168,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
             document = NewDocument();
             changed = document.Load(folder);
           }
+          changed |= WriteInterruptedSession(document);
           changed |= PrepareRecipients(document, progress);
         },
         true);

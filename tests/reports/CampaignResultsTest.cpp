@@ -1,9 +1,11 @@
 #include "reports/CampaignResults.h"
 #include "reports/ClickedCampaign.h"
+#include "reports/HitPlaces.h"
 #include "reports/LinkResults.h"
 #include "reports/ResultsMerge.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
+#include "shared/Settings.h"
 #include <cstdlib>
 #include <ctime>
 #include <gmock/gmock.h>
@@ -75,6 +77,22 @@ TEST_F(CampaignResults, AHintListsTheTenNewestHits) {
   EXPECT_THAT(hint, EndsWith("13:12\r\n..."));
   EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1).Count, 12);
   EXPECT_EQ(results.Hint(anne, 7), Loc("qsNoHits"));
+}
+
+TEST_F(CampaignResults, TellsPlacesWhereTheyAreWantedAndKnown) {
+  const std::string anne = lowercaseStringToMd5("anne@x.example"), bob = lowercaseStringToMd5("bob@x.example");
+  Merge("202412010800\t" + anne + "\t-1\tFR\t75\tParis\t48.8\t2.3\r\n202412010900\t" + anne +
+        "\t-1\tDE\tBE\tBerlin\t52.5\t13.4\r\n202412011000\t" + anne + "\t-1\t--\t\t\t\t\r\n202412011100\t" + bob +
+        "\t-1\r\n");
+  UseLanguage("fr");
+  EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1, {.Places = true}).Lines,
+            "01/12/2024\t11:00\t" + Loc("qsna") + "\r\n01/12/2024\t10:00\tAllemagne\r\n01/12/2024\t09:00\tParis (75)");
+  EXPECT_EQ(results.GetHistoryHitOnLink(bob, -1, {.Places = true}).Lines, "01/12/2024\t12:00");
+  TSettings settings(folder / "settings");
+  settings.Write("", "InstallLng", "ES");
+  EXPECT_TRUE(ArePlacesShown(settings));
+  settings.Write("", "InstallLng", "US");
+  EXPECT_FALSE(ArePlacesShown(settings));
 }
 
 TEST_F(CampaignResults, FillsTheColumnsOfFirstAndLastHits) {

@@ -79,6 +79,16 @@ int main(int argc, char **argv) {
   for (int i = 0; i < Hints; ++i)
     results.Hint(lowercaseStringToMd5("person" + std::to_string(i) + "@example" + std::to_string(i) + ".com"), -1);
   std::printf("a hint            %6.3f ms\n", SecondsSince(start) * 1000 / Hints);
+  TDataList list;
+  list.SetFormatFlags(ffHeader | ffSideFile);
+  list.LoadFromFile(campaign + "Recipients/Recipients.txt", {.Separator = '\t'});
+  for (const char *link : {"-1", "1", "2", "3"})
+    for (const auto &[kind, name] :
+         {std::pair(ContentKind::FirstHitDate, "FirstDate["), {ContentKind::LastHitDate, "LastDate["}})
+      list.InsertColumn(-1, FieldType::Str, kind, std::string(name) + link + "]");
+  start = std::chrono::steady_clock::now();
+  results.CalculTrackingDate(list);
+  std::printf("columns of dates  %6.2f s, %d people\n", SecondsSince(start), list.GetCount());
   rusage used{};
   getrusage(RUSAGE_SELF, &used);
   std::printf("memory at most    %6ld MB\n", used.ru_maxrss >> 10);

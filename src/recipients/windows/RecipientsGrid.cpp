@@ -39,9 +39,7 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   OnPaintHeader = [this](QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
                          const QRect &area) { PaintHeader(painter, text, drawText, offset, col, area); };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
-    const bool isChosen = selectionModel()->isSelected(indexAt(area.center()));
-    return col.Field >= 0 &&
-           PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area, isChosen);
+    return col.Field >= 0 && PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area);
   };
   Bind(workspace.Campaign.Recipients);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
@@ -187,8 +185,7 @@ QIcon TRecipientsGrid::PictureOf(int field, std::string_view value) const {
   return link && link->Unsubscribe ? Icon("user-minus", Tone::Danger) : Icon("check-circle", Tone::Success);
 }
 
-bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area,
-                                bool isChosen) const {
+bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area) const {
   const TFieldDef &column = Table().Fields()[field];
   if (column.InContent({ContentKind::Sent, ContentKind::TrackedLink})) {
     const QRect place(0, 0, PictureSize, PictureSize);
@@ -198,7 +195,7 @@ bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int
   if (value.empty() || !column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate})) return false;
   const TTrackedLink *link = LinkOf(field);
   if (!link) return false;
-  painter.setPen(isChosen ? Colors().onFill : link->Unsubscribe ? Colors().danger : Colors().text);
+  painter.setPen(link->Unsubscribe ? Colors().danger : Colors().text);
   painter.drawText(area, Qt::AlignCenter | Qt::TextSingleLine, LocalHitTime(value));
   return true;
 }

@@ -37,7 +37,7 @@ private:
   const TTrackedLink *LinkOf(int field) const;
   bool IsShown(const TFieldDef &field) const;
   std::string CaptionOf(int field) const;
-  bool PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area, bool isChosen) const;
+  bool PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area) const;
   void PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,
                    const QRect &area) const;
 

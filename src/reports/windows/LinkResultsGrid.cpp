@@ -10,13 +10,25 @@ TLinkResultsGrid::TLinkResultsGrid() {
   setObjectName("TrackedLinks");
   setFrameShape(QFrame::NoFrame);
   SetOptions(goColSize);
-  for (const auto &[column, width] : {std::pair(Number, 150), {Address, 480}, {Hits, 110}, {Share, 130}}) {
+  for (const auto &[column, width] : {std::pair(Number, 130), {Address, 300}, {Hits, 100}, {Share, 140}}) {
     TCol &col = AddCol();
     col.Tag = column;
     col.ReadOnly = true;
     col.Sortable = false;
     col.SetWidth(width);
   }
+}
+
+/// Addresses get the room that the others leave.
+void TLinkResultsGrid::resizeEvent(QResizeEvent *event) {
+  TCustomGrille::resizeEvent(event);
+  constexpr int Least = 120;
+  int room = viewport()->width();
+  TCol *address = nullptr;
+  for (int i = 0; i < GetColCount(); ++i)
+    if (TCol *col = GetCol(i); col->Tag == Address) address = col;
+    else room -= col->GetWidth();
+  if (address && address->GetWidth() != std::max(room, Least)) address->SetWidth(std::max(room, Least));
 }
 
 void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links) {

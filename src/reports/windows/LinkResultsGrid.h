@@ -11,6 +11,9 @@ public:
   const std::vector<TLinkResult> &Links() const { return links_; }
   std::string GetCellText(const TCol &col, int row) const override;
 
+protected:
+  void resizeEvent(QResizeEvent *event) override;
+
 private:
   std::vector<TLinkResult> links_;
 };

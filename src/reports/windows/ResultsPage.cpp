@@ -1,31 +1,69 @@
 #include "reports/windows/ResultsPage.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "data/ColumnNames.h"
+#include "data/SentState.h"
 #include "recipients/windows/RecipientsView.h"
-#include "reports/MergedCampaign.h"
+#include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"
+#include "reports/windows/FormDevTools.h"
+#include "reports/windows/FormLegende.h"
+#include "reports/windows/GroupMenu.h"
+#include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsUpdate.h"
+#include "session/TrackingSettings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
+#include "ui/Language.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
-#include "ui/WaitForm.h"
+#include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
+#include <QApplication>
 #include <QButtonGroup>
 #include <QSplitter>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
+
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
+
+HitColumns ChoiceOf(TrackingView view) {
+  return view == TrackingView::Hits        ? HitColumns::Counts
+         : view == TrackingView::FirstDate ? HitColumns::FirstDates
+                                           : HitColumns::LastDates;
 }
 
+const char *HintKeyOf(SentState state) {
+  switch (state) {
+  case SentState::NotSent: return "qsToSend";
+  case SentState::Sent: return "qsSent";
+  case SentState::Bounced: return "qsBounced";
+  case SentState::Abuse: break;
+  }
+  return "qsAbused";
+}
+
+std::vector<TLinkResult> LinksOf(TWorkspace &workspace) {
+  const TMessageContent &content = workspace.Campaign.Content;
+  if (!content.TrackingActive) return {};
+  const TTrackingSettings tracking(workspace);
+  return UpdateLinksResults(content.Links, content.OpenTracking,
+                            tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())]
+                                                      : "");
+}
+
+} // namespace
+
 TResultsPage::TResultsPage(TWorkspace &workspace)
-    : TMainPage("ResultsPage", workspace), view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid),
-      download_(new QToolButton) {
+    : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
+      view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid), download_(new QToolButton) {
+  MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
   const auto splitter = new QSplitter(Qt::Vertical);
@@ -49,21 +87,84 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   TradControls();
 
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
+  connect(&view_->Grid(), &TCustomGrille::CellClicked, this,
+          [this](const TCol *col, int row, Qt::KeyboardModifiers, bool isDouble) {
+            if (isDouble) ShowDetails(col, row);
+          });
+  connect(&view_->Grid(), &TCustomGrille::Selected, this, &TResultsPage::SelectRowOfLink);
+  connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TResultsPage::Outdated);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (changes & (TMessageContent::LinksChanged | TMessageContent::TrackingChanged)) Outdated();
   });
   connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, &TResultsPage::ShowLinks);
+  connect(&workspace.Flags, &TAppFlags::Changed, this, [this](AppFlag flag) {
+    if (flag == AppFlag::DeveloperTools) devTools_->menuAction()->setVisible(Workspace().Flags.GetAppFlag(flag));
+  });
 }
+
+// Commands
+
+QAction *TResultsPage::AddCommand(const char *name, const char *icon, std::function<void()> run) {
+  QAction *action = menu_->addAction(Icon(icon), "");
+  action->setObjectName(name);
+  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
+  return action;
+}
+
+void TResultsPage::MakeMenu() {
+  menu_->setObjectName("TBXResultats");
+  AddCommand("TBXItemUpdateResultats", "cloud-arrow-down", [this] { DownloadResults(Workspace()); });
+  QAction *rebuild = AddCommand("TBXItemRebuildResultats", "arrows-clockwise", [this] {
+    emit PageWanted("nbpResultats", "tsResults");
+    RebuildResults(Workspace());
+  });
+  connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
+    ShowLinks();
+    rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
+  });
+  menu_->addSeparator();
+  AddCommand("TBXToggleLegend", "info", [this] { ToggleLegend(); })->setCheckable(true);
+  QAction *seek = AddCommand("TBXShowSeekResultats", "magnifying-glass", [this] {
+    emit PageWanted("nbpResultats", "tsResults");
+    view_->ShowSeek(!view_->SeekBar().isVisible());
+  });
+  addAction(seek);
+  seek->setShortcut(Qt::CTRL | Qt::Key_F);
+
+  devTools_->setObjectName("TBXDevTools");
+  devTools_->setIcon(Icon("toolbox"));
+  devTools_->menuAction()->setVisible(false);
+  QAction *simulate = devTools_->addAction("");
+  simulate->setObjectName("TBXGenStats");
+  connect(simulate, &QAction::triggered, this,
+          [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  menu_->addMenu(devTools_);
+}
+
+std::vector<QAction *> TResultsPage::EditActions() { return {menu_->findChild<QAction *>("TBXShowSeekResultats")}; }
 
 QWidget *TResultsPage::MakeToolBar() {
   const auto row = new TToolRow;
-  download_->setObjectName("BtnDownload");
-  download_->setIcon(Icon("cloud-arrow-down"));
-  connect(download_, &QToolButton::clicked, this,
-          [this] { PostOnce(this, "download", [this] { DownloadResults(); }); });
-  row->Add(download_);
+  const auto run = [this](QToolButton *button, const char *name, const char *action) {
+    QAction *command = menu_->findChild<QAction *>(action);
+    button->setObjectName(name);
+    button->setIcon(command->icon());
+    connect(button, &QToolButton::clicked, command, &QAction::trigger);
+    return button;
+  };
+  row->Add(run(download_, "BtnDownload", "TBXItemUpdateResultats"));
+  const auto groups = new QToolButton;
+  groups->setObjectName("BtnIndex");
+  const auto groupMenu = new TGroupMenu(Workspace(), *view_);
+  groupMenu->setParent(this, groupMenu->windowFlags()); // which gives it its texts
+  groups->setMenu(groupMenu);
+  groups->setIcon(groupMenu->icon());
+  groups->setPopupMode(QToolButton::InstantPopup);
+  row->Add(groups);
+  row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   row->AddStretch();
   const auto views = new QButtonGroup(this);
   for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
@@ -81,8 +182,23 @@ QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, Tr
   button->setIcon(Icon(icon));
   button->setCheckable(true);
   button->setChecked(view == shown_);
-  connect(button, &QToolButton::clicked, this, [this, view] { ShowColumns(view); });
+  connect(button, &QToolButton::clicked, this, [this, view] {
+    if (view == shown_) return;
+    ShowColumns(view);
+    SelectLink();
+  });
   return button;
+}
+
+/// Made anew each time: its pictures have the colours of then.
+void TResultsPage::ToggleLegend() {
+  if (legend_) return void(legend_->close());
+  QAction *action = menu_->findChild<QAction *>("TBXToggleLegend");
+  legend_ = new TFormLegende(window());
+  legend_->setAttribute(Qt::WA_DeleteOnClose);
+  connect(legend_, &QObject::destroyed, action, [action] { action->setChecked(false); });
+  action->setChecked(true);
+  legend_->show();
 }
 
 // What is shown
@@ -90,6 +206,22 @@ QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, Tr
 void TResultsPage::Entered() {
   if (isOutdated_) ReadResults();
   ShowLinks(); // in the language of now
+  PostOnce(this, "offer", [this] { OfferDownload(); });
+}
+
+/// Who looks for the results of a campaign for the first time is offered once to fetch them.
+void TResultsPage::OfferDownload() {
+  TCampaign &campaign = Workspace().Campaign;
+  const TCampaignPreferences::TTracking &tracking = campaign.Preferences.Tracking;
+  if (!isVisible() || ActiveTab() != "tsResults" || !campaign.Content.TrackingActive || tracking.Id.empty() ||
+      tracking.HelpAsked || !results_.IsEmpty())
+    return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.HelpAsked = true; });
+  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
+                                              .caption = Loc("qsDialogCaptionAttention"),
+                                              .buttons = Buttons::YesNo,
+                                              .picture = Picture::Question});
+  if (answer.button == Modal::Yes) DownloadResults(Workspace());
 }
 
 void TResultsPage::Outdated() {
@@ -112,79 +244,105 @@ void TResultsPage::ShowColumns(TrackingView view) {
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
+    QApplication::setOverrideCursor(Qt::WaitCursor); // a second or two for a million hits
     results_.CalculTrackingDate(campaign.Recipients);
+    QApplication::restoreOverrideCursor();
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
   TRecipientsGrid &grid = view_->Grid();
   grid.SetTrackedLinksColVisible(view);
-  const HitColumns choice = view == TrackingView::Hits        ? HitColumns::Counts
-                            : view == TrackingView::FirstDate ? HitColumns::FirstDates
-                                                              : HitColumns::LastDates;
-  const auto links = UpdateLinksResults(campaign.Content.Links, campaign.Content.OpenTracking);
   int position = 0;
-  for (const int field : ResultColumns(campaign.Recipients, grid.ShownFields(), links, choice))
+  for (const int field : ResultColumns(campaign.Recipients, grid.ShownFields(), LinksOf(Workspace()), ChoiceOf(view)))
     if (TCol *col = grid.getColByField(field)) {
       grid.MoveCol(*col, position++);
-      if (const ContentKind kind = campaign.Recipients.GetFieldContent(field); kind == ContentKind::TrackedLink)
+      if (const ContentKind kind = campaign.Recipients.GetFieldContent(field);
+          kind == ContentKind::TrackedLink || kind == ContentKind::Sent)
         col->SetWidth(MarkWidth);
       else if (kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate) col->SetWidth(DateWidth);
     }
 }
 
 void TResultsPage::ShowLinks() {
-  const TCampaign &campaign = Workspace().Campaign;
-  links_->ShowLinks(UpdateLinksResults(campaign.Content.Links, campaign.Content.OpenTracking));
-  download_->setEnabled(campaign.IsOpen() && !campaign.Preferences.Tracking.Id.empty());
+  links_->ShowLinks(LinksOf(Workspace()));
+  const QString reason = QString::fromStdString(WhyNoResults(Workspace()));
+  download_->setEnabled(reason.isEmpty());
+  download_->setToolTip(reason);
+  menu_->findChild<QAction *>("TBXItemUpdateResultats")->setEnabled(reason.isEmpty());
+  ShowStatus();
+}
+
+void TResultsPage::ShowStatus() {
+  const TDataList &list = Workspace().Campaign.Recipients;
+  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
+  std::string status = WhyNoResults(Workspace());
+  if (status.empty() && list.GetCount())
+    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
+             LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
+  emit StatusChanged(QString::fromStdString(status));
+}
+
+// A link and its column are chosen together.
+
+void TResultsPage::SelectLink() {
+  const int row = links_->GetSelectedRow();
+  if (isSelecting_ || row < 0 || row >= std::ssize(links_->Links())) return;
+  const std::string caption = ColumnOf(links_->Links()[static_cast<size_t>(row)].LinkId, ChoiceOf(shown_));
+  const TCol *col = view_->Grid().getColByField(Workspace().Campaign.Recipients.Fields().FindByCaption(caption));
+  if (!col || !col->GetVisible()) return;
+  isSelecting_ = true;
+  view_->Grid().SelectCol(col->Position());
+  view_->Grid().AdjustLeftCol(*col);
+  isSelecting_ = false;
+}
+
+void TResultsPage::SelectRowOfLink() {
+  const TRecipientsGrid &grid = view_->Grid();
+  const TLinkResult *link =
+      isSelecting_ || grid.GetSelectMode() == SelectMode::Rows ? nullptr : LinkOf(grid.GetSelectedCol());
+  if (!link) return;
+  isSelecting_ = true;
+  links_->SetSelectedRow(static_cast<int>(link - links_->Links().data()));
+  isSelecting_ = false;
+}
+
+// What is told of a cell
+
+const TLinkResult *TResultsPage::LinkOf(const TCol *col) const {
+  const TDataList &list = Workspace().Campaign.Recipients;
+  if (!col || col->Field < 0 || col->Field >= list.GetfieldCount()) return nullptr;
+  const std::string caption = list.getFieldCaption(col->Field);
+  const bool isLink = list.GetFieldContent(col->Field) == ContentKind::TrackedLink;
+  const std::string id(isLink ? std::string_view(caption) : LinkIdOfDateCaption(caption));
+  for (const TLinkResult &link : links_->Links())
+    if (std::to_string(link.LinkId) == id) return &link;
+  return nullptr;
+}
+
+std::string_view TResultsPage::FieldOf(int row, ContentKind kind) const {
+  const int field = Workspace().Campaign.Recipients.GetFieldByContent(kind);
+  return field < 0 ? "" : view_->Grid().GetRow(row).GetField(field);
 }
 
 void TResultsPage::ShowHint(const TCol *col, int row) {
   const TDataList &list = Workspace().Campaign.Recipients;
-  const int md5 = list.GetFieldByContent(ContentKind::Md5);
-  QString hint;
-  if (col && row >= 0 && col->Field >= 0 && md5 >= 0) {
-    const std::string caption = list.getFieldCaption(col->Field);
-    const bool isLink = list.GetFieldContent(col->Field) == ContentKind::TrackedLink;
-    const std::string link(isLink ? std::string_view(caption) : LinkIdOfDateCaption(caption));
-    if (!link.empty())
-      hint = QString::fromStdString(
-          results_.Hint(view_->Grid().GetRow(row).GetField(md5), static_cast<int32_t>(converttoint(link))));
+  std::string hint;
+  if (row < 0) {
+  } else if (const TLinkResult *link = LinkOf(col)) {
+    hint = results_.Hint(FieldOf(row, ContentKind::Md5), link->LinkId, ArePlacesShown(Workspace().Settings));
+  } else if (col && col->Field >= 0 && list.GetFieldContent(col->Field) == ContentKind::Sent) {
+    hint = Loc(HintKeyOf(ReadSentState(FieldOf(row, ContentKind::Sent))));
   }
-  view_->Grid().viewport()->setToolTip(hint);
+  view_->Grid().viewport()->setToolTip(QString::fromStdString(hint));
 }
 
-// New results
-
-void TResultsPage::DownloadResults() {
-  TWorkspace &workspace = Workspace();
-  TCampaign &campaign = workspace.Campaign;
-  if (campaign.Preferences.Version < TCampaignPreferences::CurrentVersion)
-    return workspace.Ask.Tell(Loc("qsDownloadOldCmpVer"), Picture::Stopped);
-  emit campaign.FlushEdits();
-  if (campaign.IsDirty() && !workspace.Campaigns.SaveCampaign()) return;
-  if (campaign.Preferences.Tracking.Id.empty()) return; // it was saved as another one
-  TDownloadTrackingResult result;
-  std::string problem;
-  {
-    const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files
-    TWaitForm(Loc("qsCheckTrackingRights"), true).Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
-      return StartDownloadTrackingResults(workspace.Jobs, DownloadOfOpenCampaign(workspace, workspace.Tracking),
-                                          {.OnEnd =
-                                               [&result, onEnd = std::move(onEnd)](TDownloadTrackingResult &ended) {
-                                                 result = std::move(ended);
-                                                 onEnd();
-                                               },
-                                           .OnProgress = std::move(onProgress)});
-    });
-    const bool mayHaveMerged =
-        result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
-    try {
-      if (mayHaveMerged) TakeMergedResults(campaign, workspace.Recipients);
-    } catch (const ETovarelle &error) {
-      problem = error.what();
-    }
-  }
-  if (!problem.empty()) return workspace.Ask.Tell(LocFormat("qsOpenCampaignError", problem), Picture::Error);
-  const TDownloadReport report = ReportOf(result);
-  workspace.Ask.Tell(report.Text, report.Success ? Picture::Information : Picture::Error);
+void TResultsPage::ShowDetails(const TCol *col, int row) {
+  const TLinkResult *link = LinkOf(col);
+  if (!link) return;
+  const THitHistory history = results_.GetHistoryHitOnLink(FieldOf(row, ContentKind::Md5), link->LinkId,
+                                                           {.Places = ArePlacesShown(Workspace().Settings)});
+  if (history.Count == 0) return;
+  PostOnce(this, "details", [link = *link, email = Trim(FieldOf(row, ContentKind::Email)), lines = history.Lines] {
+    ShowHitDetails(link, email, lines);
+  });
 }

@@ -2,10 +2,13 @@
 #pragma once
 #include "recipients/windows/RecipientsGrid.h"
 #include "reports/CampaignResults.h"
+#include "reports/LinkResults.h"
 #include "shared/Loc.h"
 #include "workspace/windows/MainPage.h"
+#include <QPointer>
 
 class QToolButton;
+class TFormLegende;
 class TLinkResultsGrid;
 class TRecipientsView;
 
@@ -14,8 +17,12 @@ class TResultsPage : public TMainPage {
 public:
   explicit TResultsPage(TWorkspace &workspace);
   void Entered() override;
+  std::vector<QMenu *> Menus() override { return {menu_}; }
+  std::vector<QAction *> EditActions() override;
 
 private:
+  void MakeMenu();
+  QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
   QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
@@ -23,14 +30,24 @@ private:
   void ReadResults();
   void ShowColumns(TrackingView view);
   void ShowLinks();
+  void ShowStatus();
+  void OfferDownload();
+  void SelectLink();
+  void SelectRowOfLink();
+  /// The link whose hits or dates the column holds.
+  const TLinkResult *LinkOf(const TCol *col) const;
+  std::string_view FieldOf(int row, ContentKind kind) const;
   void ShowHint(const TCol *col, int row);
-  void DownloadResults();
+  void ShowDetails(const TCol *col, int row);
+  void ToggleLegend();
 
+  QMenu *menu_, *devTools_;
   TRecipientsView *view_;
   TLinkResultsGrid *links_;
   QToolButton *download_;
+  QPointer<TFormLegende> legend_;
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
-  bool isOutdated_ = true, hasDates_ = false;
+  bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
   TLanguageObserver languageObserver_{[this] { ShowLinks(); }};
 };

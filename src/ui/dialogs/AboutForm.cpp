@@ -27,7 +27,8 @@ TAboutForm::TAboutForm(bool showKeys) : TTradForm("AboutForm") {
   const auto link = addLabel("LabelWebBrix", Type::Body);
   link->setText("<a href='site'>" + QString::fromStdString(Loc("qsWebSite")) + "</a>");
   link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-  link->installEventFilter(this); // the mouse; what is left is the keyboard
+  link->setContextMenuPolicy(Qt::NoContextMenu); // it would take the next click
+  link->installEventFilter(this);                // the mouse; what is left is the keyboard
   connect(link, &QLabel::linkActivated, this, &TAboutForm::OpenSite);
   link_ = link;
   if (showKeys) {

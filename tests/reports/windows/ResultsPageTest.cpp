@@ -10,6 +10,11 @@
 #include "support/WaitUntil.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <QLabel>
+#include <QListWidget>
+#include <QSpinBox>
+#include <QToolButton>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -27,7 +32,10 @@ protected:
     dialogs.Serve(workspace);
     ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
-    workspace.Campaign.ChangePreferences([](TCampaignPreferences &preferences) { preferences.Tracking.Id = "c1"; });
+    workspace.Campaign.ChangePreferences([](TCampaignPreferences &preferences) {
+      preferences.Tracking.Id = "c1";
+      preferences.Tracking.HelpAsked = true;
+    });
     workspace.Campaign.Content.SetSource("<a href=\"http://a.example/\">A</a> <a href=\"http://b.example/\">B</a>");
     ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
     WriteFile(folder + CampaignFile::Recipients, "Email\tName\r\nr1@example.com\tAnn\r\nr2@example.com\tBob\r\n");
@@ -71,7 +79,7 @@ protected:
 TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   workspace.Recipients.SetCell(workspace.Campaign.Recipients.Get(1), 1, "Robert"); // not saved yet
   Download();
-  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date."));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nOpened: 1, clicks: 0"));
   EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
   EXPECT_THAT(Shown("Name"), ElementsAre("Ann", "Robert"));
   EXPECT_EQ(Openings(), 1);
@@ -105,6 +113,75 @@ TEST_F(ResultsPage, OpeningACampaignMergesWhatADownloadHasLeft) {
   EXPECT_EQ(Openings(), 1);
   EXPECT_THAT(service.Asked, IsEmpty());
   EXPECT_FALSE(FileExists(folder + ResultsFile::Delivered));
+}
+
+TEST_F(ResultsPage, ADoubleClickTellsEveryHitOfThePerson) {
+  std::string hits;
+  for (int minute = 10; minute < 22; ++minute)
+    hits += "2024122408" + std::to_string(minute) + "\t" + RecipientKey(1) + "\t-1\r\n";
+  service.Answers["file"] = TRawServer::Ok(hits);
+  Download();
+  TPerson person;
+  int told = 0;
+  person.Then([&](QWidget &form) {
+    told = static_cast<TCustomGrille *>(Find(form, "HitsDateTimeList"))->GetRowCount();
+    EXPECT_EQ(static_cast<QLabel *>(Find(form, "PbEmail"))->text(), "r1@example.com");
+    Click(form, "CloseBut");
+  });
+  const TCol *opening = Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"));
+  for (const int row : {1, 0}) // the other one did nothing
+    emit Grid().CellClicked(const_cast<TCol *>(opening), row, {}, true);
+  EXPECT_TRUE(WaitUntil([&] { return told > 0 && !QApplication::activeModalWidget(); }));
+  EXPECT_EQ(told, 12);
+}
+
+TEST_F(ResultsPage, ARebuildBringsBackWhatWasDownloaded) {
+  Download();
+  WriteFile(folder + "Tracking/Results.txt", "");
+  ask.Asked.clear();
+  page->findChild<QAction *>("TBXItemRebuildResultats")->trigger();
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpened: 1, clicks: 0"));
+  EXPECT_THAT(ReadFile(folder + "Tracking/Results.txt"), HasSubstr("202412240830"));
+  EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
+  EXPECT_EQ(Openings(), 1);
+}
+
+TEST_F(ResultsPage, ACampaignOfAFormerVersionIsRefused) {
+  TIni preferences = TIni::FromFile(folder + CampaignFile::Preferences);
+  preferences.WriteInteger("Others", "Version", 2);
+  preferences.SaveTo(folder + CampaignFile::Preferences);
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
+  QCoreApplication::processEvents();
+  ask.Asked.clear();
+  Download();
+  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsDownloadOldCmpVer")));
+  EXPECT_THAT(service.Asked, IsEmpty());
+}
+
+TEST_F(ResultsPage, TellsWhyThereIsNothingToDownload) {
+  const auto button = page->findChild<QToolButton *>("BtnDownload");
+  EXPECT_TRUE(button->isEnabled());
+  workspace.Campaign.ChangePreferences([](TCampaignPreferences &preferences) { preferences.Tracking.Id.clear(); });
+  EXPECT_FALSE(button->isEnabled());
+  page->resize(900, 650); // which arranges the buttons
+  QCoreApplication::processEvents();
+  EXPECT_EQ(button->toolTip().toStdString(), Loc("qsNoResultsNotSent"));
+}
+
+TEST_F(ResultsPage, SimulatedHitsBecomeResults) {
+  TPerson person;
+  person.Then([](QWidget &form) {
+    for (const auto &[field, value] :
+         {std::pair("SpinNbDestinataire", 1), {"SpinMaxDays", 2}, {"SpinMinInHour", 3}, {"SpinMaxInHour", 3}})
+      static_cast<QSpinBox *>(Find(form, field))->setValue(value);
+    static_cast<QListWidget *>(Find(form, "CLBLien"))->item(0)->setCheckState(Qt::Checked);
+    Click(form, "Btn");
+  });
+  page->findChild<QAction *>("TBXGenStats")->trigger();
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpened: 6, clicks: 0"));
+  EXPECT_EQ(Openings(), 6);
 }
 
 } // namespace

@@ -299,7 +299,13 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", "", "1", ""));
+  const auto interrupted = [&] { // lines of sessions that the history tells so
+    return std::ranges::count(campaign().History.Nodes, THistoryNode{3, "2 messages sent"});
+  };
+  EXPECT_EQ(interrupted(), 1);
   EXPECT_EQ(Send(), "OK");
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  EXPECT_EQ(interrupted(), 1);
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), Address(4)));
 }
 

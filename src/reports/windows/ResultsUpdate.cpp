@@ -1,0 +1,88 @@
+#include "reports/windows/ResultsUpdate.h"
+#include "base/Errors.h"
+#include "reports/MergedCampaign.h"
+#include "reports/ResultsDownload.h"
+#include "reports/SimulatedHits.h"
+#include "shared/Loc.h"
+#include "ui/WaitForm.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+/// The files of the campaign are about to change: they must be those of this version and know all that people did.
+bool PrepareCampaign(TWorkspace &workspace, const char *ifOld) {
+  TCampaign &campaign = workspace.Campaign;
+  if (campaign.Preferences.Version < TCampaignPreferences::CurrentVersion) {
+    workspace.Ask.Tell(Loc(ifOld), Picture::Stopped);
+    return false;
+  }
+  emit campaign.FlushEdits();
+  const bool isSample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId; // saved as another one
+  return (!campaign.IsDirty() && !isSample) || workspace.Campaigns.SaveCampaign();
+}
+
+/// False when the campaign couldn't be read again, which was told.
+bool ReadAgain(TWorkspace &workspace) {
+  try {
+    TakeMergedResults(workspace.Campaign, workspace.Recipients, workspace.Ask);
+    return true;
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return false;
+  }
+}
+
+void Tell(TWorkspace &workspace, const TDownloadReport &report) {
+  workspace.Ask.Tell(report.Text, report.Success ? Picture::Information : Picture::Error);
+}
+
+TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
+  TDownloadTrackingResult result;
+  TWaitForm(Loc("qsCheckTrackingRights"), true).Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
+    return StartDownloadTrackingResults(workspace.Jobs, DownloadOfOpenCampaign(workspace, workspace.Tracking),
+                                        {.OnEnd =
+                                             [&result, onEnd = std::move(onEnd)](TDownloadTrackingResult &ended) {
+                                               result = std::move(ended);
+                                               onEnd();
+                                             },
+                                         .OnProgress = std::move(onProgress)});
+  });
+  return result;
+}
+
+} // namespace
+
+void DownloadResults(TWorkspace &workspace) {
+  if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
+  if (workspace.Campaign.Preferences.Tracking.Id.empty()) return; // it was saved as another one
+  TDownloadTrackingResult result;
+  {
+    const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files
+    result = RunDownload(workspace);
+    const bool mayHaveMerged =
+        result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
+    if (mayHaveMerged && !ReadAgain(workspace)) return;
+  }
+  Tell(workspace, ReportOf(result));
+}
+
+void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
+  if (!PrepareCampaign(workspace, "qsSaveOldCmpVer")) return;
+  TMergeCounters counters;
+  std::string problem;
+  {
+    const TFlagged importing(workspace.Flags, AppFlag::Importing);
+    try {
+      workspace.Ask.RunWithProgress(Loc("qsRebuildingResults"), false, [&](TProgress &progress) {
+        const std::string &folder = workspace.Campaign.Folder, &lists = workspace.Folders.Blacklists;
+        counters = simulated ? RebuildWithSimulated(folder, lists, *simulated, &progress)
+                             : RebuildResults(folder, lists, &progress);
+      });
+    } catch (const ETovarelle &error) {
+      problem = error.what();
+    }
+    if (!ReadAgain(workspace)) return; // a file that was still to be merged may be in, even after an error
+  }
+  if (problem.empty()) Tell(workspace, ReportOfRebuild(counters));
+  else Tell(workspace, {Loc("qsRebuildFailed") + "\n" + problem, false});
+}
