@@ -9,6 +9,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -33,7 +34,11 @@ const std::vector<TPageEntry> &Pages() {
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
-      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
+      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) {
+         const auto page = new TSendPage(workspace);
+         page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
+         return page;
+       }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
        [](TWorkspace &workspace) { return new TResultsPage(workspace); }},
   };

@@ -84,7 +84,8 @@ std::string HostNameFor(const TMessageSnapshot &campaign) {
   return machine;
 }
 
-/// Marked links become their final addresses, with fields for what the recipient adds.
+} // namespace
+
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
   for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
@@ -93,7 +94,9 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
     out += text.substr(0, start);
     const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
-    const std::string address = GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole);
+    const std::string address =
+        Replace(GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole), "{$calclng}",
+                LinkLanguage);
     const std::string withValues = ReplaceNoCase(Replace(address, "{*", std::string{'{', ValueMark, '*'}), "{ref_",
                                                  std::string{'{', ValueMark} + "ref_");
     out += Replace(withValues, "{md5}", LinkMd5);
@@ -101,8 +104,6 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
   }
   return out += text;
 }
-
-} // namespace
 
 TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
     : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
@@ -290,6 +291,14 @@ TTemplate::TTemplate(std::string_view text, TTemplateContext &context, TextForm 
   else compiler.Text(ResolveMarkedLinks(text, context.Campaign), FieldPlace::Text);
 }
 
+TTemplate TTemplate::OfField(const TMadeValue &value, TTemplateContext &context) {
+  TTemplate result;
+  result.context_ = &context;
+  result.form_ = value.Form;
+  TCompiler{result, context, value.Form}.Field(value.Field, value.Place);
+  return result;
+}
+
 TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context, TextForm form) {
   TTemplate result;
   result.context_ = &context;
@@ -341,7 +350,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
       if (part.Place == FieldPlace::Text) sink.Value(value);
-      else sink.Value(part.IsMd5 ? context_->Md5InLink(value) : context_->InLink(value, part.Place, form_));
+      else sink.Value(part.IsMd5 ? context_->Md5InLink(context_->Md5Of(*recipient)) : context_->InLink(value, part.Place, form_));
     } else if (part.Kind == TPart::LinkMd5) {
       sink.Value(context_->Md5InLink(context_->Md5Of(*recipient)));
     } else if (part.Kind == TPart::LinkEmail) {

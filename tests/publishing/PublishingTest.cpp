@@ -4,6 +4,7 @@
 #include "message/ObjectCache.h"
 #include "peers/Peers.h"
 #include "publishing/PublishedObjects.h"
+#include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -18,6 +19,8 @@ const std::string Gif = "GIF89a\x01\x01", OtherGif = "GIF89a\x02\x02";
 
 TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   TTemporaryFolder disk;
+  const std::string data = disk / "data/";
+  ForcePath(data);
   TUploadSites sites;
   for (const char *name : {"New site", "new site (1)"}) sites.Sites.emplace_back().NickName = name;
   SetLanguage("us");
@@ -33,14 +36,15 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   site.SetWebFolder("//example.com/news");
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.SetClearPassword("topsecret");
-  sites.Save(disk / "a.xml");
-  EXPECT_THAT(ReadFile(disk / "a.xml"), AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
-                                              HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));
+  sites.Save(data);
+  EXPECT_THAT(ReadFile(data + TUploadSites::FileName),
+              AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
+                    HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));
   TUploadSites read;
-  ASSERT_TRUE(read.Load(disk / "a.xml"));
+  ASSERT_TRUE(read.Load(data));
   const int index = read.ExistsNickName("NEW SITE (2)");
   ASSERT_EQ(index, 2);
-  const TFtpUpload upload = read.Sites[2].Upload({});
+  const TFtpUpload upload = ConnectionTo(read.Sites[2]);
   EXPECT_EQ(upload.Port, 2121);
   EXPECT_EQ(upload.NbRetries, 1);
   EXPECT_EQ(upload.Timeout, 5000);

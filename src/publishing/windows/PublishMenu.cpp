@@ -26,9 +26,7 @@ TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget
 
 void TPublishMenu::InitSiteMenu() {
   qDeleteAll(std::exchange(sites_, {}));
-  TUploadSites sites;
-  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName); // the manager tells what is wrong with it
-  for (const TUploadFtpSite &site : sites.Sites) {
+  for (const TUploadFtpSite &site : workspace_.UploadSites.Sites) {
     const auto action = new QAction(icon(), QString::fromStdString(site.NickName).replace("&", "&&"), this);
     action->setEnabled(objects_.Object());
     connect(action, &QAction::triggered, this, [this, name = site.NickName] {
@@ -60,12 +58,9 @@ void TPublishMenu::PopupAtObject(const QPoint &at, QAction *editPicture) {
 
 void TPublishMenu::Publish(const std::string &nickName, bool all) {
   TAsk &ask = workspace_.Ask;
-  TUploadSites sites;
-  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName);
-  const int index = sites.ExistsNickName(nickName);
-  if (index < 0 || !objects_.Object()) return;
-  const TUploadFtpSite &site = sites.Sites[static_cast<size_t>(index)];
-  if (site.HostWebFolder.empty()) return ask.Tell(LocFormat("qsSiteHaveWrongParameters", nickName), Picture::Error);
+  const TUploadFtpSite *site = workspace_.UploadSites.Find(nickName);
+  if (!site || !objects_.Object()) return;
+  if (site->HostWebFolder.empty()) return ask.Tell(LocFormat("qsSiteHaveWrongParameters", nickName), Picture::Error);
   emit workspace_.Campaign.FlushEdits();
   std::vector<std::string> wanted{objects_.Object()->Address};
   if (all) {
@@ -73,7 +68,7 @@ void TPublishMenu::Publish(const std::string &nickName, bool all) {
     wanted.assign(objects.begin(), objects.end());
     std::erase_if(wanted, [](const std::string &address) { return !FieldsOf(address).empty(); }); // one for each person
   }
-  const TPublishedObjects result = PublishObjects(workspace_, site, wanted);
+  const TPublishedObjects result = PublishObjects(workspace_, *site, wanted);
   if (result.Failed.empty()) return;
   if (!all) {
     const auto &[name, reason] = result.Failed.front();

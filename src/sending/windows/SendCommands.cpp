@@ -82,6 +82,42 @@ void TSendCommands::DeleteSignature() {
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
 }
 
+void TSendCommands::ChooseWebCopy(const std::string &id) {
+  if (id != "-1" && id != TWebCopies::DefaultId) return void(settings_.SetValue("ComboWebCopyInclude", id));
+  TWebCopyInfos copy;
+  if (const TWebCopyInfos *model = w_.WebCopies.GetItemByID(id)) {
+    copy = *model;
+    copy.Link.Text = Loc(copy.Link.Text);
+    copy.ID.clear();
+  }
+  if (!EditWebCopy || !EditWebCopy(copy)) return;
+  const std::string added = w_.WebCopies.AddItem(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  settings_.SetValue("ComboWebCopyInclude", added);
+}
+
+bool TSendCommands::EditOwnCopy() {
+  const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!stored) return QApplication::beep(), false;
+  TWebCopyInfos copy = *stored;
+  if (!EditWebCopy || !EditWebCopy(copy)) return false;
+  w_.WebCopies.Replace(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  w_.Campaign.SetDirty(true);
+  return true;
+}
+
+void TSendCommands::DeleteOwnCopy() {
+  const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
+  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "",
+                   false, Picture::Question, Modal::No) != Modal::Yes)
+    return;
+  w_.WebCopies.DeleteItemByID(copy->ID);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
+}
+
 void TSendCommands::DoOptionClickEvent(const std::string &value) {
   if (value != "-1") return void(settings_.SetValue("ComboAutoLanguage", value));
   TAutoLanguage language = w_.Campaign.Preferences.Language;

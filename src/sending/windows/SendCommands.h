@@ -1,7 +1,9 @@
 // The commands of the send pages that ask people something. They open dialogs, so they are called from posted code.
 #pragma once
 #include "sending/SendSettings.h"
+#include <functional>
 
+class TWebCopyInfos;
 class TWorkspace;
 
 /// What the main button of the page starts.
@@ -16,6 +18,13 @@ public:
   /// Everybody counts as not written to again, after a question; a second one when results go with it.
   void InitSentFlags();
   void DeleteSignature();
+  /// `id` is what was chosen in the list of web copies: "-1" and "-3" stand for a new one, empty or made from the model.
+  void ChooseWebCopy(const std::string &id);
+  /// True when it was confirmed.
+  bool EditOwnCopy();
+  void DeleteOwnCopy();
+  /// Lets a person edit a web copy; true when it was confirmed. Given by the room that has the editor.
+  std::function<bool(TWebCopyInfos &copy)> EditWebCopy;
   /// `value` is what was chosen in the list of languages, "-1" for the column of the list that tells it.
   void DoOptionClickEvent(const std::string &value);
   /// The page of the service by which people unsubscribe, in the browser.

@@ -12,6 +12,12 @@ class TSendPage : public TMainPage {
 public:
   explicit TSendPage(TWorkspace &workspace);
 
+  /// Gives the page the editor of web copies.
+  void EditWebCopy(std::function<bool(TWebCopyInfos &copy)> edit) {
+    views_->Commands().EditWebCopy = std::move(edit);
+    dialogs_.EditOwnCopy = [this] { return views_->Commands().EditOwnCopy(); };
+  }
+
   std::vector<QMenu *> Menus() override;
   bool StaysDuringSend(const QMenu *menu) const override;
   void Entered() override;

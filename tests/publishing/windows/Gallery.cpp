@@ -63,11 +63,10 @@ int main(int argc, char **argv) {
       workspace.Campaign.Content.SetSource(html +
                                            "<a href='http://YourUnsubscribeLink'>u</a><a href='mailto:me@shop.eg'>"
                                            "m</a><a href='javascript:x()'>j</a><img src='http://x.eg/a.png'>");
-      TUploadSites sites;
+      TUploadSites &sites = workspace.UploadSites;
       for (const char *host : {"ftp.exemple.fr", "www.example.com"}) sites.AddSite().HostName = host;
       sites.Sites[0].SetFolder("www/news");
       sites.Sites[0].SetWebFolder("www.exemple.fr/news");
-      sites.Save(workspace.Folders.ApplicationData() + TUploadSites::FileName);
 
       TMessagePage page(workspace);
       ConnectPublishing(page, workspace);

@@ -104,7 +104,7 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   manager->trigger();
   ASSERT_TRUE(WaitUntil([&] { return FileExists(SitesFile()); }));
   TUploadSites sites;
-  ASSERT_TRUE(sites.Load(SitesFile()));
+  ASSERT_TRUE(sites.Load(workspace.Folders.ApplicationData()));
   ASSERT_EQ(sites.Sites.size(), 1u);
   EXPECT_EQ(sites.Sites[0].ClearPassword(), "topsecret");
   EXPECT_EQ(sites.Sites[0].Timeout, 5);
@@ -123,7 +123,7 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
     Click(form, "BtnClose");
   });
   TFTPSitesForm(workspace).ShowFTPSites();
-  EXPECT_TRUE(sites.Load(SitesFile()));
+  EXPECT_TRUE(sites.Load(workspace.Folders.ApplicationData()));
   EXPECT_TRUE(sites.Sites.empty());
 }
 
