@@ -34,7 +34,8 @@ const std::vector<TPageEntry> &Pages() {
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
-      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) {
+      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
+       [](TWorkspace &workspace) {
          const auto page = new TSendPage(workspace);
          page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
          return page;

@@ -38,8 +38,8 @@ private:
   const TMessageSnapshot campaign_;
   const TWebCopyCode code_;
   TTemplateContext context_;
-  std::vector<std::pair<std::string, TMadeValue>> columns_;  // names and what they hold, behind key and address
-  std::vector<TTemplate> values_;                            // how it is made
-  std::vector<std::pair<int, std::string>> references_;      // and the names by which the message uses them
+  std::vector<std::pair<std::string, TMadeValue>> columns_; // names and what they hold, behind key and address
+  std::vector<TTemplate> values_;                           // how it is made
+  std::vector<std::pair<int, std::string>> references_;     // and the names by which the message uses them
   std::string body_;
 };

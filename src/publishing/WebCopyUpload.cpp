@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/MessageObjects.h"
 #include "message/MergeFields.h"
+#include "message/MsgBuilder.h"
 #include "message/WebCopyPage.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"

@@ -436,7 +436,8 @@ bool TSendSession::MayPublishWebCopy() {
 std::string TSendSession::PublishWebCopy() {
   const TWebCopyInfos *copy = WebCopy();
   if (!copy || !session_.UploadSites.Find(copy->FTPNickName)) return "";
-  if (session_.Campaign.SentCount() > 0 && !session_.Ask.Confirm(Loc(isTest_ ? "qsWebCopyTestWarning" : "qsWebCopySendWarning")))
+  if (session_.Campaign.SentCount() > 0 &&
+      !session_.Ask.Confirm(Loc(isTest_ ? "qsWebCopyTestWarning" : "qsWebCopySendWarning")))
     return isTest_ ? Loc("qsHistoWebCopyCanceled") : "";
   History(Loc("qsHistoWebCopyPrepare"));
   std::string error;

@@ -1,8 +1,8 @@
 #include "message/WebCopyPage.h"
 #include "base/Files.h"
 #include "shared/Ciphers.h"
+#include "support/PhpPage.h"
 #include "support/TemporaryFolder.h"
-#include <cstdio>
 #include <gmock/gmock.h>
 
 using namespace testing;
@@ -28,15 +28,8 @@ TMessageSnapshot Campaign(const std::string &html) {
   return campaign;
 }
 
-/// The page as a server shows it, with its warnings.
 std::string Shown(const std::string &folder, const std::string &query) {
-  const std::string command = "cd " + folder + " && php -d display_errors=1 -d error_reporting=-1 -r '" +
-                              "parse_str(\"" + query + "\", $_GET); include \"newsletter.php\";' 2>&1";
-  std::string text;
-  FILE *output = popen(command.c_str(), "r");
-  for (int c; (c = fgetc(output)) != EOF;) text += static_cast<char>(c);
-  pclose(output);
-  return text;
+  return ShownByPhp(folder, "newsletter.php", query);
 }
 
 std::string Query(const char *address) {

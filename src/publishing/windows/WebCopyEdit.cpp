@@ -36,10 +36,11 @@ QWidget *InRow(std::initializer_list<QWidget *> widgets) {
 } // namespace
 
 TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
-    : TTradForm("WebCopyEdit"), session_(session), copy_(copy), before_{copy.Before}, link_{copy.Link},
-      after_{copy.After}, name_(NamedPart<QLineEdit>("EdNameContent")),
-      advanced_(NamedPart<QCheckBox>("btnAdvanced")), php_(new QRadioButton("PHP")), asp_(new QRadioButton("ASP")),
-      sites_(NamedPart<QComboBox>("CbFTP")), form_(new QFormLayout) {
+    : TTradForm("WebCopyEdit"), session_(session),
+      copy_(copy), before_{copy.Before}, link_{copy.Link}, after_{copy.After},
+      name_(NamedPart<QLineEdit>("EdNameContent")), advanced_(NamedPart<QCheckBox>("btnAdvanced")),
+      php_(new QRadioButton("PHP")), asp_(new QRadioButton("ASP")), sites_(NamedPart<QComboBox>("CbFTP")),
+      form_(new QFormLayout) {
   const auto label = [](const char *name, QWidget *field) {
     const auto text = NamedPart<QLabel>(name);
     text->setBuddy(field);
@@ -88,6 +89,7 @@ void TWebCopyEdit::AddPiece(QFormLayout &form, TPiece &piece, const char *label,
                             const char *button) {
   piece.text = NamedPart<QLineEdit>(field);
   piece.text->setText(QString::fromStdString(Loc(piece.item.Text)));
+  piece.text->setCursorPosition(0);
   piece.font = NamedPart<QToolButton>(button);
   piece.font->setIcon(Icon("text-aa"));
   connect(piece.font, &QToolButton::clicked, this,

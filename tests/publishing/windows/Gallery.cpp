@@ -3,6 +3,7 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "publishing/windows/LinksView.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -91,5 +92,13 @@ int main(int argc, char **argv) {
         form.close();
       });
       form.ShowFTPSites();
+      TWebCopyInfos copy = *workspace.WebCopies.GetItemByID(TWebCopies::DefaultId);
+      copy.FTPNickName = sites.Sites[0].NickName;
+      for (const bool advanced : {false, true}) {
+        copy.UseAdvanced = advanced;
+        TWebCopyEdit edit(workspace, copy);
+        edit.show();
+        Save(edit, folder + (advanced ? "webcopy-all.png" : "webcopy.png"));
+      }
     }
 }
