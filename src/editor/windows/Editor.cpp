@@ -54,6 +54,13 @@ bool NeedsCheck(const std::vector<TSourceDifference> &differences) {
   return false;
 }
 
+QJsonObject JsonOf(const TAttributeChanges::mapped_type &attributes) {
+  QJsonObject values;
+  for (const auto &[name, value] : attributes)
+    values[QString::fromStdString(name)] = value ? QJsonValue(QString::fromStdString(*value)) : QJsonValue();
+  return values;
+}
+
 } // namespace
 
 const TEditorElement *TEditorState::Around(std::string_view name) const {
@@ -271,13 +278,12 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
 
 void Editor::SetAttributes(const TAttributeChanges &changes) {
   QJsonObject all;
-  for (const auto &[id, attributes] : changes) {
-    QJsonObject values;
-    for (const auto &[name, value] : attributes)
-      values[QString::fromStdString(name)] = value ? QJsonValue(QString::fromStdString(*value)) : QJsonValue();
-    all[QString::number(id)] = values;
-  }
+  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
   Run("SetAttributes", {all});
+}
+
+void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attributes) {
+  Run("AddAttributes", {id, JsonOf(attributes)});
 }
 
 void Editor::FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then) {

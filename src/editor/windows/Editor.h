@@ -128,6 +128,8 @@ public:
   // Elements
 
   void SetAttributes(const TAttributeChanges &changes);
+  /// Of an element whose last change made it necessary: both are taken back together.
+  void AddAttributes(int id, const TAttributeChanges::mapped_type &attributes);
   /// An element by other HTML; with "" it goes.
   void ReplaceElement(int id, const std::string &html) { Run("ReplaceElement", {id, QString::fromStdString(html)}); }
   void CreateHyperlink(const std::string &url) { Run("CreateHyperlink", {QString::fromStdString(url)}); }
