@@ -4,6 +4,7 @@
 #include "composition/windows/PageCommands.h"
 #include "composition/windows/Pictures.h"
 #include "composition/windows/Tables.h"
+#include "contents/windows/Contents.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -27,6 +28,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectTables(*page, workspace);
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);
+         ConnectContents(*page, workspace);
          ConnectPublishing(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
@@ -38,6 +40,7 @@ const std::vector<TPageEntry> &Pages() {
        [](TWorkspace &workspace) {
          const auto page = new TSendPage(workspace);
          page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
+         ConnectSignatures(*page, workspace);
          return page;
        }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",

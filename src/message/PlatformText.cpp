@@ -52,7 +52,7 @@ struct TPlatformWriter {
     for (size_t i = 0; routing && i < contents.size(); ++i) {
       const TContenu &content = contents[i];
       const std::string token = EncodeToken(std::string(name) + "_" + content.Name, context.CodePage);
-      out += "[" + token + "]" + Text(content.Text) + "[/" + token + "]";
+      out += "[" + token + "]" + Text(context.ContentText(content, form)) + "[/" + token + "]";
     }
     context.EndReference();
     return out;

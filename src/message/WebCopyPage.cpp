@@ -13,6 +13,7 @@ TWebCopyPage::TWebCopyPage(TMessageSnapshot campaign, TWebCopyPageType type, con
         return std::move(campaign);
       }()),
       code_(type), context_(campaign_) {
+  context_.Embedded = objects;
   std::string html = HtmlForSending(campaign_, objects);
   AddMetaCharset(html, campaign_.Charset);
   body_ = Text(ResolveMarkedLinks(html, campaign_), false);
@@ -65,7 +66,7 @@ std::string TWebCopyPage::Reference(int reference, std::string_view name, bool i
   std::string page;
   for (const TContenu &content : context_.References.Reference(reference).Contents)
     page += code_.GetWriteTestRef(EncodeToken(written + "_" + content.Name, context_.CodePage),
-                                  Text(content.Text, true), inString);
+                                  Text(context_.ContentText(content, TextForm::Html), true), inString);
   context_.EndReference();
   return page;
 }

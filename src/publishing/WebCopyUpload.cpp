@@ -1,9 +1,6 @@
 #include "publishing/WebCopyUpload.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/Paths.h"
-#include "campaign/MessageObjects.h"
-#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/WebCopyPage.h"
 #include "publishing/RemoteNames.h"
@@ -35,15 +32,14 @@ private:
   std::string path_;
 };
 
-/// What the page shows, each under a name of its own. What was never fetched stays where it is on the web.
-TEmbeddedAddresses TakeObjects(const TSession &session, const TWebCopyCode &code, std::vector<TSiteFile> &files) {
+/// What travels inside the message lies beside the page, each under a name of its own. The rest stays on the web.
+TEmbeddedAddresses TakeObjects(const TMessageSnapshot &message, const TWebCopyCode &code,
+                               std::vector<TSiteFile> &files) {
   TEmbeddedAddresses names;
   TRemoteNames taken;
   taken.Take(code.GetPageName());
-  for (const TMessageObject &object : MessageObjects(session.Campaign.Content)) {
-    if (!FieldsOf(object.Address).empty() || (object.IsOutside && !object.Bytes)) continue;
-    if (!object.Bytes || !IsInside(object.File, session.Campaign.Folder)) throw EMissingFile(object.File);
-    const std::string name = WebString(object.IsOutside ? UrlToFilename(object.Address) : object.Name);
+  for (const TMsgBuilder::TObject &object : TMsgBuilder(message).Objects()) {
+    const std::string name = WebString(UrlToFilename(object.Address));
     const std::string remote = taken.Take(SafeRemoteName(name, ReadFile(object.File)));
     names.emplace(object.Address, HTTPEncode(remote));
     files.push_back({object.File, remote});
@@ -120,8 +116,8 @@ std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request) {
   if (!site) return Loc("qsWebCopyMustSelectFTP");
   const TPrivateFolder folder;
   std::vector<TSiteFile> files;
-  const TWebCopyPage page(session.Snapshot(BuildPurpose::Send), copy->PageType,
-                          TakeObjects(session, TWebCopyCode(copy->PageType), files));
+  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  const TWebCopyPage page(message, copy->PageType, TakeObjects(message, TWebCopyCode(copy->PageType), files));
   try {
     session.Ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
       TGrids grids(page, folder);

@@ -38,6 +38,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
     if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
       snapshot.WebCopy =
           copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
+  snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking.Suspended = Account.ForceNoTrk;
   snapshot.Tracking.HitUrl = Account.HitUrl;

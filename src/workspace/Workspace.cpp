@@ -2,15 +2,12 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 
 namespace {
-
-constexpr const char *referencesFile = "References.dat";
 
 /// One that can't be made is found by the check that follows.
 void MakeFolder(const std::string &folder) {
@@ -78,7 +75,7 @@ bool TWorkspace::CheckWorkFolders() {
 
   const std::string &data = Folders.ApplicationData();
   Try([&] { Folders.MemAllFolders(Settings); });
-  Try([&] { LoadReferenceContentFromFile(Campaign.References, Folders.Sub + referencesFile); });
+  Try([&] { Contents.LoadReferences(); });
   Try([&] { Signatures.LoadSignatures(data); });
   if (!UploadSites.Load(data)) Ask.Tell(LocFormat("qsUploadSitesDamaged", data + TUploadSites::FileName + ".damaged"));
   if (!WebCopies.Load(data)) Ask.Tell(LocFormat("qsWebCopiesDamaged", data + TWebCopies::FileName + ".damaged"));
@@ -107,8 +104,7 @@ void TWorkspace::CopyExampleCampaign() {
   if (_readAlreadyCopiedDemo(Settings) || DirectoryExists(target) || !DirectoryExists(source)) return;
   Try([&] {
     CopyTree(source, target);
-    AddDemoReferences(Campaign.References, AddEndSlash(target));
-    SaveReferenceContentIntoFile(Campaign.References, Folders.Sub + referencesFile);
+    Contents.AddExamples(AddEndSlash(target));
     _WriteAlreadyCopiedDemo(Settings, true);
   });
 }

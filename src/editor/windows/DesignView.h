@@ -2,8 +2,10 @@
 #pragma once
 #include "editor/IncludedPictures.h"
 #include "editor/windows/EditView.h"
+#include "editor/windows/EditedText.h"
 #include "editor/windows/Editor.h"
 #include <QWidget>
+#include <memory>
 
 class QComboBox;
 class TEditorCommands;
@@ -13,9 +15,9 @@ class TWorkspace;
 class TDesignView : public QWidget, public TEditView {
   Q_OBJECT
 public:
-  TDesignView(TWorkspace &workspace, TEditorCommands &commands);
+  TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::unique_ptr<TEditedText> text = nullptr);
   ::Editor &Editor() const { return *editor_; }
-  /// Of the open campaign.
+  /// Those of the text: of the message, the open campaign's.
   TIncludedPictures Pictures() const;
 
   void DoEditAction(EditItem item) override;
@@ -45,6 +47,7 @@ private:
   void Take(const std::string &html);
 
   TWorkspace &workspace_;
+  std::unique_ptr<TEditedText> text_;
   ::Editor *editor_;
   TFontBox *fonts_;
   QComboBox *sizes_;

@@ -83,7 +83,12 @@ void TSendCommands::DeleteSignature() {
 }
 
 void TSendCommands::ChooseWebCopy(const std::string &id) {
-  if (id != "-1" && id != TWebCopies::DefaultId) return void(settings_.SetValue("ComboWebCopyInclude", id));
+  const std::string former = w_.Campaign.Preferences.WebCopyId;
+  const auto choose = [&](const std::string &chosen) {
+    settings_.SetValue("ComboWebCopyInclude", chosen);
+    if (!w_.Campaigns.FitCharset()) settings_.SetValue("ComboWebCopyInclude", former);
+  };
+  if (id != "-1" && id != TWebCopies::DefaultId) return choose(id);
   TWebCopyInfos copy;
   if (const TWebCopyInfos *model = w_.WebCopies.GetItemByID(id)) {
     copy = *model;
@@ -93,7 +98,7 @@ void TSendCommands::ChooseWebCopy(const std::string &id) {
   if (!EditWebCopy || !EditWebCopy(copy)) return;
   const std::string added = w_.WebCopies.AddItem(copy);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
-  settings_.SetValue("ComboWebCopyInclude", added);
+  choose(added);
 }
 
 bool TSendCommands::EditOwnCopy() {
@@ -116,6 +121,32 @@ void TSendCommands::DeleteOwnCopy() {
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
+}
+
+void TSendCommands::EditSignature() {
+  const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
+  if (!stored) return QApplication::beep();
+  TSignature signature = *stored;
+  if (!EditContent(signature)) return;
+  w_.Signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
+  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  w_.Campaign.SetDirty(true);
+  w_.Campaigns.FitCharset();
+}
+
+void TSendCommands::NewSignature() {
+  TSignature signature;
+  if (!EditContent(signature)) return;
+  const std::string id = w_.Signatures.AddSignature(signature.Name, signature.Html, signature.Text);
+  if (id.empty()) return QApplication::beep();
+  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  ChooseSignature(id);
+}
+
+void TSendCommands::ChooseSignature(const std::string &id) {
+  const std::string former = w_.Campaign.Preferences.SignatureId;
+  settings_.SetValue("ComboIncludeSignature", id);
+  if (!w_.Campaigns.FitCharset()) settings_.SetValue("ComboIncludeSignature", former);
 }
 
 void TSendCommands::DoOptionClickEvent(const std::string &value) {

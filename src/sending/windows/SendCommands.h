@@ -3,6 +3,7 @@
 #include "sending/SendSettings.h"
 #include <functional>
 
+struct TSignature;
 class TWebCopyInfos;
 class TWorkspace;
 
@@ -25,6 +26,13 @@ public:
   void DeleteOwnCopy();
   /// Lets a person edit a web copy; true when it was confirmed. Given by the room that has the editor.
   std::function<bool(TWebCopyInfos &copy)> EditWebCopy;
+  void EditSignature();
+  /// The campaign gets the new one when the person makes it.
+  void NewSignature();
+  /// The former one stays when the person keeps a charset that this one doesn't fit.
+  void ChooseSignature(const std::string &id);
+  /// Lets a person edit a signature; true when it was confirmed. Given by the room that has the editor.
+  std::function<bool(TSignature &signature)> EditContent;
   /// `value` is what was chosen in the list of languages, "-1" for the column of the list that tells it.
   void DoOptionClickEvent(const std::string &value);
   /// The page of the service by which people unsubscribe, in the browser.

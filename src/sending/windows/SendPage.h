@@ -17,6 +17,10 @@ public:
     views_->Commands().EditWebCopy = std::move(edit);
     dialogs_.EditOwnCopy = [this] { return views_->Commands().EditOwnCopy(); };
   }
+  /// Gives the page the editor of signatures.
+  void EditContent(std::function<bool(TSignature &signature)> edit) {
+    views_->Commands().EditContent = std::move(edit);
+  }
 
   std::vector<QMenu *> Menus() override;
   bool StaysDuringSend(const QMenu *menu) const override;

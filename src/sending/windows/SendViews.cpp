@@ -203,6 +203,11 @@ void TSendViews::ComboChanged(const std::string &name, const std::string &value)
   if (EqualNoCase(name, "ComboWebCopyInclude"))
     return Later(name, [this, value] {
       commands_.ChooseWebCopy(value);
+      UpdateSendPage();
+    });
+  if (EqualNoCase(name, "ComboIncludeSignature"))
+    return Later(name, [this, value] {
+      value == "-1" ? commands_.NewSignature() : commands_.ChooseSignature(value);
       UpdateSendPage(); // which shows the former one again when there is no new one
     });
   settings_.SetValue(name, value);
@@ -224,6 +229,11 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
   if (EqualNoCase(name, "BtnEditOwnCopy"))
     Later(name, [this] {
       commands_.EditOwnCopy();
+      UpdateSendPage();
+    });
+  if (EqualNoCase(name, "BtnEditSignature"))
+    Later(name, [this] {
+      commands_.EditSignature();
       UpdateSendPage();
     });
   run("BtnDeleteSignature", &TSendCommands::DeleteSignature);
