@@ -1,6 +1,7 @@
 #include "message/WebCopyPage.h"
 #include "base/Files.h"
 #include "shared/Ciphers.h"
+#include "shared/Strings.h"
 #include "support/PhpPage.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
