@@ -93,22 +93,7 @@ std::string TWebCopyPage::GridHeader() const {
 void TWebCopyPage::AppendLine(const TRecipient &recipient, std::string &grid) const {
   std::vector<std::string> values{context_.Md5Of(recipient), Bytes(TrimView(recipient.Field(context_.EmailColumn)))};
   for (const TTemplate &value : values_) values.push_back(Bytes(value.Render(&recipient)));
-  values.push_back(RefParts(recipient));
+  values.push_back(RefParts(context_, references_, recipient));
   grid += code_.GetLineSep();
   code_.AppendLine(grid, values);
-}
-
-/// A test address without a row gets all contents.
-std::string TWebCopyPage::RefParts(const TRecipient &recipient) const {
-  std::string parts;
-  for (const auto &[reference, name] : references_) {
-    const bool hasRow = recipient.RowIndex >= 0;
-    const TContenu *chosen =
-        hasRow ? context_.References.IsRefVisible(reference, [&](int column) { return recipient.Field(column); })
-               : nullptr;
-    for (const TContenu &content : context_.References.Reference(reference).Contents)
-      if (!hasRow || chosen == &content)
-        parts += (parts.empty() ? "" : " ") + EncodeToken(name + "_" + content.Name, context_.CodePage);
-  }
-  return parts;
 }

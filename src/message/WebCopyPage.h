@@ -2,10 +2,10 @@
 // the grids that hold them (see WebCopyCode.h). The values are made by the templates that fill in a message, so that
 // the copy says what the message says.
 #pragma once
+#include "message/DataLines.h"
 #include "message/HtmlForSending.h"
 #include "message/Template.h"
 #include "message/WebCopyCode.h"
-#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -31,7 +31,6 @@ private:
   std::string Field(std::string_view field, FieldPlace place, bool inString);
   std::string Reference(int reference, std::string_view name, bool inString);
   std::string Value(const TMadeValue &value, bool inString);
-  std::string RefParts(const TRecipient &recipient) const;
   std::string Bytes(std::string_view text) const;
   std::vector<std::string> Names() const;
 
@@ -40,6 +39,6 @@ private:
   TTemplateContext context_;
   std::vector<std::pair<std::string, TMadeValue>> columns_; // names and what they hold, behind key and address
   std::vector<TTemplate> values_;                           // how it is made
-  std::vector<std::pair<int, std::string>> references_;     // and the names by which the message uses them
+  TUsedReferences references_;
   std::string body_;
 };
