@@ -16,6 +16,7 @@ class QLabel;
 class QPushButton;
 class QStackedWidget;
 class QToolButton;
+class TBlacklists;
 class TFormTexts;
 class TReportingForm;
 class TToolRow;
@@ -50,9 +51,11 @@ private:
   std::shared_ptr<TIEExternalAutoObject> MakeExternal();
   std::optional<TContentFile> Serve(const std::string &name) const;
 
+  int CountListed(int (TBlacklists::*count)(std::string_view) const) const;
   std::string State() const;
   void Build();
   void PageBuilt(ReportPage page);
+  /// Where the pages would be. What can be repeated has left no report.
   void Tell(const std::string &text, bool canRepeat);
   void ShowCommands();
   void FillTexts();

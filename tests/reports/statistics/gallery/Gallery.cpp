@@ -53,7 +53,7 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
     WriteFile(folder + name, ExportPages(*reporting->Report(), pages, form, TChartPainter(), progress));
   CopyTree(workspace.Campaign.Folder + "Tracking/Report", folder + "Report");
   for (const auto purpose : {TFormPrintMoreStats::Purpose::Print, TFormPrintMoreStats::Purpose::Export}) {
-    TFormPrintMoreStats form(purpose, AssetsFolder() + "Loc/trktpl/", {{ReportPage::Clicks, 2}}, true);
+    TFormPrintMoreStats form(purpose, {{ReportPage::Clicks, 2}}, true);
     form.show();
     form.grab().save(QString::fromStdString(
         folder + (purpose == TFormPrintMoreStats::Purpose::Print ? "print" : "export") + "-more.png"));
