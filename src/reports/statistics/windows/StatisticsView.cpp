@@ -107,12 +107,6 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   column->addWidget(stack_, 1);
 
   PageServer()->AddMade(Made, this, [this](const std::string &name) { return Serve(name); });
-  browser_->OnBeforeNavigate2([this](const std::string &address) {
-    const size_t topic = address.find("chm:");
-    if (topic == std::string::npos) return true;
-    PostOnce(this, "help", [name = address.substr(topic + 4, 256)] { ShowHelp(name); });
-    return false;
-  });
   browser_->OnNewWindow2([](const std::string &address) { BrowseUrl(address); });
   connect(reporting_, &TReportingForm::PageBuilt, this, [this](int page) { PageBuilt(static_cast<ReportPage>(page)); });
   connect(reporting_, &TReportingForm::Ended, this, [this](bool done, const QString &problem) {
@@ -137,6 +131,14 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   texts_->Fill();
   FillTexts();
   Tell("", false);
+}
+
+/// Templates lead to the help ("chm:topic") and to each other ("page:clicks").
+void TStatisticsView::Follow(const std::string &address) {
+  if (address.starts_with("chm:")) PostOnce(this, "help", [name = address.substr(4, 256)] { ShowHelp(name); });
+  for (const ReportPage page : HtmlPages)
+    if (address == "page:" + ExtractFilenameNoExt(TTrackingReport::FileOf(page)) && built_.contains(page))
+      PostOnce(this, "page", [this, page] { ShowPage(page); });
 }
 
 // Commands
@@ -323,6 +325,10 @@ std::shared_ptr<TIEExternalAutoObject> TStatisticsView::MakeExternal() {
   external->AddMethod("PeriodChanged", [this](TPageCall &call) {
     if (const auto period = periods_.find(page_); period != periods_.end())
       period->second = static_cast<size_t>(std::clamp<int>(call[0].Integer(), 0, std::size(ChartPeriods) - 1));
+    return "";
+  });
+  external->AddMethod("WebClick", [this](TPageCall &call) {
+    Follow(call[0].Text());
     return "";
   });
   external->AddMethod("loc", [](TPageCall &call) { return Loc(call[0].Text()); });

@@ -49,6 +49,7 @@ private:
   QToolButton *MakeMenu(const char *name, const char *icon,
                         const std::vector<std::pair<const char *, std::function<void()>>> &entries);
   std::shared_ptr<TIEExternalAutoObject> MakeExternal();
+  void Follow(const std::string &address);
   std::optional<TContentFile> Serve(const std::string &name) const;
 
   int CountListed(int (TBlacklists::*count)(std::string_view) const) const;
