@@ -153,7 +153,9 @@
       const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>';
       editor.commands.InsertHTML(`<table${table}><tbody>${row.repeat(rows)}</tbody></table>`);
       const first = around('table')?.rows[0]?.cells[0];
-      if (first) document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
+      if (!first) return;
+      document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
+      first.scrollIntoView({block: 'nearest'});
     },
   });
   editor.selectedCells = selectedCells;
