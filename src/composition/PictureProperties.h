@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct TPictureAlignment {
   const char *Value, *Caption; // the attribute "align", and the key of its text
@@ -21,6 +22,9 @@ inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIM
                                                                       {"texttop", "qsIMGAligntexttop"},
                                                                       {"top", "qsIMGAligntop"},
                                                                       {"center", "qsIMGAligncenter"}}};
+
+/// Pictures of a page take that size, after their file got other proportions. Percents stay.
+std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size);
 
 struct TPictureProperties {
   using TAttributes = std::map<std::string, std::string>;

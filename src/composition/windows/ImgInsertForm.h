@@ -33,7 +33,7 @@ private:
     std::string File, Error;
     TPictureInfo Info;
     int64_t Bytes = 0;
-    QImage Small;
+    QImage Small, ForCrop;
     TPictureTransforms Transforms;
   };
   struct TMade {
@@ -56,7 +56,7 @@ private:
   void EnableEdition();
   bool CanEditFile() const;
   void ApplyTransformation();
-  void Crop();
+  void CropImage();
   void StartJob(const TPictureOrder &order);
   void JobDone(const TMade &made, const TPictureOrder &order);
   bool ResizesFile() const;
@@ -71,5 +71,5 @@ private:
   std::optional<TLook> look_;
   QTimer TimerWaitChange_;
   TJobHandle looking_, job_;
-  bool isWorking_ = false, acceptsWhenFound_ = false;
+  bool hasProperties_ = true, isWorking_ = false, acceptsWhenFound_ = false;
 };

@@ -182,15 +182,19 @@ void TPictureCommands::EditIncluded() {
   TPictureProperties picture;
   picture.Address = address;
   picture.Size = TPictureSize(SizeOf(address));
+  TMessageContent &content = workspace_.Campaign.Content;
   TImgInsertForm form(workspace_, workspace_.Internet, picture);
   form.HideProperties();
   form.OnFileChanged = [&](const TPictureProperties &now) {
     workspace_.Campaign.ReplaceEverywhere(address, now.Address);
+    if (now.Size.Own() != picture.Size.Own())
+      content.SetSource(WithPictureSize(content.GetSource(), now.Address, now.Size));
     address = now.Address;
+    picture = now;
+    objects_->Choose(address);
     workspace_.MessageBuilds.BuildMessage(true);
   };
   form.ShowModal();
-  objects_->Choose(address);
 }
 
 // Files follow their pictures

@@ -185,7 +185,7 @@ TEST_F(Pictures, EveryTextFitsInEachLanguage) {
   picture.Address = FileUrl(photo);
   picture.Size = TPictureSize({400, 300});
   TImgInsertForm form(workspace, workspace.Internet, picture);
-  TImgEditorForm crop(QImage(90, 70, QImage::Format_RGB32), ask);
+  TImgEditorForm crop(QImage(90, 70, QImage::Format_RGB32), {90, 70}, ask);
   form.show();
   crop.show();
   for (const char *language : {"fr", "us", "de", "es"}) {
