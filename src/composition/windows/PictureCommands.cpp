@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "composition/PictureJobs.h"
+#include "composition/windows/Backgrounds.h"
 #include "composition/windows/ImgInsertForm.h"
 #include "composition/windows/Pictures.h"
 #include "editor/QualityCache.h"
@@ -138,15 +139,16 @@ void TPictureCommands::Edit(const TEditorElement &picture) {
 // Another picture in its place
 
 void TPictureCommands::ImageChangeItemClick() {
+  if (!Selected()) return;
   const TEditorElement picture = *Selected();
-  TImgReplaceForm form(ShownSource(picture["src"]), workspace_.Program.Folders[size_t(DefaultFolder::Images)]);
+  TImgReplaceForm form(ShownSource(picture["src"]), PictureFolder(workspace_));
   if (form.ShowModal() == Modal::Ok && !form.NewAddress().empty())
     Replace(picture, AddressOfSource(form.NewAddress()), form.KeepsSize());
   TheEditor().setFocus();
 }
 
 void TPictureCommands::EditorDblClick(const TEditorElement &picture) {
-  std::string &folder = workspace_.Program.Folders[size_t(DefaultFolder::Images)];
+  std::string &folder = PictureFolder(workspace_);
   const auto file = workspace_.Ask.AskFile({.kinds = "img,all", .start = folder});
   if (!file) return;
   if (!BeginsNoCase(*file, workspace_.Folders.Campaigns)) folder = FolderOf(*file);
@@ -159,26 +161,20 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
     return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", ShownSource(source)), Picture::Stopped);
   const std::string address = page_.Design().Pictures().CheckFileName(source, "", workspace_.Ask);
   if (address.empty()) return;
-  TPictureProperties::TChanges changes{{"src", address}};
-  const QSize own = SizeOf(address);
-  QSize shown = TPictureProperties::New(own).Size.Pixels();
-  if (keepsSize) {
-    const TPictureSize former = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"])).Size;
-    if (!former.CanKeepProportions() || former.Pixels().isEmpty())
-      return TheEditor().SetAttributes({{picture.Id, changes}});
-    shown = former.Pixels();
-  }
-  // A picture of the web that was not fetched yet has no size.
-  for (const auto &[name, pixels] : {std::pair("width", shown.width()), {"height", shown.height()}})
-    changes[name] = pixels > 0 ? std::optional(std::to_string(pixels)) : std::nullopt;
+  const TPictureProperties before = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"]));
+  TPictureProperties after = before;
+  const QSize own = SizeOf(address); // none for one of the web that was not fetched yet
+  after.Size = keepsSize && !before.Size.Pixels().isEmpty() ? before.Size.For(own) : TPictureProperties::New(own).Size;
+  TPictureProperties::TChanges changes = after.ChangesSince(before, picture.Attributes);
+  changes["src"] = address;
   TheEditor().SetAttributes({{picture.Id, changes}});
-  if (shown != own) ImageResize(picture.Id, shown);
+  if (after.Size.CanKeepProportions() && !own.isEmpty()) ImageResize(picture.Id, after.Size.Pixels());
 }
 
 void TPictureCommands::EditIncluded() {
-  const TMessageObject object = *objects_->Object();
+  if (!objects_->Object()) return;
+  std::string address = objects_->Object()->Address;
   page_.Commit();
-  std::string address = object.Address;
   TPictureProperties picture;
   picture.Address = address;
   picture.Size = TPictureSize(SizeOf(address));
