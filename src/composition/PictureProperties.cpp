@@ -44,11 +44,10 @@ TPictureProperties TPictureProperties::Of(const TAttributes &element, QSize own)
           .Size = TPictureSize(own, ValueOf(element, "width"), ValueOf(element, "height"))};
 }
 
-TPictureProperties TPictureProperties::New(QSize own) {
-  constexpr int UsualWidth = 600; // of the column that mails are written in
+TPictureProperties TPictureProperties::New(QSize own, int room) {
   TPictureProperties properties;
   properties.Size = TPictureSize(own);
-  if (own.width() > UsualWidth) properties.Size.SetWidth(UsualWidth);
+  if (own.width() > room) properties.Size.SetWidth(room);
   return properties;
 }
 

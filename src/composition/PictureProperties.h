@@ -36,8 +36,10 @@ struct TPictureProperties {
   TPictureSize Size;
 
   static TPictureProperties Of(const TAttributes &element, QSize own);
-  /// Of a picture that isn't in the message yet: no wider than a message usually is.
-  static TPictureProperties New(QSize own);
+  /// The width of the column that mails are usually written in.
+  static constexpr int UsualWidth = 600;
+  /// Of a picture that isn't in the message yet: no wider than the room there is for it.
+  static TPictureProperties New(QSize own, int room = UsualWidth);
 
   /// What has to change in an element that was read with Of. Its address is not among them.
   TChanges ChangesSince(const TPictureProperties &before, const TAttributes &element) const;

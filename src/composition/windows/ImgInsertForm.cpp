@@ -44,10 +44,10 @@ void FillList(QComboBox &box, const std::vector<std::string> &keys) {
 } // namespace
 
 TImgInsertForm::TImgInsertForm(TSession &session, const TInternetContext &internet,
-                               std::optional<TPictureProperties> picture)
+                               std::optional<TPictureProperties> picture, int room)
     : TTradForm("ImgInsertForm"), ui_(std::make_unique<Ui::ImgInsertForm>()), session_(session),
-      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_),
-      isNew_(!picture) {
+      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_), isNew_(!picture),
+      room_(room) {
   ui_->setupUi(this);
   for (QLabel *heading : {ui_->gbPoids, ui_->gbTransfo}) heading->setFont(Face(Type::Strong));
   ui_->LabelInfo->setFont(Face(Type::Small));
@@ -201,7 +201,7 @@ void TImgInsertForm::Examined(const TLook &look) {
   file_ = look.Error.empty() ? look.File : "";
   if (!file_.empty() && isOther) {
     const TPictureSize::TMeasure former = before_.Size.Width();
-    picture_.Size = TPictureProperties::New(look.Info.Size).Size;
+    picture_.Size = TPictureProperties::New(look.Info.Size, room_).Size;
     // Another picture takes the room of the former one.
     if (!former.IsPercent && former.Value > 0 && former.Value < look.Info.Size.width())
       picture_.Size.SetWidth(former.Value);

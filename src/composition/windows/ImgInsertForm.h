@@ -17,8 +17,9 @@ class ImgInsertForm;
 class TImgInsertForm : public TTradForm {
   Q_OBJECT
 public:
-  /// Without properties it is for a picture that isn't in the message yet.
-  TImgInsertForm(TSession &session, const TInternetContext &internet, std::optional<TPictureProperties> picture);
+  /// Without properties it is for a picture that isn't in the message yet, where `room` is how wide it may be.
+  TImgInsertForm(TSession &session, const TInternetContext &internet, std::optional<TPictureProperties> picture,
+                 int room = TPictureProperties::UsualWidth);
   ~TImgInsertForm() override;
 
   /// Hears of each new file of the picture.
@@ -67,6 +68,7 @@ private:
   TPictureProperties picture_;
   const TPictureProperties before_;
   const bool isNew_;
+  const int room_;
   std::string file_; // of the picture; empty while there is none
   std::optional<TLook> look_;
   QTimer TimerWaitChange_;

@@ -53,6 +53,7 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
   });
   page.Design().OnPictureTaken = [this](const std::string &address) {
     taken_.push_back(address);
+    AskRoom([] {});
     PostOnce(this, "fit", [this] { FitTaken(std::exchange(taken_, {})); }); // once the page shows it
   };
   connect(&TheEditor(), &Editor::DoubleClicked, this, [this](const TEditorElement &element) {
@@ -97,13 +98,23 @@ QSize TPictureCommands::SizeOf(const std::string &address) const {
 
 void TPictureCommands::ImgDialog() {
   if (const TEditorElement *picture = Selected()) Edit(TEditorElement(*picture));
-  else Insert();
+  else AskRoom([this] { PostOnce(this, "insert", [this] { Insert(); }); });
   TheEditor().setFocus();
 }
 
+void TPictureCommands::AskRoom(const std::function<void()> &then) {
+  constexpr int Usable = 40; // less is an empty cell that will grow
+  TheEditor().AskRoomAtCaret(TPictureProperties::UsualWidth, [this, then](int width) {
+    room_ = width < Usable ? TPictureProperties::UsualWidth : width;
+    then();
+  });
+}
+
 void TPictureCommands::Insert() {
-  TImgInsertForm form(workspace_, workspace_.Internet, {});
-  if (form.ShowModal() != Modal::Ok) return;
+  TImgInsertForm form(workspace_, workspace_.Internet, {}, room_);
+  const int answer = form.ShowModal();
+  TheEditor().setFocus();
+  if (answer != Modal::Ok) return;
   const std::string address = page_.Design().Pictures().CheckFileName(form.Picture().Address, "", workspace_.Ask);
   if (address.empty()) return;
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
@@ -211,7 +222,7 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
       const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
                            PosFromNoCase("width", picture["style"]) != std::string::npos;
       const TPictureSize size =
-          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own).Size;
+          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
       if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
       if (!hasSize && !size.IsOwn()) {
         picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();
