@@ -3,10 +3,12 @@
 #pragma once
 #include "message/CompiledReferences.h"
 #include "message/FieldWalk.h"
+#include "message/HtmlForSending.h"
 #include "message/MergeFields.h"
 #include "message/MessageSnapshot.h"
 #include "message/QuotedPrintable.h"
 #include "shared/Charsets.h"
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -29,9 +31,19 @@ struct TNameOrder {
   bool operator()(std::string_view a, std::string_view b) const { return LowerText(a) < LowerText(b); }
 };
 
+/// A value that is made for a recipient before it travels to the relay or the routing platform, since only this program
+/// knows how: a field inside an address, the recipient's language.
+struct TMadeValue {
+  std::string Field; // as between braces
+  FieldPlace Place = FieldPlace::Text;
+  TextForm Form = TextForm::Plain;
+  bool operator==(const TMadeValue &) const = default;
+};
+
 /// Which fields a message uses: the relay and the routing platform get only these columns.
 struct TFieldUsage {
   std::set<std::string, TNameOrder> UsedFields, UsedRefs, HeaderFields, LinkFields, GlobalVariables;
+  std::map<std::string, TMadeValue, TNameOrder> MadeValues; // by the name of their merge tag
 };
 
 /// What all texts of one build share.
@@ -46,7 +58,10 @@ public:
   const int EmailColumn, Md5Column, LanguageColumn;
   const std::string HostName;
   TFieldUsage Usage;
+  TEmbeddedAddresses Embedded; // set before any text is compiled
 
+  /// The text of a conditional content as this form of the message needs it.
+  std::string ContentText(const TContenu &content, TextForm form) const;
   /// The key of a recipient: his MD5 field, or made from his address.
   std::string Md5Of(const TRecipient &recipient) const;
   /// A value as part of an address, or as all of it: then one that is an address itself stays whole.
@@ -84,6 +99,8 @@ public:
   TTemplate() = default;
   TTemplate(std::string_view text, TTemplateContext &context, TextForm form);
 
+  /// One field, as it is filled in at such a place.
+  static TTemplate OfField(const TMadeValue &value, TTemplateContext &context);
   /// A text whose braces are text.
   static TTemplate AsWritten(std::string_view text, TTemplateContext &context, TextForm form);
 
@@ -102,3 +119,6 @@ private:
   TextForm form_ = TextForm::Plain;
   std::vector<std::shared_ptr<TPart>> parts_;
 };
+
+/// Marked links become their final addresses, with fields for what the recipient adds.
+std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign);

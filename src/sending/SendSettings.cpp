@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
-
 struct TNumberField {
   const char *name;
   int &(*member)(TCampaignPreferences &);
@@ -173,14 +171,13 @@ const std::vector<std::string> &TSendSettings::Controls() {
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   // Their editors aren't there yet.
-  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost", "BtnEditSignature", "ComboWebCopyInclude", "BtnDeleteOwnCopy",
-                     "BtnEditOwnCopy"}))
+  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost", "ComboWebCopyInclude", "BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
     return "qsSendOffYet";
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
     return preferences.Routing.Use ? "qsSendOffRouting" : "";
   if (EqualNoCase(name, "CheckKDWAuthenticate")) return preferences.Routing.Use ? "" : "qsSendOffDirect";
-  if (EqualNoCase(name, "BtnDeleteSignature"))
+  if (IsOneOf(name, {"BtnDeleteSignature", "BtnEditSignature"}))
     return session_.Signatures.SignatureExists(preferences.SignatureId) ? "" : "qsSendOffSignature";
   if (EqualNoCase(name, "BtnEditLngCol")) return preferences.Language.Mode == -1 ? "" : "qsSendOffColumn";
   if (!IsOneOf(name, {"ComboUnsubscribeKind", "ComboUnsubscribeTheme", "BtnUnsubscribePreview", "EditUSBAdmin",

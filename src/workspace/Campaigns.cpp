@@ -6,7 +6,8 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "reports/ResultsMerge.h"
-#include "sending/SessionHistory.h"
+#include "shared/Charsets.h"
+    #include "sending/SessionHistory.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -18,41 +19,41 @@
 #include <algorithm>
 #include <cerrno>
 
-namespace {
+    namespace {
 
-constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
-constexpr const char *lastRulesFile = "LastRules.dat";
+  constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
+  constexpr const char *lastRulesFile = "LastRules.dat";
 
-bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
-  return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
-}
-
-/// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
-template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
-  try {
-    work();
-  } catch (const std::exception &error) {
-    DebugHandleException(error, workspace.Folders.ApplicationData());
+  bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
+    return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
   }
-}
 
-/// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
-std::string SampleCampaign(const std::string &campaignsFolder) {
-  for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
-    const std::string folder = campaignsFolder + campaign.Name + "/";
-    if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
+  /// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
+  template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
+    try {
+      work();
+    } catch (const std::exception &error) {
+      DebugHandleException(error, workspace.Folders.ApplicationData());
+    }
   }
-  return "";
-}
 
-/// A campaign without rules begins with those that were saved last. True when there are any.
-bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
-  LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
-  for (const TReference &reference : document.References.Items)
-    for (const TContenu &content : reference.Contents)
-      if (!content.Rules.empty()) return true;
-  return false;
-}
+  /// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
+  std::string SampleCampaign(const std::string &campaignsFolder) {
+    for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
+      const std::string folder = campaignsFolder + campaign.Name + "/";
+      if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
+    }
+    return "";
+  }
+
+  /// A campaign without rules begins with those that were saved last. True when there are any.
+  bool TakeLastRules(TCampaignDocument & document, const std::string &folder) {
+    LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
+    for (const TReference &reference : document.References.Items)
+      for (const TContenu &content : reference.Contents)
+        if (!content.Rules.empty()) return true;
+    return false;
+  }
 
 } // namespace
 
@@ -214,10 +215,12 @@ bool TCampaigns::GoogleAnalyticsParamsOK() const {
   return false;
 }
 
-/// The charset may have been chosen before these texts came. False when the person keeps it: then nothing is saved.
 bool TCampaigns::FitCharset() {
   TMessageContent &content = w_.Campaign.Content;
-  const std::string loss = w_.Campaign.FindLoss();
+  std::string loss = w_.Campaign.FindLoss();
+  const TSignature *signature = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
+  if (bool isLost = false; loss.empty() && signature)
+    if (EncodeText(signature->Text, w_.Campaign.CodePage(), &isLost); isLost) loss = signature->Text;
   if (loss.empty()) return true;
   constexpr size_t shown = 200;
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;

@@ -204,11 +204,45 @@ TEST(MsgBuilder, NoAddressOfThisMachineLeaves) {
         std::string("<img src='C:\\Users\\eva\\a.png'>"), std::string("{ref_a}")}) {
     campaign.Html = html;
     campaign.References =
-        std::make_shared<TReferences>(TReferences{{{"a", {{"1", "<img src='" + picture + "'>", false, {}}}}}});
+        std::make_shared<TReferences>(TReferences{{{"a", {{"1", "<a href='" + picture + "'>", false, {}}}}}});
     EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress) << html;
   }
   campaign.Purpose = BuildPurpose::Preview;
   TMsgBuilder{campaign};
+}
+
+TEST(MsgBuilder, PicturesOfContentsTravelToThoseWhoReadThem) {
+  auto campaign = Campaign();
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.HasHtml = true;
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/shown/";
+  campaign.SharedFolders = {std::string(std::getenv("TMPDIR")) + "/sub/"};
+  const std::string shop = FileUrl(TemporaryFile("sub/Html/Included/shop.png", "Portland")),
+                    logo = FileUrl(TemporaryFile("sub/Html/Included/logo.png", "Logo")),
+                    foreign = FileUrl(TemporaryFile("sub/secret.png", "secret"));
+  campaign.Text = campaign.Html = "{ref_a}";
+  campaign.Signature = {"<img src=\"" + logo + "\">", "a\\new\r\nb"};
+  const std::vector<TRegle> isZoe = {{true, "Nom_0", SeekKind::Equal, "N"}},
+                            isOther = {{true, "Nom_0", SeekKind::NotEqual, "N"}};
+  const auto contents = [&](const std::string &picture) {
+    return std::make_shared<TReferences>(TReferences{
+        {{"a", {{"1", "<b>Shop</b><img src='" + picture + "'>", false, isZoe}, {"2", "Site", false, isOther}}}}});
+  };
+  campaign.References = contents(shop);
+  const std::string file = TemporaryFile("contents.eml", Build(campaign, Zoe)),
+                    other = TemporaryFile("other.eml", Build(campaign, {"a@x.fr", "A", "", "B"}));
+  const std::vector<TReadPart> parts = ReadWithGMime(file), otherParts = ReadWithGMime(other);
+  ASSERT_EQ(parts.size(), 4u);
+  EXPECT_EQ(parts[0].content, "Shopa\\new\r\nb\r\n\r\n");
+  EXPECT_THAT(parts[1].content, ContainsRegex("<b>Shop</b><img src='cid:[^']+'>.*<img src=.cid:"));
+  EXPECT_EQ(parts[2], (TReadPart{"image/png", "logo.png", "Logo"}));
+  EXPECT_EQ(parts[3], (TReadPart{"image/png", "shop.png", "Portland"}));
+  ASSERT_EQ(otherParts.size(), 3u);
+  EXPECT_EQ(otherParts[0].content, "Sitea\\new\r\nb\r\n\r\n");
+  EXPECT_EQ(otherParts[2].content, "Logo");
+
+  campaign.References = contents(foreign);
+  EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress);
 }
 
 TEST(MsgBuilder, WhatTheCharsetLacksIsAReferenceInHtml) {
@@ -385,11 +419,11 @@ TEST(MsgBuilder, MergeTagsOfTheRoutingPlatform) {
               testing::EndsWith("\r\n\r\n[REF__C3_A9t_C3_A9_Grand_20prix][[[Nom_0]][/"
                                 "REF__C3_A9t_C3_A9_Grand_20prix][REF__C3_A9t_C3_A9_b]![/REF__C3_A9t_C3_A9_b]"
                                 " {N} [Lnk_calclng] {unknown[[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a "
-                                "href=3D\"http://a.fr/?[lnk_Nom_0]&[Email]\" title=3D'[Nom_0]'>"
+                                "href=3D\"http://a.fr/?[lnk_Nom_0]&[lnk_Adresse]\" title=3D'[Nom_0]'>"
                                 "f( \"[lnk_md5]\")  [webcopydatanum]"));
   const auto &usage = builder.Usage();
   EXPECT_THAT(usage.UsedFields, testing::ElementsAre("$calclng", "Email", "Nom_0", "Prénom", "REF_été"));
-  EXPECT_THAT(usage.LinkFields, testing::ElementsAre("md5", "Nom_0"));
+  EXPECT_THAT(usage.LinkFields, testing::ElementsAre("Adresse", "md5", "Nom_0"));
   EXPECT_THAT(usage.HeaderFields, testing::ElementsAre("Email", "Prénom"));
   EXPECT_THAT(usage.UsedRefs, testing::ElementsAre("REF_été"));
   EXPECT_THAT(usage.GlobalVariables, testing::ElementsAre("x"));

@@ -103,6 +103,8 @@ public:
   void InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
     Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn});
   }
+  /// What is selected, for another text; empty without a selection.
+  void SelectedHtml(std::function<void(const std::string &html)> then);
   void CutToClipboard();
   void CopyToClipboard();
   void Undo() { Run("Undo"); }
@@ -208,6 +210,7 @@ private:
   void Load();
   void Merge(const QVariant &answer, std::function<void(const std::string &)> then);
   void CleanClipboard();
+  QString WithOwnAddresses(QString html) const;
 
   TEditorPage *page_;
   std::shared_ptr<TSourceMap> map_;
