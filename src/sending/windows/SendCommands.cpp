@@ -1,9 +1,11 @@
 #include "sending/windows/SendCommands.h"
 #include "recipients/windows/SelectAutoColLng.h"
+#include "routing/SessionTexts.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "shared/Programs.h"
 #include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -55,6 +57,18 @@ void TSendCommands::SmtpSetupButClick() {
     settings.Smtp.UserName = fields.userName;
     settings.Smtp.Password = fields.password;
   });
+}
+
+void TSendCommands::DisplayRoutingCost() {
+  const int recipients = w_.Sending.CalcDest().Send;
+  cost_ = w_.Tracking.CheckRegister(
+      {.TotalRout = recipients, .MsgSize = static_cast<int>(w_.MessageBuilds.MessageSize())},
+      [this, recipients](const TTrackingAnswer &answer) {
+        PostOnce(&w_.RoutingSessions, "cost", [this, recipients, isAnswered = answer.Result == TrackingResult::Done] {
+          if (!isAnswered) return w_.Ask.Tell(Loc("qsTrackingAccessError"), Picture::Error);
+          HtmlModalMessage(RoutingCostText(w_.Account, recipients), Loc("qsDialogCaptionAttention"));
+        });
+      });
 }
 
 void TSendCommands::InitSentFlags() {

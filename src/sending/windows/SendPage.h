@@ -1,6 +1,7 @@
 // The page of the sending: its settings, test or send, and the progress of a send.
 #pragma once
 #include "sending/windows/ProgressView.h"
+#include "sending/windows/RoutingInfosView.h"
 #include "sending/windows/SendViews.h"
 #include "sending/windows/SendWindows.h"
 #include "workspace/windows/MainPage.h"
@@ -33,5 +34,6 @@ private:
   TSendWindows dialogs_;
   TSendViews *views_;
   TProgressView *progress_;
+  TRoutingInfosView *routing_;
   TSendMenu *menu_;
 };

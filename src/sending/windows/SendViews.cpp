@@ -225,6 +225,7 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
   };
   run("BtnSMTPProperties", &TSendCommands::SmtpSetupButClick);
   run("BtnInitSentFlags", &TSendCommands::InitSentFlags);
+  run("BtnRoutCost", &TSendCommands::DisplayRoutingCost);
   run("BtnDeleteOwnCopy", &TSendCommands::DeleteOwnCopy);
   if (EqualNoCase(name, "BtnEditOwnCopy"))
     Later(name, [this] {
