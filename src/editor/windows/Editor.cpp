@@ -181,6 +181,11 @@ void Editor::AskState() {
   });
 }
 
+void Editor::WithState(std::function<void()> then) {
+  AskState();
+  Ask("0", [then = std::move(then)](const QVariant &) { then(); });
+}
+
 void Editor::ReadState(const QJsonObject &state) {
   state_ = {};
   state_.Bold = state["bold"].toBool();
@@ -367,10 +372,8 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
 
 /// The click has moved the caret: the menu is for what stands there now.
 void Editor::contextMenuEvent(QContextMenuEvent *event) {
-  QTimer::singleShot(0, this, [this, place = event->globalPos()] {
-    AskState();
-    Ask("0", [this, place](const QVariant &) { emit ContextMenuWanted(place); });
-  });
+  QTimer::singleShot(
+      0, this, [this, place = event->globalPos()] { WithState([this, place] { emit ContextMenuWanted(place); }); });
 }
 
 void Editor::dragEnterEvent(QDragEnterEvent *event) {

@@ -89,6 +89,8 @@ public:
   // Caret and selection
 
   const TEditorState &State() const { return state_; }
+  /// Goes on when State tells what the page shows now, after a click or a command.
+  void WithState(std::function<void()> then);
   void SelectAll() { Run("SelectAll"); }
   void SelectElement(int id) { Run("SelectElement", {id}); }
   void CaretToPoint(const QPoint &place);
