@@ -9,7 +9,9 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -24,6 +26,7 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         ConnectExchange(*page, workspace);
          ConnectTables(*page, workspace);
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);
@@ -38,6 +41,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          const auto page = new TSendPage(workspace);
+         page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
          ConnectSignatures(*page, workspace);
          return page;
        }},

@@ -166,6 +166,30 @@
     stateChanged();
   }
 
+  // How wide a picture may be at the caret, up to `most`, before it pushes the page apart.
+  editor.roomAtCaret = most => {
+    const block = caretElement()?.closest('td,th,div,p,li,blockquote,body') || document.body, fixed = [];
+    for (let e = block; e && e !== document.body; e = e.parentElement)
+      if (e.style.width || e.hasAttribute('width')) fixed.push([e, e.offsetWidth]);
+    const probe = document.createElement('div');
+    const fits = width => {
+      probe.style.cssText = `width:${width}px;height:1px;padding:0;border:0;margin:0;max-width:none`;
+      const style = getComputedStyle(block), sides = parseFloat(style.paddingLeft) + parseFloat(style.paddingRight);
+      return block.clientWidth - sides >= width && fixed.every(([e, before]) => e.offsetWidth <= before);
+    };
+    let low = 0, high = most;
+    editor.silently(() => {
+      block.append(probe);
+      while (low < high) {
+        const middle = Math.ceil((low + high) / 2);
+        if (fits(middle)) low = middle;
+        else high = middle - 1;
+      }
+      probe.remove();
+    });
+    return low;
+  };
+
   // Commands
 
   const run = (name, value) => editor.step(() => document.execCommand(name, false, value));
@@ -174,7 +198,22 @@
     const at = selection().focusNode;
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
   };
-  const into = html => { run('insertHTML', html); reveal(); };
+  // The page reaches no web: new objects of it are asked for where those of the source are.
+  const copyOf = address => location.href.replace(/\/*$/, '/web/') +
+    encodeURIComponent(address.trim()).replace(/[!'()*~]/g, c => '%' + c.charCodeAt(0).toString(16).toUpperCase());
+  const inPage = (name, value) =>
+    name === 'style' ? value.replace(/url\((["']?)(https?:\/\/.*?)\1\)/gi, (_, quote, address) => `url(${quote}${copyOf(address)}${quote})`)
+    : /^(src|background)$/.test(name) && /^\s*https?:\/\//i.test(value) ? copyOf(value) : value;
+  const forPage = html => {
+    if (!/https?:\/\//i.test(html)) return html;
+    const fragment = document.createElement('template');
+    fragment.innerHTML = html;
+    for (const e of fragment.content.querySelectorAll('[src],[background],[style]'))
+      for (const name of ['src', 'background', 'style'])
+        if (e.hasAttribute(name)) e.setAttribute(name, inPage(name, e.getAttribute(name)));
+    return fragment.innerHTML;
+  };
+  const into = html => { run('insertHTML', forPage(html)); reveal(); };
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
@@ -224,7 +263,7 @@
         const e = element(+number);
         for (const [name, value] of e ? Object.entries(values) : [])
           if (value === null) e.removeAttribute(name);
-          else e.setAttribute(name, value);
+          else e.setAttribute(name, inPage(name, value));
       }
     }),
     // The same for what follows from the last change of that element.
@@ -255,6 +294,7 @@
       for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
     }),
     ShowBorders: on => editor.showBorders(on),
+    ShowDetails: on => editor.showDetails(on),
   });
 
   // {found}: forward or backward from the selection, or from the start.
