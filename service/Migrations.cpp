@@ -25,6 +25,14 @@ constexpr const char *migrations[] = {
     day TEXT NOT NULL, type TEXT NOT NULL);
   CREATE TABLE sessionNumbers(session TEXT PRIMARY KEY, numbers TEXT NOT NULL) WITHOUT ROWID;
 )",
+    // 3: sessions of the routing platform, with what "sessionNumbers" was meant for; see SessionStore.h.
+    R"(
+  DROP TABLE sessionNumbers;
+  CREATE TABLE sessions(number INTEGER PRIMARY KEY, id TEXT UNIQUE NOT NULL, authId TEXT NOT NULL,
+    stage INTEGER NOT NULL, isTest INTEGER NOT NULL DEFAULT 0, created INTEGER NOT NULL,
+    start INTEGER NOT NULL DEFAULT 0, recipients INTEGER NOT NULL DEFAULT 0, delivered INTEGER NOT NULL DEFAULT 0,
+    bounced INTEGER NOT NULL DEFAULT 0);
+)",
 };
 
 } // namespace

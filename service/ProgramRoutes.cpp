@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::string_view linksCommand = "UpdateLinksDatabase";
+constexpr std::string_view newSession = "2", results = "3"; // kinds of requests
 
 void SetText(httplib::Response &response, const std::string &text) {
   response.set_content(text, "text/plain; charset=utf-8");
@@ -52,15 +53,23 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
   server.Route("GET", "/getallbounces", bind(&TProgramRoutes::Bounces));
-  server.Route("GET", "/getnumbers2", bind(&TProgramRoutes::Numbers));
   server.Route("GET", "/qv/abuses", bind(&TProgramRoutes::Complaints));
   server.Route(
       "GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); },
       RouteFor::Everybody);
 }
 
+std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request) {
+  if (settings_.MailServer.Server.empty()) return "|CanRout=0";
+  const TUrlParts server = ParseURL(settings_.ProgramsUrl);
+  const bool isSession = request.get_param_value("KindOfRequest") == newSession;
+  const bool isRouted = converttoint(request.get_param_value("TotalRout")) > 0;
+  return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}|NbRoutSrv=1|Routsrv1={}:{}",
+                     isSession && isRouted ? sessions_.Announce() : "", server.Host, server.Port, server.Host,
+                     server.Port);
+}
+
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
-  constexpr std::string_view newSession = "2", results = "3";
   const std::string kind = request.get_param_value("KindOfRequest");
   std::string campaign = Base64Param(request, "CampaignID");
   if (!store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
@@ -71,7 +80,9 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
       fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
-  for (const auto &[key, value] : settings_.Account) answer += "|" + key + "=" + value;
+  answer += RoutingAnswer(request);
+  for (const auto &[key, value] : settings_.Account)
+    if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SetText(response, EncodeURLBase64(answer + "|", false));
 }
 
@@ -107,7 +118,7 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
     store_.DeleteDelivery(fields[2]);
     return SetText(response, "DelResults : OK.");
   }
-  const TDelivery delivery = store_.PrepareDelivery(fields[2]);
+  const TPreparedResults delivery = store_.PrepareDelivery(fields[2]);
   SetText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
                                 delivery.Count, EncodeURLBase64(delivery.Name, true)));
 }
@@ -143,12 +154,6 @@ void TProgramRoutes::Statistics(const httplib::Request &request, httplib::Respon
 void TProgramRoutes::Bounces(const httplib::Request &request, httplib::Response &response) {
   std::string lines;
   for (const std::string &session : SessionsParam(request)) lines += store_.ReadBounces(session);
-  SetText(response, lines);
-}
-
-void TProgramRoutes::Numbers(const httplib::Request &request, httplib::Response &response) {
-  std::string lines;
-  for (const std::string &session : SessionsParam(request)) lines += store_.ReadNumbers(session);
   SetText(response, lines);
 }
 

@@ -7,18 +7,19 @@
 //   /qv/results/    the lines of a delivery, under its name
 //   /qv/statistics  how a campaign did
 //
-// What the relay learns of the messages it sent. A session is one run of a campaign; several are joined by "+".
+// What the platform learns of the messages it sent. A session is one run of a campaign; several are joined by "+".
 //   /getallbounces?ids=  "address TAB cause" of those that weren't delivered
-//   /getnumbers2?ids=    "session TAB numbers"
 //   /qv/abuses?after=    complaints since a tag: the new tag, then "address TAB session TAB yyyymmdd TAB type"
 #pragma once
 #include "service/ServiceSettings.h"
+#include "service/SessionStore.h"
 #include "service/Store.h"
 #include "service/WebServer.h"
 
 class TProgramRoutes {
 public:
-  TProgramRoutes(TStore &store, const TServiceSettings &settings) : store_(store), settings_(settings) {}
+  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings)
+      : store_(store), sessions_(sessions), settings_(settings) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -28,8 +29,10 @@ private:
   void Download(const httplib::Request &request, httplib::Response &response);
   void Statistics(const httplib::Request &request, httplib::Response &response);
   void Bounces(const httplib::Request &request, httplib::Response &response);
-  void Numbers(const httplib::Request &request, httplib::Response &response);
   void Complaints(const httplib::Request &request, httplib::Response &response);
+  /// What the account may have delivered.
+  std::string RoutingAnswer(const httplib::Request &request);
   TStore &store_;
+  TSessionStore &sessions_;
   const TServiceSettings &settings_;
 };

@@ -97,3 +97,15 @@ std::string TRecipientPages::Leave(const TPageVisitor &visitor, std::string_view
   return Page(visitor, "qsWebPage_Leave", texts_.Html(visitor.Language, "qsWebPage_LeaveText", url),
               Button(url, false, texts_.Html(visitor.Language, "qsWebPage_Continue")));
 }
+
+std::string TRecipientPages::AskToCancel(const TPageVisitor &visitor, std::string_view action,
+                                         int64_t recipients) const {
+  return Page(visitor, "qsWebPage_CancelCampaign",
+              texts_.Html(visitor.Language, "qsWebPage_CancelCampaignText", std::to_string(recipients)),
+              Button(action, true, texts_.Html(visitor.Language, "qsWebPage_CancelCampaignButton")));
+}
+
+std::string TRecipientPages::Cancelled(const TPageVisitor &visitor, bool inTime) const {
+  return Page(visitor, inTime ? "qsWebPage_Cancelled" : "qsWebPage_TooLate",
+              texts_.Html(visitor.Language, inTime ? "qsWebPage_CancelledText" : "qsWebPage_TooLateText"));
+}

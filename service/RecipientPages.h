@@ -37,6 +37,11 @@ public:
   /// Names the site that a link leads to, for links whose sender can't answer for it.
   std::string Leave(const TPageVisitor &visitor, std::string_view url) const;
 
+  // For the company's own people: a campaign that is to leave later
+  std::string AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
+  /// `inTime`: it worked.
+  std::string Cancelled(const TPageVisitor &visitor, bool inTime) const;
+
 private:
   std::string Page(const TPageVisitor &visitor, std::string_view title, std::string_view text,
                    std::string_view rest = "") const;

@@ -42,6 +42,16 @@ void CheckUrl(std::string_view key, const std::string &url) {
                                  url, key, key == "RecipientsUrl" ? "recipients" : "programs"));
 }
 
+void ReadMailServer(const TIni &ini, TServiceSettings &settings) {
+  TSmtpSetup &server = settings.MailServer;
+  server.Server = ini.ReadString("Mail", "Server");
+  server.Sender = ini.ReadString("Mail", "Sender");
+  server.UserName = ini.ReadString("Mail", "User");
+  server.Authentification = !server.UserName.empty();
+  if (server.Authentification) server.Password = Trim(ReadFile(settings.Data + "mail-password"));
+  settings.MailRetrySeconds = static_cast<int>(ini.ReadInteger("Mail", "RetrySeconds", 900));
+}
+
 } // namespace
 
 TServiceSettings TServiceSettings::FromFile(const std::string &path) {
@@ -60,5 +70,6 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   const std::string data = ini.ReadString("Service", "Data");
   settings.Data =
       data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);
+  ReadMailServer(ini, settings);
   return settings;
 }

@@ -1,5 +1,6 @@
 // What "Service.ini" says: see there.
 #pragma once
+#include "message/SmtpSetup.h"
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,6 +14,8 @@ struct TServiceSettings {
   TListenAddress Programs, Recipients;
   std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
   std::string Data;
+  TSmtpSetup MailServer;    // none: campaigns aren't delivered here
+  int MailRetrySeconds = 0; // between two tries
   std::vector<std::pair<std::string, std::string>> Account;
 
   /// Throws ETovarelle when an address can't be read.

@@ -184,14 +184,14 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
   }
 }
 
-TDelivery TStore::PrepareDelivery(std::string_view campaign) {
+TPreparedResults TStore::PrepareDelivery(std::string_view campaign) {
   const int64_t number = NumberOf(campaign);
   const std::lock_guard lock(databaseMutex_);
   TStatement existing = database_->Prepare("SELECT name, count FROM deliveries WHERE campaign = ?");
   if (existing.Run(number)) return {std::string(existing.Text(0)), existing.Number(1), true};
   TStatement hits = database_->Prepare("SELECT count(*), max(hit) FROM hits WHERE campaign = ?");
   hits.Run(number);
-  const TDelivery delivery{NewSecretName(), hits.Number(0), false};
+  const TPreparedResults delivery{NewSecretName(), hits.Number(0), false};
   const int64_t last = hits.Number(1);
   hits.Reset();
   if (delivery.Count > 0)
@@ -233,12 +233,6 @@ std::string TStore::ReadBounces(std::string_view session) {
   std::string lines;
   for (bool more = rows.Run(session); more; more = rows.Next()) lines.append(rows.Text(0)).append("\r\n");
   return lines;
-}
-
-std::string TStore::ReadNumbers(std::string_view session) {
-  const std::lock_guard lock(databaseMutex_);
-  TStatement row = database_->Prepare("SELECT session || char(9) || numbers FROM sessionNumbers WHERE session = ?");
-  return row.Run(session) ? std::string(row.Text(0)) + "\r\n" : "";
 }
 
 std::string TStore::ReadComplaints(int64_t &last) {

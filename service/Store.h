@@ -36,7 +36,7 @@ struct TRegisteredLink {
   std::string Address;
 };
 
-struct TDelivery {
+struct TPreparedResults {
   std::string Name; // can't be guessed
   int64_t Count = 0;
   bool Existed = false;
@@ -61,18 +61,16 @@ public:
   /// in memory then, until they can.
   bool AddHits(std::span<const THit> hits);
 
-  TDelivery PrepareDelivery(std::string_view campaign);
+  TPreparedResults PrepareDelivery(std::string_view campaign);
   /// Reads on in a delivery: lines of time, recipient and link between TABs. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.
   std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 
-  // Of messages that the relay sent: lines with TABs between their fields
+  // Of messages that the platform sent: lines with TABs between their fields
   /// Address and cause of those that weren't delivered.
   std::string ReadBounces(std::string_view session);
-  /// Session and its numbers; empty when nobody knows it.
-  std::string ReadNumbers(std::string_view session);
   /// Address, session, day and type of the complaints behind number `last`, which becomes that of the last one given.
   std::string ReadComplaints(int64_t &last);
 

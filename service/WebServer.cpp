@@ -30,7 +30,10 @@ private:
   std::counting_semaphore<> free_{mostConnections};
 };
 
-/// Takes as long for a wrong text as for the right one.
+constexpr size_t largestUpload = size_t{4} << 30;
+
+} // namespace
+
 bool IsSecret(std::string_view text, std::string_view secret) {
   unsigned difference = text.size() == secret.size() ? 0 : 1;
   for (size_t i = 0; i < std::min(text.size(), secret.size()); ++i)
@@ -38,15 +41,15 @@ bool IsSecret(std::string_view text, std::string_view secret) {
   return difference == 0;
 }
 
-} // namespace
-
 TWebServer::TWebServer(std::string secret, size_t largestBody, TFaults *faults)
-    : secret_(std::move(secret)), faults_(faults) {
+    : secret_(std::move(secret)), largestBody_(largestBody), faults_(faults) {
   server_.new_task_queue = [] { return new TThreads; };
-  server_.set_payload_max_length(largestBody);
+  server_.set_payload_max_length(largestUpload);
   server_.set_pre_routing_handler([this](const httplib::Request &request, httplib::Response &response) {
-    if (MayAsk(request)) return httplib::Server::HandlerResponse::Unhandled;
-    response.status = 403;
+    const bool isTooLarge = IsTooLarge(request);
+    if (MayAsk(request) && !isTooLarge) return httplib::Server::HandlerResponse::Unhandled;
+    response.status = isTooLarge ? 413 : 403;
+    if (isTooLarge) return httplib::Server::HandlerResponse::Handled;
     response.set_content("This service answers only programs that know its secret\r\n", "text/plain");
     return httplib::Server::HandlerResponse::Handled;
   });
@@ -66,6 +69,17 @@ bool TWebServer::MayAsk(const httplib::Request &request) const {
          std::ranges::any_of(open_, [&](const std::regex &path) { return std::regex_match(request.path, path); });
 }
 
+/// Bodies are held in memory, but for uploads.
+bool TWebServer::IsTooLarge(const httplib::Request &request) const {
+  const auto length = request.get_header_value<uint64_t>("Content-Length");
+  return length > largestBody_ && std::ranges::find(uploads_, request.path) == uploads_.end();
+}
+
+void TWebServer::Upload(const std::string &path, httplib::Server::HandlerWithContentReader handler) {
+  uploads_.push_back(path);
+  server_.Post(path, std::move(handler));
+}
+
 void TWebServer::Route(const std::string &method, const std::string &path, httplib::Server::Handler handler,
                        RouteFor whom) {
   if (whom == RouteFor::Everybody) open_.emplace_back(path);
@@ -82,8 +96,9 @@ bool TWebServer::TServer::process_and_close_socket(socket_t socket) {
   TClientStream client(socket);
   bool goesOn = true, closed = false, refused = false;
   while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime))
-    goesOn = process_request(client, false, closed,
-                             [&](const httplib::Request &request) { refused = !owner_.MayAsk(request); });
+    goesOn = process_request(client, false, closed, [&](const httplib::Request &request) {
+      refused = !owner_.MayAsk(request) || owner_.IsTooLarge(request);
+    });
   if (refused) client.Drain();
   shutdown(socket, SHUT_RDWR);
   close(socket);

@@ -10,10 +10,14 @@
 #include <httplib.h>
 #include <regex>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
 enum class RouteFor : uint8_t { Programs, Everybody };
+
+/// Takes as long for a wrong text as for the right one.
+bool IsSecret(std::string_view text, std::string_view secret);
 
 class TWebServer {
 public:
@@ -24,6 +28,8 @@ public:
   /// Answers requests of this method ("GET" or "POST") and path, which is a regular expression.
   void Route(const std::string &method, const std::string &path, httplib::Server::Handler handler,
              RouteFor whom = RouteFor::Programs);
+  /// Answers a post whose body may be larger than the memory, for programs only.
+  void Upload(const std::string &path, httplib::Server::HandlerWithContentReader handler);
   /// Begins to listen and gives the port. Throws ETovarelle when it can't.
   int Start(TListenAddress address);
   void Stop();
@@ -41,9 +47,12 @@ private:
     TWebServer &owner_;
   };
   bool MayAsk(const httplib::Request &request) const;
+  bool IsTooLarge(const httplib::Request &request) const;
 
-  std::string secret_;
-  std::vector<std::regex> open_; // paths for everybody
+  const std::string secret_;
+  const size_t largestBody_;
+  std::vector<std::regex> open_;     // paths for everybody
+  std::vector<std::string> uploads_; // paths
   TFaults *faults_;
   TServer server_{*this};
   std::thread thread_;

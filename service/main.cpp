@@ -2,13 +2,17 @@
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
+#include "service/PlatformRoutes.h"
 #include "service/ProgramRoutes.h"
 #include "service/RecipientServer.h"
 #include "service/ServicePages.h"
+#include "service/SessionFiles.h"
 #include "shared/Folders.h"
+#include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include <csignal>
 #include <fmt/format.h>
+#include <optional>
 #include <sys/stat.h>
 
 namespace {
@@ -21,13 +25,20 @@ void TellPort(std::string &url, int port) {
 int Run(const std::string &settingsFile, bool testFaults) {
   TServiceSettings settings = TServiceSettings::FromFile(settingsFile);
   TStore store(settings.Data);
+  TSessionStore sessions(settings.Data);
+  TSessionFiles::DeleteUploads(settings.Data);
   const TPageTexts texts(AssetsFolder() + "Loc/");
   const TRecipientPages pages(texts);
   TFaults faults;
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
-  TProgramRoutes programRoutes(store, settings);
+  TProgramRoutes programRoutes(store, sessions, settings);
   programRoutes.AddTo(programs);
+  std::optional<TDeliverer> deliverer;
+  if (!settings.MailServer.Server.empty())
+    deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);
+  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr);
+  platformRoutes.AddTo(programs);
   const TServicePages servicePages(texts, settings);
   servicePages.AddTo(programs);
   const TRecipientRoutes recipientRoutes(store, pages);
@@ -50,6 +61,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   sigaddset(&ends, SIGINT);
   int ended = 0;
   sigwait(&ends, &ended);
+  programs.Stop(); // before what its routes use
   return 0;
 }
 
@@ -76,6 +88,8 @@ int main(int argc, char **argv) {
       return 2;
     }
   }
+  SetLanguage("us"); // of what is told on the screen
+  LoadLanguage();
   try {
     return Run(settings.empty() ? AssetsFolder() + "Service.ini" : settings, testFaults);
   } catch (const std::exception &error) {

@@ -124,6 +124,22 @@ void TReachedPeople::RazSent(TDataList &list, bool set) {
   list.EndUpdate();
 }
 
+void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresses) {
+  THashTab free(THashTab::ExactKeys);
+  for (const std::string &address : addresses) {
+    const std::string key = KeyOfAddress(address, list);
+    free.Insert(KeyBlock(key), 0);
+    const int32_t index = IndexOf(key);
+    if (index >= 0 && people_->GetData(index) == static_cast<uint32_t>(SentState::Sent)) Own().Delete(IndexOf(key));
+  }
+  const int sent = SentField(list), md5 = KeyField(list);
+  list.BeginUpdate();
+  for (const TRow row : list.Rows())
+    if (ReadSentState(row.GetField(sent)) == SentState::Sent && free.FindKey(KeyBlock(row.GetField(md5))) >= 0)
+      row.SetField(sent, "");
+  list.EndUpdate();
+}
+
 bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
                                    std::span<const std::string> unwritten, const TStateOf &stateOf) {
   const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);

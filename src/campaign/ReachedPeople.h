@@ -36,6 +36,8 @@ public:
   void SetState(const TRow &row, SentState state);
   /// Everybody in the list counts as reached, or nobody at all.
   void RazSent(TDataList &list, bool set);
+  /// These didn't get the message after all. Who has bounced or complained stays.
+  void Free(TDataList &list, std::span<const std::string> addresses);
   void Clear() { people_.reset(); }
 
   /// What the deliverability lists say of somebody who was sent to.

@@ -1,4 +1,5 @@
 #include "composition/PictureJobs.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
@@ -75,8 +76,8 @@ std::string QualityGraphicJob(const std::string &campaignFolder, const std::stri
                                 .MirrorTopBottom = transforms.MirrorTopBottom,
                                 .Crop = order.Job == Crop ? order.Crop : QRect()};
   const TOptimizedPicture made =
-      OptimizeImage(ReadPicture(untouched), changes, order.Job == LowerWeight ? order.Kind : KindOf(file, present),
-                    transforms.ReduceColors);
+      OptimizeImage(ReadPicture(untouched, size), changes,
+                    order.Job == LowerWeight ? order.Kind : KindOf(file, present), transforms.ReduceColors);
   const std::string path = WriteNew(folder, copy, std::string(PictureExtension(made.Kind)), made.Bytes);
   if (order.Job == Crop) cache.CopyToQualityCache(path); // what was cut off is gone for good
   else cache.AddQualityCacheEntry(path, copy, BitsOf(transforms));
@@ -87,6 +88,19 @@ bool RestorePicture(const std::string &campaignFolder, const std::string &file) 
   const TQualityCache cache(campaignFolder);
   const std::string copy = cache.GetQualityNameInCache(file);
   if (copy.empty() || FileExists(file)) return false;
-  CopyFile(cache.GetQualityFolder() + copy, file);
-  return true;
+  const TPictureTransforms transforms = TransformsOf(cache.Transformations(file));
+  try {
+    std::string bytes = ReadFile(cache.GetQualityFolder() + copy);
+    if (BitsOf(transforms) != 0)
+      bytes =
+          OptimizeImage(ReadPicture(bytes),
+                        {.MirrorLeftRight = transforms.MirrorLeftRight, .MirrorTopBottom = transforms.MirrorTopBottom},
+                        GetFileType(file), transforms.ReduceColors)
+              .Bytes;
+    WriteFile(file, bytes);
+    cache.AddQualityCacheEntry(file, copy, BitsOf(transforms));
+    return true;
+  } catch (const ETovarelle &) {
+    return false; // it stays missing, which the message shows
+  }
 }

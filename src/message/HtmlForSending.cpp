@@ -73,10 +73,7 @@ private:
   }
 
   std::string Tracked(std::string_view address, int32_t linkId, bool unsubscribe) const {
-    if (campaign_.Mode != SendMode::Routing) return GetTRKURL(campaign_, address, linkId, true, unsubscribe);
-    const std::string marked = GetTRKURL(campaign_, address, linkId, false, unsubscribe);
-    return GetTRKURLFinal(campaign_, marked, "{email}", "{md5}", "", AddressPart::Address) +
-           GetTRKURLFinal(campaign_, marked, "{email}", "{md5}", "", AddressPart::Language);
+    return GetTRKURL(campaign_, address, linkId, true, unsubscribe);
   }
 
   std::string UnsubscribeByMail() const {

@@ -235,14 +235,19 @@ void TMsgBuilder::Body(TextForm form, std::vector<std::string> texts, std::strin
 
 void TMsgBuilder::BodyForPlatform(TextForm form, std::string_view quotedPrintable,
                                   const std::vector<std::string> &texts, std::string_view unfilled) {
+  if (campaign_.Mode == SendMode::Routing) {
+    TTaggedText body;
+    for (const auto &text : texts) AppendForRouting(body, SubstituteForPlatform(text, context_, form), context_, form);
+    AppendForRouting(body, Replace(unfilled, "[", "[["), context_, TextForm::Plain);
+    // The routing platform puts in values that are quoted-printable already.
+    (Fixed() += quotedPrintable) += QuotedPrintable(body.Bytes, body.Tags);
+    return;
+  }
   std::string bytes;
-  for (const auto &text : texts)
-    bytes += EncodeForPlatform(SubstituteForPlatform(text, context_, form), context_, form);
+  for (const auto &text : texts) bytes += EncodeForRelay(SubstituteForPlatform(text, context_, form), context_, form);
   bytes += EncodeText(unfilled, context_.CodePage);
-  // The routing platform puts in values that are quoted-printable already.
   const std::string lines = WithLineEnds(bytes);
-  const bool eightBit =
-      campaign_.EightBitBodies && campaign_.Mode == SendMode::Relay && !HasLineOver(LongestMailLine, lines);
+  const bool eightBit = campaign_.EightBitBodies && !HasLineOver(LongestMailLine, lines);
   Fixed() += eightBit ? EightBitEncoding : quotedPrintable;
   Fixed() += eightBit ? lines : QuotedPrintable(bytes, headerCharset_.MergeTags.FindIn(bytes));
 }

@@ -85,7 +85,8 @@ std::string HostNameFor(const TMessageSnapshot &campaign) {
   return machine;
 }
 
-/// Marked links become their final addresses, with fields for what the recipient adds.
+} // namespace
+
 std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign) {
   std::string out;
   for (size_t start = text.find(MarkedLinkStart); start != std::string_view::npos; start = text.find(MarkedLinkStart)) {
@@ -94,7 +95,9 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
     out += text.substr(0, start);
     const std::string_view marked = text.substr(start + MarkedLinkStart.size(), end - start - MarkedLinkStart.size());
     // The digest is a field here, which must not be percent-encoded: it stands in for a finished text.
-    const std::string address = GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole);
+    const std::string address =
+        Replace(GetTRKURLFinal(campaign, marked, LinkEmail, "{md5}", LinkLanguage, AddressPart::Whole), "{$calclng}",
+                LinkLanguage);
     const std::string withValues = ReplaceNoCase(Replace(address, "{*", std::string{'{', ValueMark, '*'}), "{ref_",
                                                  std::string{'{', ValueMark} + "ref_");
     out += Replace(withValues, "{md5}", LinkMd5);
@@ -102,8 +105,6 @@ std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &ca
   }
   return out += text;
 }
-
-} // namespace
 
 TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHiddenReferences)
     : Campaign(campaign), KeepHiddenReferences(keepHiddenReferences),
@@ -295,6 +296,14 @@ TTemplate::TTemplate(std::string_view text, TTemplateContext &context, TextForm 
   TCompiler compiler{*this, context, form};
   if (context.Campaign.Purpose == BuildPurpose::HeatPicture) compiler.Literal(text);
   else compiler.Text(ResolveMarkedLinks(text, context.Campaign), FieldPlace::Text);
+}
+
+TTemplate TTemplate::OfField(const TMadeValue &value, TTemplateContext &context) {
+  TTemplate result;
+  result.context_ = &context;
+  result.form_ = value.Form;
+  TCompiler{result, context, value.Form}.Field(value.Field, value.Place);
+  return result;
 }
 
 TTemplate TTemplate::AsWritten(std::string_view text, TTemplateContext &context, TextForm form) {

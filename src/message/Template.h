@@ -8,6 +8,7 @@
 #include "message/MessageSnapshot.h"
 #include "message/QuotedPrintable.h"
 #include "shared/Charsets.h"
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -30,9 +31,19 @@ struct TNameOrder {
   bool operator()(std::string_view a, std::string_view b) const { return LowerText(a) < LowerText(b); }
 };
 
+/// A value that is made for a recipient before it travels to the relay or the routing platform, since only this program
+/// knows how: a field inside an address, the recipient's language.
+struct TMadeValue {
+  std::string Field; // as between braces
+  FieldPlace Place = FieldPlace::Text;
+  TextForm Form = TextForm::Plain;
+  bool operator==(const TMadeValue &) const = default;
+};
+
 /// Which fields a message uses: the relay and the routing platform get only these columns.
 struct TFieldUsage {
   std::set<std::string, TNameOrder> UsedFields, UsedRefs, HeaderFields, LinkFields, GlobalVariables;
+  std::map<std::string, TMadeValue, TNameOrder> MadeValues; // by the name of their merge tag
 };
 
 /// What all texts of one build share.
@@ -88,6 +99,8 @@ public:
   TTemplate() = default;
   TTemplate(std::string_view text, TTemplateContext &context, TextForm form);
 
+  /// One field, as it is filled in at such a place.
+  static TTemplate OfField(const TMadeValue &value, TTemplateContext &context);
   /// A text whose braces are text.
   static TTemplate AsWritten(std::string_view text, TTemplateContext &context, TextForm form);
 
@@ -106,3 +119,6 @@ private:
   TextForm form_ = TextForm::Plain;
   std::vector<std::shared_ptr<TPart>> parts_;
 };
+
+/// Marked links become their final addresses, with fields for what the recipient adds.
+std::string ResolveMarkedLinks(std::string_view text, const TMessageSnapshot &campaign);

@@ -132,12 +132,6 @@ std::string GetBuildUSBLink(const TMessageSnapshot &campaign) {
   if (!link) return {};
   TMessageSnapshot as = campaign;
   if (as.Tracking.UsbKind == UnsubscribeKind::None) as.Tracking.UsbKind = UnsubscribeKind::Service;
-  const bool routing = campaign.Mode == SendMode::Routing;
-  const std::string marked = GetTRKURL(as, link->Url, link->LinkId, !routing, true);
-  if (!routing) return campaign.Mode == SendMode::Relay ? ReplaceNoCase(marked, "{$calclng}", "{Lnk_calclng}") : marked;
-  std::string address = GetTRKURLFinal(as, marked, "{email}", "{md5}", "", AddressPart::Address) +
-                        GetTRKURLFinal(as, marked, "{email}", "{md5}", "", AddressPart::Language);
-  address = ReplaceNoCase(address, "{email}", "[email]");
-  address = ReplaceNoCase(address, "{md5}", "[lnk_md5]");
-  return ReplaceNoCase(address, "{$calclng}", "[lnk_calclng]");
+  const std::string marked = GetTRKURL(as, link->Url, link->LinkId, true, true);
+  return campaign.Mode == SendMode::Relay ? ReplaceNoCase(marked, "{$calclng}", "{Lnk_calclng}") : marked;
 }

@@ -28,5 +28,5 @@ enum class AddressPart { Address = 0, Language = 1, Recipient = 2, Whole = 3 };
 std::string GetTRKURLFinal(const TMessageSnapshot &campaign, std::string_view marked, std::string_view email,
                            std::string_view md5, std::string_view language, AddressPart part);
 
-/// The unsubscribe address of the header, with fields for the recipient; empty when the campaign has none.
+/// The marked unsubscribe address of the header; empty when the campaign has none.
 std::string GetBuildUSBLink(const TMessageSnapshot &campaign);

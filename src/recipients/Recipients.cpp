@@ -432,6 +432,16 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
     ask_.Tell(error.what(), Picture::Error);
     return false;
   }
+  return SaveList(wasDirty);
+}
+
+bool TRecipients::FreePeople(std::span<const std::string> addresses) {
+  const bool wasDirty = campaign_.IsDirty();
+  campaign_.Reached.Free(List(), addresses);
+  return SaveList(wasDirty);
+}
+
+bool TRecipients::SaveList(bool wasDirty) {
   bool saved = false;
   RunLong("qsSavingCampaign", List().GetCount(),
           [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });

@@ -61,6 +61,8 @@ public:
   /// the first message of the next. False when it couldn't be read or saved: then the journal stays, and nothing more
   /// may be sent. `unwritten` are addresses that the journal couldn't take.
   bool EmailsDbMerge(std::span<const std::string> unwritten = {});
+  /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
+  bool FreePeople(std::span<const std::string> addresses);
 
   /// The row that the person looks at; none without one.
   TRow GetCurrent() const { return current_; }
@@ -76,6 +78,8 @@ signals:
   void MarkedWanted();
 
 private:
+  /// With all that tells who was reached, and nothing else of the campaign.
+  bool SaveList(bool wasDirty);
   std::vector<TRow> MarkedRows() const;
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);

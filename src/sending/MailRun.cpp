@@ -12,15 +12,10 @@
 namespace {
 
 constexpr size_t LargestBatch = 100;
+constexpr int RelayAgrees = 250;
 /// Enough to be announced while as many others are written to; a machine that goes down costs at most two such groups
 /// their message.
 constexpr size_t AnnouncedGroup = 250;
-
-std::string SubjectOf(const TMessageSnapshot &message) {
-  for (const auto &[name, value] : message.HeaderLines)
-    if (HeaderIndex(name) == static_cast<int>(HeaderKind::Subject)) return value;
-  return "";
-}
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
@@ -28,6 +23,12 @@ constexpr std::chrono::milliseconds TestRetryPause{400};
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
 } // namespace
+
+std::string SubjectOf(const TMessageSnapshot &message) {
+  for (const auto &[name, value] : message.HeaderLines)
+    if (HeaderIndex(name) == static_cast<int>(HeaderKind::Subject)) return value;
+  return "";
+}
 
 struct TMailRun::TSubject {
   explicit TSubject(const TMessageSnapshot &message)
@@ -46,30 +47,6 @@ TMailRun::TMailRun(TMailPlan plan)
 
 TMailRun::~TMailRun() = default;
 
-template <class TChange> void TMailRun::Change(const TChange &change) {
-  const std::lock_guard lock(mutex_);
-  change(progress_);
-}
-
-TMailProgress TMailRun::Progress() const {
-  const std::lock_guard lock(mutex_);
-  return progress_;
-}
-
-std::vector<std::string> TMailRun::TakeHistory() {
-  const std::lock_guard lock(mutex_);
-  return std::exchange(history_, {});
-}
-
-void TMailRun::ShowAction(std::string action) {
-  Change([&](TMailProgress &progress) { progress.Action = std::move(action); });
-}
-
-void TMailRun::AddHistory(std::string line) {
-  const std::lock_guard lock(mutex_);
-  history_.push_back(std::move(line));
-}
-
 void TMailRun::Pause() {
   const std::lock_guard lock(mutex_);
   pauseAsked_ = true;
@@ -82,20 +59,33 @@ void TMailRun::Resume() {
   changed_.notify_all();
 }
 
-void TMailRun::Stop() {
-  stopped_ = true;
-  const std::lock_guard lock(mutex_);
-  changed_.notify_all();
-}
-
 void TMailRun::Interrupt() {
   Stop();
   client_.Interrupt();
 }
 
+/// Only its greeting tells. A server that can't be reached now is tried again with the first message.
+bool TMailRun::IsRelay() {
+  const TTrackingInfos &tracking = plan_.Message.Tracking;
+  try {
+    return (tracking.Active
+                ? client_.CheckDrovantaTracking(tracking.wwwRoot, tracking.HitUrl, tracking.UsbUrl, "02", "01")
+                : client_.CheckDrovanta()) == RelayAgrees;
+  } catch (const ELoginError &) {
+    throw; // another try could lock the account
+  } catch (const ESpamError &) {
+    return false;
+  }
+}
+
 std::string TMailRun::Run() {
   std::string status = "OK";
   try {
+    if (plan_.AsksForRelay && (hasFoundRelay_ = IsRelay())) {
+      client_.CloseSession();
+      return status;
+    }
+    AddHistory(Loc("qsSendModeSMTP"));
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);

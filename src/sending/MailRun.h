@@ -9,17 +9,14 @@
 // LaterPause apart; who still isn't reached stays unsent.
 #pragma once
 #include "data/DataList.h"
-#include "message/MessageSnapshot.h"
 #include "sending/RecipientWalk.h"
-#include "sending/SPAM.h"
-#include "shared/Dates.h"
+#include "sending/SendRun.h"
+#include "sending/smtp/SPAM.h"
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <deque>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -43,49 +40,26 @@ struct TMailPlan {
   bool SendingPackets = true; // several people may share a message
   bool NewMessageIds = true;  // for each of such messages
   bool WriteJournal = true;
+  bool AsksForRelay = false; // whether the server is one
   int LaterRounds = 2;
   std::chrono::seconds LaterPause{300};
 };
 
-struct TSendCounts {
-  int Maximum = 0;
-  int Processed = 0; // rows taken
-  int Remaining = 0;
-  int Delivered = 0, Errors = 0, WithoutAddress = 0;
-  int Later = 0; // put off by the server and not reached yet
-};
+/// With its fields unfilled.
+std::string SubjectOf(const TMessageSnapshot &message);
 
-/// What a page shows while a run goes on.
-struct TMailProgress {
-  TSendCounts Counts;
-  std::string Address; // the last one
-  std::string Action;  // what is being done
-  bool IsPaused = false;
-  TDateTime ResumeTime; // of a pause that ends by itself
-};
-
-class TMailRun {
+class TMailRun : public TSendRun {
 public:
   explicit TMailRun(TMailPlan plan);
-  ~TMailRun();
+  ~TMailRun() override;
 
-  /// Returns at the end, with "OK" or what stopped it. Never throws.
-  std::string Run();
-
-  // From any thread
-  void Pause();
-  void Resume();
-  /// Ends after the message that is on its way.
-  void Stop();
-  /// Stop, also when the server doesn't answer.
-  void Interrupt();
-  bool IsStopped() const { return stopped_; }
-  TMailProgress Progress() const;
-  /// What came to tell since the last call, for the history.
-  std::vector<std::string> TakeHistory();
-
-  /// Addresses that were reached and that the disk didn't take, once Run has returned.
-  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+  std::string Run() override;
+  SendMode Engine() const override { return SendMode::Direct; }
+  void Pause() override;
+  void Resume() override;
+  void Interrupt() override;
+  /// The server is the relay, which wants the campaign as a whole: nobody was written to.
+  bool HasFoundRelay() const { return hasFoundRelay_; }
 
 private:
   struct TLetter {
@@ -112,9 +86,7 @@ private:
   void RestIfDue();
   /// False when the run was stopped meanwhile.
   bool Rest(std::optional<std::chrono::seconds> length);
-  void ShowAction(std::string action);
-  void AddHistory(std::string line);
-  template <class TChange> void Change(const TChange &change);
+  bool IsRelay();
 
   const TMailPlan plan_;
   const bool isPersonal_;
@@ -131,14 +103,8 @@ private:
   std::future<void> announcing_;
   TBatch later_;
   std::vector<std::string> written_; // of the message on its way: they stand in the journal
-  std::vector<std::string> unwritten_;
   int sincePause_ = 0;
   bool hasDelivered_ = false;
-
-  mutable std::mutex mutex_; // what follows is read by others
-  std::condition_variable changed_;
-  TMailProgress progress_;
-  std::vector<std::string> history_;
-  bool pauseAsked_ = false;
-  std::atomic<bool> stopped_ = false;
+  std::atomic<bool> hasFoundRelay_ = false;
+  bool pauseAsked_ = false; // under the mutex
 };

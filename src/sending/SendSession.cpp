@@ -1,10 +1,18 @@
 #include "sending/SendSession.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "data/SentState.h"
 #include "message/MergeFields.h"
+#include "message/MsgBuilder.h"
+#include "routing/SessionPeople.h"
 #include "sending/CampaignChecks.h"
+#include "sending/JobDescription.h"
+#include "sending/RelayRun.h"
+#include "sending/RoutingRun.h"
+#include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/StatisticsPost.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -17,7 +25,6 @@ namespace {
 constexpr int MostWithoutTextVersion = 20; // recipients
 constexpr int MostSpared = 3000;           // milliseconds that a server gets to end its message after a stop
 constexpr int ProgressInterval = 100, ClockInterval = 500;
-constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
@@ -30,13 +37,18 @@ void GiveSenderAddress(TCampaign &campaign) {
   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
 }
 
+constexpr const char *EngineName(SendMode engine) {
+  return engine == SendMode::Routing ? "KDW" : engine == SendMode::Relay ? "Drovanta" : "SMTP";
+}
+
 std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
 
 } // namespace
 
-TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms)
-    : session_(session), tracking_(tracking), recipients_(recipients), rooms_(rooms), registration_(session, tracking) {
-}
+TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients,
+                           TRoutingSessions &routing, TSendRooms &rooms)
+    : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
+      registration_(session, tracking) {}
 
 /// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
 /// the journal.
@@ -79,8 +91,10 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   history_.reset();
   SetStage(SendStage::Checking);
-  if (!TextVersionQuestion()) return GiveUp();
-  DownloadRules();
+  if (!TextVersionQuestion() || !ScheduledQuestion()) return GiveUp();
+  RoutingAdvice();
+  // Nobody is written to before it is known whom the platform has reached.
+  routing_.ResolveUploads([this] { DownloadRules(); });
 }
 
 /// The text version may still be the one of the example.
@@ -101,9 +115,34 @@ bool TSendSession::TextVersionQuestion() {
   return false;
 }
 
-bool TSendSession::NeedsRules() const {
-  return session_.Campaign.Content.TrackingActive || session_.Campaign.Preferences.Routing.Use;
+/// The platform keeps one session of a campaign for later.
+bool TSendSession::ScheduledQuestion() {
+  if (!scheduled_ || !IsRouted() || !routing_.HasScheduled()) return true;
+  const TQuestion question{.text = Loc("qsNoMoreScheduledSessionsAllowed"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  scheduled_ = view_.ScheduledTime = {};
+  return true;
 }
+
+/// Who has paid for the platform may have forgotten it.
+void TSendSession::RoutingAdvice() {
+  const TAccountAnswer &account = session_.Account;
+  const bool hasPlatform = account.AccountType >= 3 && account.AccountType <= 8 && account.CanRout;
+  if (IsRouted() || isTest_ || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return;
+  const std::optional<int> button =
+      session_.Questions.Ask(NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
+                                                      .caption = Loc("qsDialogCaptionAttention"),
+                                                      .buttons = Buttons::YesNo,
+                                                      .picture = Picture::Question});
+  if (button == Modal::Yes)
+    session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+}
+
+bool TSendSession::NeedsRules() const { return session_.Campaign.Content.TrackingActive || IsRouted(); }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.
 void TSendSession::DownloadRules() {
@@ -321,6 +360,15 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     if (!error.empty()) Refuse(error, SendPlace::None);
     return GiveUp();
   }
+  routingId_.clear();
+  if (IsRouted()) {
+    if (!IsRoutingId(session_.Account.RoutID) || !routing_.Platform()) {
+      Refuse(Loc("qsTrackingAccessError"), SendPlace::None);
+      return GiveUp();
+    }
+    routingId_ = session_.Account.RoutID;
+    routing_.AddSession(routingId_, scheduled_);
+  }
   // What the service told belongs to the campaign.
   if (!rooms_.SaveCampaign()) return GiveUp();
   Begin();
@@ -334,12 +382,12 @@ void TSendSession::Begin() {
   history_.emplace(campaign.History, isTest_);
   History("");
   if (!isTest_) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
-  History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
+  if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     if (settings.StartSendCmp.empty())
       settings.StartSendCmp = GetStartDateTime(false, scheduled_ ? scheduled_ : startTime_);
   });
-  if (scheduled_) WaitForTime();
+  if (scheduled_ && !IsRouted()) WaitForTime(); // the platform waits by itself
   else StartRun();
 }
 
@@ -362,13 +410,13 @@ void TSendSession::WaitForTime() {
   clock_.start(ClockInterval);
 }
 
-TMailPlan TSendSession::Plan() const {
+TMailPlan TSendSession::Plan(SendMode engine) const {
   const TCampaign &campaign = session_.Campaign;
   const TCampaignPreferences &preferences = campaign.Preferences;
   const int pause = std::clamp(preferences.PauseType, 0, static_cast<int>(std::size(PauseLengths)) - 1);
   TMailPlan plan;
   plan.CampaignFolder = campaign.Folder;
-  plan.Message = session_.Snapshot(BuildPurpose::Send);
+  plan.Message = session_.Snapshot(BuildPurpose::Send, engine);
   plan.Recipients = campaign.Recipients;
   plan.Tests = tests_;
   plan.Lists = rowlists_;
@@ -381,22 +429,83 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;
 }
 
+std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
+  if (engine == SendMode::Direct) return std::make_shared<TMailRun>(Plan(engine));
+  if (engine == SendMode::Relay) return std::make_shared<TRelayRun>(Plan(engine), LocUrl("~relay"));
+  const TCampaignPreferences &preferences = session_.Campaign.Preferences;
+  return std::make_shared<TRoutingRun>(
+      Plan(engine), TRoutingPlan{.Platform = routing_.Platform(),
+                                 .RoutingId = routingId_,
+                                 .CampaignId = preferences.CampaignId,
+                                 .JobDescription = CalcRoutingInfoStream(session_, isTest_, scheduled_),
+                                 .Authenticated = preferences.Routing.Authenticated,
+                                 .Scheduled = scheduled_});
+}
+
 void TSendSession::StartRun() {
-  History(Loc("qsSendModeSMTP"));
-  run_ = std::make_shared<TMailRun>(Plan());
-  SetStage(SendStage::Sending);
+  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  if (IsRouted())
+    History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
+            LocFormat("qsHistoryRoutingIDSession", routingId_));
+  Start(RunFor(IsRouted() ? SendMode::Routing : SendMode::Direct));
+}
+
+void TSendSession::Start(std::shared_ptr<TSendRun> run) {
+  run_ = std::move(run);
+  SetStage(run_->Engine() == SendMode::Direct ? SendStage::Sending : SendStage::HandingOver);
   job_ = session_.Jobs.Start<TRunEnd>(
       [run = run_](TJob &job, TRunEnd &end) {
         const std::stop_callback stop(job.Stop(), [&] { run->Interrupt(); });
+        if (const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run))
+          routing->AskRetry = [&job] {
+            return job.Ask({.text = Loc("qsRetryPostPowerMTA"),
+                            .caption = Loc("qsHttpPostError"),
+                            .buttons = Buttons::OkCancel,
+                            .picture = Picture::Question,
+                            .buttonCaptions = "OkBut=qsRetry\r\nCancelBut=qsCancel"})
+                       .button == Modal::Ok;
+          };
         end.Status = run->Run();
       },
-      {.OnEnd = [this](TRunEnd &end) { EndRun(end.Status); }});
+      {.OnEnd = [this](TRunEnd &end) { RunEnded(end.Status); }});
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, &TSendSession::ShowRun);
   clock_.start(ProgressInterval);
+}
+
+void TSendSession::RunEnded(const std::string &status) {
+  const auto mail = std::dynamic_pointer_cast<TMailRun>(run_);
+  if (!mail || !mail->HasFoundRelay()) return EndRun(status);
+  run_.reset();
+  if (const std::string refusal = WhyNotRelay(); !refusal.empty()) {
+    EndRun(refusal);
+    return Dialogs->ShowPlace(SendPlace::SendProperties);
+  }
+  History(Loc(session_.Campaign.Content.TrackingActive ? "qsSendModeDrovantaTRK" : "qsSendModeDrovanta"));
+  Start(RunFor(SendMode::Relay));
+}
+
+/// The relay fills in fields and no more.
+std::string TSendSession::WhyNotRelay() {
+  const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
+  if (!TMsgBuilder(message).Usage().UsedRefs.empty()) return Loc("qsDrovantaWithRef");
+  if (!message.Tracking.Active) return "";
+  const auto goesOn = [this](const char *text) {
+    const TQuestion question{.text = Loc(text),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::OkCancel,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "OkBut=qsGoAheadSend\r\nCancelBut=qsModifySMTPServer"};
+    return session_.Ask.Ask(question).button == Modal::Ok;
+  };
+  const UnsubscribeKind kind = message.Tracking.UsbKind;
+  const bool hasServicePage = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
+  if (!goesOn("qsDrovantaWithNewTrackedLinksMSG")) return Loc("qsDrovantaWithNewTrackedLinks");
+  return !hasServicePage || goesOn("qsDrovantaWithUSBLngMSG") ? "" : Loc("qsDrovantaWithUSBLng");
 }
 
 void TSendSession::ShowRun() {
@@ -422,6 +531,7 @@ void TSendSession::Abort() {
   case SendStage::Waiting: clock_.stop(); return EndRun(Loc("qsSendScheduledAborted"));
   case SendStage::Sending:
   case SendStage::Paused:
+  case SendStage::HandingOver:
     run_->Stop();
     QTimer::singleShot(MostSpared, this, [run = std::weak_ptr(run_)] {
       if (const auto hanging = run.lock()) hanging->Interrupt();
@@ -440,18 +550,34 @@ void TSendSession::EndRun(const std::string &status) {
     unwritten = run_->Unwritten();
   }
   const int delivered = view_.Mail.Counts.Delivered;
+  EndPlatformRun();
   if (!isTest_) recipients_.EmailsDbMerge(unwritten);
   CountDelivered(delivered);
   WriteSummary(status);
   rooms_.SaveCampaign();
   PostStatistics(delivered);
   if (debug_) {
-    debug_->AddLine("SendEngine=SMTP");
+    debug_->AddLine(std::string("SendEngine=") + EngineName(run_ ? run_->Engine() : SendMode::Direct));
     debug_->StoreDataForDebugIfNecessary(status == "OK");
   }
   run_.reset();
   Finish(status);
   if (status != "OK") Refuse(status, SendPlace::None);
+}
+
+void TSendSession::EndPlatformRun() {
+  const auto platform = std::dynamic_pointer_cast<TPlatformRun>(run_);
+  if (platform && !isTest_) {
+    TDataList &list = session_.Campaign.Recipients;
+    list.BeginUpdate();
+    for (const TRowId id : platform->WithoutAddress())
+      TRow(list, id).SetField(list.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
+    list.EndUpdate();
+  }
+  if (routingId_.empty()) return;
+  const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run_);
+  const UploadState result = routing ? routing->Result() : UploadState::Ready;
+  if (result != UploadState::Confirmed && result != UploadState::InDoubt) routing_.DeleteFromRoutIDs(routingId_);
 }
 
 void TSendSession::CountDelivered(int delivered) {
@@ -466,7 +592,9 @@ void TSendSession::WriteSummary(const std::string &status) {
   if (status != "OK" || (run_ && run_->IsStopped())) History(Loc("qsSessionAborted"));
   if (run_) {
     History(OneOrMore("qsDoneResult", "qsDoneResults", counts.Processed));
-    History(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
+    if (run_->Engine() == SendMode::Routing)
+      History(OneOrMore("qsSentResultKDW", "qsSentResultsKDW", counts.Delivered));
+    else History(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
     if (counts.Errors > 0) History(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
     if (counts.Later > 0) History(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
     if (counts.WithoutAddress > 0) History(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
@@ -478,7 +606,7 @@ void TSendSession::WriteSummary(const std::string &status) {
 
 void TSendSession::PostStatistics(int delivered) {
   if (!run_) return;
-  statistics_ = tracking_.HttpPost(StatisticsRequest(StatisticsForm(session_, numbers_, delivered, SendMode::Direct)),
+  statistics_ = tracking_.HttpPost(StatisticsRequest(StatisticsForm(session_, numbers_, delivered, run_->Engine())),
                                    [this, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
                                      const auto id = ReadStatisticsAnswer(answer);
                                      if (!id || session_.Campaign.Folder != folder) return;
@@ -486,9 +614,10 @@ void TSendSession::PostStatistics(int delivered) {
                                          [&](TCampaignPreferences &settings) { settings.StatId = *id; });
                                    });
   if (isTest_ || delivered == 0) return;
-  sentPage_ = tracking_.TestUrl(
-      {.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" + std::to_string(delivered) + "&server=SMTP"},
-      [](const TTrackingAnswer &) {});
+  sentPage_ =
+      tracking_.TestUrl({.Url = LocUrl("~S") + "?prd=QV" + VersionDigits() + "&count=" + std::to_string(delivered) +
+                                "&server=" + UpperText(EngineName(run_->Engine()))},
+                        [](const TTrackingAnswer &) {});
 }
 
 void TSendSession::History(std::string_view line) {

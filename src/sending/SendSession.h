@@ -2,11 +2,13 @@
 // commands, show its Progress and follow its signals.
 //
 //   Idle -> Checking -> Registering -> Waiting -> Sending <-> Paused -> Ending -> Idle
+//                                             `-> HandingOver ------`
 //
 //   Checking     questions and the look at every recipient, behind a window with progress. Giving up leads to Idle.
 //   Registering  the online service is asked; its answers come by themselves. Abort leads to Idle.
 //   Waiting      for a scheduled time, by the clock on the wall. Abort leads to Ending.
 //   Sending      a TMailRun works on its own thread. Pause and Abort act between two messages.
+//   HandingOver  the whole campaign travels to the relay or the routing platform, by a TPlatformRun. Abort stops it.
 //   Ending       who was reached is merged into the list, counters and history are stored, then Idle.
 //
 // A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
@@ -14,6 +16,7 @@
 #pragma once
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "sending/MailRun.h"
 #include "sending/RecipientPass.h"
 #include "sending/SendDialogs.h"
@@ -27,7 +30,7 @@
 #include <optional>
 #include <string>
 
-enum class SendStage { Idle, Checking, Registering, Waiting, Sending, Paused, Ending };
+enum class SendStage { Idle, Checking, Registering, Waiting, Sending, Paused, HandingOver, Ending };
 
 /// What the progress page shows.
 struct TSendView {
@@ -42,7 +45,8 @@ struct TSendView {
 class TSendSession : public QObject {
   Q_OBJECT
 public:
-  TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TSendRooms &rooms);
+  TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TRoutingSessions &routing,
+               TSendRooms &rooms);
   ~TSendSession() override;
 
   /// Set by the windows that have these dialogs.
@@ -78,6 +82,8 @@ private:
     std::string Status;
   };
   bool TextVersionQuestion();
+  bool ScheduledQuestion();
+  void RoutingAdvice();
   void DownloadRules();
   void DoSend();
   bool Check();
@@ -95,7 +101,13 @@ private:
   void Begin();
   void WaitForTime();
   void StartRun();
-  TMailPlan Plan() const;
+  std::shared_ptr<TSendRun> RunFor(SendMode engine);
+  void Start(std::shared_ptr<TSendRun> run);
+  void RunEnded(const std::string &status);
+  /// What stops a relay from sending this campaign; empty when nothing does.
+  std::string WhyNotRelay();
+  void EndPlatformRun();
+  TMailPlan Plan(SendMode engine) const;
   void ShowRun();
   void EndRun(const std::string &status);
   void WriteSummary(const std::string &status);
@@ -106,10 +118,12 @@ private:
   void GiveUp() { Finish(""); }
   void Finish(const std::string &status);
   bool NeedsRules() const;
+  bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
 
   TSession &session_;
   TTrackingActions &tracking_;
   TRecipients &recipients_;
+  TRoutingSessions &routing_;
   TSendRooms &rooms_;
   TSendDialogs nobody_;
   TSendRegistration registration_;
@@ -126,6 +140,7 @@ private:
   std::optional<TSessionHistory> history_;
   std::unique_ptr<TDebugStore> debug_;
   QTimer clock_; // of a scheduled start, then of the progress
-  std::shared_ptr<TMailRun> run_;
+  std::shared_ptr<TSendRun> run_;
+  std::string routingId_; // of a session of the routing platform
   TJobHandle job_, request_, statistics_, sentPage_;
 };

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
-
 struct TNumberField {
   const char *name;
   int &(*member)(TCampaignPreferences &);

@@ -10,6 +10,7 @@
 #include "deliverability/Collections.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
 #include "session/Session.h"
 #include "shared/Services.h"
@@ -33,8 +34,9 @@ public:
 
   TCheats Cheats; // other servers, for developers
   TInternetContext Internet;
-  TTrackingActions Tracking{*this, Internet};        // the online services
-  TCollections Collections{*this, Tracking, Cheats}; // bounces and complaints that come in
+  TTrackingActions Tracking{*this, Internet};                            // the online services
+  TCollections Collections{*this, Tracking, Cheats};                     // bounces and complaints that come in
+  TRoutingSessions RoutingSessions{*this, Tracking, Recipients, Cheats}; // campaigns that the platform delivers
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.
@@ -62,7 +64,7 @@ private:
   TRoomsForSending roomsForSending_{*this};
 
 public:
-  TSendSession Sending{*this, Tracking, Recipients, roomsForSending_};
+  TSendSession Sending{*this, Tracking, Recipients, RoutingSessions, roomsForSending_};
 
 private:
   /// A failure is told, and the program goes on.

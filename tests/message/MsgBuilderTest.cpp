@@ -419,11 +419,11 @@ TEST(MsgBuilder, MergeTagsOfTheRoutingPlatform) {
               testing::EndsWith("\r\n\r\n[REF__C3_A9t_C3_A9_Grand_20prix][[[Nom_0]][/"
                                 "REF__C3_A9t_C3_A9_Grand_20prix][REF__C3_A9t_C3_A9_b]![/REF__C3_A9t_C3_A9_b]"
                                 " {N} [Lnk_calclng] {unknown[[} <!-- {Nom_0} --> <?php {Nom_0} ?> <a "
-                                "href=3D\"http://a.fr/?[lnk_Nom_0]&[Email]\" title=3D'[Nom_0]'>"
+                                "href=3D\"http://a.fr/?[lnk_Nom_0]&[lnk_Adresse]\" title=3D'[Nom_0]'>"
                                 "f( \"[lnk_md5]\")  [webcopydatanum]"));
   const auto &usage = builder.Usage();
   EXPECT_THAT(usage.UsedFields, testing::ElementsAre("$calclng", "Email", "Nom_0", "Prénom", "REF_été"));
-  EXPECT_THAT(usage.LinkFields, testing::ElementsAre("md5", "Nom_0"));
+  EXPECT_THAT(usage.LinkFields, testing::ElementsAre("Adresse", "md5", "Nom_0"));
   EXPECT_THAT(usage.HeaderFields, testing::ElementsAre("Email", "Prénom"));
   EXPECT_THAT(usage.UsedRefs, testing::ElementsAre("REF_été"));
   EXPECT_THAT(usage.GlobalVariables, testing::ElementsAre("x"));

@@ -92,8 +92,7 @@ TEST(TrackingUrls, TheRelayGetsTheAddressItself) {
 
 TEST(TrackingUrls, UnsubscribeHeader) {
   EXPECT_EQ(GetBuildUSBLink(Campaign(SendMode::Direct, UnsubscribeKind::None)), "¤TRK¤¤USB1-¤CID&amp;0¤/TRK¤");
-  EXPECT_EQ(GetBuildUSBLink(Campaign(SendMode::Routing, UnsubscribeKind::Service)),
-            "http://hit/?3&amp;CID&amp;0&amp;[lnk_md5]&amp;[email]&amp;adm@x.fr&amp;[lnk_calclng]");
+  EXPECT_EQ(GetBuildUSBLink(Campaign(SendMode::Routing, UnsubscribeKind::Service)), "¤TRK¤¤USB1-¤CID&amp;0¤/TRK¤");
   auto without = Campaign(SendMode::Direct, UnsubscribeKind::Own);
   without.Links.RemoveTrackedLink("http://a.fr/bye");
   EXPECT_EQ(GetBuildUSBLink(without), "");

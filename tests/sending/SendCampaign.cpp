@@ -7,7 +7,7 @@
 // off gets his message at the end.
 #include "data/ContentKind.h"
 #include "message/MsgBuilder.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "session/Session.h"
 #include "support/ScriptedAsk.h"
 #include <chrono>

@@ -1,7 +1,7 @@
 // Sends personalised messages of 100 KB over one connection to postfix's smtp-sink, beside postfix's own
 // smtp-source, which sends ready bytes of the same size.
 #include "message/MsgBuilder.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include <algorithm>
 #include <chrono>
 #include <csignal>

@@ -1,7 +1,7 @@
 // A list goes through a server that fails in another way for each person, once. Everybody must have the message
 // once, whatever the server does.
 #include "message/MsgBuilder.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "support/ScriptedServer.h"
 #include <deque>
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "base/Files.h"
 #include "message/MsgBuilder.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "support/ScriptedServer.h"
 #include <deque>
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 // STARTTLS against a server whose certificate comes from an authority that the test makes itself. The check is
 // on in both tests; what differs is whether this machine knows the authority.
 #include "message/MsgBuilder.h"
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "support/ScriptedServer.h"
 #include <cstdlib>
 #include <deque>

@@ -111,6 +111,16 @@ QImage WithoutNotes(QImage picture) {
   return picture;
 }
 
+/// A JPEG can be read at a half, a quarter or an eighth in a fraction of the time. Twice the needed size is kept for the
+/// finer filter that follows.
+int PartToRead(QSize size, QSize needed) {
+  int part = 1;
+  while (part < 8 && size.width() / (2 * part) >= 2 * needed.width() &&
+         size.height() / (2 * part) >= 2 * needed.height())
+    part *= 2;
+  return part;
+}
+
 } // namespace
 
 TPictureInfo ReadPictureInfo(std::string_view file) {
@@ -124,8 +134,14 @@ TPictureInfo ReadPictureInfo(std::string_view file) {
           .IsTurned = transformation != QImageIOHandler::TransformationNone};
 }
 
-TPicture ReadPicture(std::string_view file) {
+TPicture ReadPicture(std::string_view file, QSize needed) {
   TPictureReader reader(file);
+  if (reader.Reader.format() == "jpeg" && !needed.isEmpty()) {
+    const bool isOnItsSide = reader.Reader.transformation() & QImageIOHandler::TransformationRotate90;
+    const int part = PartToRead(reader.Size, isOnItsSide ? needed.transposed() : needed);
+    const auto rounded = [part](int length) { return (length + part - 1) / part; };
+    if (part > 1) reader.Reader.setScaledSize({rounded(reader.Size.width()), rounded(reader.Size.height())});
+  }
   TPicture picture{reader.Reader.read(), KindOfFormat(reader.Reader.format())};
   if (picture.Pixels.isNull()) throw EPictureError(Loc("qsPictureUnreadable"));
   // What is written carries no colour profile: mail programs would ignore it.

@@ -41,5 +41,6 @@ struct TPictureInfo {
 /// Throws EPictureError.
 TPictureInfo ReadPictureInfo(std::string_view file);
 
-/// Photos come upright, whatever side the telephone was held. Throws EPictureError.
-TPicture ReadPicture(std::string_view file);
+/// Photos come upright, whatever side the telephone was held. One that will be shrunk to `needed` may come smaller than it
+/// is. Throws EPictureError.
+TPicture ReadPicture(std::string_view file, QSize needed = {});

@@ -176,8 +176,8 @@ void TImgInsertForm::Examine(const std::string &file) {
       seen.Bytes = int64_t(bytes.size());
       seen.Info = ReadPictureInfo(bytes);
       seen.Transforms = QualityGraphicTransformsDetails(folder, file);
-      const QImage picture = ReadPicture(bytes).Pixels;
       const QSize room = PreviewSize * scale;
+      const QImage picture = ReadPicture(bytes, room).Pixels;
       const bool fits = picture.width() <= room.width() && picture.height() <= room.height();
       seen.Small = fits ? picture : picture.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     } catch (const ETovarelle &error) {

@@ -15,9 +15,19 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "ui/PostOnce.h"
 #include "ui/RichText.h"
 #include "ui/dialogs/ImgReplaceForm.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
+
+namespace {
+
+bool IsIncluded(const TCampaign &campaign, const std::string &path) {
+  return FolderOf(path) == campaign.Folder + CampaignFolder::Included;
+}
+
+} // namespace
 
 void ConnectPictures(TMessagePage &page, TWorkspace &workspace) { new TPictureCommands(page, workspace); }
 
@@ -40,6 +50,10 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
   connect(&TheEditor(), &Editor::ImageResized, this, [this](int id, int width, int height) {
     ImageResize(id, {width, height});
   });
+  page.Design().OnPictureTaken = [this](const std::string &address) {
+    taken_.push_back(address);
+    PostOnce(this, "fit", [this] { FitTaken(std::exchange(taken_, {})); }); // once the page shows it
+  };
   connect(&TheEditor(), &Editor::DoubleClicked, this, [this](const TEditorElement &element) {
     if (element.Name == "img") EditorDblClick(element);
   });
@@ -188,6 +202,26 @@ void TPictureCommands::ImageResize(int id, QSize size) {
   });
 }
 
+/// What comes by the clipboard or the mouse gets a size that a mail can hold, as if it had been inserted.
+void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
+  TheEditor().FindElements("img", [this, addresses](const std::vector<TEditorElement> &pictures) {
+    for (TEditorElement picture : pictures) {
+      const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
+      if (own.isEmpty()) continue;
+      const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
+                           PosFromNoCase("width", picture["style"]) != std::string::npos;
+      const TPictureSize size =
+          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own).Size;
+      if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
+      if (!hasSize && !size.IsOwn()) {
+        picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();
+        TheEditor().AddAttributes(picture.Id, {{"width", picture["width"]}, {"height", picture["height"]}});
+      }
+      FitFile(picture, size.Pixels());
+    }
+  });
+}
+
 void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
   struct TMade {
     std::string File;
@@ -199,20 +233,20 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
   const auto make = [file, size, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
     try {
       const TPictureInfo info = ReadPictureInfo(ReadFile(file));
-      if (info.Size != size && !info.IsAnimated)
+      if ((info.Size != size || info.IsTurned) && !info.IsAnimated)
         made.File = QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
                                       {.Job = TPictureJob::Resize, .Size = size});
     } catch (const ETovarelle &) {
       // The picture keeps its file, which the page shows in the new size all the same.
     }
   };
-  const auto show = [this, id = picture.Id, address, size](TMade &made) {
+  const auto show = [this, picture](TMade &made) {
     if (made.File.empty()) return;
     TheEditor().FindElements("img", [=, this](const std::vector<TEditorElement> &pictures) {
       for (const TEditorElement &now : pictures) {
-        const bool isSame = now.Id == id && now["src"] == address && now["width"] == std::to_string(size.width()) &&
-                            now["height"] == std::to_string(size.height());
-        if (isSame) TheEditor().AddAttributes(id, {{"src", FileUrl(made.File)}});
+        const bool isSame = now.Id == picture.Id && now["src"] == picture["src"] && now["width"] == picture["width"] &&
+                            now["height"] == picture["height"];
+        if (isSame) TheEditor().AddAttributes(now.Id, {{"src", FileUrl(made.File)}});
       }
     });
   };
@@ -221,15 +255,16 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
 
 void TPictureCommands::RestoreTakenBack() {
   const TCampaign &campaign = workspace_.Campaign;
-  bool isRestored = false;
-  for (const std::string &address : campaign.Content.ObjList()) {
-    const auto path = PathOfReference(address);
-    if (!path || FileExists(*path) || FolderOf(*path) != campaign.Folder + CampaignFolder::Included) continue;
-    try {
-      isRestored |= RestorePicture(campaign.Folder, *path);
-    } catch (const EFileError &) {
-      // It stays missing, which the message shows.
-    }
-  }
-  if (isRestored) TheEditor().ShowFetched();
+  std::vector<std::string> missing;
+  for (const std::string &address : campaign.Content.ObjList())
+    if (const auto path = PathOfReference(address); path && !FileExists(*path) && IsIncluded(campaign, *path))
+      missing.push_back(*path);
+  if (missing.empty()) return;
+  const auto restore = [missing, folder = campaign.Folder](TJob &, bool &isRestored) {
+    for (const std::string &path : missing) isRestored |= RestorePicture(folder, path);
+  };
+  const auto show = [this](bool &isRestored) {
+    if (isRestored) TheEditor().ShowFetched();
+  };
+  restoring_ = workspace_.Jobs.Start<bool>(restore, {.OnEnd = show});
 }

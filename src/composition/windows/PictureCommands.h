@@ -28,6 +28,7 @@ private:
   void Replace(const TEditorElement &picture, const std::string &source, bool keepsSize);
   void EditIncluded();
   void ImageResize(int id, QSize size);
+  void FitTaken(const std::vector<std::string> &addresses);
   void FitFile(const TEditorElement &picture, QSize size);
   void RestoreTakenBack();
 
@@ -39,4 +40,6 @@ private:
   TWorkspace &workspace_;
   TObjectsGrid *objects_;
   std::map<int, TJobHandle> resizing_; // by element
+  std::vector<std::string> taken_;     // pasted or dropped a moment ago
+  TJobHandle restoring_;
 };

@@ -45,7 +45,11 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   ConnectTables(commands);
 }
 
-TIncludedPictures TDesignView::Pictures() const { return TIncludedPictures(text_->Folder()); }
+TIncludedPictures TDesignView::Pictures() const {
+  TIncludedPictures pictures(text_->Folder());
+  pictures.OnTaken = OnPictureTaken;
+  return pictures;
+}
 
 void TDesignView::ReadOptions() {
   const TOptions &options = workspace_.Options;

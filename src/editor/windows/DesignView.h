@@ -19,6 +19,8 @@ public:
   ::Editor &Editor() const { return *editor_; }
   /// Those of the text: of the message, the open campaign's.
   TIncludedPictures Pictures() const;
+  /// Hears of each picture that was pasted or dropped, before the page shows it.
+  std::function<void(const std::string &address)> OnPictureTaken;
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;

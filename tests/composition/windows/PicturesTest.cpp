@@ -5,7 +5,9 @@
 #include "composition/windows/ImgInsertForm.h"
 #include "shared/StoredPaths.h"
 #include "support/CutOff.h"
+#include <QClipboard>
 #include <QLabel>
+#include <QMimeData>
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTabWidget>
@@ -26,7 +28,7 @@ protected:
   std::string Included(const char *name) { return FileUrl(workspace.Campaign.Folder + "Html/Included/" + name); }
   void ShowPicture(int width, int height, const char *attributes = "") {
     const std::string photo = MakePhoto("photo.jpg", width, height);
-    const std::string address = page->Design().Pictures().Take(FileUrl(photo));
+    const std::string address = TIncludedPictures(workspace.Campaign.Folder).Take(FileUrl(photo));
     Show(("<p>Hello <img src=\"" + address + "\"" + attributes + "></p>").c_str());
   }
   /// As a click does it.
@@ -136,6 +138,19 @@ void CropBy(QWidget &form, TScriptedAsk &ask) {
     Click(crop, "tbxCrop");
   });
   Click(form, "btnApplyTransfo");
+}
+
+TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
+  Show("<p>Hello</p>");
+  const auto files = new QMimeData;
+  files->setUrls({QUrl::fromLocalFile(QString::fromStdString(MakePhoto("photo.jpg", 1200, 900)))});
+  QApplication::clipboard()->setMimeData(files);
+  Run("TBXPaste");
+  ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("photo0001.Jpg")) != std::string::npos; })) << Source();
+  EXPECT_THAT(Source(), HasSubstr("height=\"450\" width=\"600\""));
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(600, 450));
+  Editor().Undo();
+  EXPECT_TRUE(WaitUntil([&] { return Source() == "<p>Hello</p>"; })) << Source();
 }
 
 TEST_F(Pictures, WorkOnTheFileHoldsAtOnceWhereverThePictureIsShown) {

@@ -112,7 +112,7 @@
   editor.follow = (node, run) => {
     close();
     const last = done[done.length - 1];
-    const belongs = last && last.changes.every(change => change.node === node);
+    const belongs = last?.changes.some(({node: changed, added}) => changed === node || added?.some(part => part.contains(node)));
     editor.step(run);
     if (!belongs || done[done.length - 1] === last) return;
     const added = done.pop();

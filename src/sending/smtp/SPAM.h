@@ -13,7 +13,7 @@
 #include "base/Errors.h"
 #include "message/BuiltMessage.h"
 #include "message/SmtpSetup.h"
-#include "sending/LineSocket.h"
+#include "sending/smtp/LineSocket.h"
 #include <cstdint>
 #include <functional>
 #include <mutex>

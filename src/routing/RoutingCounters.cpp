@@ -1,6 +1,6 @@
-#include "deliverability/RoutingCounters.h"
-#include "deliverability/RoutingServer.h"
+#include "routing/RoutingCounters.h"
 #include "online/NetworkJobs.h"
+#include "routing/RoutingServer.h"
 
 void TRoutingCounters::CollectNumbers(const TNumbersRequest &request,
                                       const std::function<void(const TNumbersAnswer &)> &onAnswer) {

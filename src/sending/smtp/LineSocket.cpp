@@ -1,4 +1,4 @@
-#include "sending/LineSocket.h"
+#include "sending/smtp/LineSocket.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "deliverability/RoutingServer.h"
+#include "routing/RoutingServer.h"
 #include "shared/Strings.h"
 
 std::string FailureText(int status, const THttpParams &params) {
@@ -12,4 +12,10 @@ void AddressRoutingServer(THttpParams &params, const std::string &url, const std
     params.Secure = service.Secure;
     params.ServiceSecret = secret;
   }
+}
+
+std::string RoutingServerUrl(const std::string &url) {
+  THttpParams params;
+  AddressRoutingServer(params, url, "");
+  return (params.Secure ? "https://" : "http://") + params.Host + ":" + params.Port + "/";
 }

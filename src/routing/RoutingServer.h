@@ -6,5 +6,8 @@
 
 void AddressRoutingServer(THttpParams &params, const std::string &url, const std::string &secret);
 
+/// "https://host:port/" of the server that an address leads to.
+std::string RoutingServerUrl(const std::string &url);
+
 /// Why an exchange failed: the server's status, or why there was none.
 std::string FailureText(int status, const THttpParams &params);

@@ -1,4 +1,4 @@
-#include "sending/SPAM.h"
+#include "sending/smtp/SPAM.h"
 #include "engine/blocks/BlockDecode.h"
 #include "shared/Charsets.h"
 #include "shared/Dates.h"

@@ -1,0 +1,165 @@
+#include "service/Deliverer.h"
+#include "service/DeliveryRecord.h"
+#include "service/MergeMessage.h"
+#include "shared/Strings.h"
+#include <chrono>
+#include <ctime>
+#include <fmt/format.h>
+
+namespace {
+
+constexpr int64_t longestTry = 24 * 60 * 60; // seconds for which a server may put somebody off
+constexpr int64_t countedEach = 100;         // messages
+constexpr int mostFailures = 3;              // in a row, then the server gets a rest
+
+/// "550 5.1.1 unknown" is 511, the code by which the program knows the cause.
+std::string CauseOf(const std::string &reply) {
+  const std::string_view status = std::string_view(reply).substr(std::min<size_t>(reply.size(), 4));
+  const bool isDetailed =
+      status.size() >= 5 && status[1] == '.' && status[3] == '.' && (status[0] == '4' || status[0] == '5');
+  if (isDetailed) return {status[0], status[2], status[4]};
+  const std::string code = reply.substr(0, 3);
+  return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all
+}
+
+} // namespace
+
+struct TDeliverer::TPass {
+  const TSessionRow &session;
+  const std::unique_ptr<TMergeMessage> message;
+  TDeliveryRecord record;
+  TSPAM client;
+  int64_t delivered = 0, bounced = 0;
+  int failures = 0; // in a row
+  TBuiltMessage built = {};
+};
+
+TDeliverer::TDeliverer(TSessionStore &store, std::string data, const TSmtpSetup &mailServer, int retrySeconds)
+    : store_(store), data_(std::move(data)), mailServer_(mailServer), retrySeconds_(retrySeconds),
+      thread_([this] { Run(); }) {}
+
+TDeliverer::~TDeliverer() {
+  thread_.request_stop();
+  changed_.notify_all();
+  {
+    const std::lock_guard lock(mutex_);
+    if (TSPAM *client = client_) client->Interrupt();
+  }
+  thread_.join();
+}
+
+void TDeliverer::Wake() {
+  const std::lock_guard lock(mutex_);
+  woken_ = true;
+  changed_.notify_all();
+}
+
+void TDeliverer::Run() {
+  const std::stop_token stop = thread_.get_stop_token();
+  for (int64_t behind = 0; !stop.stop_requested();) {
+    const int64_t now = std::time(nullptr);
+    const std::optional<TSessionRow> session = store_.TakeNext(now, behind);
+    if (!session) {
+      behind = 0;
+      std::unique_lock lock(mutex_);
+      changed_.wait_for(lock, stop, std::chrono::seconds(1), [this] { return woken_; });
+      woken_ = false;
+      continue;
+    }
+    behind = session->Number;
+    if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) continue;
+    Outcome outcome = Outcome::Later;
+    try {
+      outcome = Deliver(*session);
+    } catch (const std::exception &error) {
+      fmt::print(stderr, "Session {}: {}\n", session->Id, error.what());
+    }
+    if (outcome == Outcome::Later) {
+      retries_[session->Id] = std::time(nullptr) + retrySeconds_;
+      continue;
+    }
+    retries_.erase(session->Id);
+    store_.End(session->Id);
+    TSessionFiles(data_, session->Id).Delete();
+  }
+}
+
+TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
+  const TSessionFiles files(data_, session.Id);
+  const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
+  std::string_view lines = recipients.Pieces().front();
+  const auto next = [&lines] {
+    const std::string_view line = lines.substr(0, lines.find("\r\n"));
+    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
+    return line;
+  };
+  auto message = std::make_unique<TMergeMessage>(files.Message());
+  message->SetColumns(next());
+  TSmtpSetup setup = mailServer_;
+  if (setup.Sender.empty()) setup.Sender = message->Sender();
+  TPass pass{session, std::move(message), TDeliveryRecord(files.Record(), session.Recipients), TSPAM(setup)};
+  pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
+  pass.delivered = pass.record.Count(Delivery::Sent);
+  pass.bounced = pass.record.Count(Delivery::Refused);
+  struct TInUse { // Interrupt finds the client for as long as it lives
+    TDeliverer &owner;
+    ~TInUse() {
+      const std::lock_guard lock(owner.mutex_);
+      owner.client_ = nullptr;
+    }
+  } const inUse{*this};
+  client_ = &pass.client;
+  const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
+  try {
+    for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {
+      const std::string_view line = next();
+      if (pass.record.Get(number) != Delivery::Waiting) continue;
+      Send(pass, number, line);
+      if ((pass.delivered + pass.bounced) % countedEach == 0) count();
+    }
+  } catch (...) {
+    count();
+    throw;
+  }
+  count();
+  return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
+}
+
+/// Whoever can't be reached now is left for another pass, unless the server takes nothing from anybody.
+void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
+  pass.record.Announce(number);
+  pass.message->Fill(line, pass.built);
+  std::vector<TDelivery> deliveries = {{std::string(line.substr(0, line.find('\t')))}};
+  const TDelivery &delivery = deliveries.front();
+  bool wasWritten = false;
+  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
+    wasWritten = true;
+    pass.record.Set(number, Delivery::Sent); // the last thing before the end of the message leaves
+  };
+  std::string error;
+  try {
+    pass.client.send(deliveries, pass.built);
+  } catch (const ESpamError &failure) {
+    error = failure.what();
+  } catch (...) {
+    pass.record.Set(number, Delivery::Waiting);
+    throw;
+  }
+  if (delivery.State == DeliveryState::Delivered || delivery.State == DeliveryState::Unconfirmed) {
+    ++pass.delivered;
+    pass.failures = 0;
+    return;
+  }
+  // A refusal of everything (a wrong password, a forbidden sender) says nothing of this address.
+  const bool isHisOwn = error.empty() || wasWritten, isLate = std::time(nullptr) > pass.session.Start + longestTry;
+  if (delivery.State != DeliveryState::Refused && !(isHisOwn && isLate)) {
+    pass.record.Set(number, Delivery::Waiting);
+    pass.failures = error.empty() ? 0 : pass.failures + 1;
+    if (pass.failures == mostFailures) throw ESpamError(error);
+    return;
+  }
+  store_.AddBounce(pass.session.Id, delivery.Address,
+                   CauseOf(error.empty() ? delivery.Reply : error.substr(error.rfind('\n') + 1)));
+  pass.record.Set(number, Delivery::Refused);
+  ++pass.bounced;
+}

@@ -1,0 +1,44 @@
+// Sends the sessions that are due, one after the other, through the company's mail server. It goes on where a former run
+// has ended, however it ended. A session whose server is down or puts people off is taken again later, and holds up none
+// of the others.
+#pragma once
+#include "message/SmtpSetup.h"
+#include "sending/smtp/SPAM.h"
+#include "service/SessionFiles.h"
+#include "service/SessionStore.h"
+#include <atomic>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+
+class TDeliveryRecord;
+
+class TDeliverer {
+public:
+  /// `retrySeconds`: the time between two tries.
+  TDeliverer(TSessionStore &store, std::string data, const TSmtpSetup &mailServer, int retrySeconds);
+  /// Ends after the message that is on its way.
+  ~TDeliverer();
+  /// There is something new.
+  void Wake();
+
+private:
+  enum class Outcome { Done, Later };
+  void Run();
+  Outcome Deliver(const TSessionRow &session);
+  struct TPass;
+  void Send(TPass &pass, int64_t number, std::string_view line);
+
+  TSessionStore &store_;
+  const std::string data_;
+  const TSmtpSetup mailServer_;
+  const int retrySeconds_;
+  std::map<std::string, int64_t> retries_; // sessions that wait, and until when
+  std::atomic<TSPAM *> client_ = nullptr;
+  std::mutex mutex_;
+  std::condition_variable_any changed_;
+  bool woken_ = false;
+  std::jthread thread_;
+};

@@ -1,0 +1,175 @@
+#include "service/PlatformRoutes.h"
+#include "base/Files.h"
+#include "service/MergeMessage.h"
+#include "service/SessionFiles.h"
+#include "shared/Archive.h"
+#include "shared/Dates.h"
+#include "shared/Strings.h"
+#include <ctime>
+#include <fmt/format.h>
+#include <fstream>
+
+namespace {
+
+constexpr size_t longestField = 4096, mostIds = 10;
+constexpr int cancelledByUser = 5; // among the reasons of a stopped session
+
+void SetText(httplib::Response &response, const std::string &text) {
+  response.set_content(text, "text/plain; charset=utf-8");
+}
+
+int64_t UnixTimeOf(const std::string &localTime) {
+  const TDateTime date = DecodeDateISO8601(localTime);
+  return date ? LocalToUTC(date).Milliseconds() / 1000 : std::time(nullptr);
+}
+
+std::string DateOf(int64_t unixTime) {
+  return FormatDateTime("dd/mm/yyyy hh:nn", UTCToLocal(TDateTime::FromUnixTime(unixTime * 1000)));
+}
+
+/// Goes when nobody has taken it.
+struct TUploadFile {
+  explicit TUploadFile(std::string name) : path(std::move(name)), stream(path, std::ios::binary) {}
+  ~TUploadFile() { DeleteFile(path); }
+  std::string path;
+  std::ofstream stream;
+};
+
+/// As the program reads it; see routing/RoutingRecords.h there.
+std::string SectionOf(const TSessionRow &session) {
+  enum { Waiting = -1, Sending = 1, Stopped = 2, Scheduled = 3 };
+  const bool waits = session.Stage == SessionStage::Confirmed, isStopped = session.Stage == SessionStage::Stopped;
+  const bool hasEnded = isStopped || session.Stage == SessionStage::Done;
+  const int state = isStopped ? Stopped : !waits ? Sending : session.Start > std::time(nullptr) ? Scheduled : Waiting;
+  const int64_t done = session.Delivered + session.Bounced;
+  std::string text =
+      fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id, state,
+                  DateOf(std::max(session.Created, session.Start)), session.Recipients, session.Bounced,
+                  session.Recipients > 0 ? done * 100 / session.Recipients : 0);
+  if (waits) text += "authid=" + session.AuthId + "\r\n";
+  if (isStopped) text += fmt::format("reason={}\r\n", cancelledByUser);
+  return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
+}
+
+} // namespace
+
+void TPlatformRoutes::AddTo(TWebServer &server) {
+  const auto bind = [this](auto method) {
+    return [this, method](const httplib::Request &request, httplib::Response &response) {
+      (this->*method)(request, response);
+    };
+  };
+  server.Route("GET", "/getnumbers2", bind(&TPlatformRoutes::Numbers));
+  for (const char *method : {"GET", "POST"})
+    server.Route(method, "/cancelCampaign2", bind(&TPlatformRoutes::Cancel), RouteFor::Everybody);
+  server.Route("GET", "/qv/date", [](const httplib::Request &, httplib::Response &response) {
+    SetText(response, EncodeDateISO8601(TDateTime::Now()));
+  });
+  if (!deliverer_) return;
+  server.Upload("/submit", [this](const httplib::Request &, httplib::Response &response,
+                                  const httplib::ContentReader &read) { Submit(response, read); });
+  server.Route("POST", "/confirmUpload", bind(&TPlatformRoutes::Confirm));
+  server.Route("POST", "/withdrawUpload", bind(&TPlatformRoutes::Withdraw));
+}
+
+/// The archive goes to the disk as it comes.
+void TPlatformRoutes::Submit(httplib::Response &response, const httplib::ContentReader &read) {
+  TUploadFile file(TSessionFiles::NewUpload(settings_.Data));
+  std::map<std::string, std::string> fields;
+  std::string name;
+  const bool whole = read(
+      [&](const httplib::MultipartFormData &part) {
+        name = part.name;
+        return fields.size() < 100;
+      },
+      [&](const char *bytes, size_t size) {
+        if (name == "File") return static_cast<bool>(file.stream.write(bytes, static_cast<std::streamsize>(size)));
+        return fields[name].append(bytes, size).size() <= longestField;
+      });
+  file.stream.close();
+  if (!whole || !file.stream) {
+    response.status = whole ? 507 : 400;
+    return;
+  }
+  Take(file.path, fields);
+  SetText(response, fields["RoutingCmpID"] + " : Upload received\r\n");
+}
+
+void TPlatformRoutes::Take(const std::string &archive, const std::map<std::string, std::string> &fields) {
+  const auto field = [&](const char *name) {
+    const auto found = fields.find(name);
+    return found == fields.end() ? "" : found->second;
+  };
+  const std::string id = field("RoutingCmpID");
+  const std::lock_guard lock(taking_);
+  const std::optional<TSessionRow> session = store_.Find(id);
+  if (!session || session->Stage != SessionStage::Announced) return; // the same once more, or nobody's
+  const TSessionFiles files(settings_.Data, id);
+  try {
+    const int64_t recipients = files.Take(archive);
+    if (recipients != converttoint(field("NbRecipients"))) throw EBadUpload("Recipients are missing");
+    if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")))) return;
+  } catch (const EFileError &) {
+    files.Delete(); // this disk: the program may try again
+    throw;
+  } catch (const ETovarelle &error) {
+    fmt::print(stderr, "Session {} refused: {}\n", id, error.what());
+    store_.Refuse(id);
+  }
+  files.Delete();
+}
+
+void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response &response) {
+  const std::string id = request.get_param_value("id");
+  if (store_.Confirm(id)) deliverer_->Wake();
+  const std::optional<TSessionRow> session = store_.Find(id);
+  const SessionStage stage = session ? session->Stage : SessionStage::Announced;
+  const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
+  const char *verdict = stage == SessionStage::Announced                                          ? "Upload not found"
+                        : isRefused                                                               ? "Upload Refused"
+                        : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
+                                                                                                  : "Upload Confirmed";
+  SetText(response, id + " : " + verdict);
+}
+
+void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {
+  const std::string id = request.get_param_value("id");
+  const std::lock_guard lock(taking_); // an upload that is being looked at comes first
+  const bool isStopped = store_.Refuse(id) || (request.get_param_value("all") == "1" && store_.Stop(id));
+  const std::optional<TSessionRow> session = store_.Find(id);
+  const bool isOver = isStopped || session->Stage == SessionStage::Stopped;
+  if (isOver && session->Id == id) TSessionFiles(settings_.Data, session->Id).Delete();
+  SetText(response, id + (isOver ? " : Upload Refused" : " : Upload Confirmed"));
+}
+
+void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response &response) {
+  std::string text;
+  std::vector<std::string> ids = ParseTokens(request.get_param_value("ids"), " +;");
+  ids.resize(std::min(ids.size(), mostIds));
+  for (const std::string &id : ids)
+    if (const auto session = store_.Find(id);
+        session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
+      text += SectionOf(*session);
+  SetText(response, text);
+}
+
+void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response &response) {
+  const auto language =
+      TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
+  const TPageVisitor visitor{.Language = language};
+  const std::string id = request.get_param_value("id"), authId = request.get_param_value("authid");
+  const std::optional<TSessionRow> session = store_.Find(id);
+  response.set_header("Referrer-Policy", "no-referrer");
+  response.set_header("Content-Security-Policy",
+                      "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'");
+  const auto show = [&](const std::string &page) { response.set_content(page, "text/html; charset=utf-8"); };
+  if (!session || !IsSecret(authId, session->AuthId)) {
+    response.status = 404;
+    return show(pages_.NoLink(visitor));
+  }
+  if (request.method == "POST" && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
+  const SessionStage stage = store_.Find(id)->Stage;
+  if (stage == SessionStage::Confirmed)
+    return show(pages_.AskToCancel(visitor, "?id=" + id + "&authid=" + authId, session->Recipients));
+  show(pages_.Cancelled(visitor, stage == SessionStage::Stopped));
+}

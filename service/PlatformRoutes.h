@@ -1,0 +1,39 @@
+// The service as the platform that delivers whole campaigns. It exists only where the settings name a mail server.
+//
+//   /submit             a form with the archive "File" and the fields of the session. An id is taken once.
+//   /confirmUpload?id=  "<id> : " and "Upload Confirmed", "Session Pending" (it leaves later), "Upload Refused" or "Upload
+//                       not found". Nothing leaves before this was asked.
+//   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
+//                       begun to leave. Answers "Upload Refused", or "Upload Confirmed" when it is too late.
+//   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+"
+//   /qv/date            the clock by which "ScheduledSend" is understood
+//   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is
+//                       open to everybody who knows the session's "authid", which can't be guessed.
+#pragma once
+#include "service/Deliverer.h"
+#include "service/RecipientPages.h"
+#include "service/SessionStore.h"
+#include "service/WebServer.h"
+#include <string>
+
+class TPlatformRoutes {
+public:
+  TPlatformRoutes(TSessionStore &store, const TServiceSettings &settings, const TRecipientPages &pages,
+                  TDeliverer *deliverer)
+      : store_(store), settings_(settings), pages_(pages), deliverer_(deliverer) {}
+  void AddTo(TWebServer &server);
+
+private:
+  void Submit(httplib::Response &response, const httplib::ContentReader &read);
+  void Take(const std::string &archive, const std::map<std::string, std::string> &fields);
+  void Confirm(const httplib::Request &request, httplib::Response &response);
+  void Withdraw(const httplib::Request &request, httplib::Response &response);
+  void Numbers(const httplib::Request &request, httplib::Response &response);
+  void Cancel(const httplib::Request &request, httplib::Response &response);
+
+  TSessionStore &store_;
+  const TServiceSettings &settings_;
+  const TRecipientPages &pages_;
+  TDeliverer *const deliverer_; // none without a mail server
+  std::mutex taking_;
+};

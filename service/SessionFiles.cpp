@@ -1,0 +1,46 @@
+#include "service/SessionFiles.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "message/BuiltMessage.h"
+#include "service/MergeMessage.h"
+#include "shared/Archive.h"
+#include "shared/ServiceSecret.h"
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+constexpr std::string_view uploadPrefix = "upload-";
+constexpr int64_t largestMessage = int64_t{8} << 30;
+
+std::string SessionsFolder(const std::string &data) { return AddEndSlash(data) + "Sessions/"; }
+
+} // namespace
+
+TSessionFiles::TSessionFiles(const std::string &data, const std::string &id)
+    : folder_(SessionsFolder(data) + id + "/") {}
+
+int64_t TSessionFiles::Take(const std::string &archive) const {
+  Delete();
+  ExtractArchive(archive, folder_, {.masks = {"PowerMTA.eml", "!Infos.txt"}, .maxBytes = largestMessage});
+  if (!FileExists(Message())) throw EBadUpload("The archive has no message");
+  TMergeMessage message(Message());
+  message.ExtractRecipients(Recipients());
+  const TBuiltMessage recipients = TBuiltMessage::OfFile(Recipients());
+  const std::string_view lines = recipients.Pieces().empty() ? std::string_view() : recipients.Pieces().front();
+  message.SetColumns(lines.substr(0, lines.find("\r\n")));
+  return std::max<int64_t>(std::count(lines.begin(), lines.end(), '\n') - 1, 0);
+}
+
+void TSessionFiles::Delete() const { std::filesystem::remove_all(folder_); }
+
+std::string TSessionFiles::NewUpload(const std::string &data) {
+  ForcePath(SessionsFolder(data));
+  return SessionsFolder(data) + std::string(uploadPrefix) + NewSecretName();
+}
+
+void TSessionFiles::DeleteUploads(const std::string &data) {
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(SessionsFolder(data), ignored))
+    if (entry.path().filename().string().starts_with(uploadPrefix)) std::filesystem::remove(entry.path(), ignored);
+}

@@ -1,0 +1,32 @@
+// What the platform keeps of a session until it has ended, in "Sessions/<id>/" of the data folder:
+//
+//   PowerMTA.eml    the message, see MergeMessage.h
+//   Recipients.txt  taken out of it
+//   Delivered       who has got it, see DeliveryRecord.h
+//
+// They hold people's addresses, so they go as soon as nobody needs them.
+#pragma once
+#include <cstdint>
+#include <string>
+
+class TSessionFiles {
+public:
+  /// `id` is one of the store's.
+  TSessionFiles(const std::string &data, const std::string &id);
+  std::string Message() const { return folder_ + "PowerMTA.eml"; }
+  std::string Recipients() const { return folder_ + "Recipients.txt"; }
+  std::string Record() const { return folder_ + "Delivered"; }
+
+  /// Checks what was uploaded and takes it over, in the place of what is there. Gives the number of recipients. Throws
+  /// EArchiveError, EBadUpload or EFileError.
+  int64_t Take(const std::string &archive) const;
+  void Delete() const;
+
+  /// For uploads that are still arriving, in the folder of all sessions.
+  static std::string NewUpload(const std::string &data);
+  /// What a former run has left behind.
+  static void DeleteUploads(const std::string &data);
+
+private:
+  const std::string folder_;
+};

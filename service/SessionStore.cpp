@@ -1,0 +1,110 @@
+#include "service/SessionStore.h"
+#include "shared/ServiceSecret.h"
+#include <ctime>
+#include <fmt/format.h>
+
+namespace {
+
+constexpr std::string_view columns =
+    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced";
+
+TSessionRow ReadSession(const TStatement &row) {
+  return {.Number = row.Number(0),
+          .Id = std::string(row.Text(1)),
+          .AuthId = std::string(row.Text(2)),
+          .Stage = static_cast<SessionStage>(row.Number(3)),
+          .IsTest = row.Number(4) != 0,
+          .Created = row.Number(5),
+          .Start = row.Number(6),
+          .Recipients = row.Number(7),
+          .Delivered = row.Number(8),
+          .Bounced = row.Number(9)};
+}
+
+int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
+
+} // namespace
+
+TSessionStore::TSessionStore(const std::string &folder) : database_(folder + "Service.db") {
+  database_.Execute("PRAGMA synchronous = FULL");
+}
+
+std::string TSessionStore::Announce() {
+  const std::lock_guard lock(mutex_);
+  TTransaction transaction(database_);
+  TStatement last = database_.Prepare("SELECT max(number) FROM sessions");
+  last.Run();
+  // Also after the service has lost its data no id comes twice: campaigns remember theirs.
+  const int64_t number = std::max<int64_t>(last.Number(0) + 1, std::time(nullptr));
+  last.Reset();
+  const std::string id = "1-" + std::to_string(number);
+  database_.Prepare("INSERT INTO sessions(number, id, authId, stage, created) VALUES(?, ?, ?, 0, ?)")
+      .Run(number, id, NewSecretName(), std::time(nullptr));
+  transaction.Commit();
+  return id;
+}
+
+std::optional<TSessionRow> TSessionStore::Find(std::string_view id) {
+  const std::lock_guard lock(mutex_);
+  TStatement row = database_.Prepare(fmt::format("SELECT {} FROM sessions WHERE id = ?", columns));
+  if (!row.Run(id)) return std::nullopt;
+  return ReadSession(row);
+}
+
+bool TSessionStore::Change(std::string_view id, SessionStage from, SessionStage to) {
+  const std::lock_guard lock(mutex_);
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = ? WHERE id = ? AND stage = ? RETURNING number");
+  const bool changed = change.Run(NumberOf(to), id, NumberOf(from));
+  while (changed && change.Next()) {
+  }
+  return changed;
+}
+
+bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start) {
+  const std::lock_guard lock(mutex_);
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ? WHERE id "
+                                        "= ? AND stage = 0 RETURNING number");
+  const bool changed = change.Run(recipients, static_cast<int64_t>(isTest), start, id);
+  while (changed && change.Next()) {
+  }
+  return changed;
+}
+
+bool TSessionStore::Refuse(std::string_view id) {
+  const std::lock_guard lock(mutex_);
+  TTransaction transaction(database_);
+  database_.Prepare("INSERT OR IGNORE INTO sessions(id, authId, stage, created) VALUES(?, ?, 6, ?)")
+      .Run(id, NewSecretName(), std::time(nullptr));
+  database_.Prepare("UPDATE sessions SET stage = 6 WHERE id = ? AND stage < 2").Run(id);
+  TStatement stage = database_.Prepare("SELECT stage FROM sessions WHERE id = ?");
+  stage.Run(id);
+  const bool refused = stage.Number(0) == NumberOf(SessionStage::Refused);
+  stage.Reset();
+  transaction.Commit();
+  return refused;
+}
+
+std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) {
+  const std::lock_guard lock(mutex_);
+  TTransaction transaction(database_);
+  TStatement next = database_.Prepare(fmt::format(
+      "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number",
+      columns));
+  if (!next.Run(behind, now)) return std::nullopt;
+  TSessionRow session = ReadSession(next);
+  next.Reset();
+  database_.Prepare("UPDATE sessions SET stage = 3 WHERE number = ?").Run(session.Number);
+  transaction.Commit();
+  session.Stage = SessionStage::Sending;
+  return session;
+}
+
+void TSessionStore::SetCounts(std::string_view id, int64_t delivered, int64_t bounced) {
+  const std::lock_guard lock(mutex_);
+  database_.Prepare("UPDATE sessions SET delivered = ?, bounced = ? WHERE id = ?").Run(delivered, bounced, id);
+}
+
+void TSessionStore::AddBounce(std::string_view id, std::string_view address, std::string_view cause) {
+  const std::lock_guard lock(mutex_);
+  database_.Prepare("INSERT OR REPLACE INTO bounces VALUES(?, ?, ?)").Run(id, address, cause);
+}

@@ -1,0 +1,58 @@
+// The sessions of the routing platform in the service's database. A session is one run of a campaign, known by its
+// routing id: "1-", and a number that grows. Each change of its stage is one step that either happens or doesn't, so
+// nothing is delivered that was taken back, and nothing is taken back that has begun to leave.
+#pragma once
+#include "service/Database.h"
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// Numbers of the database.
+enum class SessionStage : int64_t {
+  Announced = 0, // the program has its id
+  Uploaded = 1,  // nothing leaves before the program has confirmed it
+  Confirmed = 2, // waits for its time
+  Sending = 3,
+  Done = 4,
+  Stopped = 5, // before anything has left
+  Refused = 6  // nobody will ever get it, whatever still arrives
+};
+
+struct TSessionRow {
+  int64_t Number = 0;
+  std::string Id, AuthId; // AuthId can't be guessed: who has it may cancel the session
+  SessionStage Stage = SessionStage::Announced;
+  bool IsTest = false;
+  int64_t Created = 0, Start = 0; // seconds since 1970
+  int64_t Recipients = 0, Delivered = 0, Bounced = 0;
+};
+
+class TSessionStore {
+public:
+  /// The folder of the store, whose tables are there.
+  explicit TSessionStore(const std::string &folder);
+
+  /// The id of a new session.
+  std::string Announce();
+  std::optional<TSessionRow> Find(std::string_view id);
+  /// False when there is a message already, or won't be any.
+  bool Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start);
+  bool Confirm(std::string_view id) { return Change(id, SessionStage::Uploaded, SessionStage::Confirmed); }
+  /// Whatever comes of an upload: nobody gets it. Also for an id that nobody knows. False when it was confirmed.
+  bool Refuse(std::string_view id);
+  bool Stop(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Stopped); }
+
+  // For the delivery
+  /// What is to be sent now: first what has begun to leave. It is Sending when this returns.
+  std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
+  void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
+  void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
+  void End(std::string_view id) { Change(id, SessionStage::Sending, SessionStage::Done); }
+
+private:
+  bool Change(std::string_view id, SessionStage from, SessionStage to);
+  std::mutex mutex_;
+  TDatabase database_;
+};

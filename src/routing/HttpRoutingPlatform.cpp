@@ -1,0 +1,68 @@
+#include "routing/HttpRoutingPlatform.h"
+#include "routing/RoutingServer.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <sstream>
+
+void THttpRoutingPlatform::Address(THttpParams &params, const std::string &path, std::stop_token stop) const {
+  AddressRoutingServer(params, "http://" + server_.Host + ":" + server_.Port + path, server_.Secret);
+  params.Timeout = server_.TimeOut;
+  params.Proxy = server_.Proxy;
+  params.Stop = std::move(stop);
+}
+
+bool THttpRoutingPlatform::Submit(const TRoutingSubmission &submission, const TOnProgress &onProgress,
+                                  std::stop_token stop) {
+  TMultipartPostHttpParams params;
+  Address(params, "/submit", std::move(stop));
+  params.Referrer = "QVPostFile";
+  params.LocalFile = submission.File;
+  params.UploadName = submission.Name;
+  for (const auto &[name, value] : submission.Fields) params.FormFields += name + "=" + value + "\r\n";
+  params.OnProgress = [&](int64_t done, int64_t total, std::string_view marker, bool &) {
+    if (onProgress && marker != ReadMarker) onProgress(done, total);
+  };
+  int step = 0;
+  return MultiPartPostHttp(params, step) == 200;
+}
+
+RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::string &id, const TJobFields &fields,
+                                         std::stop_token stop) const {
+  std::string form;
+  for (const auto &[name, value] : fields) form += (form.empty() ? "" : "&") + name + "=" + UrlStr(value);
+  TPostHttpParams params;
+  Address(params, path, std::move(stop));
+  params.Referrer = "QVPOST";
+  params.Headers = "Content-Type: application/x-www-form-urlencoded\r\n";
+  params.Body = std::make_shared<std::istringstream>(form.empty() ? "id=" + id : form);
+  int step = 0;
+  if (PostHttp(params, step) != 200) return RoutingVerdict::NoAnswer;
+  const std::string answer = Trim(params.Content);
+  const std::pair<const char *, RoutingVerdict> verdicts[] = {{"Upload Confirmed", RoutingVerdict::Confirmed},
+                                                              {"Session Pending", RoutingVerdict::Confirmed},
+                                                              {"Upload Refused", RoutingVerdict::Refused},
+                                                              {"Upload not found", RoutingVerdict::NotFound}};
+  for (const auto &[text, verdict] : verdicts)
+    if (EqualNoCase(answer, id + " : " + text)) return verdict;
+  return RoutingVerdict::NoAnswer;
+}
+
+RoutingVerdict THttpRoutingPlatform::Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) {
+  return Ask("/confirmUpload?id=" + id, id, fields, std::move(stop));
+}
+
+RoutingVerdict THttpRoutingPlatform::Withdraw(const std::string &id, TakeBack what, std::stop_token stop) {
+  return Ask("/withdrawUpload?id=" + id + (what == TakeBack::NotBegun ? "&all=1" : ""), id, {}, std::move(stop));
+}
+
+TDateTime THttpRoutingPlatform::ServerDate(std::stop_token stop) {
+  const std::string url = LocUrl("~getRoutingServerDate");
+  if (url.empty()) return {};
+  TRequestHttpParams params;
+  AddressRoutingServer(params, url, server_.Secret);
+  params.Timeout = server_.TimeOut;
+  params.Proxy = server_.Proxy;
+  params.Stop = std::move(stop);
+  return RequestHttp(params) == 200 ? DecodeDateISO8601(Trim(params.Content)) : TDateTime();
+}

@@ -1,0 +1,33 @@
+// The platform as it is reached over HTTP.
+//
+//   POST /submit             a form with the archive and the fields of the session
+//   POST /confirmUpload?id=  the fields once more; the answer is "<id> : Upload Confirmed", "Session Pending", "Upload
+//                            Refused" or "Upload not found"
+//   POST /withdrawUpload?id= answers with the same words
+#pragma once
+#include "online/HttpClient.h"
+#include "routing/RoutingPlatform.h"
+#include <string>
+
+struct TRoutingServerAddress {
+  std::string Host, Port;
+  int TimeOut = 45000; // milliseconds
+  TCredentials Proxy = {};
+  std::string Secret = {}; // of the online service
+};
+
+class THttpRoutingPlatform : public TRoutingPlatform {
+public:
+  explicit THttpRoutingPlatform(TRoutingServerAddress server) : server_(std::move(server)) {}
+
+  bool Submit(const TRoutingSubmission &submission, const TOnProgress &onProgress, std::stop_token stop) override;
+  RoutingVerdict Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) override;
+  RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) override;
+  TDateTime ServerDate(std::stop_token stop) override;
+
+private:
+  void Address(THttpParams &params, const std::string &path, std::stop_token stop) const;
+  RoutingVerdict Ask(const std::string &path, const std::string &id, const TJobFields &fields,
+                     std::stop_token stop) const;
+  const TRoutingServerAddress server_;
+};

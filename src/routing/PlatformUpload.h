@@ -1,0 +1,67 @@
+// The handing over of one campaign to the routing platform:
+//
+//   Ready -> Uploading -> Waiting <-> Confirming -> Confirmed, Refused, Withdrawn or InDoubt
+//                ^____________|
+//
+//   Uploading   the archive is on its way
+//   Waiting     the platform gets time to look at it
+//   Confirming  it is asked for its verdict. Without one within PollTime the archive is uploaded anew, MostUploads times,
+//               then the person is asked whether to go on.
+//   Withdrawn   the person stopped it, and the platform promises that nobody gets it
+//   InDoubt     the platform may have it: its people count as reached until it says otherwise (see SessionPeople.h)
+//
+// Run blocks, so it belongs to a worker; Stop may come from any thread.
+#pragma once
+#include "routing/RoutingPlatform.h"
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <string>
+
+enum class UploadState : uint8_t { Ready, Uploading, Waiting, Confirming, Confirmed, Refused, Withdrawn, InDoubt };
+
+struct TPlatformUploadRequest {
+  std::string Id;
+  std::string File;       // the archive; whoever made it deletes it
+  std::string CampaignId; // part of the name that the archive gets there
+  TJobFields Fields;
+  TDateTime Scheduled; // local; none for now
+};
+
+class TPlatformUpload {
+public:
+  TPlatformUpload(TRoutingPlatform &platform, TPlatformUploadRequest request);
+
+  /// Returns one of the last four states. Throws only what the callbacks throw.
+  UploadState Run();
+  void Stop();
+  UploadState State() const { return state_; }
+
+  /// What is being done, for the person.
+  std::function<void(const std::string &text)> OnAction;
+  TRoutingPlatform::TOnProgress OnProgress;
+  /// The platform didn't answer: true for another MostUploads uploads.
+  std::function<bool()> AskRetry;
+
+  int MostUploads = 3;
+  std::chrono::milliseconds Pause{5000}; // before each question
+  std::chrono::milliseconds PollTime{60000};
+
+private:
+  void SetState(UploadState state, const std::string &text);
+  void AddSchedule();
+  UploadState TryUploads();
+  RoutingVerdict Poll();
+  UploadState GiveUp(UploadState result);
+  /// With one to three dots behind its text. False after Stop.
+  bool Wait(std::chrono::milliseconds time);
+
+  TRoutingPlatform &platform_;
+  TPlatformUploadRequest request_;
+  TJobFields uploadFields_; // with the schedule, by the platform's clock
+  std::atomic<UploadState> state_ = UploadState::Ready;
+  std::stop_source stop_;
+  bool wasUploaded_ = false; // something of it left at least
+  int dots_ = 0;
+};

@@ -1,0 +1,65 @@
+// What a campaign's folder keeps of its sessions at the routing platform, beside their ids in the settings:
+//
+//   HistoKDW.ini          sessions that have ended, which nobody needs to ask for again
+//     [1-1766654444]
+//     state=1             see RoutingState
+//     date=25/12/2026 10:00
+//     recipients_no=1000
+//     npai=3              recipients who couldn't be reached
+//     percent=100
+//     reason=6            of a stopped session
+//     authID=...          lets whoever has it cancel the session
+//   HistoKDWDelayed.ini   those that leave later
+//     [1-1766654445]
+//     senddate=20261226T080000   local time, as the next
+//     emitdate=20261225T100000
+//     authID=...
+#pragma once
+#include "shared/Dates.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// As the platform counts them.
+enum class RoutingState : int {
+  Waiting = -1,
+  Moderated = 0, // held until somebody of the platform has looked at it
+  Sending = 1,   // also when all is sent
+  Stopped = 2,   // nobody gets it
+  Scheduled = 3,
+  NoAnswer = 3000 // no server said anything of it
+};
+
+struct TFinishedRoutingID {
+  std::string Id, Date, AuthId;
+  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6;
+};
+
+struct TDelayedRoutingID {
+  std::string Id, AuthId;
+  TDateTime SendDate, EmitDate;
+};
+
+class TRoutingRecords {
+public:
+  /// Both files; a missing one is empty. Throws EFileError.
+  void LoadFinishedRoutingIds(const std::string &campaignFolder);
+  void SaveFinishedRoutingIds(const std::string &campaignFolder) const;
+  void SaveDelayedRoutingIds(const std::string &campaignFolder) const;
+  void EmptyFinishedRoutingIds();
+
+  const TFinishedRoutingID *IsFinishedID(std::string_view id) const;
+  void AddFinished(TFinishedRoutingID session);
+
+  void AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate);
+  TDelayedRoutingID *GetDelayedRoutingID(std::string_view id);
+  const TDelayedRoutingID *GetDelayedRoutingID(std::string_view id) const;
+  /// False when there was none.
+  bool DeleteDelayedRoutingID(std::string_view id);
+  const std::vector<TDelayedRoutingID> &Delayed() const { return delayed_; }
+
+private:
+  std::vector<TFinishedRoutingID> finished_;
+  std::vector<TDelayedRoutingID> delayed_; // by id
+};

@@ -1,0 +1,345 @@
+#include "routing/RoutingSessions.h"
+#include "base/Errors.h"
+#include "online/ProxyAuthenticate.h"
+#include "routing/HttpRoutingPlatform.h"
+#include "routing/RoutingServer.h"
+#include "routing/SessionPeople.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int refreshInterval = 60'000, soon = 50, second = 1000; // milliseconds
+constexpr size_t mostIds = 10;                                    // in one question
+constexpr int cancelledByUser = 5;                                // among the reasons
+
+int64_t NumberOf(std::string_view id) { return converttoint(id.substr(std::min(id.find('-') + 1, id.size()))); }
+
+std::string Joined(const std::vector<std::string> &ids, char separator) {
+  std::string text;
+  for (const std::string &id : ids) text += (text.empty() ? "" : std::string(1, separator)) + id;
+  return text;
+}
+
+bool Contains(const std::vector<std::string> &ids, std::string_view id) {
+  return std::any_of(ids.begin(), ids.end(), [&](const std::string &known) { return EqualNoCase(known, id); });
+}
+
+} // namespace
+
+std::string TRoutingSession::CancelUrl() const {
+  if (AuthId.empty() || Server.empty()) return "";
+  return Server + "cancelCampaign2?id=" + UrlStr(Id) + "&authid=" + UrlStr(AuthId);
+}
+
+int TRoutingSession::PercentWaited(TDateTime now) const {
+  const int64_t all = SendDate ? SecondsBetween(EmitDate, SendDate) : 0;
+  if (all == 0) return 0;
+  return static_cast<int>((SecondsBetween(EmitDate, std::min(now, SendDate)) * 100 + all / 2) / all);
+}
+
+std::string TRoutingSession::TimeLeft(TDateTime now) const {
+  return SendDate ? RemainingTime(std::min(now, SendDate), SendDate) : "";
+}
+
+TRoutingSessions::TRoutingSessions(TSession &session, TTrackingActions &tracking, TRecipients &recipients,
+                                   const TCheats &cheats)
+    : session_(session), tracking_(tracking), recipients_(recipients), cheats_(cheats), counters_(session.Jobs) {
+  refresh_.setSingleShot(true);
+  connect(&refresh_, &QTimer::timeout, this, &TRoutingSessions::Refresh);
+  connect(&clock_, &QTimer::timeout, this, &TRoutingSessions::Clock);
+  connect(&session.Campaign, &TCampaign::Opened, this, &TRoutingSessions::LoadCampaign);
+}
+
+void TRoutingSessions::LoadCampaign() {
+  counters_.CollectNumbersClear();
+  resolving_.Drop();
+  pending_ = 0;
+  items_.clear();
+  records_.EmptyFinishedRoutingIds();
+  try {
+    if (session_.Campaign.IsOpen()) {
+      records_.LoadFinishedRoutingIds(session_.Campaign.Folder);
+      DeleteSessionWork(session_.Campaign.Folder);
+    }
+  } catch (const std::exception &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+  }
+  emit Changed();
+  Refresh();
+}
+
+const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
+  const auto found =
+      std::find_if(items_.begin(), items_.end(), [&](const TRoutingSession &item) { return EqualNoCase(item.Id, id); });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+bool TRoutingSessions::IsModerated() const {
+  return std::any_of(items_.begin(), items_.end(),
+                     [](const TRoutingSession &item) { return item.State == RoutingState::Moderated; });
+}
+
+std::vector<std::string> TRoutingSessions::Ids() const {
+  return ParseTokens(CleanUpRoutIDs(session_.Campaign.Preferences.Routing.Ids), ";");
+}
+
+std::vector<std::string> TRoutingSessions::Servers() const {
+  const bool overridden = cheats_.Activated && !cheats_.RoutPolling.empty();
+  return ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n");
+}
+
+// Asking
+
+void TRoutingSessions::SetShown(bool shown) {
+  if (shown == isShown_) return;
+  isShown_ = shown;
+  if (!shown) {
+    refresh_.stop();
+    clock_.stop();
+    return;
+  }
+  clock_.start(second);
+  Refresh();
+}
+
+void TRoutingSessions::Refresh() {
+  if (!isShown_ || pending_ > 0 || !session_.Campaign.IsOpen()) return;
+  if (!session_.Flags.GetAppFlag(AppFlag::Sending) && !resolving_.Running()) ResolveUploads([] {});
+  const std::vector<std::string> ids = Ids();
+  std::erase_if(items_, [&](const TRoutingSession &item) { return !Contains(ids, item.Id); });
+  answered_.clear();
+  serverFailed_ = false;
+  std::vector<std::string> asked;
+  for (const std::string &id : ids) {
+    if (const TFinishedRoutingID *record = records_.IsFinishedID(id)) TakeFinished(*record);
+    else asked.push_back(id);
+  }
+  const std::vector<std::string> servers = Servers();
+  if (asked.empty() || servers.empty()) return EndRound();
+  asked.erase(asked.begin(), asked.end() - static_cast<ptrdiff_t>(std::min(asked.size(), mostIds)));
+  pending_ = servers.size();
+  counters_.CollectNumbers(
+      {.Servers = servers,
+       .Ids = Joined(asked, '+'),
+       .TimeOut = session_.Options.TimeOut_Com,
+       .Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate(),
+       .Secret = tracking_.Secret()},
+      [this](const TNumbersAnswer &answer) { Answered(answer); });
+}
+
+void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
+  --pending_;
+  if (answer.Status == 200) {
+    const TIni sections(answer.Answer);
+    const std::string server = RoutingServerUrl(answer.Url);
+    for (const std::string &id : Ids())
+      if (sections.HasSection(id)) Take(id, server, sections);
+  } else {
+    serverFailed_ = true;
+  }
+  if (pending_ == 0) EndRound();
+}
+
+void TRoutingSessions::EndRound() {
+  if (serverFailed_)
+    for (const std::string &id : Ids())
+      if (!answered_.contains(id)) {
+        const TRoutingSession *known = Find(id);
+        TRoutingSession silent = known ? *known : TRoutingSession{.Id = id};
+        silent.State = RoutingState::NoAnswer;
+        Put(std::move(silent));
+      }
+  emit Changed();
+  if (isShown_) refresh_.start(refreshInterval);
+}
+
+void TRoutingSessions::Put(TRoutingSession session) {
+  std::erase_if(items_, [&](const TRoutingSession &item) { return EqualNoCase(item.Id, session.Id); });
+  const auto place = std::find_if(items_.begin(), items_.end(), [&](const TRoutingSession &item) {
+    return NumberOf(item.Id) < NumberOf(session.Id);
+  });
+  items_.insert(place, std::move(session));
+}
+
+void TRoutingSessions::TakeFinished(const TFinishedRoutingID &record) {
+  answered_.insert(record.Id);
+  Put({.Id = record.Id,
+       .State = static_cast<RoutingState>(record.State),
+       .Date = record.Date,
+       .Recipients = record.Recipients,
+       .Npai = record.Npai,
+       .Percent = record.Percent,
+       .Reason = record.Reason});
+}
+
+void TRoutingSessions::Take(const std::string &id, const std::string &server, const TIni &answer) {
+  const auto number = [&](const char *key) -> std::optional<int> {
+    const std::string text = answer.ReadString(id, key);
+    if (text.empty()) return std::nullopt;
+    return static_cast<int>(answer.ReadInteger(id, key));
+  };
+  const std::optional<int> state = number("state");
+  if (!state) return;
+  answered_.insert(id);
+  TRoutingSession session{.Id = id,
+                          .State = static_cast<RoutingState>(*state),
+                          .Date = answer.ReadString(id, "date"),
+                          .Recipients = number("recipients_no"),
+                          .Npai = number("npai"),
+                          .Percent = number("percent"),
+                          .Reason = number("reason"),
+                          .AuthId = answer.ReadString(id, "authid"),
+                          .Server = server};
+  if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
+    session.SendDate = delayed->SendDate;
+    session.EmitDate = delayed->EmitDate;
+    if (!session.AuthId.empty() && session.AuthId != std::exchange(delayed->AuthId, session.AuthId)) SaveDelayed();
+  }
+  if (EqualNoCase(answer.ReadString(id, "finished"), "true")) {
+    const TFinishedRoutingID missing;
+    records_.AddFinished({.Id = id,
+                          .Date = session.Date,
+                          .AuthId = session.AuthId,
+                          .State = *state,
+                          .Recipients = session.Recipients.value_or(0),
+                          .Npai = session.Npai.value_or(0),
+                          .Percent = session.Percent.value_or(0),
+                          .Reason = session.Reason.value_or(missing.Reason)});
+    // Whoever was freed must be so before nobody asks for the session any more.
+    Follow(session);
+    records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
+  } else {
+    Follow(session);
+  }
+  Put(std::move(session));
+}
+
+// What follows from an answer
+
+void TRoutingSessions::Follow(const TRoutingSession &session) {
+  // A send that is at work with its session looks after it itself.
+  if (session_.Flags.GetAppFlag(AppFlag::Sending) || !IsRoutingId(session.Id)) return;
+  const TSessionPeople people(session_.Campaign.Folder, session.Id);
+  if (people.AreInDoubt()) people.Confirm();
+  if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return;
+  if (people.Exist()) {
+    if (session.State == RoutingState::Stopped) {
+      const std::vector<std::string> addresses = people.Read();
+      if (!recipients_.FreePeople(addresses)) return; // the next answer tries again
+      Stopped(session, addresses);
+    }
+    people.Delete();
+  }
+  if (records_.DeleteDelayedRoutingID(session.Id)) SaveDelayed();
+}
+
+void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
+  const int count = static_cast<int>(people.size());
+  session_.Campaign.ChangePreferences(
+      [&](TCampaignPreferences &settings) { settings.SendCount = std::max(settings.SendCount - count, 0); });
+  WriteHistory(session);
+  statistics_ =
+      tracking_.TestUrl({.Url = LocUrl("~qvserviceUpdate") + "?StatID=" + UrlStr(session_.Campaign.Preferences.StatId) +
+                                "&ROUTID=" + UrlStr(session.Id),
+                         .ToService = true},
+                        [](const TTrackingAnswer &) {});
+}
+
+/// Behind the lines of its session, which name its id.
+void TRoutingSessions::WriteHistory(const TRoutingSession &session) {
+  auto &nodes = session_.Campaign.History.Nodes;
+  const auto named = std::find_if(nodes.begin(), nodes.end(), [&](const THistoryNode &node) {
+    return node.Text.find(session.Id) != std::string::npos;
+  });
+  if (named == nodes.end()) return;
+  auto end = named;
+  while (end != nodes.end() && end->Depth >= named->Depth) ++end;
+  const bool byUser = session.Reason == cancelledByUser;
+  nodes.insert(end, {named->Depth, LocFormat(byUser ? "qsUnlockUserCancelSession" : "qsUnlockModerationCancelSession",
+                                             InterfaceDateTime(TDateTime::Now()))});
+  session_.Campaign.SetDirty(true);
+}
+
+void TRoutingSessions::SaveDelayed() const {
+  try {
+    records_.SaveDelayedRoutingIds(session_.Campaign.Folder);
+  } catch (const EFileError &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+  }
+}
+
+void TRoutingSessions::Clock() {
+  const TDateTime now = TDateTime::Now();
+  std::vector<std::string> begun;
+  for (const TDelayedRoutingID &session : records_.Delayed())
+    if (session.SendDate < now) begun.push_back(session.Id);
+  for (const std::string &id : begun) records_.DeleteDelayedRoutingID(id);
+  if (!begun.empty()) {
+    SaveDelayed();
+    refresh_.start(soon);
+  }
+  if (!records_.Delayed().empty()) emit TimeLeftChanged();
+}
+
+// For a send
+
+std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform() const {
+  if (MakePlatform) return MakePlatform();
+  TRoutingServerAddress server{.Host = session_.Account.RoutHost, .Port = session_.Account.RoutPort};
+  if (cheats_.Activated && !cheats_.RoutSend.empty()) {
+    const size_t colon = std::min(cheats_.RoutSend.find(':'), cheats_.RoutSend.size());
+    server.Host = cheats_.RoutSend.substr(0, colon);
+    server.Port = cheats_.RoutSend.substr(std::min(colon + 1, cheats_.RoutSend.size()));
+  }
+  if (server.Host.empty()) return nullptr;
+  if (server.Port.empty()) server.Port = "80";
+  server.TimeOut = session_.Options.TimeOut_Com;
+  server.Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
+  server.Secret = tracking_.Secret();
+  return std::make_shared<THttpRoutingPlatform>(std::move(server));
+}
+
+void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled) {
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.Routing.Ids = CleanUpRoutIDs(settings.Routing.Ids + ";" + id);
+    settings.Routing.LastIdDate = InterfaceDateTime(TDateTime::Now());
+  });
+  if (!scheduled) return;
+  records_.AddDelayedRoutingID(id, scheduled, TDateTime::Now());
+  SaveDelayed();
+}
+
+void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
+  std::vector<std::string> ids = ParseTokens(session_.Campaign.Preferences.Routing.Ids, ";");
+  std::erase_if(ids, [&](const std::string &known) { return EqualNoCase(known, id); });
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Routing.Ids = Joined(ids, ';'); });
+  if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
+}
+
+void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
+  const std::vector<std::string> ids = TSessionPeople::InDoubt(session_.Campaign.Folder);
+  const std::shared_ptr<TRoutingPlatform> platform = ids.empty() ? nullptr : Platform();
+  if (!platform) return onEnd();
+  resolving_ = session_.Jobs.Start<TVerdicts>(
+      [=](TJob &job, TVerdicts &verdicts) {
+        for (const std::string &id : ids)
+          verdicts.Items.emplace_back(id, platform->Withdraw(id, TRoutingPlatform::TakeBack::Unconfirmed, job.Stop()));
+      },
+      {.OnEnd = [this, onEnd = std::move(onEnd)](const TVerdicts &verdicts) {
+        TakeVerdicts(verdicts);
+        onEnd();
+      }});
+}
+
+void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
+  for (const auto &[id, verdict] : verdicts.Items) {
+    const TSessionPeople people(session_.Campaign.Folder, id);
+    if (verdict == RoutingVerdict::Confirmed) people.Confirm();
+    if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) continue;
+    people.Delete();
+    DeleteFromRoutIDs(id);
+  }
+}

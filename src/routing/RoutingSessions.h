@@ -1,0 +1,110 @@
+// The open campaign's sessions at the routing platform: what a page shows of them, and what follows from it. The platform's
+// servers are asked each minute, only while somebody looks (SetShown), and never for a session that has ended.
+//
+// What an answer changes in the campaign happens here: a session that begins to leave can't be taken back any more, one
+// that was stopped frees its people, one that has ended is written down.
+#pragma once
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingCounters.h"
+#include "routing/RoutingPlatform.h"
+#include "routing/RoutingRecords.h"
+#include "session/Session.h"
+#include "shared/Ini.h"
+#include "shared/Services.h"
+#include <QObject>
+#include <QTimer>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TRoutingSession {
+  std::string Id;
+  RoutingState State = RoutingState::Waiting;
+  std::string Date;              // as the platform writes it
+  std::optional<int> Recipients; // none: not told
+  std::optional<int> Npai;       // recipients who couldn't be reached
+  std::optional<int> Percent;    // of those who were written to
+  std::optional<int> Reason;     // why it was stopped
+  std::string AuthId;            // empty: it can't be cancelled
+  std::string Server;            // address of the server that knows it, ending with "/"
+  TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
+
+  /// The page that cancels it, for the browser; empty when it can't be.
+  std::string CancelUrl() const;
+  /// Of a scheduled one: how much of its waiting time has passed, and what is left ("1 h 05 min"). Empty for others.
+  int PercentWaited(TDateTime now = TDateTime::Now()) const;
+  std::string TimeLeft(TDateTime now = TDateTime::Now()) const;
+};
+
+class TRoutingSessions : public QObject {
+  Q_OBJECT
+public:
+  TRoutingSessions(TSession &session, TTrackingActions &tracking, TRecipients &recipients, const TCheats &cheats);
+
+  /// Newest first. Sessions that no server has told of yet aren't among them.
+  const std::vector<TRoutingSession> &Items() const { return items_; }
+  const TRoutingSession *Find(std::string_view id) const;
+  /// Somebody of the platform looks at a session: no other may begin.
+  bool IsModerated() const;
+
+  /// Somebody sees the sessions, or a page that depends on them.
+  void SetShown(bool shown);
+  /// Asks now, if somebody looks.
+  void Refresh();
+
+  // For a send
+  /// The platform that takes campaigns; none while the account service hasn't named it.
+  std::shared_ptr<TRoutingPlatform> Platform() const;
+  /// Tests bring their own.
+  std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
+  bool HasScheduled() const { return !records_.Delayed().empty(); }
+  void AddSession(const std::string &id, TDateTime scheduled);
+  /// It never came about.
+  void DeleteFromRoutIDs(const std::string &id);
+  /// Asks the platform what became of uploads that it never confirmed, and frees the people of those that it won't
+  /// deliver. `onEnd` comes always, at once when there are none.
+  void ResolveUploads(std::function<void()> onEnd);
+
+signals:
+  /// Anything of Items or IsModerated.
+  void Changed();
+  /// Once a second while scheduled sessions are shown: their time left.
+  void TimeLeftChanged();
+
+private:
+  struct TVerdicts {
+    std::vector<std::pair<std::string, RoutingVerdict>> Items;
+  };
+  void LoadCampaign();
+  std::vector<std::string> Ids() const;
+  std::vector<std::string> Servers() const;
+  void Answered(const TNumbersAnswer &answer);
+  void Take(const std::string &id, const std::string &server, const TIni &answer);
+  void TakeFinished(const TFinishedRoutingID &record);
+  void Put(TRoutingSession session);
+  void Follow(const TRoutingSession &session);
+  void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
+  void WriteHistory(const TRoutingSession &session);
+  void TakeVerdicts(const TVerdicts &verdicts);
+  void EndRound();
+  void Clock();
+  void SaveDelayed() const;
+
+  TSession &session_;
+  TTrackingActions &tracking_;
+  TRecipients &recipients_;
+  const TCheats &cheats_;
+  TRoutingRecords records_;
+  TRoutingCounters counters_;
+  std::vector<TRoutingSession> items_;
+  size_t pending_ = 0; // servers that still owe an answer
+  bool serverFailed_ = false, isShown_ = false;
+  std::set<std::string> answered_; // ids of this round
+  QTimer refresh_, clock_;
+  TJobHandle resolving_, statistics_;
+};

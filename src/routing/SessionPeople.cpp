@@ -1,0 +1,72 @@
+#include "routing/SessionPeople.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+
+namespace {
+
+constexpr std::string_view sessionsFolder = "Sessions/", inDoubtEnding = ".new";
+
+std::string PathOf(const std::string &campaignFolder, const std::string &id, std::string_view ending) {
+  if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");
+  return campaignFolder + std::string(sessionsFolder) + id + std::string(ending);
+}
+
+} // namespace
+
+bool IsRoutingId(std::string_view id) {
+  return !id.empty() && id.size() < 100 && std::all_of(id.begin(), id.end(), [](unsigned char c) {
+    return c < 128 && (std::isalnum(c) || c == '-' || c == '_');
+  });
+}
+
+TSessionPeople::TSessionPeople(const std::string &campaignFolder, const std::string &id)
+    : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, ".dat")) {}
+
+void TSessionPeople::Write(std::span<const std::string> addresses) const {
+  ForcePath(FolderOf(inDoubt_));
+  TSafeFile file(inDoubt_);
+  for (const std::string &address : addresses) file.Write(address + "\r\n");
+  file.Commit();
+}
+
+std::vector<std::string> TSessionPeople::Read() const {
+  const std::string text = ReadFileIfExists(AreInDoubt() ? inDoubt_ : confirmed_).value_or("");
+  return ParseTokens(text, "\r\n");
+}
+
+bool TSessionPeople::Exist() const { return AreInDoubt() || FileExists(confirmed_); }
+bool TSessionPeople::AreInDoubt() const { return FileExists(inDoubt_); }
+
+void TSessionPeople::Confirm() const {
+  if (AreInDoubt()) MovePath(inDoubt_, confirmed_);
+}
+
+void TSessionPeople::Delete() const {
+  DeleteFile(inDoubt_);
+  DeleteFile(confirmed_);
+}
+
+std::vector<std::string> TSessionPeople::InDoubt(const std::string &campaignFolder) {
+  std::vector<std::string> ids;
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(campaignFolder + std::string(sessionsFolder), ignored)) {
+    const std::string name = entry.path().filename().string();
+    const std::string id = name.substr(0, name.size() - std::min(name.size(), inDoubtEnding.size()));
+    if (name.ends_with(inDoubtEnding) && IsRoutingId(id)) ids.push_back(id);
+  }
+  return ids;
+}
+
+std::string SessionWorkFolder(const std::string &campaignFolder) {
+  return campaignFolder + std::string(sessionsFolder) + "Work/";
+}
+
+void DeleteSessionWork(const std::string &campaignFolder) {
+  std::filesystem::remove_all(SessionWorkFolder(campaignFolder));
+}

@@ -1,0 +1,40 @@
+// Whom each session of the routing platform writes to, so that they are free again when it doesn't. In the campaign's
+// folder, an address a line ending with CR LF:
+//
+//   Sessions/<id>.new   written before anything leaves. The platform hasn't confirmed the session, and may have it.
+//   Sessions/<id>.dat   it has; kept until the session begins to leave
+//
+// Whoever stands in either counts as reached (TReceivedJournal, then the list). A program that died in between finds the
+// first kind when it comes back, and asks the platform (TRoutingSessions::ResolveUploads).
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// It becomes part of a file's name, and comes from a server.
+bool IsRoutingId(std::string_view id);
+
+class TSessionPeople {
+public:
+  TSessionPeople(const std::string &campaignFolder, const std::string &id);
+
+  /// On the disk when it returns. Throws EFileError.
+  void Write(std::span<const std::string> addresses) const;
+  std::vector<std::string> Read() const;
+  bool Exist() const;
+  bool AreInDoubt() const;
+  /// The platform has them. Throws EFileError.
+  void Confirm() const;
+  void Delete() const;
+
+  /// Ids of sessions that the platform never confirmed.
+  static std::vector<std::string> InDoubt(const std::string &campaignFolder);
+
+private:
+  const std::string inDoubt_, confirmed_;
+};
+
+/// Where a send makes the files that travel. It leaves none behind, unless it died.
+std::string SessionWorkFolder(const std::string &campaignFolder);
+void DeleteSessionWork(const std::string &campaignFolder);

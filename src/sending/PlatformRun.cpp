@@ -1,0 +1,110 @@
+#include "sending/PlatformRun.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
+#include "message/MsgBuilder.h"
+#include "routing/SessionPeople.h"
+#include "sending/RecipientWalk.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+#include "shared/Strings.h"
+#include <span>
+
+TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
+    : plan_([&] {
+        plan.Message.Mode = engine;
+        return std::move(plan);
+      }()),
+      work_(SessionWorkFolder(plan_.CampaignFolder)) {
+  progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
+}
+
+TPlatformRun::~TPlatformRun() = default;
+
+void TPlatformRun::ShowPercent(int percent) {
+  Change([&](TMailProgress &progress) { progress.Percent = percent; });
+}
+
+std::string TPlatformRun::Run() {
+  std::string status;
+  try {
+    DeleteSessionWork(plan_.CampaignFolder);
+    ForcePath(work_);
+    const std::string file = Prepare();
+    if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
+    else if (!stopped_) status = HandOver(file);
+    if (status.empty()) throw EAbort(); // stopped in time
+    const int count = static_cast<int>(addresses_.size());
+    Change([&](TMailProgress &progress) {
+      (status == "OK" ? progress.Counts.Delivered : progress.Counts.Errors) = count;
+    });
+    if (count > 0) WriteLog(status);
+  } catch (const EAbort &) {
+    stopped_ = true;
+  } catch (const std::exception &error) {
+    status = error.what();
+  }
+  ShowPercent(-1);
+  try {
+    DeleteSessionWork(plan_.CampaignFolder);
+  } catch (const std::exception &) {
+    // The next campaign that is opened tries again.
+  }
+  return status.empty() ? "OK" : status;
+}
+
+std::string TPlatformRun::Prepare() {
+  const std::string recipients = WorkFile("Recipients.txt"), message = WorkFile("PowerMTA.eml");
+  TMsgBuilder builder(plan_.Message, {.Html = plan_.Message.HasHtml, .RecipientsFile = recipients});
+  const bool isRouting = plan_.Message.Mode == SendMode::Routing;
+  WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
+  if (!stopped_) builder.SaveToFile(message);
+  return message;
+}
+
+void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &file) {
+  TSafeFile target(file);
+  target.Write(lines.GetFirstLine() + "\r\n");
+  TRecipientWalk walk(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists);
+  std::string line;
+  constexpr size_t Told = 100; // addresses between two looks at the page
+  for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
+    if (next.Address.empty()) {
+      if (next.Row) withoutAddress_.push_back(next.Row.Id());
+      continue;
+    }
+    lines.Getline(next.Recipient, line);
+    target.Write(line += "\r\n");
+    addresses_.push_back(next.Address);
+    if (addresses_.size() > Told && addresses_.size() % Told != 0) continue;
+    Change([&](TMailProgress &progress) { progress.Address = next.Address; });
+  }
+  target.Commit();
+  const int count = static_cast<int>(addresses_.size());
+  Change([&](TMailProgress &progress) {
+    progress.Counts.Processed = count;
+    progress.Counts.Remaining = std::max(plan_.Maximum - count, 0);
+    progress.Counts.WithoutAddress = static_cast<int>(withoutAddress_.size());
+    if (!addresses_.empty()) progress.Address = addresses_.back();
+  });
+}
+
+void TPlatformRun::WriteDown() {
+  if (plan_.IsTest || areWrittenDown_) return;
+  TReceivedJournal(plan_.CampaignFolder).EmailsDbWrite(addresses_);
+  areWrittenDown_ = true;
+}
+
+void TPlatformRun::TakeBack() {
+  if (!std::exchange(areWrittenDown_, false)) return;
+  TReceivedJournal(plan_.CampaignFolder).TakeBack(addresses_);
+}
+
+void TPlatformRun::WriteLog(std::string_view status) const {
+  if (!plan_.WriteJournal) return;
+  const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
+  ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
+                                                               "," + quoted(SubjectOf(plan_.Message)) + "," +
+                                                               quoted(status));
+}

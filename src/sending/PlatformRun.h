@@ -1,0 +1,45 @@
+// A send that hands the whole campaign to somebody who delivers it: one message with its fields unfilled, and all its
+// recipients in a file inside it. TRelayRun and TRoutingRun say to whom.
+//
+// The files on the way hold people's addresses. They lie in a folder of the campaign that goes at the end, or, after a
+// crash, with the next campaign that is opened or sent (DeleteSessionWork).
+#pragma once
+#include "message/DataLines.h"
+#include "sending/MailRun.h"
+#include "sending/SendRun.h"
+#include <memory>
+#include <string>
+#include <vector>
+
+class TPlatformRun : public TSendRun {
+public:
+  std::string Run() override;
+  /// Rows without an address: nobody needs to look at them again.
+  const std::vector<TRowId> &WithoutAddress() const { return withoutAddress_; }
+
+protected:
+  TPlatformRun(TMailPlan plan, SendMode engine);
+  ~TPlatformRun() override;
+
+  /// Hands over the message in `file`. Returns "OK", what went wrong, or nothing when the person stopped it in time.
+  virtual std::string HandOver(const std::string &file) = 0;
+  /// From now on these people count as reached. Throws EFileError. Nothing for a test.
+  void WriteDown();
+  /// They weren't.
+  void TakeBack();
+  std::string WorkFile(const char *name) const { return work_ + name; }
+  const TMailPlan &Plan() const { return plan_; }
+  const std::vector<std::string> &Addresses() const { return addresses_; }
+  void ShowPercent(int percent);
+
+private:
+  void WriteRecipients(const TDataLines &lines, const std::string &file);
+  std::string Prepare();
+  void WriteLog(std::string_view status) const;
+
+  const TMailPlan plan_;
+  const std::string work_; // a folder
+  std::vector<std::string> addresses_;
+  std::vector<TRowId> withoutAddress_;
+  bool areWrittenDown_ = false;
+};

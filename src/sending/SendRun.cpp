@@ -1,0 +1,27 @@
+#include "sending/SendRun.h"
+#include <utility>
+
+TMailProgress TSendRun::Progress() const {
+  const std::lock_guard lock(mutex_);
+  return progress_;
+}
+
+std::vector<std::string> TSendRun::TakeHistory() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(history_, {});
+}
+
+void TSendRun::ShowAction(std::string action) {
+  Change([&](TMailProgress &progress) { progress.Action = std::move(action); });
+}
+
+void TSendRun::AddHistory(std::string line) {
+  const std::lock_guard lock(mutex_);
+  history_.push_back(std::move(line));
+}
+
+void TSendRun::Stop() {
+  stopped_ = true;
+  const std::lock_guard lock(mutex_);
+  changed_.notify_all();
+}

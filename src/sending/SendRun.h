@@ -1,0 +1,72 @@
+// A send at work, without a window. TMailRun writes to each recipient by itself, TPlatformRun hands the whole campaign to
+// the relay or the routing platform. Run blocks, so it has a thread of its own; all the rest may be called from any.
+//
+// Who was reached is on the disk before a message has left: nobody is written to twice, whenever the program or the
+// machine dies. Who calls this merges that journal on every way out.
+#pragma once
+#include "message/MessageSnapshot.h"
+#include "shared/Dates.h"
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct TSendCounts {
+  int Maximum = 0;
+  int Processed = 0; // rows taken
+  int Remaining = 0;
+  int Delivered = 0, Errors = 0, WithoutAddress = 0;
+  int Later = 0; // put off by the server and not reached yet
+};
+
+/// What a page shows while a run goes on.
+struct TMailProgress {
+  TSendCounts Counts;
+  std::string Address; // the last one
+  std::string Action;  // what is being done
+  int Percent = -1;    // of a transfer; -1: none goes on
+  bool IsPaused = false;
+  TDateTime ResumeTime; // of a pause that ends by itself
+};
+
+class TSendRun {
+public:
+  virtual ~TSendRun() = default;
+
+  /// Returns at the end, with "OK" or what stopped it. Never throws.
+  virtual std::string Run() = 0;
+  virtual SendMode Engine() const = 0;
+
+  virtual void Pause() {}
+  virtual void Resume() {}
+  /// Ends after the message that is on its way.
+  virtual void Stop();
+  /// Stop, also when the server doesn't answer.
+  virtual void Interrupt() { Stop(); }
+  bool IsStopped() const { return stopped_; }
+  TMailProgress Progress() const;
+  /// What came to tell since the last call, for the history.
+  std::vector<std::string> TakeHistory();
+
+  /// Addresses that were reached and that the disk didn't take, once Run has returned.
+  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+
+protected:
+  template <class TChange> void Change(const TChange &change) {
+    const std::lock_guard lock(mutex_);
+    change(progress_);
+  }
+  void ShowAction(std::string action);
+  void AddHistory(std::string line);
+
+  std::vector<std::string> unwritten_;
+  std::atomic<bool> stopped_ = false;
+
+  mutable std::mutex mutex_; // what follows is read by others
+  std::condition_variable changed_;
+  TMailProgress progress_;
+
+private:
+  std::vector<std::string> history_;
+};

@@ -1,0 +1,95 @@
+// A campaign ready to be sent through a mail server of the test.
+#pragma once
+#include "base/Files.h"
+#include "shared/Loc.h"
+#include "support/MailServer.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include <gmock/gmock.h>
+#include <optional>
+
+class TSendWindows : public TSendDialogs {
+public:
+  std::vector<SendPlace> Places;
+  bool Marked = false;
+  void ShowPlace(SendPlace place) override { Places.push_back(place); }
+  void ShowMarkedRecipients() override { Marked = true; }
+};
+
+class SendSession : public testing::Test {
+protected:
+  SendSession() : settings(disk / "settings") {
+    SetLanguage("us");
+    LoadLanguage();
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    TIni options;
+    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
+      ForcePath(disk / key);
+      options.WriteString("Options", key, disk / key);
+    }
+    ForcePath(disk / "data/");
+    options.SaveTo(disk / "data/Options.Ini");
+    services.Activated = true; // none, else each send looks for one
+    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
+    services.ApplyCheatsHosts();
+    Start();
+    EXPECT_TRUE(workspace->Campaigns.NewCampaign(Folder()));
+    campaign().Content.SetText("Hello {Name}");
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News for {Name}";
+    });
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp.Server = "localhost";
+      preferences.Smtp.Port = server.Port();
+      preferences.Smtp.Sender = "shop@example.org";
+      preferences.PauseCount = 0;
+    });
+  }
+
+  void Start() {
+    workspace.emplace(settings, ask, dialogs);
+    workspace->Program.CheckList = 0;
+    workspace->Sending.Dialogs = &windows;
+    EXPECT_TRUE(workspace->CheckWorkFolders());
+  }
+  std::string Folder() const { return disk / "CampaignPath/Spring/"; }
+  TCampaign &campaign() { return workspace->Campaign; }
+  TDataList &list() { return campaign().Recipients; }
+
+  void MakeList(int count) {
+    std::string text = "Email\tName\r\n";
+    for (int i = 0; i < count; ++i) text += Address(i) + "\tN" + std::to_string(i) + "\r\n";
+    EXPECT_EQ(workspace->Recipients.ImportText(text), count);
+  }
+  static std::string Address(int i) { return "a" + std::to_string(i) + "@x.example"; }
+
+  std::string Send(bool test = false, TDateTime scheduled = {}) {
+    std::optional<std::string> status;
+    const auto connection =
+        QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+    workspace->Sending.DoSendCampaign(test, scheduled);
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }));
+    QObject::disconnect(connection);
+    return status.value_or("never ended");
+  }
+  std::vector<std::string> SentFlags() {
+    std::vector<std::string> flags;
+    const int sent = list().GetFieldByContent(ContentKind::Sent);
+    for (const TRow row : list().Rows()) flags.emplace_back(row.GetField(sent));
+    return flags;
+  }
+
+  TTemporaryFolder disk;
+  TCheats services;
+  TMailServer server;
+  TSettings settings;
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  TSendWindows windows;
+  std::optional<TWorkspace> workspace;
+};
