@@ -12,10 +12,14 @@
 TTovarelleSpellDialog::TTovarelleSpellDialog(TSpelling &spelling, TSpelledView &view, std::function<void()> showOptions)
     : TTradForm("SpellDialog", view.Widget().window()), spelling_(spelling), walk_(spelling, view) {
   setAttribute(Qt::WA_DeleteOnClose);
-  const auto all = new QHBoxLayout(this);
+  const auto upper = new QHBoxLayout;
+  upper->setSpacing(Space::Group);
+  upper->addWidget(MakeFields(), 1);
+  upper->addLayout(MakeCommands());
+  const auto all = new QVBoxLayout(this);
   all->setSpacing(Space::Group);
-  all->addWidget(MakeFields(), 1);
-  all->addWidget(MakeButtons(std::move(showOptions)));
+  all->addLayout(upper);
+  all->addLayout(MakeLastRow(std::move(showOptions)));
   TradControls();
   connect(&walk_, &TSpellWalk::Prompt, this, &TTovarelleSpellDialog::PromptWord);
   connect(&walk_, &TSpellWalk::Finished, this, [this] {
@@ -43,6 +47,7 @@ QWidget *TTovarelleSpellDialog::MakeFields() {
   };
   notFound_ = new QLineEdit;
   notFound_->setReadOnly(true);
+  notFound_->setFocusPolicy(Qt::ClickFocus);
   notFoundText_ = add("NotFoundText", notFound_, "NotFoundEdit");
   replaceWith_ = new QLineEdit;
   add("ReplaceWithText", replaceWith_, "ReplaceWithEdit");
@@ -64,19 +69,17 @@ bool TTovarelleSpellDialog::eventFilter(QObject *object, QEvent *event) {
   return TTradForm::eventFilter(object, event);
 }
 
-QPushButton *TTovarelleSpellDialog::Add(const char *name, QVBoxLayout &column, std::function<void()> run) {
+QPushButton *TTovarelleSpellDialog::Add(const char *name, QBoxLayout &layout, std::function<void()> run) {
   const auto button = new QPushButton;
   button->setObjectName(name);
   button->setAutoDefault(false);
-  column.addWidget(button);
+  layout.addWidget(button);
   connect(button, &QPushButton::clicked, this, std::move(run));
   return button;
 }
 
-QWidget *TTovarelleSpellDialog::MakeButtons(std::function<void()> showOptions) {
-  const auto buttons = new QWidget;
-  const auto column = new QVBoxLayout(buttons);
-  column->setContentsMargins(0, 0, 0, 0);
+QLayout *TTovarelleSpellDialog::MakeCommands() {
+  const auto column = new QVBoxLayout;
   column->setSpacing(Space::Near);
   change_ = Add("ChangeButton", *column, [this] { walk_.Change(By()); });
   change_->setDefault(true);
@@ -86,10 +89,17 @@ QWidget *TTovarelleSpellDialog::MakeButtons(std::function<void()> showOptions) {
   add_ = Add("AddButton", *column, [this] { walk_.Add(); });
   autoCorrect_ = Add("AutoCorrectButton", *column, [this] { walk_.AutoCorrect(By()); });
   column->addStretch();
-  undo_ = Add("UndoButton", *column, [this] { walk_.Undo(); });
-  if (showOptions) options_ = Add("OptionsButton", *column, std::move(showOptions));
-  Add("CancelButton", *column, [this] { close(); });
-  return buttons;
+  return column;
+}
+
+QLayout *TTovarelleSpellDialog::MakeLastRow(std::function<void()> showOptions) {
+  const auto row = new QHBoxLayout;
+  row->setSpacing(Space::Near);
+  undo_ = Add("UndoButton", *row, [this] { walk_.Undo(); });
+  if (showOptions) options_ = Add("OptionsButton", *row, std::move(showOptions));
+  row->addStretch();
+  Add("CancelButton", *row, [this] { close(); });
+  return row;
 }
 
 void TTovarelleSpellDialog::Start() { walk_.Resume(); }
@@ -106,6 +116,7 @@ void TTovarelleSpellDialog::PromptWord() {
   replaceWith_->setText(QString::fromStdString(mistake.IsRepeated ? mistake.Once() : ""));
   Enable(true);
   if (!isVisible()) show();
+  (mistake.IsRepeated ? static_cast<QWidget *>(change_) : replaceWith_)->setFocus();
   if (!mistake.IsRepeated)
     spelling_.Suggest(mistake.Word,
                       [self = QPointer(this), word = mistake.Word](const std::vector<std::string> &found) {
@@ -151,12 +162,14 @@ void TTovarelleSpellDialog::changeEvent(QEvent *event) {
   TTradForm::changeEvent(event);
 }
 
-/// The word in question stays in sight.
+/// The word in question stays in sight; else the dialog doesn't move, so that its buttons are where they were.
 void TTovarelleSpellDialog::PlaceBelow(const QRect &word) {
+  if (!isVisible()) adjustSize();
   const QRect free = screen()->availableGeometry(), here = frameGeometry();
   if (isVisible() && !here.intersects(word)) return;
-  const int below = word.bottom() + Space::Group;
-  const int y = below + here.height() <= free.bottom() ? below : word.top() - Space::Group - here.height();
-  move(std::clamp(word.left(), free.left(), std::max(free.left(), free.right() - here.width())),
-       std::max(free.top(), y));
+  const QRect window = parentWidget()->frameGeometry();
+  const int left = std::min(window.right(), free.right()) - here.width() - Space::Page;
+  const int below = word.bottom() + Space::Page;
+  const int top = below + here.height() <= free.bottom() ? below : word.top() - Space::Page - here.height();
+  move(std::max(free.left(), left), std::max(free.top(), top));
 }

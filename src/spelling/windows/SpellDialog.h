@@ -4,11 +4,11 @@
 #include "spelling/SpellWalk.h"
 #include "ui/TradForm.h"
 
+class QBoxLayout;
 class QLabel;
 class QLineEdit;
 class QListWidget;
 class QPushButton;
-class QVBoxLayout;
 class TSpelledView;
 
 class TTovarelleSpellDialog : public TTradForm {
@@ -28,8 +28,9 @@ protected:
 
 private:
   QWidget *MakeFields();
-  QWidget *MakeButtons(std::function<void()> showOptions);
-  QPushButton *Add(const char *name, QVBoxLayout &column, std::function<void()> run);
+  QLayout *MakeCommands();
+  QLayout *MakeLastRow(std::function<void()> showOptions);
+  QPushButton *Add(const char *name, QBoxLayout &layout, std::function<void()> run);
   void PromptWord();
   void ShowSuggestions(const std::vector<std::string> &found);
   void Enable(bool on);

@@ -5,7 +5,7 @@
 #include "ui/Look.h"
 #include <QApplication>
 #include <QCheckBox>
-#include <QGridLayout>
+#include <QHBoxLayout>
 #include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
@@ -33,11 +33,11 @@ TSpellOptionsPage::TSpellOptionsPage(TSpelling &spelling)
   (new TFormTexts(this, "SpellOptionsPage"))->Fill();
 }
 
-QCheckBox *TSpellOptionsPage::Add(const char *name, bool checked, QVBoxLayout &column, std::function<void(bool)> set) {
+QCheckBox *TSpellOptionsPage::Add(const char *name, bool checked, QBoxLayout &layout, std::function<void(bool)> set) {
   const auto box = new QCheckBox;
   box->setObjectName(name);
   box->setChecked(checked);
-  column.addWidget(box);
+  layout.addWidget(box);
   if (set) connect(box, &QCheckBox::toggled, this, std::move(set));
   return box;
 }
@@ -46,9 +46,12 @@ void TSpellOptionsPage::AddDictionaries(QVBoxLayout &column) {
   const auto label = new QLabel;
   label->setObjectName("DictionariesLabel");
   column.addWidget(label);
+  const auto row = new QHBoxLayout;
+  row->setSpacing(Space::Page);
+  column.addLayout(row);
   bool isMissing = false;
   for (size_t i = 0; i < MainDictionaries.size(); ++i) {
-    const auto box = Add(MainDictionaries[i].Action, settings_.Dictionaries[i], column, {});
+    const auto box = Add(MainDictionaries[i].Action, settings_.Dictionaries[i], *row, {});
     const bool isInstalled = TSpelling::IsInstalled(MainDictionaries[i]);
     box->setEnabled(isInstalled || settings_.Dictionaries[i]);
     isMissing |= !isInstalled;
@@ -59,6 +62,7 @@ void TSpellOptionsPage::AddDictionaries(QVBoxLayout &column) {
       box->setChecked(true);
     });
   }
+  row->addStretch();
   if (!isMissing) return;
   const auto hint = new QLabel;
   hint->setObjectName("MissingHint");

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+class QBoxLayout;
 class QCheckBox;
 class QListWidget;
 class QPushButton;
@@ -21,7 +22,7 @@ public:
 private:
   void AddDictionaries(QVBoxLayout &column);
   void AddWords(QVBoxLayout &column);
-  QCheckBox *Add(const char *name, bool checked, QVBoxLayout &column, std::function<void(bool)> set);
+  QCheckBox *Add(const char *name, bool checked, QBoxLayout &layout, std::function<void(bool)> set);
   void ShowWords();
   void Remove();
 

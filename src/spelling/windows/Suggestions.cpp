@@ -17,6 +17,9 @@ QString Text(const char *key) { return QString::fromStdString(Loc(key)); }
 TSuggestions::TSuggestions(TSpelling &spelling, QMenu &menu, std::function<TSpelledView *()> view)
     : QObject(&menu), spelling_(spelling), menu_(menu), view_(std::move(view)) {
   connect(&menu, &QMenu::aboutToShow, this, &TSuggestions::Fill);
+  connect(&menu, &QMenu::aboutToHide, this, [this] {
+    for (QAction *action : std::exchange(hidden_, {})) action->setVisible(true);
+  });
 }
 
 QAction *TSuggestions::Add(const QString &text, QAction *before, std::function<void()> run) {
@@ -33,6 +36,10 @@ void TSuggestions::Fill() {
   if (!view || !view->Chosen() || menu_.actions().empty()) return;
   const TSpellMistake mistake = *view->Chosen();
   QAction *first = menu_.actions().front();
+  // The menu is long already: what can't be done now leaves its room to the suggestions.
+  for (QAction *action : menu_.actions())
+    if (action->isVisible() && !action->isEnabled() && !action->isSeparator()) hidden_.push_back(action);
+  for (QAction *action : hidden_) action->setVisible(false);
   const QPointer<TSpelledView> guarded(view);
   if (mistake.IsRepeated) {
     const auto once = Add(MenuText(mistake.Once()), first, [guarded, mistake] {

@@ -22,5 +22,5 @@ private:
   TSpelling &spelling_;
   QMenu &menu_;
   std::function<TSpelledView *()> view_;
-  std::vector<QAction *> actions_;
+  std::vector<QAction *> actions_, hidden_;
 };

@@ -128,7 +128,7 @@
 
   const showRange = range => {
     const box = range.getBoundingClientRect();
-    if (box.top < 20 || box.bottom > innerHeight - 20) range.startContainer.parentElement?.scrollIntoView({block: 'center'});
+    if (box.top < 0 || box.bottom > innerHeight / 3) scrollBy(0, box.top - innerHeight / 6); // the dialog is below
     document.getSelection().setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
     const {left, top, width, height} = range.getBoundingClientRect();
     return [left, top, width, height];
