@@ -1,34 +1,45 @@
 #include "spelling/SpellWalk.h"
+#include <QScopedValueRollback>
 #include <algorithm>
 
-TSpellWalk::TSpellWalk(TSpelling &spelling, TSpellTarget &target) : spelling_(spelling), target_(&target) {}
+TSpellWalk::TSpellWalk(TSpelling &spelling, TSpellTarget &target) : spelling_(spelling), target_(&target) {
+  connect(&spelling, &TSpelling::Changed, this, [this] { isStale_ |= !isWorking_; });
+}
 
 void TSpellWalk::Resume() {
   if (!target_) return emit Finished();
   target_->Read([self = QPointer(this)](const std::vector<std::string> &texts) {
     if (!self) return;
-    if (std::exchange(self->isRead_, true) && texts == self->texts_) return self->Tell();
+    const bool isSame = texts == self->texts_;
+    if (isSame && !self->isStale_) return self->Select();
+    if (!isSame) self->done_.clear(); // its places are others now
     self->texts_ = texts;
+    self->isStale_ = false;
     self->spelling_.Check(texts, [self](const TSpelling::TMistakes &mistakes) {
-      if (!self) return;
-      const TPlace *last = self->Mistake() ? &self->places_[self->at_] : nullptr;
-      const std::pair<size_t, size_t> from =
-          last ? std::pair(last->text, last->mistake.Begin) : std::pair(size_t(0), size_t(0));
-      self->done_.clear(); // its places are others now
-      self->places_.clear();
-      self->at_ = 0;
-      for (size_t text = 0; text < mistakes.size(); ++text)
-        for (const TSpellMistake &mistake : mistakes[text])
-          if (std::pair(text, mistake.Begin) >= from) self->places_.push_back({text, mistake});
-      self->Tell();
+      if (self) self->Take(mistakes);
     });
   });
 }
 
+/// What stands before the place where the person is has been decided.
+void TSpellWalk::Take(const TSpelling::TMistakes &mistakes) {
+  const std::pair<size_t, size_t> from =
+      Mistake() ? std::pair(places_[at_].text, Mistake()->Begin) : std::pair(size_t(0), size_t(0));
+  places_.clear();
+  at_ = 0;
+  for (size_t text = 0; text < mistakes.size(); ++text)
+    for (const TSpellMistake &mistake : mistakes[text])
+      if (std::pair(text, mistake.Begin) >= from) places_.push_back({text, mistake});
+  Tell();
+}
+
+void TSpellWalk::Select() {
+  if (target_ && Mistake()) target_->Select(places_[at_].text, Mistake()->Begin, Mistake()->End);
+}
+
 void TSpellWalk::Tell() {
   if (!Mistake()) return emit Finished();
-  const TPlace &place = places_[at_];
-  if (target_) target_->Select(place.text, place.mistake.Begin, place.mistake.End);
+  Select();
   emit Prompt();
 }
 
@@ -61,7 +72,9 @@ void TSpellWalk::Ignore() {
 /// The word is no mistake any more, from here on.
 void TSpellWalk::Drop(const std::string &word) {
   places_.erase(std::remove_if(places_.begin() + std::ptrdiff_t(at_), places_.end(),
-                               [&](const TPlace &place) { return place.mistake.Word == word; }),
+                               [&](const TPlace &place) {
+                                 return place.mistake.Word == word || spelling_.Personal().Knows(place.mistake.Word);
+                               }),
                 places_.end());
 }
 
@@ -69,6 +82,7 @@ void TSpellWalk::IgnoreAll() {
   if (!Mistake()) return;
   const std::string word = Mistake()->Word;
   Begin([this, word] { spelling_.Heed(word); });
+  const QScopedValueRollback working(isWorking_, true);
   spelling_.IgnoreAll(word);
   Drop(word);
   Tell();
@@ -107,6 +121,7 @@ void TSpellWalk::Add() {
     words.erase(word);
     spelling_.SetPersonal(std::move(words), spelling_.Personal().Corrections());
   });
+  const QScopedValueRollback working(isWorking_, true);
   spelling_.Add(word);
   Drop(word);
   Tell();
@@ -117,6 +132,7 @@ void TSpellWalk::AutoCorrect(const std::string &by) {
   const std::string word = Mistake()->Word;
   const auto corrections = spelling_.Personal().Corrections();
   Begin([this, corrections] { spelling_.SetPersonal(spelling_.Personal().Words(), corrections); });
+  const QScopedValueRollback working(isWorking_, true);
   spelling_.AddCorrection(word, by);
   ReplaceAll(by);
 }
@@ -127,6 +143,7 @@ void TSpellWalk::Undo() {
   done_.pop_back();
   for (auto edit = step.edits.rbegin(); edit != step.edits.rend(); ++edit)
     Exchange(edit->text, edit->begin, edit->begin + edit->length, edit->before);
+  const QScopedValueRollback working(isWorking_, true);
   if (step.takeBack) step.takeBack();
   places_ = std::move(step.places);
   at_ = step.at;

@@ -66,6 +66,8 @@ private:
   void ReplaceAll(const std::string &by);
   void Exchange(size_t text, size_t begin, size_t end, const std::string &by);
   void Drop(const std::string &word);
+  void Take(const TSpelling::TMistakes &mistakes);
+  void Select();
   void Tell();
 
   TSpelling &spelling_;
@@ -74,5 +76,6 @@ private:
   std::vector<TPlace> places_; // of all mistakes
   size_t at_ = 0;
   std::vector<TStep> done_;
-  bool isRead_ = false;
+  bool isStale_ = true;    // other words are right than when the text was checked
+  bool isWorking_ = false; // it is this object that says so
 };

@@ -24,7 +24,7 @@ void ShowOptionsPage(TWorkspace &workspace) {
 }
 
 void SpellOnDemand(TWorkspace &workspace, TSpelledView &view, const std::function<void()> &showOptions) {
-  if (const auto open = view.Widget().findChild<TTovarelleSpellDialog *>()) return open->activateWindow();
+  if (const auto open = view.Widget().window()->findChild<TTovarelleSpellDialog *>()) return open->activateWindow();
   const auto dialog = new TTovarelleSpellDialog(workspace.Spelling, view, showOptions);
   QObject::connect(dialog, &TTovarelleSpellDialog::Finished, &workspace.Spelling, [&workspace] {
     QTimer::singleShot(0, qApp, [&workspace] { workspace.Ask.Tell(Loc("qsSpellFinished")); });

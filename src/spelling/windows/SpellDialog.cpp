@@ -27,7 +27,7 @@ TTovarelleSpellDialog::TTovarelleSpellDialog(TSpelling &spelling, TSpelledView &
     close();
   });
   connect(&view, &TSpellTarget::Selected, this, &TTovarelleSpellDialog::PlaceBelow);
-  connect(&view, &QObject::destroyed, this, &QWidget::close);
+  connect(&view, &TSpelledView::Left, this, &QWidget::close); // it would write over what is edited elsewhere
 }
 
 QWidget *TTovarelleSpellDialog::MakeFields() {

@@ -24,7 +24,8 @@ TSpelledPage::TSpelledPage(TSpelling &spelling, Editor &editor)
   editor.OnTold("typed", [this](const QJsonValue &value) {
     const std::string word = value.toString().toStdString();
     spelling_.Correct(word, [self = QPointer(this), word](const std::string &right) {
-      if (self) self->editor_.Run("Correct", {QString::fromStdString(word), QString::fromStdString(right)});
+      if (self && self->IsShown()) // else another view may edit the message by now
+        self->editor_.Run("Correct", {QString::fromStdString(word), QString::fromStdString(right)});
     });
   });
   editor.OnTold("misspelt", [this](const QJsonValue &value) {
@@ -33,20 +34,15 @@ TSpelledPage::TSpelledPage(TSpelling &spelling, Editor &editor)
       chosen_ = TSpellMistake{.Word = value["word"].toString().toStdString(), .IsRepeated = value["repeated"].toBool()};
   });
   connect(&editor, &Editor::Ready, this, [this] { Touch(); });
-  editor.installEventFilter(this);
-}
-
-bool TSpelledPage::eventFilter(QObject *object, QEvent *event) {
-  if (event->type() == QEvent::Show) Touch();
-  return TSpelledView::eventFilter(object, event);
 }
 
 void TSpelledPage::MarkAgain() {
-  if (!editor_.Busy()) editor_.Ask("editor.spelling?.again()", [this](const QVariant &) { Touch(); });
+  if (!editor_.Busy())
+    editor_.Ask(QString("editor.spelling?.again(%1)").arg(IsOn()), [this](const QVariant &) { Touch(); });
 }
 
 void TSpelledPage::Mark() {
-  if (!IsLive() || editor_.Busy()) return;
+  if (!IsOn() || !IsShown() || editor_.Busy()) return;
   editor_.Ask("editor.spelling ? editor.spelling.take() : '[]'", [this](const QVariant &answer) {
     if (!answer.isValid() || answer.isNull()) return Touch(); // the person goes on writing
     std::vector<std::string> texts;

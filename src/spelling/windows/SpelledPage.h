@@ -18,7 +18,6 @@ public:
 protected:
   void Mark() override;
   void MarkAgain() override;
-  bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
   int Place(size_t text, size_t byte) const;

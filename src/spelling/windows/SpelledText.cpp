@@ -37,7 +37,6 @@ TSpelledText::TSpelledText(TSpelling &spelling, QPlainTextEdit &edit, const char
     Show();
   });
   connect(edit.verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { Touch(); });
-  edit.installEventFilter(this);
   edit.viewport()->installEventFilter(this);
 }
 
@@ -72,8 +71,7 @@ void TSpelledText::ReplaceChosen(const std::string &by) { chosenPlace_.insertTex
 // While typing
 
 void TSpelledText::Edited(int at, int removed, int added) {
-  if (removed == added && added > 1 && !edit_.document()->isModified()) return; // another look, no other text
-  writing_ = at + added;
+  writing_ = added < 2 ? at + added : -1; // else it was put in
   const auto touched = std::remove_if(marks_.begin(), marks_.end(), [at](const TMark &mark) {
     return mark.place.selectionStart() <= at && mark.place.selectionEnd() >= at;
   });
@@ -94,7 +92,7 @@ void TSpelledText::CorrectBefore(int at) {
   const std::string word = line.substr(words.back().Begin);
   const int length = int(QString::fromStdString(word).size());
   spelling_.Correct(word, [self = QPointer(this), word, at, length](const std::string &right) {
-    if (!self) return;
+    if (!self || !self->IsShown()) return;
     QTextCursor place(self->edit_.document());
     place.setPosition(at - length);
     place.setPosition(std::min(at, self->edit_.document()->characterCount() - 1), QTextCursor::KeepAnchor);
@@ -103,10 +101,8 @@ void TSpelledText::CorrectBefore(int at) {
 }
 
 void TSpelledText::Mark() {
-  if (!IsLive()) {
-    marks_.clear();
-    return Show();
-  }
+  if (!IsOn()) marks_.clear();
+  if (!IsOn() || !IsShown()) return Show();
   const QTextBlock first = edit_.cursorForPosition({0, 0}).block();
   const QTextBlock last = edit_.cursorForPosition(edit_.viewport()->rect().bottomRight()).block();
   QString text;
@@ -162,7 +158,7 @@ bool TSpelledText::eventFilter(QObject *object, QEvent *event) {
     // As everywhere, the menu is for the place of the click.
     if (isMouse && !edit_.textCursor().hasSelection()) edit_.setTextCursor(at);
     Choose(at);
-  } else if (event->type() == QEvent::Show || event->type() == QEvent::Resize) {
+  } else if (event->type() == QEvent::Resize) {
     Touch();
   }
   return TSpelledView::eventFilter(object, event);

@@ -17,14 +17,20 @@ public:
   const std::optional<TSpellMistake> &Chosen() const { return chosen_; }
   virtual void ReplaceChosen(const std::string &by) = 0;
 
+signals:
+  /// Another view edits the text now.
+  void Left();
+
 protected:
+  bool eventFilter(QObject *object, QEvent *event) override;
   /// Something has changed, or other words are in sight.
   void Touch() { pause_.start(); }
   /// Underlines what is in sight.
   virtual void Mark() = 0;
   /// Other words are right now.
   virtual void MarkAgain() { Touch(); }
-  bool IsLive() { return widget_.isVisible() && spelling_.Settings().LiveSpelling; }
+  bool IsOn() { return spelling_.Settings().LiveSpelling; }
+  bool IsShown() const { return widget_.isVisible(); }
 
   TSpelling &spelling_;
   std::optional<TSpellMistake> chosen_;

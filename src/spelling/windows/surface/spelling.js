@@ -67,6 +67,7 @@
 
   const drop = piece => {
     for (const mark of piece.marks) highlight.delete(mark.range);
+    if (piece.marks.includes(held)) held = null;
   };
 
   // [[number, text], ...] of what has to be checked; null while the person goes on writing.
@@ -92,7 +93,6 @@
 
   // [[number, [[from, to, word, is repeated], ...]], ...]
   const mark = answers => {
-    held = null;
     for (const [number, mistakes] of answers) {
       const piece = waiting.get(number);
       waiting.delete(number);
@@ -136,9 +136,11 @@
 
   editor.spelling = {
     take, mark,
-    again: () => { // other words are right now
-      for (const piece of shown.values()) drop(piece);
-      shown = new Map();
+    again: isOn => { // other words are right now; the underlines stay until these are known
+      for (const piece of shown.values()) {
+        if (!isOn) drop(piece);
+        piece.text = null;
+      }
       changed = 0;
     },
     read: () => {
