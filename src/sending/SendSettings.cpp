@@ -171,8 +171,9 @@ const std::vector<std::string> &TSendSettings::Controls() {
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   // Their editors aren't there yet.
-  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost", "ComboWebCopyInclude", "BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
-    return "qsSendOffYet";
+  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost"})) return "qsSendOffYet";
+  if (IsOneOf(name, {"BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
+    return session_.WebCopies.GetItemByID(preferences.WebCopyId) ? "" : "qsSendOffWebCopy";
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
     return preferences.Routing.Use ? "qsSendOffRouting" : "";

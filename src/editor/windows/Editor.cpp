@@ -61,6 +61,12 @@ QJsonObject JsonOf(const TAttributeChanges::mapped_type &attributes) {
   return values;
 }
 
+QJsonObject JsonOf(const TAttributeChanges &changes) {
+  QJsonObject all;
+  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
+  return all;
+}
+
 } // namespace
 
 const TEditorElement *TEditorState::Around(std::string_view name) const {
@@ -175,6 +181,11 @@ void Editor::AskState() {
   });
 }
 
+void Editor::WithState(std::function<void()> then) {
+  AskState();
+  Ask("0", [then = std::move(then)](const QVariant &) { then(); });
+}
+
 void Editor::ReadState(const QJsonObject &state) {
   state_ = {};
   state_.Bold = state["bold"].toBool();
@@ -276,11 +287,7 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
       [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
 }
 
-void Editor::SetAttributes(const TAttributeChanges &changes) {
-  QJsonObject all;
-  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
-  Run("SetAttributes", {all});
-}
+void Editor::SetAttributes(const TAttributeChanges &changes) { Run("SetAttributes", {JsonOf(changes)}); }
 
 void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attributes) {
   Run("AddAttributes", {id, JsonOf(attributes)});
@@ -298,6 +305,10 @@ void Editor::FindElements(const std::string &selector, std::function<void(const 
 
 void Editor::InsertTable(int rows, int columns, const std::string &tableAttributes, const std::string &cellAttributes) {
   Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
+}
+
+void Editor::AlterTable(int rows, int columns, const TAttributeChanges &changes) {
+  Run("AlterTable", {rows, columns, JsonOf(changes)});
 }
 
 void Editor::SetShowBorders(bool shown) {
@@ -335,9 +346,18 @@ QString Editor::WithOwnAddresses(QString html) const {
 }
 
 void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+  // A triple click chooses up to the start of the next block, perhaps in another cell: that start isn't meant.
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
-        if (selection.rangeCount > 0) part.append(selection.getRangeAt(0).cloneContents());
+        if (selection.isCollapsed) return '';
+        const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
+        let last = null;
+        for (let n; n = all.nextNode();)
+          if (range.intersectsNode(n) && (n.nodeName == 'IMG' || n.data?.trim() && (n != range.endContainer || range.endOffset)))
+            last = n;
+        if (last?.data && last != range.endContainer) range.setEnd(last, last.length);
+        part.append(range.cloneContents());
+        selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
       [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });
@@ -347,10 +367,8 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
 
 /// The click has moved the caret: the menu is for what stands there now.
 void Editor::contextMenuEvent(QContextMenuEvent *event) {
-  QTimer::singleShot(0, this, [this, place = event->globalPos()] {
-    AskState();
-    Ask("0", [this, place](const QVariant &) { emit ContextMenuWanted(place); });
-  });
+  QTimer::singleShot(
+      0, this, [this, place = event->globalPos()] { WithState([this, place] { emit ContextMenuWanted(place); }); });
 }
 
 void Editor::dragEnterEvent(QDragEnterEvent *event) {

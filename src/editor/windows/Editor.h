@@ -89,6 +89,8 @@ public:
   // Caret and selection
 
   const TEditorState &State() const { return state_; }
+  /// Goes on when State tells what the page shows now, after a click or a command.
+  void WithState(std::function<void()> then);
   void SelectAll() { Run("SelectAll"); }
   void SelectElement(int id) { Run("SelectElement", {id}); }
   void CaretToPoint(const QPoint &place);
@@ -149,7 +151,8 @@ public:
   /// The attributes are written as they stand in a tag: " border=\"0\"".
   void InsertTable(int rows, int columns, const std::string &tableAttributes = "",
                    const std::string &cellAttributes = "");
-  void AlterTable(int rows, int columns) { Run("AlterTable", {rows, columns}); }
+  /// The table's size and attributes in one step.
+  void AlterTable(int rows, int columns, const TAttributeChanges &changes);
   void TableInsertRow() { Run("TableInsertRow"); }
   void TableInsertColumn() { Run("TableInsertColumn"); }
   void TableInsertCell() { Run("TableInsertCell"); }

@@ -185,7 +185,7 @@ void TMessagePage::MakeTabs() {
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
   const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->Add({"TBXItem3", "TBXItem4", "-", "tbxEditImage"});
+  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "tbxEditImage"});
   objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;

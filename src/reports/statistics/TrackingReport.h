@@ -26,6 +26,9 @@
 enum class ReportPage { Global = 0, Clicks = 1, Opens = 2, Links = 3, LinksList = 255 };
 constexpr ReportPage HtmlPages[] = {ReportPage::Global, ReportPage::Clicks, ReportPage::Opens, ReportPage::Links};
 
+/// The folder of the templates.
+std::string ReportTemplates();
+
 struct TReportSetup {
   std::string ResultsFile;
   std::string TemplatePath, OutputPath; // folders
@@ -39,9 +42,9 @@ struct TReportSetup {
   int64_t NPAI = 0, Abuses = 0; // messages that came back; complaints
 };
 
-class TCampaign;
+class TSession;
 /// All that the open campaign knows; what came back and who complained stands in the lists of its owner.
-TReportSetup SetupOf(const TCampaign &campaign);
+TReportSetup SetupOf(TSession &session);
 
 /// A place of the message's picture that leads to a followed link.
 struct THotspotRect {
@@ -77,7 +80,7 @@ public:
   /// "clicks.htm"
   static std::string FileOf(ReportPage page);
   /// The name of the page for people, as its template says.
-  static std::string GetHtmlPageTitle(const std::string &templatePath, ReportPage page);
+  static std::string GetHtmlPageTitle(ReportPage page);
 
   // For the templates
   struct TPageState {

@@ -82,20 +82,62 @@ void TSendCommands::DeleteSignature() {
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
 }
 
+void TSendCommands::ChooseWebCopy(const std::string &id) {
+  const std::string former = w_.Campaign.Preferences.WebCopyId;
+  const auto choose = [&](const std::string &chosen) {
+    settings_.SetValue("ComboWebCopyInclude", chosen);
+    if (!w_.Campaigns.FitCharset()) settings_.SetValue("ComboWebCopyInclude", former);
+  };
+  if (id != "-1" && id != TWebCopies::DefaultId) return choose(id);
+  TWebCopyInfos copy;
+  if (const TWebCopyInfos *model = w_.WebCopies.GetItemByID(id)) {
+    copy = *model;
+    copy.Link.Text = Loc(copy.Link.Text);
+    copy.ID.clear();
+  }
+  if (!EditWebCopy || !EditWebCopy(copy)) return;
+  const std::string added = w_.WebCopies.AddItem(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  choose(added);
+}
+
+bool TSendCommands::EditOwnCopy() {
+  const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!stored) return QApplication::beep(), false;
+  TWebCopyInfos copy = *stored;
+  if (!EditWebCopy || !EditWebCopy(copy)) return false;
+  w_.WebCopies.Replace(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  w_.Campaign.SetDirty(true);
+  return true;
+}
+
+void TSendCommands::DeleteOwnCopy() {
+  const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
+  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "",
+                   false, Picture::Question, Modal::No) != Modal::Yes)
+    return;
+  w_.WebCopies.DeleteItemByID(copy->ID);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
+}
+
 void TSendCommands::EditSignature() {
   const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
   if (!stored) return QApplication::beep();
   TSignature signature = *stored;
-  if (!EditContent(signature)) return;
+  if (!EditContent || !EditContent(signature)) return;
   w_.Signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   w_.Campaign.SetDirty(true);
+  emit w_.Campaign.ContentChanged(0); // what is sent is another message now
   w_.Campaigns.FitCharset();
 }
 
 void TSendCommands::NewSignature() {
   TSignature signature;
-  if (!EditContent(signature)) return;
+  if (!EditContent || !EditContent(signature)) return;
   const std::string id = w_.Signatures.AddSignature(signature.Name, signature.Html, signature.Text);
   if (id.empty()) return QApplication::beep();
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());

@@ -4,6 +4,7 @@
 #include <functional>
 
 struct TSignature;
+class TWebCopyInfos;
 class TWorkspace;
 
 /// What the main button of the page starts.
@@ -18,6 +19,13 @@ public:
   /// Everybody counts as not written to again, after a question; a second one when results go with it.
   void InitSentFlags();
   void DeleteSignature();
+  /// `id` is what was chosen in the list of web copies: "-1" and "-3" stand for a new one, empty or made from the model.
+  void ChooseWebCopy(const std::string &id);
+  /// True when it was confirmed.
+  bool EditOwnCopy();
+  void DeleteOwnCopy();
+  /// Lets a person edit a web copy; true when it was confirmed. Given by the room that has the editor.
+  std::function<bool(TWebCopyInfos &copy)> EditWebCopy;
   void EditSignature();
   /// The campaign gets the new one when the person makes it.
   void NewSignature();

@@ -12,6 +12,11 @@ class TSendPage : public TMainPage {
 public:
   explicit TSendPage(TWorkspace &workspace);
 
+  /// Gives the page the editor of web copies.
+  void EditWebCopy(std::function<bool(TWebCopyInfos &copy)> edit) {
+    views_->Commands().EditWebCopy = std::move(edit);
+    dialogs_.EditOwnCopy = [this] { return views_->Commands().EditOwnCopy(); };
+  }
   /// Gives the page the editor of signatures.
   void EditContent(std::function<bool(TSignature &signature)> edit) {
     views_->Commands().EditContent = std::move(edit);

@@ -99,6 +99,35 @@ protected:
   std::optional<TSendPage> page;
 };
 
+TEST_F(SendPage, SignaturesAreMadeAndChangedWhereTheyAreChosen) {
+  const auto choose = [&](const char *id) {
+    Eval("Sendwb", "{ const e = document.getElementById('ComboIncludeSignature'); e.value = '" + std::string(id) +
+                       "'; e.dispatchEvent(new Event('change')); }");
+  };
+  const auto shown = [&] { return Property("Sendwb", "ComboIncludeSignature", "selectedOptions[0].text"); };
+  page->EditContent([](TSignature &) { return false; });
+  choose("-1");
+  EXPECT_TRUE(WaitUntil([&] { return shown() == "None"; })) << "the former choice stands again";
+
+  page->EditContent([](TSignature &signature) {
+    signature.Name += "Shop";
+    signature.Html += "Eva";
+    return true;
+  });
+  choose("-1");
+  ASSERT_TRUE(WaitUntil([&] { return shown() == "Shop"; }));
+  const std::string id = campaign().Preferences.SignatureId;
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.SignatureId = id; });
+  ASSERT_TRUE(BecomesEnabled("Sendwb", "BtnEditSignature"));
+  Click("Sendwb", "BtnEditSignature");
+  ASSERT_TRUE(WaitUntil([&] { return shown() == "ShopShop"; }));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_EQ(workspace->Snapshot(BuildPurpose::Send).Signature->Html, "EvaEva") << "in the first campaign, too";
+}
+
 TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   MakeList(3);
   Type("Sendwb", "EditSMTP", "localhost:" + std::to_string(server.Port()));

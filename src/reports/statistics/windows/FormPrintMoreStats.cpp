@@ -8,8 +8,8 @@
 #include <QLabel>
 #include <QPushButton>
 
-TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::string &templatePath,
-                                         const std::map<ReportPage, size_t> &periods, bool openTracking)
+TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods,
+                                         bool openTracking)
     : TTradForm("FormPrintMoreStats"), purpose_(purpose) {
   const bool isExport = purpose == Purpose::Export;
   const auto grid = new QGridLayout(this);
@@ -20,13 +20,11 @@ TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::string &tem
       new QLabel(QString::fromStdString(Loc(isExport ? "qsReportExportSelectMessage" : "qsReportPrintSelectMessage")));
   grid->addWidget(intro, 0, 0, 1, 2);
 
-  std::vector<ReportPage> pages{ReportPage::Links, ReportPage::Clicks, ReportPage::Opens, ReportPage::Global};
-  pages.push_back(ReportPage::LinksList);
-  for (const ReportPage page : pages) {
+  for (const ReportPage page :
+       {ReportPage::Links, ReportPage::Clicks, ReportPage::Opens, ReportPage::Global, ReportPage::LinksList}) {
     const std::string code = std::to_string(static_cast<int>(page));
     const int row = grid->rowCount();
-    TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(templatePath, page))),
-                   nullptr};
+    TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(page))), nullptr};
     choice.Box->setObjectName(QString::fromStdString(page == ReportPage::LinksList ? "chkLinksList" : "chk" + code));
     grid->addWidget(choice.Box, row, 0);
     const bool canChoose = (page != ReportPage::Opens || openTracking) && !(isExport && page == ReportPage::Global);

@@ -4,12 +4,13 @@
 #include <QJsonArray>
 #include <QPainter>
 #include <QTimer>
+#include <QWebEngineSettings>
 #include <algorithm>
 #include <utility>
 
 namespace {
 
-constexpr int TimeLimit = 10'000, LeastWidth = 640, MostWidth = 4000;
+constexpr int LeastWidth = 640, MostWidth = 4000;
 constexpr int WidthInReport = 350;
 
 /// Each link with its places. An area has the place that its map gives it on a picture; a picture inside a link is larger
@@ -55,6 +56,7 @@ void TMessagePicture::Take(const TMessageToPaint &message, std::function<void(TP
   then_ = std::move(then);
   message_ = {};
   browser_ = std::make_unique<TIE4WebBrowser>(PageKind::Content);
+  browser_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, false);
   browser_->resize(LeastWidth, 800);
   QTimer::singleShot(TimeLimit, browser_.get(), [this] { // a page may also hang once it is there
     message_ = {};
