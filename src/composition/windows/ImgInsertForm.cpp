@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "composition/pictures/PictureCrop.h"
 #include "composition/pictures/PicturesFX.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "shared/Loc.h"
@@ -27,6 +28,11 @@ constexpr TKindEntry Kinds[] = {{TPictureKind::ItNone, "qsItAutomatic"},
                                 {TPictureKind::itGif, "qsitGif"},
                                 {TPictureKind::itPng, "qsitPng"}};
 
+QImage NoLarger(const QImage &picture, QSize room) {
+  const bool fits = picture.width() <= room.width() && picture.height() <= room.height();
+  return fits ? picture : picture.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
+
 void FillList(QComboBox &box, const std::vector<std::string> &keys) {
   const QSignalBlocker quiet(box);
   const int chosen = box.count() > 0 ? box.currentIndex() : 0;
@@ -38,10 +44,10 @@ void FillList(QComboBox &box, const std::vector<std::string> &keys) {
 } // namespace
 
 TImgInsertForm::TImgInsertForm(TSession &session, const TInternetContext &internet,
-                               std::optional<TPictureProperties> picture)
+                               std::optional<TPictureProperties> picture, int room)
     : TTradForm("ImgInsertForm"), ui_(std::make_unique<Ui::ImgInsertForm>()), session_(session),
-      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_),
-      isNew_(!picture) {
+      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_), isNew_(!picture),
+      room_(room) {
   ui_->setupUi(this);
   for (QLabel *heading : {ui_->gbPoids, ui_->gbTransfo}) heading->setFont(Face(Type::Strong));
   ui_->LabelInfo->setFont(Face(Type::Small));
@@ -66,8 +72,10 @@ TImgInsertForm::TImgInsertForm(TSession &session, const TInternetContext &intern
 TImgInsertForm::~TImgInsertForm() = default;
 
 void TImgInsertForm::HideProperties() {
-  ui_->PC->setTabVisible(0, false);
-  ui_->PC->tabBar()->hide();
+  hasProperties_ = false;
+  ui_->halves->replaceWidget(ui_->PC, ui_->tsImageEdition);
+  ui_->tsImageEdition->show();
+  ui_->PC->hide();
   ui_->btnApplyWeight->setFocus();
 }
 
@@ -176,10 +184,10 @@ void TImgInsertForm::Examine(const std::string &file) {
       seen.Bytes = int64_t(bytes.size());
       seen.Info = ReadPictureInfo(bytes);
       seen.Transforms = QualityGraphicTransformsDetails(folder, file);
-      const QSize room = PreviewSize * scale;
-      const QImage picture = ReadPicture(bytes, room).Pixels;
-      const bool fits = picture.width() <= room.width() && picture.height() <= room.height();
-      seen.Small = fits ? picture : picture.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+      const QSize large = TPictureCrop::ShownSize(seen.Info.Size) * scale;
+      const QImage picture = ReadPicture(bytes, large).Pixels;
+      seen.ForCrop = NoLarger(picture, large);
+      seen.Small = NoLarger(seen.ForCrop, PreviewSize * scale);
     } catch (const ETovarelle &error) {
       seen.Error = error.what();
     }
@@ -192,7 +200,11 @@ void TImgInsertForm::Examined(const TLook &look) {
   look_ = look;
   file_ = look.Error.empty() ? look.File : "";
   if (!file_.empty() && isOther) {
-    picture_.Size = TPictureProperties::New(look.Info.Size).Size;
+    const TPictureSize::TMeasure former = before_.Size.Width();
+    picture_.Size = TPictureProperties::New(look.Info.Size, room_).Size;
+    // Another picture takes the room of the former one.
+    if (!former.IsPercent && former.Value > 0 && former.Value < look.Info.Size.width())
+      picture_.Size.SetWidth(former.Value);
     ui_->UserSizeCheckBox->setChecked(!picture_.Size.IsOwn());
     ShowSize();
   }
@@ -245,16 +257,20 @@ void TImgInsertForm::EnableEdition() {
 }
 
 void TImgInsertForm::ApplyTransformation() {
-  if (ui_->rbCrop->isChecked()) return Crop();
+  if (ui_->rbCrop->isChecked()) return CropImage();
   if (ui_->rbResetImage->isChecked()) return StartJob({.Job = TPictureJob::Reset});
   StartJob({.Job = TPictureJob::Mirror,
             .MirrorLeftRight = ui_->ckFlipHrz->isChecked(),
             .MirrorTopBottom = ui_->ckFlipVert->isChecked()});
 }
 
-void TImgInsertForm::Crop() {
-  QRect part;
-  if (CropImage(session_.Ask, file_, part)) StartJob({.Job = TPictureJob::Crop, .Crop = part});
+void TImgInsertForm::CropImage() {
+  if (!FileExists(file_)) {
+    QApplication::beep();
+    return session_.Ask.Tell(LocFormat("qsOpenError", file_), Picture::Stopped);
+  }
+  TImgEditorForm form(look_->ForCrop, look_->Info.Size, session_.Ask);
+  if (form.ShowModal() == Modal::Ok) StartJob({.Job = TPictureJob::Crop, .Crop = form.Part()});
 }
 
 void TImgInsertForm::StartJob(const TPictureOrder &order) {
@@ -286,8 +302,8 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
   picture_.Address = FileUrl(made.File);
   if (own != picture_.Size.Own()) {
     picture_.Size = TPictureSize(own);
-    // The untouched copy may be a photo of many pixels: its place in the message stays.
-    if (order.Job == TPictureJob::Reset && shownWidth < own.width()) picture_.Size.SetWidth(shownWidth);
+    // A photo may have many more pixels than its place in the message, which stays.
+    if (shownWidth > 0 && shownWidth < own.width()) picture_.Size.SetWidth(shownWidth);
   }
   {
     const QSignalBlocker quiet(ui_->Editurl);
@@ -315,7 +331,7 @@ bool TImgInsertForm::ResizesFile() const {
 
 void TImgInsertForm::accept() {
   if (isWorking_) return QApplication::beep();
-  if (!ui_->PC->isTabVisible(0)) return TTradForm::accept();
+  if (!hasProperties_) return TTradForm::accept();
   if (TimerWaitChange_.isActive() || !look_) {
     acceptsWhenFound_ = true;
     if (TimerWaitChange_.isActive()) SourceChanged();

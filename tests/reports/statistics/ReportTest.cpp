@@ -67,7 +67,7 @@ protected:
   TSteps steps;
   TNotingPainter painter;
   TReportSetup setup{.ResultsFile = disk / "Results.txt",
-                     .TemplatePath = AssetsFolder() + "Loc/trktpl/",
+                     .TemplatePath = ReportTemplates(),
                      .OutputPath = disk / "Report/",
                      .CampaignName = "Spring & <Co>",
                      .LinksList = {},

@@ -69,6 +69,11 @@ TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked, Contains(HasSubstr(": {First name}.")));
   EXPECT_THAT(windows.Places, SizeIs(1));
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "{Name, our news"; });
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(": {Name, {First name}."));
+  EXPECT_EQ(windows.Places.back(), SendPlace::Header);
   EXPECT_THAT(server.Mails(), IsEmpty());
   ask.Answer(Modal::Yes);
   EXPECT_EQ(Send(), "OK");

@@ -166,7 +166,7 @@ void DrawPie(const TPieChart &pie, QPainter &p) {
   p.fillRect(QRect({}, size), Qt::white);
   const auto slices = SlicesOf(pie);
   constexpr int Diameter = 300, Margin = 12;
-  const QRectF circle(Margin, (size.height() - Diameter) / 2.0, Diameter, Diameter);
+  const QRectF circle(Margin, (LowestPie - Diameter) / 2.0, Diameter, Diameter); // at the top of a long legend
   int64_t all = 0;
   for (const auto &slice : slices) all += slice.Slice->Value;
   p.setPen(QPen(Qt::white, 2));
