@@ -6,8 +6,8 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "reports/ResultsMerge.h"
+#include "sending/SessionHistory.h"
 #include "shared/Charsets.h"
-    #include "sending/SessionHistory.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -19,41 +19,41 @@
 #include <algorithm>
 #include <cerrno>
 
-    namespace {
+namespace {
 
-  constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
-  constexpr const char *lastRulesFile = "LastRules.dat";
+constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
+constexpr const char *lastRulesFile = "LastRules.dat";
 
-  bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
-    return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
+bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
+  return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
+}
+
+/// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
+template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
+  try {
+    work();
+  } catch (const std::exception &error) {
+    DebugHandleException(error, workspace.Folders.ApplicationData());
   }
+}
 
-  /// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
-  template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
-    try {
-      work();
-    } catch (const std::exception &error) {
-      DebugHandleException(error, workspace.Folders.ApplicationData());
-    }
+/// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
+std::string SampleCampaign(const std::string &campaignsFolder) {
+  for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
+    const std::string folder = campaignsFolder + campaign.Name + "/";
+    if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
   }
+  return "";
+}
 
-  /// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
-  std::string SampleCampaign(const std::string &campaignsFolder) {
-    for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
-      const std::string folder = campaignsFolder + campaign.Name + "/";
-      if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
-    }
-    return "";
-  }
-
-  /// A campaign without rules begins with those that were saved last. True when there are any.
-  bool TakeLastRules(TCampaignDocument & document, const std::string &folder) {
-    LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
-    for (const TReference &reference : document.References.Items)
-      for (const TContenu &content : reference.Contents)
-        if (!content.Rules.empty()) return true;
-    return false;
-  }
+/// A campaign without rules begins with those that were saved last. True when there are any.
+bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
+  LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
+  for (const TReference &reference : document.References.Items)
+    for (const TContenu &content : reference.Contents)
+      if (!content.Rules.empty()) return true;
+  return false;
+}
 
 } // namespace
 

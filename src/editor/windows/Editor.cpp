@@ -112,7 +112,7 @@ void Editor::Load() {
   pause_.stop();
   stateText_.clear();
   page_->Filter()->Folders = Folders;
-  page_->UseScripts(scripts_, ++document_, showBorders_);
+  page_->UseScripts(scripts_, ++document_, showBorders_, showDetails_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
@@ -316,6 +316,11 @@ void Editor::SetShowBorders(bool shown) {
   Run("ShowBorders", {shown});
 }
 
+void Editor::SetShowDetails(bool shown) {
+  showDetails_ = shown;
+  Run("ShowDetails", {shown});
+}
+
 /// Copied pictures name the places where the editor gets them; other programs need their real addresses.
 void Editor::CleanClipboard() {
   QClipboard *clipboard = QApplication::clipboard();
@@ -341,9 +346,18 @@ QString Editor::WithOwnAddresses(QString html) const {
 }
 
 void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+  // A triple click chooses up to the start of the next block, perhaps in another cell: that start isn't meant.
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
-        if (selection.rangeCount > 0) part.append(selection.getRangeAt(0).cloneContents());
+        if (selection.isCollapsed) return '';
+        const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
+        let last = null;
+        for (let n; n = all.nextNode();)
+          if (range.intersectsNode(n) && (n.nodeName == 'IMG' || n.data?.trim() && (n != range.endContainer || range.endOffset)))
+            last = n;
+        if (last?.data && last != range.endContainer) range.setEnd(last, last.length);
+        part.append(range.cloneContents());
+        selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
       [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });

@@ -164,6 +164,9 @@ public:
   /// Tables without lines show where their cells are.
   void SetShowBorders(bool shown);
   bool ShowBorders() const { return showBorders_; }
+  /// Elements show their tags.
+  void SetShowDetails(bool shown);
+  bool ShowDetails() const { return showDetails_; }
 
   // For rooms that need more of the page: their script runs beside those of surface/ and finds the page's side of
   // all this in the object `editor` (step, element, commands, tell).
@@ -222,7 +225,8 @@ private:
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
   bool isTouched_ = false;                     // keys or commands are on their way to the page
-  bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, isForeignDrag_ = false;
+  bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
+       isForeignDrag_ = false;
   int document_ = 0, edits_ = 0;
   QString stateText_;
   QTimer pause_, moved_;

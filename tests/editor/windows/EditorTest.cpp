@@ -356,4 +356,17 @@ TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
   EXPECT_THAT(dropped, testing::HasSubstr("<div>DROPsecond"));
 }
 
+/// A triple click chooses up to the start of the next block.
+TEST_F(TEditorTest, WhatIsSelectedEndsWithItsText) {
+  Show("<table><tr><td><p style=\"color:red\">one <b>two</b></p></td></tr><tr><td>three</td></tr></table>");
+  Eval("getSelection().setBaseAndExtent(document.querySelector('p').firstChild, 0, "
+       "document.querySelectorAll('td')[1].firstChild, 0)");
+  std::optional<std::string> selected;
+  editor.SelectedHtml([&](const std::string &html) { selected = html; });
+  ASSERT_TRUE(WaitUntil([&] { return selected.has_value(); }));
+  EXPECT_EQ(*selected, "one <b>two</b>");
+  editor.SetSelText("{ref_a}");
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("<p style=\"color:red\">{ref_a}</p></td></tr><tr><td>three"));
+}
+
 } // namespace

@@ -270,6 +270,7 @@
       for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
     }),
     ShowBorders: on => editor.showBorders(on),
+    ShowDetails: on => editor.showDetails(on),
   });
 
   // {found}: forward or backward from the selection, or from the start.
