@@ -320,11 +320,16 @@ void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
 }
 
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
-  const std::vector<std::string> ids = TSessionPeople::InDoubt(session_.Campaign.Folder);
-  const std::shared_ptr<TRoutingPlatform> platform = ids.empty() ? nullptr : Platform();
-  if (!platform) return onEnd();
+  if (TSessionPeople::InDoubt(session_.Campaign.Folder).empty()) return onEnd();
+  if (Platform()) return AskForVerdicts(std::move(onEnd));
+  // The account knows where the platform is.
+  resolving_ = tracking_.CheckRegister(
+      {}, [this, onEnd = std::move(onEnd)](const TTrackingAnswer &) { Platform() ? AskForVerdicts(onEnd) : onEnd(); });
+}
+
+void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
   resolving_ = session_.Jobs.Start<TVerdicts>(
-      [=](TJob &job, TVerdicts &verdicts) {
+      [ids = TSessionPeople::InDoubt(session_.Campaign.Folder), platform = Platform()](TJob &job, TVerdicts &verdicts) {
         for (const std::string &id : ids)
           verdicts.Items.emplace_back(id, platform->Withdraw(id, TRoutingPlatform::TakeBack::Unconfirmed, job.Stop()));
       },

@@ -90,6 +90,7 @@ private:
   void Follow(const TRoutingSession &session);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const TRoutingSession &session);
+  void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
   void Clock();
