@@ -24,6 +24,7 @@ pkg_check_modules(Zip REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(Gio REQUIRED IMPORTED_TARGET gio-2.0)
 pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)
 pkg_check_modules(Hunspell REQUIRED IMPORTED_TARGET hunspell)
+pkg_check_modules(ImageQuant REQUIRED IMPORTED_TARGET imagequant)
 
 if(TESTS)
   find_package(GTest REQUIRED)

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""Makes the folder "assets" beside the program: a copy of the repository's assets/ and the language
-tables "Loc/<language>.dat" (key, text, fallback key). Copies only what changed; removes what is gone.
+"""Makes the folder "assets" beside the program: a copy of the repository's assets/, the language tables
+"Loc/<language>.dat" (key, text, fallback key) and the report's RTF templates. Copies only what changed; removes what
+is gone.
 
 usage: assemble-assets.py REPOSITORY TARGET"""
 import os
@@ -9,6 +10,7 @@ import sys
 from pathlib import Path
 
 sys.dont_write_bytecode = True
+from report_templates import templates
 from texts import LANGUAGES, read_texts
 
 
@@ -21,12 +23,19 @@ def same_file(source, target):
     return (a.st_size, a.st_mtime_ns) == (b.st_size, b.st_mtime_ns)
 
 
-def write_tables(rows, folder):
-    """The paths of the tables, relative to `folder`."""
-    written = set()
+def made_files(rows):
+    """What is written here, by its path."""
     for index, language in enumerate(LANGUAGES):
-        content = "".join(f"{row.key}\t{row.texts[index]}\t{row.fallback}\n" for row in rows.values()).encode()
-        name = Path("Loc", f"{language}.dat")
+        yield Path("Loc", f"{language}.dat"), "".join(
+            f"{row.key}\t{row.texts[index]}\t{row.fallback}\n" for row in rows.values()).encode()
+    for name, content in templates():
+        yield Path("Loc/trktpl", name), content.encode("ascii")
+
+
+def write_files(files, folder):
+    """The paths, relative to `folder`."""
+    written = set()
+    for name, content in files:
         target = folder / name
         if not target.is_file() or target.read_bytes() != content:
             target.parent.mkdir(parents=True, exist_ok=True)
@@ -49,7 +58,7 @@ def main(repository, target):
         if name not in present or not same_file(source, copy):
             copy.parent.mkdir(parents=True, exist_ok=True)
             shutil.copy2(source, copy)
-    for gone in present.keys() - wanted.keys() - write_tables(rows, target):
+    for gone in present.keys() - wanted.keys() - write_files(made_files(rows), target):
         (target / gone).unlink()
     return 0
 

@@ -4,6 +4,7 @@
 #include "composition/windows/PageCommands.h"
 #include "composition/windows/Pictures.h"
 #include "composition/windows/Tables.h"
+#include "contents/windows/Contents.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -26,6 +27,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectTables(*page, workspace);
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);
+         ConnectContents(*page, workspace);
          ConnectPublishing(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
@@ -33,7 +35,12 @@ const std::vector<TPageEntry> &Pages() {
          return page;
        }},
       {"nbpFiltres", "TBXItemFiltres", "shield-check", [](TWorkspace &workspace) { return new TListsPage(workspace); }},
-      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt", [](TWorkspace &workspace) { return new TSendPage(workspace); }},
+      {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
+       [](TWorkspace &workspace) {
+         const auto page = new TSendPage(workspace);
+         ConnectSignatures(*page, workspace);
+         return page;
+       }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",
        [](TWorkspace &workspace) { return new TResultsPage(workspace); }},
   };

@@ -1,5 +1,5 @@
 #include "editor/FreshHtml.h"
-#include "editor/HtmlTokens.h"
+#include "message/HtmlTokens.h"
 #include "shared/Entities.h"
 #include <algorithm>
 

@@ -3,10 +3,10 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "editor/HtmlTokens.h"
 #include "editor/PastedHtml.h"
 #include "editor/QualityCache.h"
 #include "message/HtmlReferences.h"
+#include "message/HtmlTokens.h"
 #include "message/PhysicalUrl.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -50,8 +50,7 @@ std::string TIncludedPictures::TakeFile(const std::string &path) const {
   try {
     if (!FileExists(path) || FileSize(path) > LargestPicture || PictureExtension(ReadFile(path)).empty()) return "";
     const std::string copy = CopyFile2Campaign(folder_, CampaignPart::Included, path);
-    TQualityCache(folder_).CopyToQualityCache(copy);
-    return FileUrl(copy);
+    return Taken(copy);
   } catch (const EFileError &) {
     return "";
   }
@@ -61,8 +60,14 @@ std::string TIncludedPictures::TakeBytes(std::string_view bytes, const std::stri
   const std::string extension = PictureExtension(bytes);
   if (folder_.empty() || extension.empty()) return "";
   const std::string copy = CopyFile2Campaign(folder_, name + "." + extension, bytes);
+  return Taken(copy);
+}
+
+std::string TIncludedPictures::Taken(const std::string &copy) const {
   TQualityCache(folder_).CopyToQualityCache(copy);
-  return FileUrl(copy);
+  const std::string address = FileUrl(copy);
+  if (OnTaken) OnTaken(address);
+  return address;
 }
 
 std::string TIncludedPictures::TakeObjects(std::string_view html) const {

@@ -1,12 +1,16 @@
 // Brings pictures into the campaign, whose message may only show what lies there.
 #pragma once
 #include "shared/Ask.h"
+#include <functional>
 #include <string>
 #include <string_view>
 
 class TIncludedPictures {
 public:
   explicit TIncludedPictures(std::string campaignFolder) : folder_(std::move(campaignFolder)) {}
+
+  /// Hears of the addresses that Take and TakeBytes give.
+  std::function<void(const std::string &address)> OnTaken;
 
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.
@@ -24,6 +28,7 @@ public:
 
 private:
   std::string TakeFile(const std::string &path) const;
+  std::string Taken(const std::string &copy) const;
   std::string folder_;
 };
 

@@ -1,6 +1,6 @@
 #include "editor/PastedHtml.h"
-#include "editor/HtmlTokens.h"
 #include "message/HtmlCharacters.h"
+#include "message/HtmlTokens.h"
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"

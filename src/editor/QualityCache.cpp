@@ -5,25 +5,63 @@
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include <QCryptographicHash>
+#include <mutex>
+#include <vector>
 
 namespace {
 
 constexpr std::string_view Separator = "¤";
 
-struct TEntry {
+struct TUse {
   std::string File;
   int Transformations = 0;
+  std::string Digest; // empty: the file wasn't there yet
 };
 
-TEntry ReadEntry(const std::string &value) {
-  const size_t at = std::min(value.find(Separator), value.size());
-  return {value.substr(0, at), int(converttoint(value.substr(std::min(at + Separator.size(), value.size()))))};
+std::string DigestOf(const std::string &path) {
+  if (!FileExists(path)) return "";
+  const std::string bytes = ReadFile(path);
+  return QCryptographicHash::hash(QByteArrayView(bytes.data(), qsizetype(bytes.size())), QCryptographicHash::Md5)
+      .toHex()
+      .toStdString();
+}
+
+std::vector<TUse> ReadUses(std::string_view value) {
+  std::vector<TUse> uses;
+  const auto next = [&value] {
+    const size_t at = std::min(value.find(Separator), value.size());
+    const std::string part(value.substr(0, at));
+    value.remove_prefix(std::min(at + Separator.size(), value.size()));
+    return part;
+  };
+  while (!value.empty()) {
+    std::string file = next();
+    const int transformations = int(converttoint(next()));
+    uses.push_back({std::move(file), transformations, next()});
+  }
+  return uses;
+}
+
+std::string WriteUses(const std::vector<TUse> &uses) {
+  std::string value;
+  for (const auto &[file, transformations, digest] : uses) {
+    if (!value.empty()) value += Separator;
+    value += file + std::string(Separator) + std::to_string(transformations) + std::string(Separator) + digest;
+  }
+  return value;
+}
+
+/// The list is read, changed and written by one at a time: pictures are worked on in the background.
+std::mutex &ListMutex() {
+  static std::mutex mutex;
+  return mutex;
 }
 
 } // namespace
 
 TQualityCache::TQualityCache(const std::string &campaignFolder)
-    : folder_(campaignFolder + CampaignFolder::Included + "QualityCache/") {}
+    : included_(campaignFolder + CampaignFolder::Included), folder_(included_ + "QualityCache/") {}
 
 bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, const std::string &name) const {
   if (!FileExists(file)) return false;
@@ -40,34 +78,45 @@ bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, cons
 
 void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName,
                                          int transformations) const {
+  const std::lock_guard lock(ListMutex());
   ForcePath(folder_);
   TIni infos = TIni::FromFile(InfosFile());
-  infos.WriteString("Entries", FileNameOf(cacheName),
-                    FileNameOf(file) + std::string(Separator) + std::to_string(transformations));
+  for (const auto &[name, value] : std::vector(infos.Values("Entries"))) {
+    std::vector<TUse> uses = ReadUses(value);
+    if (std::erase_if(uses, [&](const TUse &use) { return EqualNoCase(use.File, FileNameOf(file)); }) == 0) continue;
+    if (uses.empty()) infos.EraseKey("Entries", name);
+    else infos.WriteString("Entries", name, WriteUses(uses));
+  }
+  std::vector<TUse> uses = ReadUses(infos.ReadString("Entries", FileNameOf(cacheName)));
+  uses.insert(uses.begin(), {FileNameOf(file), transformations, DigestOf(included_ + FileNameOf(file))});
+  infos.WriteString("Entries", FileNameOf(cacheName), WriteUses(uses));
   infos.SaveTo(InfosFile());
 }
 
-std::string TQualityCache::GetQualityNameInCache(const std::string &file) const {
+std::pair<std::string, int> TQualityCache::Find(const std::string &file) const {
   const TIni infos = TIni::FromFile(InfosFile());
   for (const auto &[name, value] : infos.Values("Entries"))
-    if (EqualNoCase(ReadEntry(value).File, FileNameOf(file)) && FileExists(folder_ + name)) return name;
-  return "";
-}
-
-int TQualityCache::Transformations(const std::string &cacheName) const {
-  return ReadEntry(TIni::FromFile(InfosFile()).ReadString("Entries", FileNameOf(cacheName))).Transformations;
-}
-
-void TQualityCache::DelQualityCacheEntry(const std::string &cacheName) const {
-  TIni infos = TIni::FromFile(InfosFile());
-  infos.EraseKey("Entries", FileNameOf(cacheName));
-  infos.SaveTo(InfosFile());
+    for (const TUse &use : ReadUses(value)) {
+      if (!EqualNoCase(use.File, FileNameOf(file)) || !FileExists(folder_ + name)) continue;
+      const std::string digest = use.Digest.empty() ? "" : DigestOf(included_ + use.File);
+      if (digest.empty() || digest == use.Digest) return {name, use.Transformations};
+    }
+  return {};
 }
 
 void TQualityCache::CleanQualityCacheEntries() const {
-  const std::string included = FolderOf(folder_.substr(0, folder_.size() - 1));
+  const std::lock_guard lock(ListMutex());
+  if (!FileExists(InfosFile())) return;
   TIni infos = TIni::FromFile(InfosFile());
-  for (const auto &[name, value] : std::vector(infos.Values("Entries")))
-    if (!FileExists(folder_ + name) || !FileExists(included + ReadEntry(value).File)) infos.EraseKey("Entries", name);
+  for (const auto &[name, value] : std::vector(infos.Values("Entries"))) {
+    std::vector<TUse> uses = ReadUses(value);
+    std::erase_if(uses, [&](const TUse &use) { return !FileExists(included_ + use.File); });
+    if (!uses.empty() && FileExists(folder_ + name)) {
+      infos.WriteString("Entries", name, WriteUses(uses));
+      continue;
+    }
+    infos.EraseKey("Entries", name);
+    if (FileExists(folder_ + name)) DeleteFile(folder_ + name);
+  }
   infos.SaveTo(InfosFile());
 }

@@ -8,8 +8,8 @@
 //
 // The page side of this is windows/surface/sourcemap.js.
 #pragma once
-#include "editor/HtmlTokens.h"
 #include "editor/SourceOptions.h"
+#include "message/HtmlTokens.h"
 #include <optional>
 #include <string>
 #include <string_view>

@@ -95,7 +95,7 @@ private:
       text += Pixel(tracking.RenderingImages + "_" + tracking.RenderingSession + "_.gif") + "\r\n";
     if (campaign_.Purpose == BuildPurpose::Send && tracking.Active && !tracking.Suspended && tracking.OpenTracking)
       text += Pixel(Tracked("", TTrackedLinks::OpeningId, false)) + "\r\n";
-    if (campaign_.Signature) text += Replace(campaign_.Signature->Html, "\\n", "\r\n") + "\r\n";
+    if (campaign_.Signature) text += WithEmbedded(campaign_.Signature->Html, embedded_) + "\r\n";
     return text;
   }
 
@@ -127,6 +127,13 @@ private:
 
 std::string HtmlForSending(const TMessageSnapshot &campaign, const TEmbeddedAddresses &embedded) {
   return TSendingRewriter(campaign, embedded).Rewrite();
+}
+
+std::string WithEmbedded(std::string_view html, const TEmbeddedAddresses &embedded) {
+  return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    const auto part = IsLink(place) ? embedded.end() : embedded.find(address);
+    return part == embedded.end() ? std::nullopt : std::optional(part->second);
+  });
 }
 
 std::string CalcEmbedFileID(std::string_view address, std::string_view hostName) {

@@ -11,5 +11,8 @@ using TEmbeddedAddresses = std::map<std::string, std::string, std::less<>>;
 
 std::string HtmlForSending(const TMessageSnapshot &campaign, const TEmbeddedAddresses &embedded);
 
+/// A text that the page takes in, with the same references.
+std::string WithEmbedded(std::string_view html, const TEmbeddedAddresses &embedded);
+
 /// "cid:" name of an embedded object: a digest of its address and the end of this machine's name.
 std::string CalcEmbedFileID(std::string_view address, std::string_view hostName);

@@ -72,6 +72,8 @@ struct TMessageSnapshot {
 
   // The campaign
   std::string CampaignFolder;
+  std::vector<std::string>
+      SharedFolders;    // pictures of signatures and conditional contents lie below, in "Html/Included/"
   std::string HtmlBase; // what relative addresses of the HTML refer to
   std::string RoutingId;
   int64_t RecipientCount = 0;

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "message/Base64File.h"
+#include "message/ContentPictures.h"
 #include "message/LocalAddresses.h"
 #include "message/MessageWriter.h"
 #include "message/ObjectCache.h"
@@ -43,6 +44,14 @@ bool IsPlainName(std::string_view name) {
   return std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; });
 }
 
+/// Links on the disk are followed: they may lead anywhere.
+bool IsInOneOf(const std::string &path, const std::string &root, std::initializer_list<std::string_view> folders) {
+  const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
+  const std::string file = real(path), start = AddEndSlash(real(root));
+  return std::any_of(folders.begin(), folders.end(),
+                     [&](auto folder) { return BeginsNoCase(file, start + std::string(folder)); });
+}
+
 /// Mail programs may then unsubscribe without a page; they ask for a secure address.
 bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
@@ -68,6 +77,7 @@ struct TMsgBuilder::TSegment {
   TextForm form = TextForm::Plain;
   std::string file;        // or the file that follows
   std::string encodedFile; // once it was needed
+  TShownBy shownBy;
 
   bool IsFixed() const { return header < 0 && texts.empty() && file.empty(); }
 };
@@ -77,6 +87,7 @@ TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
       context_(campaign_, options_.KeepHiddenReferences), headerCharset_(campaign_.Charset) {
   headerCharset_.MergeTags = TMergeTags::Of(campaign_, context_.CodePage);
   FindEmbeddedObjects();
+  FindContentPictures();
   Header();
   const bool html = options_.Html && campaign_.HasHtml;
   MixedMessage([&] { html ? RelatedMessage() : TextBody(); });
@@ -86,7 +97,8 @@ TMsgBuilder::TMsgBuilder(TMessageSnapshot campaign, TOptions options)
 TMsgBuilder::~TMsgBuilder() = default;
 
 std::string &TMsgBuilder::Fixed() {
-  if (segments_.empty() || !segments_.back()->IsFixed()) segments_.push_back(std::make_unique<TSegment>());
+  if (segments_.empty() || !segments_.back()->IsFixed() || segments_.back()->shownBy != shownBy_)
+    segments_.emplace_back(std::make_unique<TSegment>())->shownBy = shownBy_;
   return segments_.back()->fixed;
 }
 
@@ -158,7 +170,7 @@ void TMsgBuilder::MixedMessage(const std::function<void()> &content) {
 }
 
 void TMsgBuilder::RelatedMessage() {
-  if (campaign_.EmbeddedObjects.empty() && !campaign_.Signature) return AlternativeMessage();
+  if (campaign_.EmbeddedObjects.empty() && objects_.empty() && !campaign_.Signature) return AlternativeMessage();
   const std::string boundary = MakeBoundary();
   Line("Content-Type: multipart/related;\r\n\tboundary=\"" + boundary + "\"");
   Line("");
@@ -166,10 +178,12 @@ void TMsgBuilder::RelatedMessage() {
   AlternativeMessage();
   Line("");
   for (const auto &object : objects_) {
+    shownBy_ = object.shownBy;
     Line("--" + boundary);
     EmbeddedObject(object);
     Line("");
   }
+  shownBy_.clear();
   Line("--" + boundary + "--");
   Line("");
 }
@@ -192,12 +206,11 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(campaign_.Text);
-  Body(TextForm::Plain, std::move(texts),
-       campaign_.Signature ? Replace(campaign_.Signature->Text, "\\n", "\r\n") + "\r\n" : "");
+  Body(TextForm::Plain, std::move(texts), campaign_.Signature ? campaign_.Signature->Text + "\r\n" : "");
 }
 
 void TMsgBuilder::HtmlBody() {
-  std::string html = HtmlForSending(campaign_, embedded_);
+  std::string html = HtmlForSending(campaign_, context_.Embedded);
   Refuse(FindLocalAddress(html));
   Body(TextForm::Html, {std::move(html)});
 }
@@ -254,8 +267,23 @@ void TMsgBuilder::FindEmbeddedObjects() {
     if (campaign_.NewContentIds || (isFile && !IsPlainName(object.contentId)))
       object.contentId = CalcEmbedFileID(address, context_.HostName);
     object.location = isFile ? object.contentId : address;
-    if (campaign_.NewContentIds || isFile) embedded_.emplace(address, "cid:" + object.contentId);
+    if (campaign_.NewContentIds || isFile) context_.Embedded.emplace(address, "cid:" + object.contentId);
     objects_.push_back(std::move(object));
+  }
+}
+
+/// One that isn't where such pictures belong keeps its address, which stops the message.
+void TMsgBuilder::FindContentPictures() {
+  for (const TContentPicture &picture : ContentPictures(campaign_)) {
+    const std::string path = FindWhateverCase(PathOfReference(picture.Address).value_or(""));
+    if (context_.Embedded.contains(picture.Address) || !FileExists(path)) continue;
+    const bool isShared = std::ranges::any_of(
+        campaign_.SharedFolders, [&](const std::string &folder) { return IsInOneOf(path, folder, {Pictures}); });
+    if (!isShared && !IsInOneOf(path, campaign_.CampaignFolder, {Pictures, Copies})) continue;
+    const std::string id = CalcEmbedFileID(picture.Address, context_.HostName);
+    context_.Embedded.emplace(picture.Address, "cid:" + id);
+    objects_.push_back(
+        {path, picture.Address, id, id, campaign_.Mode == SendMode::Direct ? picture.ShownBy : TShownBy()});
   }
 }
 
@@ -265,11 +293,8 @@ std::string TMsgBuilder::CampaignFile(const std::string &reference,
                                       std::initializer_list<std::string_view> folders) const {
   const std::string path = FindWhateverCase(PathOfReference(reference).value_or(reference));
   if (!FileExists(path)) throw EMissingFile(path);
-  const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
-  const std::string campaign = AddEndSlash(real(campaign_.CampaignFolder));
-  const bool isOwn = std::any_of(folders.begin(), folders.end(),
-                                 [&](auto folder) { return BeginsNoCase(real(path), campaign + std::string(folder)); });
-  if (!campaign_.CampaignFolder.empty() && !isOwn) throw EForeignFile(path);
+  if (!campaign_.CampaignFolder.empty() && !IsInOneOf(path, campaign_.CampaignFolder, folders))
+    throw EForeignFile(path);
   return path;
 }
 
@@ -284,7 +309,7 @@ void TMsgBuilder::CheckLocalAddresses() const {
   if (campaign_.Signature) Refuse(FindLocalAddressInText(campaign_.Signature->Text));
   for (const auto &id : context_.Usage.UsedRefs)
     for (const auto &content : context_.References.Reference(context_.References.IsRef(id)).Contents)
-      Refuse(FindLocalAddress(content.Text));
+      Refuse(FindLocalAddress(context_.ContentText(content, TextForm::Html)));
 }
 
 std::string TMsgBuilder::NameInHeader(std::string_view name) const {
@@ -304,6 +329,7 @@ void TMsgBuilder::EmbeddedObject(const TPartFile &object) {
   Line("Content-Location: " + FoldLink(object.location));
   Line("\r\n");
   segments_.emplace_back(std::make_unique<TSegment>())->file = object.path;
+  segments_.back()->shownBy = object.shownBy;
 }
 
 void TMsgBuilder::Attachment(const std::string &path) {
@@ -363,11 +389,22 @@ void TMsgBuilder::WriteBody(const TSegment &segment, const TRecipient *recipient
   write(false);
 }
 
+bool TMsgBuilder::IsFor(const TSegment &segment, const TRecipient *recipient) const {
+  if (segment.shownBy.empty() || !recipient || recipient->RowIndex < 0) return true;
+  const auto field = [&](int column) { return recipient->Field(column); };
+  return std::ranges::any_of(segment.shownBy, [&](const auto &place) {
+    const auto &[reference, content] = place;
+    return context_.References.IsRefVisible(reference, field) ==
+           &context_.References.Reference(reference).Contents[size_t(content)];
+  });
+}
+
 void TMsgBuilder::Substitute(const TRecipient *recipient, TBuiltMessage &message) {
   message.Clear();
   message.mayHoldDots_ = campaign_.EightBitBodies;
   TMessageWriter writer(message, context_.CodePage);
   for (const auto &segment : segments_) {
+    if (!IsFor(*segment, recipient)) continue;
     WriteSegment(*segment, recipient, writer);
     if (segment->file.empty()) continue;
     std::string &encoded = segment->encodedFile;

@@ -79,9 +79,11 @@ public:
 
 private:
   struct TSegment;
+  using TShownBy = std::vector<std::pair<int, int>>; // see TContentPicture; empty: it goes to everybody
   struct TPartFile {
     std::string path, reference; // where its bytes are, and the address by which the HTML knows it
     std::string contentId, location;
+    TShownBy shownBy = {};
   };
 
   // Taking the campaign apart
@@ -100,6 +102,9 @@ private:
   void Attachment(const std::string &path);
   void AttachedFile(const std::string &path, std::string_view type, std::string_view name, std::string_view fileName);
   void FindEmbeddedObjects();
+  void FindContentPictures();
+  /// False for a part that only readers of other contents get.
+  bool IsFor(const TSegment &segment, const TRecipient *recipient) const;
   std::string CampaignFile(const std::string &reference, std::initializer_list<std::string_view> folders) const;
   void Refuse(const TLocalAddress &left) const;
   void CheckLocalAddresses() const;
@@ -118,7 +123,7 @@ private:
   TTemplateContext context_;
   THeaderCharset headerCharset_;
   std::vector<TPartFile> objects_;
-  TEmbeddedAddresses embedded_;
+  TShownBy shownBy_; // of the part that is being taken apart
   std::set<std::string> boundaries_;
   std::vector<std::unique_ptr<TSegment>> segments_;
   bool lineOpen_ = false;

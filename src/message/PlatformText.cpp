@@ -83,7 +83,7 @@ private:
     const auto &contents = context_.References.Reference(reference).Contents;
     for (size_t i = 0; routing_ && i < contents.size(); ++i) {
       const std::string token = EncodeToken(std::string(name) + "_" + contents[i].Name, context_.CodePage);
-      out += "[" + token + "]" + Text(contents[i].Text) + "[/" + token + "]";
+      out += "[" + token + "]" + Text(context_.ContentText(contents[i], form_)) + "[/" + token + "]";
     }
     context_.EndReference();
     return out;

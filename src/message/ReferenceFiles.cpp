@@ -88,23 +88,25 @@ std::string DecodeRules(std::string_view bytes) {
   return DecodeMixed(bytes);
 }
 
-/// None when there is no such file.
-std::optional<std::vector<std::string>> ReadLines(const std::string &path) {
-  const auto bytes = ReadFileIfExists(path);
-  if (!bytes) return {};
-  std::vector<std::string> lines = StringToList(DecodeRules(*bytes), '\n');
+std::vector<std::string> LinesOf(std::string_view bytes) {
+  std::vector<std::string> lines = StringToList(DecodeRules(bytes), '\n');
   for (auto &line : lines)
     if (line.ends_with('\r')) line.pop_back();
   return lines;
 }
 
+ReadState VersionedLinesOf(std::string_view bytes, std::vector<std::string> &lines) {
+  lines = LinesOf(bytes);
+  if (lines.empty()) return ReadState::Read;
+  const bool isKnown = lines.front() == VersionLine;
+  if (isKnown) lines.erase(lines.begin());
+  else lines.clear();
+  return isKnown ? ReadState::Read : ReadState::OtherVersion;
+}
+
 ReadState ReadVersionedLines(const std::string &path, std::vector<std::string> &lines) {
-  auto read = ReadLines(path);
-  if (!read) return ReadState::Missing;
-  if (read->empty()) return ReadState::Read;
-  if (read->front() != VersionLine) return ReadState::OtherVersion;
-  lines.assign(read->begin() + 1, read->end());
-  return ReadState::Read;
+  const auto bytes = ReadFileIfExists(path);
+  return bytes ? VersionedLinesOf(*bytes, lines) : ReadState::Missing;
 }
 
 std::optional<uint8_t> ReadCode(const std::string &text) {
@@ -178,9 +180,15 @@ void AddDemoReferences(TReferences &references, const std::string &folder) {
 }
 
 ReadState LoadRuleFromFile(TReferences &references, const std::string &path, const TCaptions &captions) {
+  const auto bytes = ReadFileIfExists(path);
+  const ReadState state = ReadRules(references, bytes.value_or(""), captions);
+  return bytes ? state : ReadState::Missing;
+}
+
+ReadState ReadRules(TReferences &references, std::string_view bytes, const TCaptions &captions) {
   references.ClearAllRules();
   std::vector<std::string> lines;
-  const ReadState state = ReadVersionedLines(path, lines);
+  const ReadState state = VersionedLinesOf(bytes, lines);
   for (const auto &line : lines)
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6) {
       if (auto *content = references.GetContentWithName(fields[0], fields[1])) AddRule(content, fields, captions);
@@ -209,7 +217,7 @@ void SaveRuleIntoFile(const TReferences &references, const std::string &path) {
 }
 
 void LoadContentRuleFromFile(TContenu &content, const std::string &path, const TCaptions &captions) {
-  for (const auto &line : ReadLines(path).value_or(std::vector<std::string>()))
+  for (const auto &line : LinesOf(ReadFileIfExists(path).value_or("")))
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 4) AddRule(&content, fields, captions);
 }
 

@@ -37,6 +37,8 @@ using TCaptions = std::vector<std::string>;
 /// "Rules.dat", "LastRules.dat": replaces the rules of all contents, with a missing file by none.
 ReadState LoadRuleFromFile(TReferences &references, const std::string &path, const TCaptions &captions);
 void SaveRuleIntoFile(const TReferences &references, const std::string &path);
+/// The same from the bytes of such a file.
+ReadState ReadRules(TReferences &references, std::string_view bytes, const TCaptions &captions);
 /// What SaveRuleIntoFile writes, for those who replace several files as one.
 std::string RulesFileContent(const TReferences &references);
 bool IsRulesFileOfOtherVersion(const std::string &path);

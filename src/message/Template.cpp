@@ -7,6 +7,7 @@
 #include "message/HtmlReferences.h"
 #include "message/MailDates.h"
 #include "message/MailLines.h"
+#include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -118,6 +119,11 @@ bool TTemplateContext::BeginReference(int reference) {
   if (++references_ > MostReferences) throw ETovarelle(Loc("qsTooManyContents"));
   openReferences_.push_back(reference);
   return true;
+}
+
+std::string TTemplateContext::ContentText(const TContenu &content, TextForm form) const {
+  if (form != TextForm::Html) return TextOfContent(content.Text);
+  return Embedded.empty() ? content.Text : WithEmbedded(content.Text, Embedded);
 }
 
 std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
@@ -240,7 +246,8 @@ struct TTemplate::TCompiler {
       text.form_ = form;
       // One value is encoded as a whole, after its fields were filled in.
       const bool inAddress = !isValue && place != FieldPlace::Text;
-      TCompiler{text, context, form}.Text(content.Text, inAddress ? FieldPlace::InAddress : FieldPlace::Text);
+      const std::string written = place == FieldPlace::Text ? context.ContentText(content, form) : content.Text;
+      TCompiler{text, context, form}.Text(written, inAddress ? FieldPlace::InAddress : FieldPlace::Text);
       part.Contents.push_back(std::move(text));
     }
     context.EndReference();

@@ -3,6 +3,7 @@
 #pragma once
 #include "message/CompiledReferences.h"
 #include "message/FieldWalk.h"
+#include "message/HtmlForSending.h"
 #include "message/MergeFields.h"
 #include "message/MessageSnapshot.h"
 #include "message/QuotedPrintable.h"
@@ -57,7 +58,10 @@ public:
   const int EmailColumn, Md5Column, LanguageColumn;
   const std::string HostName;
   TFieldUsage Usage;
+  TEmbeddedAddresses Embedded; // set before any text is compiled
 
+  /// The text of a conditional content as this form of the message needs it.
+  std::string ContentText(const TContenu &content, TextForm form) const;
   /// The key of a recipient: his MD5 field, or made from his address.
   std::string Md5Of(const TRecipient &recipient) const;
   /// A value as part of an address, or as all of it: then one that is an address itself stays whole.

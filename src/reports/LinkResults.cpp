@@ -52,18 +52,26 @@ std::string GetPercent(int64_t hits, int64_t all) {
   return std::to_string(whole + up) + " %";
 }
 
+namespace {
+/// Openings are no clicks.
+std::vector<TLinkResult> WithShares(std::vector<TLinkResult> links) {
+  int64_t clicks = 0;
+  for (const TLinkResult &link : links)
+    if (link.Kind != LinkKind::Opening) clicks += link.Hits;
+  for (TLinkResult &link : links)
+    if (link.Kind != LinkKind::Opening) link.Percent = GetPercent(link.Hits, clicks);
+  return links;
+}
+} // namespace
+
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
                                             const std::string &unsubscribing) {
   std::vector<TLinkResult> results;
-  int64_t clicks = 0;
   int number = 0;
   for (const TTrackedLink &link : links.Items()) {
     const LinkKind kind = KindOf(link);
     if (kind == LinkKind::Opening ? !openTracking : !link.Tracked) continue;
-    if (kind != LinkKind::Opening) {
-      ++number;
-      clicks += link.Hits;
-    }
+    if (kind != LinkKind::Opening) ++number;
     results.push_back({.LinkId = link.LinkId,
                        .Kind = kind,
                        .Number = kind == LinkKind::Opening ? 0 : number,
@@ -71,7 +79,11 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
                        .Address = AddressOf(kind, link.Url, unsubscribing),
                        .Hits = link.Hits});
   }
-  for (TLinkResult &result : results)
-    if (result.Kind != LinkKind::Opening) result.Percent = GetPercent(result.Hits, clicks);
-  return results;
+  return WithShares(std::move(results));
+}
+
+std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people) {
+  std::erase_if(links, [&](const TLinkResult &link) { return !people.contains(link.LinkId); });
+  for (TLinkResult &link : links) link.Hits = static_cast<int>(people.at(link.LinkId));
+  return WithShares(std::move(links));
 }

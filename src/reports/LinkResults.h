@@ -2,6 +2,7 @@
 #pragma once
 #include "data/CustomDataList.h"
 #include "message/TrackedLinks.h"
+#include <map>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,9 @@ std::string ColumnOf(int32_t link, HitColumns choice);
 /// which people unsubscribe, when the service shows it.
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
                                             const std::string &unsubscribing = "");
+/// The same with the number of people who hit each link, by its id, in the place of the hits. Without such numbers the list
+/// is empty.
+std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people);
 
 /// The columns of the recipient list in the order in which the results page shows them: those that the person sees
 /// elsewhere (`shown`, in their order), the sent flag, and one for each link of the list above.

@@ -171,7 +171,7 @@ const std::vector<std::string> &TSendSettings::Controls() {
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   // Their editors aren't there yet.
-  if (IsOneOf(name, {"BtnRoutCost", "BtnEditSignature", "ComboWebCopyInclude", "BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
+  if (IsOneOf(name, {"BtnRoutCost", "ComboWebCopyInclude", "BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
     return "qsSendOffYet";
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
@@ -180,7 +180,7 @@ std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const bool isExcluded = session_.Account.AccountType != 0 && !session_.Account.CanRout;
   if (EqualNoCase(name, "CheckUseRouting")) return isExcluded && !preferences.Routing.Use ? "qsSendOffAccount" : "";
   if (EqualNoCase(name, "CheckKDWAuthenticate")) return preferences.Routing.Use ? "" : "qsSendOffDirect";
-  if (EqualNoCase(name, "BtnDeleteSignature"))
+  if (IsOneOf(name, {"BtnDeleteSignature", "BtnEditSignature"}))
     return session_.Signatures.SignatureExists(preferences.SignatureId) ? "" : "qsSendOffSignature";
   if (EqualNoCase(name, "BtnEditLngCol")) return preferences.Language.Mode == -1 ? "" : "qsSendOffColumn";
   if (!IsOneOf(name, {"ComboUnsubscribeKind", "ComboUnsubscribeTheme", "BtnUnsubscribePreview", "EditUSBAdmin",

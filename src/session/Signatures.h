@@ -14,6 +14,9 @@ struct TSignature {
 
 class TSignatures {
 public:
+  /// Their pictures lie below it, in "Html/Included/": all campaigns show them.
+  static std::string PicturesFolder(const std::string &applicationData) { return applicationData + "Signatures/"; }
+
   /// Throws EFileError.
   void LoadSignatures(const std::string &applicationData);
   void SaveSignatures(const std::string &applicationData) const;

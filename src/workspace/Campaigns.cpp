@@ -7,6 +7,7 @@
 #include "recipients/Placeholders.h"
 #include "reports/ResultsMerge.h"
 #include "sending/SessionHistory.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -214,10 +215,12 @@ bool TCampaigns::GoogleAnalyticsParamsOK() const {
   return false;
 }
 
-/// The charset may have been chosen before these texts came. False when the person keeps it: then nothing is saved.
 bool TCampaigns::FitCharset() {
   TMessageContent &content = w_.Campaign.Content;
-  const std::string loss = w_.Campaign.FindLoss();
+  std::string loss = w_.Campaign.FindLoss();
+  const TSignature *signature = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
+  if (bool isLost = false; loss.empty() && signature)
+    if (EncodeText(signature->Text, w_.Campaign.CodePage(), &isLost); isLost) loss = signature->Text;
   if (loss.empty()) return true;
   constexpr size_t shown = 200;
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;

@@ -31,6 +31,10 @@ public:
   /// Asks first. True when the program goes on with the same campaign as before.
   bool DestroyCampaign(const std::string &folder);
 
+  /// Offers another charset when the message's lacks a letter of the campaign, which may have been chosen before the
+  /// text came. False when the person keeps it.
+  bool FitCharset();
+
   /// The campaign that the program should open isn't there: lets the person choose another or begin one.
   /// `asked`: somebody named it, it isn't just the last one.
   void LastCampaignNotPresent(bool asked);
@@ -45,7 +49,6 @@ private:
   bool Open(const std::string &folder, bool isNew = false);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool GoogleAnalyticsParamsOK() const;
-  bool FitCharset();
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                 const std::function<void()> &copyFiles);

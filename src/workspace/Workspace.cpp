@@ -2,14 +2,11 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 
 namespace {
-
-constexpr const char *referencesFile = "References.dat";
 
 /// One that can't be made is found by the check that follows.
 void MakeFolder(const std::string &folder) {
@@ -77,7 +74,7 @@ bool TWorkspace::CheckWorkFolders() {
 
   const std::string &data = Folders.ApplicationData();
   Try([&] { Folders.MemAllFolders(Settings); });
-  Try([&] { LoadReferenceContentFromFile(Campaign.References, Folders.Sub + referencesFile); });
+  Try([&] { Contents.LoadReferences(); });
   Try([&] { Signatures.LoadSignatures(data); });
   Try([&] { RecentCampaigns.MruCampaignsLoad(data); });
   Try([&] { CampaignIds.GenCIDDatabase(data, Folders.Campaigns); });
@@ -104,8 +101,7 @@ void TWorkspace::CopyExampleCampaign() {
   if (_readAlreadyCopiedDemo(Settings) || DirectoryExists(target) || !DirectoryExists(source)) return;
   Try([&] {
     CopyTree(source, target);
-    AddDemoReferences(Campaign.References, AddEndSlash(target));
-    SaveReferenceContentIntoFile(Campaign.References, Folders.Sub + referencesFile);
+    Contents.AddExamples(AddEndSlash(target));
     _WriteAlreadyCopiedDemo(Settings, true);
   });
 }

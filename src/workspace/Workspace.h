@@ -5,6 +5,7 @@
 //   workspace.CheckWorkFolders();
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
+#include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "online/TrackingActions.h"
@@ -26,6 +27,7 @@ public:
   TRecentCampaigns RecentCampaigns;
   TRecipients Recipients{Campaign, Ask};     // what people do to the list
   TBlacklists Blacklists{*this, Recipients}; // who isn't written to
+  TConditionalContents Contents{*this};      // texts that only some people read
   TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers

@@ -65,7 +65,7 @@ TEST_F(Pictures, UntouchedCopiesAreKnownByTheirFiles) {
   cache.AddQualityCacheEntry(campaign + "Html/Included/smaller.gif", "a.png", TQualityCache::GetTransforms(true, 2));
   WriteFile(campaign + "Html/Included/smaller.gif", "GIF8");
   EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "a.png");
-  EXPECT_EQ(cache.Transformations("a.png"), 5);
+  EXPECT_EQ(cache.Transformations("smaller.gif"), 5);
   DeleteFile(campaign + "Html/Included/smaller.gif");
   cache.CleanQualityCacheEntries();
   EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "");

@@ -204,11 +204,45 @@ TEST(MsgBuilder, NoAddressOfThisMachineLeaves) {
         std::string("<img src='C:\\Users\\eva\\a.png'>"), std::string("{ref_a}")}) {
     campaign.Html = html;
     campaign.References =
-        std::make_shared<TReferences>(TReferences{{{"a", {{"1", "<img src='" + picture + "'>", false, {}}}}}});
+        std::make_shared<TReferences>(TReferences{{{"a", {{"1", "<a href='" + picture + "'>", false, {}}}}}});
     EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress) << html;
   }
   campaign.Purpose = BuildPurpose::Preview;
   TMsgBuilder{campaign};
+}
+
+TEST(MsgBuilder, PicturesOfContentsTravelToThoseWhoReadThem) {
+  auto campaign = Campaign();
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.HasHtml = true;
+  campaign.CampaignFolder = std::string(std::getenv("TMPDIR")) + "/shown/";
+  campaign.SharedFolders = {std::string(std::getenv("TMPDIR")) + "/sub/"};
+  const std::string shop = FileUrl(TemporaryFile("sub/Html/Included/shop.png", "Portland")),
+                    logo = FileUrl(TemporaryFile("sub/Html/Included/logo.png", "Logo")),
+                    foreign = FileUrl(TemporaryFile("sub/secret.png", "secret"));
+  campaign.Text = campaign.Html = "{ref_a}";
+  campaign.Signature = {"<img src=\"" + logo + "\">", "a\\new\r\nb"};
+  const std::vector<TRegle> isZoe = {{true, "Nom_0", SeekKind::Equal, "N"}},
+                            isOther = {{true, "Nom_0", SeekKind::NotEqual, "N"}};
+  const auto contents = [&](const std::string &picture) {
+    return std::make_shared<TReferences>(TReferences{
+        {{"a", {{"1", "<b>Shop</b><img src='" + picture + "'>", false, isZoe}, {"2", "Site", false, isOther}}}}});
+  };
+  campaign.References = contents(shop);
+  const std::string file = TemporaryFile("contents.eml", Build(campaign, Zoe)),
+                    other = TemporaryFile("other.eml", Build(campaign, {"a@x.fr", "A", "", "B"}));
+  const std::vector<TReadPart> parts = ReadWithGMime(file), otherParts = ReadWithGMime(other);
+  ASSERT_EQ(parts.size(), 4u);
+  EXPECT_EQ(parts[0].content, "Shopa\\new\r\nb\r\n\r\n");
+  EXPECT_THAT(parts[1].content, ContainsRegex("<b>Shop</b><img src='cid:[^']+'>.*<img src=.cid:"));
+  EXPECT_EQ(parts[2], (TReadPart{"image/png", "logo.png", "Logo"}));
+  EXPECT_EQ(parts[3], (TReadPart{"image/png", "shop.png", "Portland"}));
+  ASSERT_EQ(otherParts.size(), 3u);
+  EXPECT_EQ(otherParts[0].content, "Sitea\\new\r\nb\r\n\r\n");
+  EXPECT_EQ(otherParts[2].content, "Logo");
+
+  campaign.References = contents(foreign);
+  EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress);
 }
 
 TEST(MsgBuilder, WhatTheCharsetLacksIsAReferenceInHtml) {

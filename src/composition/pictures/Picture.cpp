@@ -68,24 +68,88 @@ bool IsPictureSizeAllowed(qint64 width, qint64 height) {
          width * height <= MaxPicturePixels;
 }
 
-TPicture ReadPicture(std::string_view file) {
-  const QByteArray format = FormatOf(file);
-  if (format.isEmpty()) throw EPictureError(Loc("qsPictureUnreadable"));
-  QByteArray bytes = QByteArray::fromRawData(file.data(), qsizetype(file.size()));
-  QBuffer buffer(&bytes);
-  buffer.open(QIODevice::ReadOnly);
-  QImageReader reader(&buffer, format);
-  reader.setAutoTransform(true);
-  const QSize size = ClaimedSize(file, reader);
-  if (!size.isEmpty() && !IsPictureSizeAllowed(size.width(), size.height()))
-    throw EPictureError(LocFormat("qsPictureTooLarge", size.width(), size.height()));
-  TPicture picture{reader.read(), KindOfFormat(format)};
+namespace {
+
+/// A reader that stands at the picture, whose size is allowed.
+class TPictureReader {
+public:
+  explicit TPictureReader(std::string_view file)
+      : bytes_(QByteArray::fromRawData(file.data(), qsizetype(file.size()))), buffer_(&bytes_) {
+    const QByteArray format = FormatOf(file);
+    if (format.isEmpty()) throw EPictureError(Loc("qsPictureUnreadable"));
+    buffer_.open(QIODevice::ReadOnly);
+    Reader.setDevice(&buffer_);
+    Reader.setFormat(format);
+    Reader.setAutoTransform(true);
+    Size = ClaimedSize(file, Reader);
+    if (!Size.isEmpty() && !IsPictureSizeAllowed(Size.width(), Size.height()))
+      throw EPictureError(LocFormat("qsPictureTooLarge", Size.width(), Size.height()));
+  }
+
+  QImageReader Reader;
+  QSize Size;
+
+private:
+  QByteArray bytes_;
+  QBuffer buffer_;
+};
+
+} // namespace
+
+namespace {
+
+/// Every writer would copy texts, such as who took a photo where, and the resolution into the new file.
+QImage WithoutNotes(QImage picture) {
+  if (!picture.textKeys().isEmpty()) {
+    QImage bare(picture.size(), picture.format());
+    for (int y = 0; y < picture.height(); y++)
+      std::copy_n(picture.constScanLine(y), picture.bytesPerLine(), bare.scanLine(y));
+    picture = std::move(bare);
+  }
+  picture.setDotsPerMeterX(0);
+  picture.setDotsPerMeterY(0);
+  return picture;
+}
+
+/// A JPEG can be read at a half, a quarter or an eighth in a fraction of the time. Twice the needed size is kept for the
+/// finer filter that follows.
+int PartToRead(QSize size, QSize needed) {
+  int part = 1;
+  while (part < 8 && size.width() / (2 * part) >= 2 * needed.width() &&
+         size.height() / (2 * part) >= 2 * needed.height())
+    part *= 2;
+  return part;
+}
+
+} // namespace
+
+TPictureInfo ReadPictureInfo(std::string_view file) {
+  TPictureReader picture(file);
+  if (picture.Size.isEmpty()) throw EPictureError(Loc("qsPictureUnreadable"));
+  const auto transformation = picture.Reader.transformation();
+  const bool isOnItsSide = transformation & QImageIOHandler::TransformationRotate90;
+  return {.Size = isOnItsSide ? picture.Size.transposed() : picture.Size,
+          .Kind = KindOfFormat(picture.Reader.format()),
+          .IsAnimated = picture.Reader.format() == "gif" && picture.Reader.imageCount() > 1,
+          .IsTurned = transformation != QImageIOHandler::TransformationNone};
+}
+
+TPicture ReadPicture(std::string_view file, QSize needed) {
+  TPictureReader reader(file);
+  if (reader.Reader.format() == "jpeg" && !needed.isEmpty()) {
+    const bool isOnItsSide = reader.Reader.transformation() & QImageIOHandler::TransformationRotate90;
+    const int part = PartToRead(reader.Size, isOnItsSide ? needed.transposed() : needed);
+    const auto rounded = [part](int length) { return (length + part - 1) / part; };
+    if (part > 1) reader.Reader.setScaledSize({rounded(reader.Size.width()), rounded(reader.Size.height())});
+  }
+  TPicture picture{reader.Reader.read(), KindOfFormat(reader.Reader.format())};
   if (picture.Pixels.isNull()) throw EPictureError(Loc("qsPictureUnreadable"));
   // What is written carries no colour profile: mail programs would ignore it.
   if (picture.Pixels.colorSpace().isValid() && picture.Pixels.colorSpace() != QColorSpace(QColorSpace::SRgb))
     picture.Pixels.convertToColorSpace(QColorSpace::SRgb);
   picture.Pixels.setColorSpace({});
   picture.Pixels.convertTo(picture.Pixels.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+  picture.Pixels = WithoutNotes(std::move(picture.Pixels));
   if (picture.Kind == TPictureKind::itPng) picture.Transparency = PngTransparency(file);
   else if (picture.Kind == TPictureKind::itGif && picture.Pixels.hasAlphaChannel())
     picture.Transparency = TPictureTransparency::SingleColor;

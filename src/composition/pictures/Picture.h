@@ -31,5 +31,16 @@ inline constexpr qint64 MaxPicturePixels = 64'000'000;
 inline constexpr int MaxPictureSide = 65'535; // what JPEG and GIF can hold
 bool IsPictureSizeAllowed(qint64 width, qint64 height);
 
-/// Photos come upright, whatever side the telephone was held. Throws EPictureError.
-TPicture ReadPicture(std::string_view file);
+/// What a file says of its picture, known without reading the pixels.
+struct TPictureInfo {
+  QSize Size; // upright
+  TPictureKind Kind = TPictureKind::ItNone;
+  bool IsAnimated = false;
+  bool IsTurned = false; // only readers that heed the file's note show it upright
+};
+/// Throws EPictureError.
+TPictureInfo ReadPictureInfo(std::string_view file);
+
+/// Photos come upright, whatever side the telephone was held. One that will be shrunk to `needed` may come smaller than it
+/// is. Throws EPictureError.
+TPicture ReadPicture(std::string_view file, QSize needed = {});

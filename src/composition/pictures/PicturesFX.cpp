@@ -1,5 +1,6 @@
 #include "composition/pictures/PicturesFX.h"
 #include "composition/pictures/GifWriter.h"
+#include "composition/pictures/PalettePng.h"
 #include "composition/pictures/Quantize.h"
 #include "composition/pictures/Resample.h"
 #include "shared/Loc.h"
@@ -51,52 +52,79 @@ QImage OnWhite(const QImage &picture) {
   return result;
 }
 
-std::string Write(const QImage &picture, const char *format, int quality = -1) {
+std::string Write(const QImage &picture, const char *format, int quality = -1, bool isProgressive = false) {
   QBuffer buffer;
   buffer.open(QIODevice::WriteOnly);
   QImageWriter writer(&buffer, format);
   writer.setQuality(quality);
   writer.setOptimizedWrite(true);
+  writer.setProgressiveScanWrite(isProgressive);
   if (!writer.write(picture)) throw EPictureError(writer.errorString().toStdString());
   return buffer.data().toStdString();
 }
 
-/// GIF knows no half transparent colours.
-QImage GifColors(const QImage &picture) {
-  const auto isHalf = [](QRgb color) { return qAlpha(color) != 0 && qAlpha(color) != 255; };
-  const std::optional<QImage> exact = ExactPalette(picture);
-  return exact && std::ranges::none_of(exact->colorTable(), isHalf) ? *exact : QuantizePicture(picture);
+std::string WriteJpeg(const QImage &picture) {
+  constexpr qint64 Large = 2'000'000; // pixels: it always pays there
+  std::string progressive = Write(picture, "jpeg", JpegQuality, true);
+  if (qint64(picture.width()) * picture.height() > Large) return progressive;
+  std::string baseline = Write(picture, "jpeg", JpegQuality);
+  return baseline.size() <= progressive.size() ? baseline : progressive;
 }
 
-std::string WritePng(const QImage &picture, bool reduceColors) {
-  // For the PNG writer 0 means most effort: it pays on drawings, and takes seconds on photos.
-  constexpr int BestCompression = 0, UsualCompression = -1;
-  if (const std::optional<QImage> exact = ExactPalette(picture)) return Write(*exact, "png", BestCompression);
-  const int compression = picture.hasAlphaChannel() ? BestCompression : UsualCompression;
-  return Write(reduceColors ? QuantizePicture(picture) : picture, "png", compression);
-}
+/// One picture as files of several kinds. What they have in common is worked out once.
+class TEncoder {
+public:
+  TEncoder(QImage picture, bool reduceColors) : picture_(std::move(picture)), reduceColors_(reduceColors) {}
 
-std::string Encode(const QImage &picture, TPictureKind kind, bool reduceColors) {
-  switch (kind) {
-  case itBmp: return Write(reduceColors ? GifColors(OnWhite(picture)) : OnWhite(picture), "bmp");
-  case itGif: return WriteGif(GifColors(picture));
-  case itPng: return WritePng(picture, reduceColors);
-  default: return Write(OnWhite(picture), "jpeg", JpegQuality);
+  std::string Encode(TPictureKind kind) {
+    switch (kind) {
+    case itBmp: return Write(reduceColors_ && !picture_.hasAlphaChannel() ? GifColors() : OnWhite(picture_), "bmp");
+    case itGif: return WriteGif(GifColors());
+    case itPng: return WritePng();
+    default: return WriteJpeg(OnWhite(picture_));
+    }
   }
-}
+
+private:
+  const std::optional<QImage> &Exact() {
+    if (!isCounted_) exact_ = ExactPalette(picture_);
+    isCounted_ = true;
+    return exact_;
+  }
+  /// GIF knows no half transparent colours.
+  const QImage &GifColors() {
+    const auto isHalf = [](QRgb color) { return qAlpha(color) != 0 && qAlpha(color) != 255; };
+    if (Exact() && std::ranges::none_of(Exact()->colorTable(), isHalf)) return *Exact();
+    if (reduced_.isNull()) reduced_ = QuantizePicture(picture_);
+    return reduced_;
+  }
+  std::string WritePng() {
+    // For the PNG writer 0 means most effort: it pays on drawings, and takes seconds on photos.
+    constexpr int BestCompression = 0, UsualCompression = -1;
+    if (Exact()) return WritePalettePng(*Exact());
+    if (!reduceColors_) return Write(picture_, "png", picture_.hasAlphaChannel() ? BestCompression : UsualCompression);
+    return WritePalettePng(picture_.hasAlphaChannel() ? QuantizePicture(picture_, true) : GifColors());
+  }
+
+  QImage picture_, reduced_;
+  std::optional<QImage> exact_;
+  bool reduceColors_, isCounted_ = false;
+};
 
 TOptimizedPicture Smallest(const TPicture &picture, const TPictureChanges &changes, bool reduceColors) {
   TOptimizedPicture best{ItNone, {}, {}};
   std::string log;
   size_t jpegSize = 0;
-  std::optional<QImage> changed;
+  std::optional<TEncoder> encoder;
   for (const TPictureKind kind : ConcreteKinds) {
     if (!IsAllowed(kind, picture.Transparency)) continue;
     std::string bytes;
     if (kind != itJpg) {
       // Only a PNG file that becomes one again is resized in another way than the rest.
-      if (!changed || (kind == itPng && picture.Kind == itPng)) changed = Changed(picture, kind, changes);
-      bytes = Encode(*changed, kind, reduceColors);
+      const bool isResized = changes.Width != -1 && changes.Height != -1;
+      if (!encoder || (kind == itPng && picture.Kind == itPng && isResized))
+        encoder.emplace(Changed(picture, kind, changes), reduceColors);
+      bytes = encoder->Encode(kind);
     }
     if (kind == itJpeg) jpegSize = bytes.size();
     const size_t size = kind == itJpg ? jpegSize : bytes.size();
@@ -113,9 +141,8 @@ TOptimizedPicture Smallest(const TPicture &picture, const TPictureChanges &chang
 TOptimizedPicture OptimizeImage(const TPicture &picture, const TPictureChanges &changes, TPictureKind kind,
                                 bool reduceColors) {
   if (picture.Pixels.isNull()) return {kind, {}, {}};
-  reduceColors = reduceColors && picture.Transparency != TPictureTransparency::Alpha;
   if (kind == ItNone) return Smallest(picture, changes, reduceColors);
-  return {kind, Encode(Changed(picture, kind, changes), kind, reduceColors), {}};
+  return {kind, TEncoder(Changed(picture, kind, changes), reduceColors).Encode(kind), {}};
 }
 
 std::string_view PictureExtension(TPictureKind kind) {

@@ -18,7 +18,7 @@ struct TOptimizedPicture {
   std::string Log; // of the automatic kind: a line for each kind that was tried
 };
 
-/// `reduceColors` brings BMP and opaque PNG files down to 256 colours. Throws EPictureError.
+/// `reduceColors` brings BMP and PNG files down to 256 colours. Throws EPictureError.
 TOptimizedPicture OptimizeImage(const TPicture &picture, const TPictureChanges &changes, TPictureKind kind,
                                 bool reduceColors = false);
 

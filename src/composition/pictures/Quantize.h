@@ -6,6 +6,6 @@
 /// The same picture on a palette, when it has no more than 256 colours (degrees of transparency count).
 std::optional<QImage> ExactPalette(const QImage &picture);
 
-/// An octree finds the colours, Burkes error diffusion spreads what they miss. Pixels are then opaque or wholly
-/// transparent; the transparent ones share the last colour of the palette.
-QImage QuantizePicture(const QImage &picture);
+/// The 256 colours that fit the picture best; dithering spreads what they miss. Without `keepsHalfTransparency` pixels are
+/// opaque or wholly transparent.
+QImage QuantizePicture(const QImage &picture, bool keepsHalfTransparency = false);

@@ -13,8 +13,9 @@
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
-TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
-    : workspace_(workspace), editor_(new ::Editor), fonts_(new TFontBox), sizes_(new QComboBox) {
+TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::unique_ptr<TEditedText> text)
+    : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageHtml>(workspace)),
+      editor_(new ::Editor), fonts_(new TFontBox), sizes_(new QComboBox) {
   sizes_->setObjectName("ComboBoxFontSize");
   for (const int points : FontPoints) sizes_->addItem(QString::number(points));
   const auto column = new QVBoxLayout(this);
@@ -27,7 +28,7 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
     return workspace.Campaign.Content.CacheFile(address);
   };
   connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
-  connect(editor_, &Editor::ModifiedChanged, this, [&workspace] { workspace.Campaign.SetDirty(true); });
+  connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
   connect(editor_, &Editor::Dropped, this,
@@ -44,7 +45,11 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands)
   ConnectTables(commands);
 }
 
-TIncludedPictures TDesignView::Pictures() const { return TIncludedPictures(workspace_.Campaign.Folder); }
+TIncludedPictures TDesignView::Pictures() const {
+  TIncludedPictures pictures(text_->Folder());
+  pictures.OnTaken = OnPictureTaken;
+  return pictures;
+}
 
 void TDesignView::ReadOptions() {
   const TOptions &options = workspace_.Options;
@@ -167,8 +172,8 @@ void TDesignView::Find(const std::string &text, bool fromStart, bool backward, s
 // The campaign's content
 
 void TDesignView::ShowContent() {
-  const std::string &source = workspace_.Campaign.Content.GetSource();
-  const std::vector<std::string> folders{workspace_.Campaign.Folder + "Html/"};
+  const std::string source = text_->Get();
+  const std::vector<std::string> folders{text_->Folder() + "Html/"};
   if (source == shown_ && editor_->Folders == folders) return;
   shown_ = source;
   editor_->Folders = folders;
@@ -182,6 +187,6 @@ void TDesignView::Commit() {
 void TDesignView::Take(const std::string &html) {
   if (html == shown_) return;
   const QScopedValueRollback taking(isTaking_, true);
-  workspace_.Campaign.Content.SetSource(html);
-  shown_ = workspace_.Campaign.Content.GetSource();
+  text_->Set(html);
+  shown_ = text_->Get();
 }

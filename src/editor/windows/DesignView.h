@@ -2,8 +2,10 @@
 #pragma once
 #include "editor/IncludedPictures.h"
 #include "editor/windows/EditView.h"
+#include "editor/windows/EditedText.h"
 #include "editor/windows/Editor.h"
 #include <QWidget>
+#include <memory>
 
 class QComboBox;
 class TEditorCommands;
@@ -13,10 +15,12 @@ class TWorkspace;
 class TDesignView : public QWidget, public TEditView {
   Q_OBJECT
 public:
-  TDesignView(TWorkspace &workspace, TEditorCommands &commands);
+  TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::unique_ptr<TEditedText> text = nullptr);
   ::Editor &Editor() const { return *editor_; }
-  /// Of the open campaign.
+  /// Those of the text: of the message, the open campaign's.
   TIncludedPictures Pictures() const;
+  /// Hears of each picture that was pasted or dropped, before the page shows it.
+  std::function<void(const std::string &address)> OnPictureTaken;
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;
@@ -45,6 +49,7 @@ private:
   void Take(const std::string &html);
 
   TWorkspace &workspace_;
+  std::unique_ptr<TEditedText> text_;
   ::Editor *editor_;
   TFontBox *fonts_;
   QComboBox *sizes_;

@@ -54,6 +54,13 @@ bool NeedsCheck(const std::vector<TSourceDifference> &differences) {
   return false;
 }
 
+QJsonObject JsonOf(const TAttributeChanges::mapped_type &attributes) {
+  QJsonObject values;
+  for (const auto &[name, value] : attributes)
+    values[QString::fromStdString(name)] = value ? QJsonValue(QString::fromStdString(*value)) : QJsonValue();
+  return values;
+}
+
 } // namespace
 
 const TEditorElement *TEditorState::Around(std::string_view name) const {
@@ -271,13 +278,12 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
 
 void Editor::SetAttributes(const TAttributeChanges &changes) {
   QJsonObject all;
-  for (const auto &[id, attributes] : changes) {
-    QJsonObject values;
-    for (const auto &[name, value] : attributes)
-      values[QString::fromStdString(name)] = value ? QJsonValue(QString::fromStdString(*value)) : QJsonValue();
-    all[QString::number(id)] = values;
-  }
+  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
   Run("SetAttributes", {all});
+}
+
+void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attributes) {
+  Run("AddAttributes", {id, JsonOf(attributes)});
 }
 
 void Editor::FindElements(const std::string &selector, std::function<void(const std::vector<TEditorElement> &)> then) {
@@ -303,19 +309,33 @@ void Editor::SetShowBorders(bool shown) {
 void Editor::CleanClipboard() {
   QClipboard *clipboard = QApplication::clipboard();
   const QMimeData *data = clipboard->ownsClipboard() ? clipboard->mimeData() : nullptr;
+  if (!data || WithOwnAddresses(data->html()) == data->html()) return;
+  const auto cleaned = new QMimeData;
+  cleaned->setHtml(WithOwnAddresses(data->html()));
+  cleaned->setText(data->text());
+  clipboard->setMimeData(cleaned);
+}
+
+/// Objects of the web have other addresses in the page.
+QString Editor::WithOwnAddresses(QString html) const {
   const QString begin = QString::fromStdString(origin_) + "/web/";
-  if (origin_.empty() || !data || !data->html().contains(begin)) return;
-  QString html = data->html();
+  if (origin_.empty()) return html;
   for (qsizetype at = html.indexOf(begin); at >= 0; at = html.indexOf(begin, at + 1)) {
     qsizetype end = at + begin.size();
     while (end < html.size() && (html[end].isLetterOrNumber() || QString("%-._").contains(html[end]))) ++end;
     const QString address = html.mid(at + begin.size(), end - at - begin.size());
     html.replace(at, end - at, QString::fromUtf8(QByteArray::fromPercentEncoding(address.toUtf8())).toHtmlEscaped());
   }
-  const auto cleaned = new QMimeData;
-  cleaned->setHtml(html);
-  cleaned->setText(data->text());
-  clipboard->setMimeData(cleaned);
+  return html;
+}
+
+void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+  Ask(R"((() => {
+        const selection = document.getSelection(), part = document.createElement('div');
+        if (selection.rangeCount > 0) part.append(selection.getRangeAt(0).cloneContents());
+        return part.innerHTML;
+      })())",
+      [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });
 }
 
 // Events

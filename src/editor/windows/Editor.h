@@ -103,6 +103,8 @@ public:
   void InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
     Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn});
   }
+  /// What is selected, for another text; empty without a selection.
+  void SelectedHtml(std::function<void(const std::string &html)> then);
   void CutToClipboard();
   void CopyToClipboard();
   void Undo() { Run("Undo"); }
@@ -128,6 +130,8 @@ public:
   // Elements
 
   void SetAttributes(const TAttributeChanges &changes);
+  /// Of an element whose last change made it necessary: both are taken back together.
+  void AddAttributes(int id, const TAttributeChanges::mapped_type &attributes);
   /// An element by other HTML; with "" it goes.
   void ReplaceElement(int id, const std::string &html) { Run("ReplaceElement", {id, QString::fromStdString(html)}); }
   void CreateHyperlink(const std::string &url) { Run("CreateHyperlink", {QString::fromStdString(url)}); }
@@ -204,6 +208,7 @@ private:
   void Load();
   void Merge(const QVariant &answer, std::function<void(const std::string &)> then);
   void CleanClipboard();
+  QString WithOwnAddresses(QString html) const;
 
   TEditorPage *page_;
   std::shared_ptr<TSourceMap> map_;

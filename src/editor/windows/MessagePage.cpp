@@ -2,6 +2,7 @@
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
+#include "editor/windows/EditCommands.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorSeekBar.h"
 #include "editor/windows/EditorToolBar.h"
@@ -58,7 +59,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
 void TMessagePage::MakeMenus() {
   TEditorCommands &commands = *commands_;
   fields_ = commands.Menu("TBXChamp", "brackets-curly", {});
-  references_ = commands.Menu("TBXReference", "git-branch", {});
+  references_ = commands.Menu("TBXReference", "user-switch", {});
   connect(&commands, &TEditorCommands::AboutToUpdate, this, &TMessagePage::FillFieldMenus);
 
   message_ = commands.Menu("TBXMessage", "",
@@ -210,20 +211,8 @@ void TMessagePage::FillFieldMenus() {
 
 // Commands
 
-void TMessagePage::ConnectEdit(const char *name, EditItem item) {
-  commands_->Connect(
-      name, [this, item] { View()->DoEditAction(item); }, [this, item] { return View() && View()->CanDo(item); });
-}
-
 void TMessagePage::ConnectCommands() {
-  ConnectEdit("TBXUndo", EditItem::Undo);
-  ConnectEdit("TBXCut", EditItem::Cut);
-  ConnectEdit("TBXCopy", EditItem::Copy);
-  ConnectEdit("TBXPaste", EditItem::Paste);
-  ConnectEdit("TBX_Delete", EditItem::Delete);
-  ConnectEdit("TBX_SelectAll", EditItem::SelectAll);
-  commands_->Connect(
-      "TBXRedo", [this] { View()->Redo(); }, [this] { return View() && View()->CanRedo(); });
+  ConnectEditCommands(*commands_, [this] { return View(); });
   commands_->Connect(
       "TBX_PasteTextOnly", [this] { View()->PasteTextOnly(); },
       [this] { return View() == design_ && design_->CanDo(EditItem::Paste); });

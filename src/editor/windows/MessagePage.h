@@ -38,6 +38,8 @@ public:
   /// The pop-up menus of the message and of its source and text, for entries of other rooms.
   QMenu &HtmlPopup() const { return *popup_; }
   QMenu &TextPopup() const { return *textPopup_; }
+  /// The menu of conditional contents, filled anew before it opens.
+  QMenu &References() const { return *references_; }
 
   std::vector<QMenu *> Menus() override { return {message_, html_}; }
   std::vector<QAction *> EditActions() override;
@@ -60,7 +62,6 @@ private:
   void ConnectCommands();
   void ConnectSeek();
   void ShowKeys();
-  void ConnectEdit(const char *name, EditItem item);
   void ContentChanged(unsigned changes);
   void ConvertToText();
   void Clear();

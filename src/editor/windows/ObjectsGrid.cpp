@@ -108,6 +108,12 @@ const TMessageObject *TObjectsGrid::Object() const {
   return row >= 0 && row < static_cast<int>(objects_.size()) ? &objects_[static_cast<size_t>(row)] : nullptr;
 }
 
+void TObjectsGrid::Choose(const std::string &address) {
+  for (size_t i = 0; i < objects_.size(); ++i)
+    if (objects_[i].Address == address) grid_->SetSelectedRow(static_cast<int>(i));
+  SelectObj();
+}
+
 std::string TObjectsGrid::Text(const TMessageObject &object, int column) const {
   switch (column) {
   case Embedded: return Loc(object.IsEmbedded ? "qsYes" : "qsNo");

@@ -23,6 +23,7 @@ public:
 
   /// The chosen object; none without one.
   const TMessageObject *Object() const;
+  void Choose(const std::string &address);
   /// The preview shows a picture, which can be edited.
   bool IsPictureShown() const;
   /// All outside objects at once.

@@ -13,7 +13,9 @@
 #include <Qsci/qscilexerhtml.h>
 #include <Qsci/qsciscintilla.h>
 
-TSourceView::TSourceView(TWorkspace &workspace) : workspace_(workspace), memo_(new QsciScintilla) {
+TSourceView::TSourceView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
+    : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageHtml>(workspace)),
+      memo_(new QsciScintilla) {
   memo_->setObjectName("HtmlMemo");
   memo_->setUtf8(true);
   memo_->setLexer(new QsciLexerHTML(memo_));
@@ -84,7 +86,7 @@ void TSourceView::changeEvent(QEvent *event) {
 void TSourceView::TextChanged() {
   memo_->setMarginWidth(0, QString::number(memo_->lines() * 10));
   if (isShowing_) return;
-  workspace_.Campaign.SetDirty(true);
+  text_->Touched();
   pause_.start();
   emit StateChanged();
 }
@@ -132,7 +134,7 @@ void TSourceView::Find(const std::string &text, bool fromStart, bool backward, s
 // The campaign's content
 
 void TSourceView::ShowContent() {
-  std::string source = workspace_.Campaign.Content.GetSource();
+  std::string source = text_->Get();
   if (EqualNoCase(workspace_.Campaign.Content.GetProjectCharset(), "iso-8859-1"))
     source = Replace(source, "&euro;", "€");
   const QString text = QString::fromStdString(source);
@@ -152,5 +154,5 @@ void TSourceView::Commit() {
   memo_->setModified(false);
   const QScopedValueRollback taking(isTaking_, true);
   const std::string html = memo_->text().toStdString();
-  workspace_.Campaign.Content.SetSource(TIncludedPictures(workspace_.Campaign.Folder).TakeObjects(html));
+  text_->Set(TIncludedPictures(text_->Folder()).TakeObjects(html));
 }

@@ -1,8 +1,10 @@
 // The tab "HTML": the source of the message, for those who read it.
 #pragma once
 #include "editor/windows/EditView.h"
+#include "editor/windows/EditedText.h"
 #include <QTimer>
 #include <QWidget>
+#include <memory>
 
 class QsciScintilla;
 class TWorkspace;
@@ -10,7 +12,7 @@ class TWorkspace;
 class TSourceView : public QWidget, public TEditView {
   Q_OBJECT
 public:
-  explicit TSourceView(TWorkspace &workspace);
+  explicit TSourceView(TWorkspace &workspace, std::unique_ptr<TEditedText> text = nullptr);
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;
@@ -33,6 +35,7 @@ private:
   void Paint();
   void TextChanged();
   TWorkspace &workspace_;
+  std::unique_ptr<TEditedText> text_;
   QsciScintilla *memo_;
   QTimer pause_;
   bool isShowing_ = false;

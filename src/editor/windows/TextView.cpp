@@ -2,14 +2,14 @@
 #include "editor/TextVersion.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
-#include "workspace/Workspace.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFontDatabase>
 #include <QMimeData>
 #include <QScopedValueRollback>
 
-TTextView::TTextView(TWorkspace &workspace) : workspace_(workspace) {
+TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
+    : text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
   setObjectName("TextMemo");
   QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
   font.setPointSizeF(Face(Type::Body).pointSizeF());
@@ -24,7 +24,7 @@ TTextView::TTextView(TWorkspace &workspace) : workspace_(workspace) {
   connect(&pause_, &QTimer::timeout, this, &TTextView::Commit);
   connect(document(), &QTextDocument::contentsChanged, this, [this] {
     if (!isShowing_ && document()->isModified()) {
-      workspace_.Campaign.SetDirty(true);
+      text_->Touched();
       pause_.start();
     }
     emit StateChanged();
@@ -66,7 +66,7 @@ void TTextView::Find(const std::string &text, bool fromStart, bool backward, std
 }
 
 void TTextView::ShowContent() {
-  const std::string stored = workspace_.Campaign.Content.GetText();
+  const std::string stored = text_->Get();
   const QString text = QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n"));
   if (text == toPlainText()) return;
   const QScopedValueRollback showing(isShowing_, true);
@@ -80,6 +80,5 @@ void TTextView::Commit() {
   if (!document()->isModified()) return;
   document()->setModified(false);
   const QScopedValueRollback taking(isTaking_, true);
-  workspace_.Campaign.Content.SetText(Replace(toPlainText().toStdString(), "\n", "\r\n"));
-  FitEuroSign(workspace_.Campaign.Content);
+  text_->Set(Replace(toPlainText().toStdString(), "\n", "\r\n"));
 }

@@ -1,15 +1,17 @@
 // The tab "Text": what people read whose mail program shows no HTML.
 #pragma once
 #include "editor/windows/EditView.h"
+#include "editor/windows/EditedText.h"
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <memory>
 
 class TWorkspace;
 
 class TTextView : public QPlainTextEdit, public TEditView {
   Q_OBJECT
 public:
-  explicit TTextView(TWorkspace &workspace);
+  explicit TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text = nullptr);
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;
@@ -25,7 +27,7 @@ signals:
   void StateChanged();
 
 private:
-  TWorkspace &workspace_;
+  std::unique_ptr<TEditedText> text_;
   QTimer pause_;
   bool isShowing_ = false;
 };

@@ -31,9 +31,10 @@ void TLinkResultsGrid::resizeEvent(QResizeEvent *event) {
   if (address && address->GetWidth() != std::max(room, Least)) address->SetWidth(std::max(room, Least));
 }
 
-void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links) {
+void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links, bool isPeople) {
   links_ = std::move(links);
-  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc("qsHitsColumn"), Loc("qsShareColumn")};
+  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc(isPeople ? "qsDistinctEvt" : "qsHitsColumn"),
+                                  Loc("qsShareColumn")};
   for (int i = 0; i < GetColCount(); ++i) GetCol(i)->Caption = captions[GetCol(i)->Tag];
   UpdateCols();
   SetRowCount(static_cast<int>(links_.size()));

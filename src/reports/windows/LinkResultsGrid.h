@@ -7,7 +7,8 @@ class TLinkResultsGrid : public TCustomGrille {
   Q_OBJECT
 public:
   TLinkResultsGrid();
-  void ShowLinks(std::vector<TLinkResult> links);
+  /// With the number of hits, or of people.
+  void ShowLinks(std::vector<TLinkResult> links, bool isPeople = false);
   const std::vector<TLinkResult> &Links() const { return links_; }
   std::string GetCellText(const TCol &col, int row) const override;
 

@@ -6,6 +6,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"
+#include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/FormDevTools.h"
 #include "reports/windows/FormLegende.h"
 #include "reports/windows/GroupMenu.h"
@@ -62,7 +63,8 @@ std::vector<TLinkResult> LinksOf(TWorkspace &workspace) {
 
 TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
-      view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid), download_(new QToolButton) {
+      view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid), download_(new QToolButton),
+      distinct_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
@@ -80,10 +82,12 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   column->addWidget(hint);
   column->addWidget(splitter, 1);
   AddTab(content, "tsResults");
-  for (const char *tab : {"tsFranceRes", "tsStatistiques"}) {
-    AddTab(new QWidget, tab);
-    Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes them yet
-  }
+  AddTab(new QWidget, "tsFranceRes");
+  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes it yet
+  AddTab(statistics_, "tsStatistiques");
+  Tabs().OnIsTabVisible = [this](const std::string &tab) {
+    return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
+  };
   TradControls();
 
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
@@ -93,6 +97,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
           });
   connect(&view_->Grid(), &TCustomGrille::Selected, this, &TResultsPage::SelectRowOfLink);
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  connect(statistics_, &TStatisticsView::ReportChanged, this, &TResultsPage::ShowLinks);
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TResultsPage::Outdated);
@@ -165,7 +170,22 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
+  const auto fold = new QToolButton;
+  fold->setObjectName("BtnShowHideTrackedLinks");
+  fold->setIcon(Icon("list-bullets"));
+  fold->setCheckable(true);
+  fold->setChecked(true);
+  connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
+  row->Add(fold);
   row->AddStretch();
+  distinct_->setObjectName("BtnDistinct");
+  distinct_->setCheckable(true);
+  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
+    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
+    ShowLinks();
+  });
+  row->Add(distinct_);
+  row->AddSpace();
   const auto views = new QButtonGroup(this);
   for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
                               MakeViewButton("BtnFirstDates", "calendar-check", TrackingView::FirstDate),
@@ -204,9 +224,14 @@ void TResultsPage::ToggleLegend() {
 // What is shown
 
 void TResultsPage::Entered() {
+  if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (isOutdated_) ReadResults();
-  ShowLinks(); // in the language of now
+  LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
+}
+
+std::string TResultsPage::HelpTopic() const {
+  return ActiveTab() == "tsStatistiques" ? statistics_->HelpTopic() : TMainPage::HelpTopic();
 }
 
 /// Who looks for the results of a campaign for the first time is offered once to fetch them.
@@ -231,6 +256,7 @@ void TResultsPage::Outdated() {
 
 void TResultsPage::ReadResults() {
   isOutdated_ = hasDates_ = false;
+  distinct_->setChecked(false);
   try {
     results_.Load(Workspace().Campaign.Folder);
   } catch (const ETovarelle &error) {
@@ -263,8 +289,21 @@ void TResultsPage::ShowColumns(TrackingView view) {
     }
 }
 
+void TResultsPage::LanguageChanged() {
+  Tabs().ReCreateTabs();
+  ShowLinks();
+}
+
 void TResultsPage::ShowLinks() {
-  links_->ShowLinks(LinksOf(Workspace()));
+  std::vector<TLinkResult> links = LinksOf(Workspace());
+  const bool isDistinct = distinct_->isChecked();
+  if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
+  links_->ShowLinks(std::move(links), isDistinct);
+  distinct_->setEnabled(!results_.IsEmpty());
+  distinct_->setIcon(Icon(isDistinct ? "users" : "cursor-click"));
+  distinct_->setText(QString::fromStdString(Loc(isDistinct ? "qsDistinctEvt" : "qsCombinedEvt")));
+  distinct_->setToolTip(
+      QString::fromStdString(Loc(isDistinct ? "qsClicToDisplayCumulatedMode" : "qsClicToDisplayDistinctMode")));
   const QString reason = QString::fromStdString(WhyNoResults(Workspace()));
   download_->setEnabled(reason.isEmpty());
   download_->setToolTip(reason);

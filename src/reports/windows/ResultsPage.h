@@ -11,12 +11,14 @@ class QToolButton;
 class TFormLegende;
 class TLinkResultsGrid;
 class TRecipientsView;
+class TStatisticsView;
 
 class TResultsPage : public TMainPage {
   Q_OBJECT
 public:
   explicit TResultsPage(TWorkspace &workspace);
   void Entered() override;
+  std::string HelpTopic() const override;
   std::vector<QMenu *> Menus() override { return {menu_}; }
   std::vector<QAction *> EditActions() override;
 
@@ -29,6 +31,7 @@ private:
   void Outdated();
   void ReadResults();
   void ShowColumns(TrackingView view);
+  void LanguageChanged();
   void ShowLinks();
   void ShowStatus();
   void OfferDownload();
@@ -44,10 +47,11 @@ private:
   QMenu *menu_, *devTools_;
   TRecipientsView *view_;
   TLinkResultsGrid *links_;
-  QToolButton *download_;
+  QToolButton *download_, *distinct_; // the list of links counts hits, or people
+  TStatisticsView *statistics_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
-  TLanguageObserver languageObserver_{[this] { ShowLinks(); }};
+  TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};
 };

@@ -83,6 +83,32 @@ void TSendCommands::DeleteSignature() {
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
 }
 
+void TSendCommands::EditSignature() {
+  const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
+  if (!stored) return QApplication::beep();
+  TSignature signature = *stored;
+  if (!EditContent(signature)) return;
+  w_.Signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
+  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  w_.Campaign.SetDirty(true);
+  w_.Campaigns.FitCharset();
+}
+
+void TSendCommands::NewSignature() {
+  TSignature signature;
+  if (!EditContent(signature)) return;
+  const std::string id = w_.Signatures.AddSignature(signature.Name, signature.Html, signature.Text);
+  if (id.empty()) return QApplication::beep();
+  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  ChooseSignature(id);
+}
+
+void TSendCommands::ChooseSignature(const std::string &id) {
+  const std::string former = w_.Campaign.Preferences.SignatureId;
+  settings_.SetValue("ComboIncludeSignature", id);
+  if (!w_.Campaigns.FitCharset()) settings_.SetValue("ComboIncludeSignature", former);
+}
+
 void TSendCommands::DoOptionClickEvent(const std::string &value) {
   if (value != "-1") return void(settings_.SetValue("ComboAutoLanguage", value));
   TAutoLanguage language = w_.Campaign.Preferences.Language;

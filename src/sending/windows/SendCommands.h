@@ -1,7 +1,9 @@
 // The commands of the send pages that ask people something. They open dialogs, so they are called from posted code.
 #pragma once
 #include "sending/SendSettings.h"
+#include <functional>
 
+struct TSignature;
 class TWorkspace;
 
 /// What the main button of the page starts.
@@ -16,6 +18,13 @@ public:
   /// Everybody counts as not written to again, after a question; a second one when results go with it.
   void InitSentFlags();
   void DeleteSignature();
+  void EditSignature();
+  /// The campaign gets the new one when the person makes it.
+  void NewSignature();
+  /// The former one stays when the person keeps a charset that this one doesn't fit.
+  void ChooseSignature(const std::string &id);
+  /// Lets a person edit a signature; true when it was confirmed. Given by the room that has the editor.
+  std::function<bool(TSignature &signature)> EditContent;
   /// `value` is what was chosen in the list of languages, "-1" for the column of the list that tells it.
   void DoOptionClickEvent(const std::string &value);
   /// The page of the service by which people unsubscribe, in the browser.

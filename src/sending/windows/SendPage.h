@@ -12,6 +12,11 @@ class TSendPage : public TMainPage {
 public:
   explicit TSendPage(TWorkspace &workspace);
 
+  /// Gives the page the editor of signatures.
+  void EditContent(std::function<bool(TSignature &signature)> edit) {
+    views_->Commands().EditContent = std::move(edit);
+  }
+
   std::vector<QMenu *> Menus() override;
   bool StaysDuringSend(const QMenu *menu) const override;
   void Entered() override;

@@ -197,6 +197,11 @@ void TSendViews::ComboChanged(const std::string &name, const std::string &value)
       UpdateSendPage();
     });
   }
+  if (EqualNoCase(name, "ComboIncludeSignature"))
+    return Later(name, [this, value] {
+      value == "-1" ? commands_.NewSignature() : commands_.ChooseSignature(value);
+      UpdateSendPage(); // which shows the former one again when there is no new one
+    });
   settings_.SetValue(name, value);
 }
 
@@ -212,6 +217,11 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
   };
   run("BtnSMTPProperties", &TSendCommands::SmtpSetupButClick);
   run("BtnInitSentFlags", &TSendCommands::InitSentFlags);
+  if (EqualNoCase(name, "BtnEditSignature"))
+    Later(name, [this] {
+      commands_.EditSignature();
+      UpdateSendPage();
+    });
   run("BtnDeleteSignature", &TSendCommands::DeleteSignature);
   run("BtnUnsubscribePreview", &TSendCommands::UnsubscribePreview);
   if (EqualNoCase(name, "BtnSend")) Later("BtnSend", [this] { commands_.Send(kind_); });

@@ -16,6 +16,7 @@ public:
   void UpdateSendPage();
   /// Whether the buttons of the test-or-send page can be used, after the list or the test addresses have changed.
   void ChangeSendBtn();
+  TSendCommands &Commands() { return commands_; }
 
 signals:
   /// A link of a page names a section of the help.

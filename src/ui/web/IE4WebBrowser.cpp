@@ -131,11 +131,13 @@ void TIE4WebBrowser::RunScript(const std::string &script, std::function<void(con
   WhenReady([this, script, then = std::move(then)](bool loaded) {
     if (!loaded) return then ? then({}) : void();
     if (!then) return page_->runJavaScript(QString::fromStdString(script));
-    page_->runJavaScript(QString::fromStdString(script), QWebEngineScript::MainWorld,
-                         [view = QPointer(this), then](const QVariant &result) {
-                           if (view)
-                             QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
-                         });
+    // Where the page's own scripts are off, the program's need a world of their own.
+    const auto world = page_->settings()->testAttribute(QWebEngineSettings::JavascriptEnabled)
+                           ? QWebEngineScript::MainWorld
+                           : QWebEngineScript::ApplicationWorld;
+    page_->runJavaScript(QString::fromStdString(script), world, [view = QPointer(this), then](const QVariant &result) {
+      if (view) QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
+    });
   });
 }
 

@@ -81,10 +81,19 @@ void TPageServer::requestStarted(QWebEngineUrlRequestJob *job) {
     const auto drawing = ColoredIcon(name.substr(6));
     return drawing.isEmpty() ? job->fail(QWebEngineUrlRequestJob::UrlNotFound) : Reply(job, "image/svg+xml", drawing);
   }
+  if (const auto made = made_.find(name.substr(0, name.find('/') + 1)); made != made_.end() && made->second.first) {
+    const auto file = made->second.second(name.substr(made->first.size()));
+    return file ? Reply(job, QByteArray::fromStdString(file->type), QByteArray::fromStdString(file->bytes))
+                : job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+  }
   const auto bytes = FindPage(name);
   if (!bytes) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
   Reply(job, TypeOfPageFile(name),
         QByteArray::fromStdString(IsTemplate(ExtensionOf(name)) ? FillPageTemplate(*bytes) : *bytes));
+}
+
+void TPageServer::AddMade(const std::string &name, QObject *owner, TContent content) {
+  made_[name] = {owner, std::move(content)};
 }
 
 std::optional<std::string> TPageServer::FindPage(const std::string &name) const {

@@ -1,6 +1,7 @@
 // Serves the web views of the program over its own schemes.
 //
 //   app://tovarelle/<file>         a page of the program, from assets/pages/, its places filled (PageTemplate.h)
+//   app://tovarelle/<name>/<file>  a page that a room of the program has made, as it is (see AddMade)
 //   app://tovarelle/icons/<name>   a picture of the program's family, in the colour of muted text
 //   app://tovarelle/call?...       a call of such a page that waits for a person; nobody else gets an answer
 //   content://<number>/<path>      what a view was given to show: a message, a template, a report
@@ -18,6 +19,12 @@
 
 class QWebEngineProfile;
 
+struct TContentFile {
+  std::string type, bytes; // MIME type with its charset, content
+};
+/// The file at a path of the shown content ("" is the page itself); none when there is none.
+using TContent = std::function<std::optional<TContentFile>(const std::string &path)>;
+
 constexpr const char *ProgramOrigin = "app://tovarelle";
 
 class TPageServer : public QWebEngineUrlSchemeHandler {
@@ -31,6 +38,9 @@ public:
   void requestStarted(QWebEngineUrlRequestJob *job) override;
   /// A further folder with pages, for tests; the program's own come first.
   void AddFolder(const std::string &folder) { folders_.push_back(folder); }
+  /// Serves pages that the program makes, as long as `owner` lives. They have the rights of its own pages: whatever comes
+  /// from outside is escaped in them. The name ends with "/".
+  void AddMade(const std::string &name, QObject *owner, TContent content);
 
 private:
   std::optional<std::string> FindPage(const std::string &name) const;
@@ -41,13 +51,8 @@ private:
   };
   std::map<QString, TCaller> callers_;
   std::vector<std::string> folders_;
+  std::map<std::string, std::pair<QPointer<QObject>, TContent>> made_;
 };
-
-struct TContentFile {
-  std::string type, bytes; // MIME type with its charset, content
-};
-/// The file at a path of the shown content ("" is the page itself); none when there is none.
-using TContent = std::function<std::optional<TContentFile>(const std::string &path)>;
 
 class TContentServer : public QWebEngineUrlSchemeHandler {
   Q_OBJECT

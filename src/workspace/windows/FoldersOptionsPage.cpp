@@ -68,6 +68,8 @@ bool TFoldersOptionsPage::Check() {
 }
 
 void TFoldersOptionsPage::Apply() {
+  const std::string references = workspace_.Folders.Sub;
   for (const auto &[folder, edit] : fields_) workspace_.Folders.*folder = FolderIn(*edit);
+  if (workspace_.Folders.Sub != references) workspace_.Contents.LoadReferences();
   workspace_.Folders.MemAllFolders(workspace_.Settings);
 }

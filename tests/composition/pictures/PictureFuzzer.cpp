@@ -5,11 +5,17 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   constexpr qint64 Quick = 100'000;
   try {
-    const TPicture picture = ReadPicture({reinterpret_cast<const char *>(data), size});
+    const std::string_view file(reinterpret_cast<const char *>(data), size);
+    const TPictureInfo info = ReadPictureInfo(file);
+    const TPicture picture = ReadPicture(file);
+    if (picture.Pixels.size() != info.Size && info.Kind == TPictureKind::itJpeg) std::abort();
+    ReadPicture(file, {3, 2});
     if (qint64(picture.Pixels.width()) * picture.Pixels.height() > Quick) return 0;
     const TPictureChanges changes{.Width = 7, .Height = 5, .MirrorLeftRight = true, .Crop = {1, 1, 4, 9}};
     for (const TPictureChanges &change : {TPictureChanges{}, changes})
-      if (ReadPicture(OptimizeImage(picture, change, TPictureKind::ItNone).Bytes).Pixels.isNull()) std::abort();
+      for (const bool reduceColors : {false, true})
+        if (ReadPicture(OptimizeImage(picture, change, TPictureKind::ItNone, reduceColors).Bytes).Pixels.isNull())
+          std::abort();
   } catch (const EPictureError &) {
   }
   return 0;

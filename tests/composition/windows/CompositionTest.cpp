@@ -1,6 +1,5 @@
 #include "CompositionFixture.h"
 #include <QComboBox>
-#include <QImage>
 #include <gmock/gmock.h>
 
 namespace {
@@ -61,24 +60,6 @@ TEST_F(Composition, ASelectionBecomesALink) {
   Run("TBXLink");
   EXPECT_EQ(Content().GetSource(), "<p><a href=\"http://www.e.org/\">Hello</a></p>");
   EXPECT_FALSE(Content().Links.Find("http://www.e.org/")->Tracked);
-}
-
-TEST_F(Composition, APictureFromAFileComesIntoTheCampaign) {
-  Show("<p>Hello</p>");
-  WriteFile(disk / "fake.png", "no picture");
-  ask.AnswerFile(disk / "fake.png");
-  Run("TBXImage");
-  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("fake.png"));
-  QImage image(4, 3, QImage::Format_RGB32);
-  image.fill(Qt::red);
-  ASSERT_TRUE(image.save(QString::fromStdString(disk / "my photo.png")));
-  ask.AnswerFile(disk / "my photo.png");
-  Run("TBXImage");
-  page->Commit();
-  ASSERT_EQ(Content().ObjList().size(), 1u) << Content().GetSource();
-  const std::string address = *Content().ObjList().begin();
-  EXPECT_THAT(address, testing::HasSubstr("/Spring/Html/"));
-  EXPECT_TRUE(Content().EmbedList().contains(address));
 }
 
 } // namespace

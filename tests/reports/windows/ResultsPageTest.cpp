@@ -135,6 +135,19 @@ TEST_F(ResultsPage, ADoubleClickTellsEveryHitOfThePerson) {
   EXPECT_EQ(told, 12);
 }
 
+TEST_F(ResultsPage, TheListOfLinksCountsHitsOrPeople) {
+  service.Answers["file"] = TRawServer::Ok("202412240810\t" + RecipientKey(1) + "\t-1\r\n202412240815\t" +
+                                           RecipientKey(1) + "\t-1\r\n202412240815\t" + RecipientKey(2) + "\t-1\r\n");
+  Download();
+  const auto &links = *page->findChild<TLinkResultsGrid *>();
+  const auto openings = [&] { return links.Links().empty() ? -1 : links.Links()[0].Hits; };
+  EXPECT_EQ(openings(), 3);
+  Click(*page, "BtnDistinct"); // counts first
+  EXPECT_TRUE(WaitUntil([&] { return openings() == 2; }, 15000));
+  Click(*page, "BtnDistinct");
+  EXPECT_EQ(openings(), 3);
+}
+
 TEST_F(ResultsPage, ARebuildBringsBackWhatWasDownloaded) {
   Download();
   WriteFile(folder + "Tracking/Results.txt", "");

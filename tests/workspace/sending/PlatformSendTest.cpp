@@ -3,7 +3,6 @@
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
 #include "routing/SessionPeople.h"
-#include "shared/Strings.h"
 #include "workspace/sending/SendFixture.h"
 #include <fstream>
 #include <map>
@@ -179,7 +178,7 @@ namespace {
 /// What a process holds in memory of its own, in MB: pages of files aren't counted.
 int64_t OwnMemory(const std::string &process) {
   const std::string status = ReadFile("/proc/" + process + "/status");
-  return converttoint(TrimView(std::string_view(status).substr(status.find("RssAnon:") + 8, 20))) / 1024;
+  return std::atoll(status.c_str() + status.find("RssAnon:") + 8) / 1024;
 }
 
 } // namespace
@@ -212,7 +211,7 @@ TEST_F(PlatformSend, ALargeUploadGrowsMemoryOnNeitherSide) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   });
-  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Send(false, {}, 200'000), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(WaitForEnd()->Npai, 1);
   watch.request_stop();
   watch.join();

@@ -107,6 +107,18 @@
     }
   };
 
+  // What follows from the last step, such as the file that fits a picture's new size, belongs to it: both are taken back
+  // together. After other steps it is one of its own.
+  editor.follow = (node, run) => {
+    close();
+    const last = done[done.length - 1];
+    const belongs = last?.changes.some(({node: changed, added}) => changed === node || added?.some(part => part.contains(node)));
+    editor.step(run);
+    if (!belongs || done[done.length - 1] === last) return;
+    const added = done.pop();
+    last.changes.push(...added.changes);
+  };
+
   // Changes that are nobody's edit, such as a picture shown anew.
   editor.silently = run => {
     flush();

@@ -227,6 +227,11 @@
           else e.setAttribute(name, value);
       }
     }),
+    // The same for what follows from the last change of that element.
+    AddAttributes: (number, values) => {
+      const e = element(number);
+      if (e?.isConnected) editor.follow(e, () => editor.commands.SetAttributes({[number]: values}));
+    },
     ReplaceElement: (number, html) => editor.step(() => {
       const e = element(number), parts = document.createRange().createContextualFragment(html);
       if (e?.isConnected) e.replaceWith(parts);

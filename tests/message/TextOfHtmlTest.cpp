@@ -1,9 +1,9 @@
-#include "editor/TextVersion.h"
+#include "message/TextOfHtml.h"
 #include <gtest/gtest.h>
 
 namespace {
 
-TEST(TextVersion, FollowsTheHtml) {
+TEST(TextOfHtml, FollowsTheHtml) {
   const std::pair<const char *, const char *> cases[] = {
       {"<p>one</p><p>two</p>", "one\r\n\r\ntwo\r\n\r\n"},
       {"<p>one\n  <b>bold</b>  word<p>two", "one bold word\r\n\r\ntwo\r\n\r\n"},
@@ -22,6 +22,23 @@ TEST(TextVersion, FollowsTheHtml) {
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;
+}
+
+TEST(TextOfHtml, ContentsWithoutHtmlStayAsTheyWereTyped) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"Hello {Name},\r\n\r\n  5 < 6 & more", "Hello {Name},\r\n\r\n  5 < 6 & more"},
+      {"<div>Our <b>Portland</b> shop</div><img src=\"file:///x.png\">", "Our Portland shop"},
+      {"Fish &amp; chips", "Fish & chips"},
+      {"", ""},
+  };
+  for (const auto &[content, text] : cases) EXPECT_EQ(TextOfContent(content), text) << content;
+}
+
+TEST(TextOfHtml, APartHasNoTagsOfAPage) {
+  EXPECT_EQ(PartOfPage("<!DOCTYPE html><html>\n<head><title>t</title><meta charset=x><style>p{}</style></head>\n"
+                       "<body bgcolor=red><p>a</p>\n</body></html>"),
+            "<style>p{}</style>\n<p>a</p>");
+  EXPECT_EQ(PartOfPage(" <b>a</b>\r\n"), " <b>a</b>\r\n");
 }
 
 } // namespace

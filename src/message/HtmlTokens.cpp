@@ -1,10 +1,10 @@
-#include "editor/HtmlTokens.h"
+#include "message/HtmlTokens.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
 namespace {
 
-constexpr std::string_view Blanks = " \t\r\n\f";
+constexpr std::string_view TokenBlanks = " \t\r\n\f";
 
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
@@ -14,7 +14,7 @@ size_t FindOneOf(std::string_view text, std::string_view characters, size_t from
 }
 
 size_t SkipBlanks(std::string_view text, size_t at) {
-  return std::min(text.find_first_not_of(Blanks, at), text.size());
+  return std::min(text.find_first_not_of(TokenBlanks, at), text.size());
 }
 
 /// Reads one attribute; false at the end of the tag. `at` moves behind it.
@@ -50,7 +50,7 @@ size_t EndOfTag(std::string_view html, size_t at) {
   return std::min(at + 1, html.size());
 }
 
-size_t EndOfComment(std::string_view html, size_t at) {
+size_t EndOfCommentToken(std::string_view html, size_t at) {
   if (html.substr(at, 4) != "<!--") return std::min(html.find('>', at), html.size() - 1) + 1;
   for (std::string_view empty : {"<!-->", "<!--->"})
     if (html.substr(at, empty.size()) == empty) return at + empty.size();
@@ -97,7 +97,7 @@ THtmlToken ReadMarkup(std::string_view html, size_t at) {
   }
   if (html.substr(at, 3) == "</>") return {HtmlTokenKind::Other, at, at + 3, ""};
   const bool isType = EqualNoCase(html.substr(at, 9), "<!doctype");
-  return {isType ? HtmlTokenKind::Other : HtmlTokenKind::Comment, at, EndOfComment(html, at), ""};
+  return {isType ? HtmlTokenKind::Other : HtmlTokenKind::Comment, at, EndOfCommentToken(html, at), ""};
 }
 
 bool BeginsMarkup(std::string_view html, size_t at) {

@@ -1,0 +1,44 @@
+// The choice of a period. The program sets it through external.onselectchange and hears of each change; the pages work
+// without it too, in any browser.
+(function () {
+  const select = document.querySelector('select'), tell = window.external && external.PeriodChanged;
+
+  function show(index) {
+    if (!select || !select.options[index]) return;
+    select.selectedIndex = index;
+    const file = select.value, picture = document.getElementById('Chart');
+    if (picture.tagName === 'IFRAME') picture.src = file;
+    else picture.src = file.replace('.bmp', '.svg');
+  }
+  if (select) {
+    show(Number(new URLSearchParams(location.search).get('period')) || 0);
+    select.addEventListener('change', () => {
+      show(select.selectedIndex);
+      if (tell) tell(select.selectedIndex);
+    });
+    if (tell) external.onselectchange = show;
+  }
+
+  // Where the browser lets the frame be seen, it gets the height of its table.
+  const frame = document.querySelector('iframe');
+  if (frame) frame.addEventListener('load', () => {
+    const table = frame.contentDocument && frame.contentDocument.querySelector('table');
+    if (table) frame.parentElement.style.paddingTop = `calc(40% + ${table.offsetHeight + 2}px)`;
+  });
+
+  // Large numbers are read in groups.
+  for (const place of document.querySelectorAll('b, td'))
+    if (/^\s*\d{4,}\s*$/.test(place.textContent))
+      place.textContent = Number(place.textContent).toLocaleString(document.documentElement.lang);
+})();
+
+// What the places of the message's picture say
+function EnterContent(id, caption, percent) {
+  document.getElementById(id).textContent = caption + ': ' + percent + ' %';
+}
+function Activate() {
+  const tip = document.getElementById('ToolTip');
+  tip.hidden = false;
+  document.onmousemove = event => { tip.style.left = event.clientX + 14 + 'px'; tip.style.top = event.clientY + 18 + 'px'; };
+}
+function deActivate() { document.getElementById('ToolTip').hidden = true; }

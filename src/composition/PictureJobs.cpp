@@ -1,0 +1,106 @@
+#include "composition/PictureJobs.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "composition/pictures/PicturesFX.h"
+#include "editor/QualityCache.h"
+#include "shared/FileTrees.h"
+#include "shared/StoredPaths.h"
+#include <fmt/format.h>
+#include <mutex>
+
+namespace {
+
+using enum TPictureJob;
+
+TPictureTransforms TransformsOf(int bits) { return {bool(bits & 1), bool(bits & 2), bool(bits & 4)}; }
+
+int BitsOf(const TPictureTransforms &transforms) {
+  return TQualityCache::GetTransforms(transforms.ReduceColors,
+                                      int(transforms.MirrorLeftRight) + 2 * int(transforms.MirrorTopBottom));
+}
+
+/// Under the name of the untouched copy, with a number when another picture has it.
+std::string WriteNew(const std::string &folder, const std::string &copy, const std::string &extension,
+                     const std::string &bytes) {
+  static std::mutex naming;
+  const std::lock_guard lock(naming);
+  const std::string name = folder + ExtractFilenameNoExt(copy);
+  std::string path = name + extension;
+  // Campaigns also live where letter case doesn't part two names.
+  for (int i = 1; FileExists(FindWhateverCase(path)); i++) {
+    if (ReadFile(FindWhateverCase(path)) == bytes) return FindWhateverCase(path);
+    path = name + fmt::format("{:04}", i) + extension;
+  }
+  WriteFile(path, bytes);
+  return path;
+}
+
+TPictureKind KindOf(const std::string &file, const TPictureInfo &info) {
+  const TPictureKind named = GetFileType(file);
+  return named == TPictureKind::ItNone ? info.Kind : named;
+}
+
+} // namespace
+
+TPictureTransforms QualityGraphicTransformsDetails(const std::string &campaignFolder, const std::string &file) {
+  return TransformsOf(TQualityCache(campaignFolder).Transformations(file));
+}
+
+std::string QualityGraphicJobFileNames(const std::string &campaignFolder, const std::string &file) {
+  const std::string included = CopyFile2Campaign(campaignFolder, CampaignPart::Included, file);
+  TQualityCache(campaignFolder).CopyToQualityCache(included);
+  return included;
+}
+
+std::string QualityGraphicJob(const std::string &campaignFolder, const std::string &file, const TPictureOrder &order) {
+  const TQualityCache cache(campaignFolder);
+  const std::string copy = cache.GetQualityNameInCache(file), folder = FolderOf(file);
+  const std::string untouched = ReadFile(cache.GetQualityFolder() + copy);
+  if (order.Job == Reset) {
+    const std::string made = WriteNew(folder, copy, copy.substr(ExtractFilenameNoExt(copy).size()), untouched);
+    cache.AddQualityCacheEntry(made, copy, 0);
+    return made;
+  }
+
+  const TPictureInfo present = ReadPictureInfo(ReadFile(file));
+  TPictureTransforms transforms = TransformsOf(cache.Transformations(file));
+  if (order.Job == LowerWeight) transforms.ReduceColors = order.ReduceColors;
+  if (order.Job == Mirror)
+    transforms.MirrorLeftRight = order.MirrorLeftRight, transforms.MirrorTopBottom = order.MirrorTopBottom;
+  const QSize size = order.Job == Resize ? order.Size : present.Size;
+  const TPictureChanges changes{.Width = size.width(),
+                                .Height = size.height(),
+                                .MirrorLeftRight = transforms.MirrorLeftRight,
+                                .MirrorTopBottom = transforms.MirrorTopBottom,
+                                .Crop = order.Job == Crop ? order.Crop : QRect()};
+  const TOptimizedPicture made =
+      OptimizeImage(ReadPicture(untouched, size), changes,
+                    order.Job == LowerWeight ? order.Kind : KindOf(file, present), transforms.ReduceColors);
+  const std::string path = WriteNew(folder, copy, std::string(PictureExtension(made.Kind)), made.Bytes);
+  if (order.Job == Crop) cache.CopyToQualityCache(path); // what was cut off is gone for good
+  else cache.AddQualityCacheEntry(path, copy, BitsOf(transforms));
+  return path;
+}
+
+bool RestorePicture(const std::string &campaignFolder, const std::string &file) {
+  const TQualityCache cache(campaignFolder);
+  const std::string copy = cache.GetQualityNameInCache(file);
+  if (copy.empty() || FileExists(file)) return false;
+  const TPictureTransforms transforms = TransformsOf(cache.Transformations(file));
+  try {
+    std::string bytes = ReadFile(cache.GetQualityFolder() + copy);
+    if (BitsOf(transforms) != 0)
+      bytes =
+          OptimizeImage(ReadPicture(bytes),
+                        {.MirrorLeftRight = transforms.MirrorLeftRight, .MirrorTopBottom = transforms.MirrorTopBottom},
+                        GetFileType(file), transforms.ReduceColors)
+              .Bytes;
+    WriteFile(file, bytes);
+    cache.AddQualityCacheEntry(file, copy, BitsOf(transforms));
+    return true;
+  } catch (const ETovarelle &) {
+    return false; // it stays missing, which the message shows
+  }
+}

@@ -1,0 +1,82 @@
+#include "composition/PictureSize.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int MaxPixels = 5000;
+
+/// "50%", "200" or "200px".
+TPictureSize::TMeasure MeasureOf(const std::string &attribute) {
+  TPictureSize::TMeasure measure{.IsPercent = attribute.find('%') != std::string::npos};
+  const size_t digits = attribute.find_first_not_of("0123456789", attribute.find_first_not_of(' '));
+  measure.Value =
+      int(std::clamp<int64_t>(converttoint(attribute.substr(0, digits)), 0, measure.IsPercent ? 100 : MaxPixels));
+  return measure;
+}
+
+int PixelsOf(const TPictureSize::TMeasure &measure, int own) {
+  // To the even number in the middle, as the rounding mode says: 50 % of 201 are 100.
+  return measure.IsPercent ? int(std::nearbyint(own * measure.Value / 100.)) : measure.Value;
+}
+
+} // namespace
+
+TPictureSize::TPictureSize(QSize own) : own_(own.expandedTo({0, 0})) {
+  width_.Value = own_.width();
+  height_.Value = own_.height();
+}
+
+TPictureSize::TPictureSize(QSize own, const std::string &width, const std::string &height) : TPictureSize(own) {
+  const TMeasure w = MeasureOf(width), h = MeasureOf(height);
+  if (w.Value == 0 && h.Value == 0) return;
+  width_ = w, height_ = h;
+  // The page works out the one that is missing.
+  if (h.Value == 0 && !w.IsPercent) height_ = {HeightFor(w.Value)};
+  if (w.Value == 0 && !h.IsPercent) width_ = {WidthFor(h.Value)};
+}
+
+int TPictureSize::HeightFor(int width) const {
+  return own_.isEmpty() ? 0 : int(std::min<int64_t>(int64_t(width) * own_.height() / own_.width(), MostHeight()));
+}
+
+int TPictureSize::WidthFor(int height) const {
+  return own_.isEmpty() ? 0 : int(std::min<int64_t>(int64_t(height) * own_.width() / own_.height(), MostWidth()));
+}
+
+void TPictureSize::SetWidth(int value) {
+  width_.Value = std::clamp(value, 0, MostWidth());
+  if (KeepsProportions()) height_.Value = HeightFor(width_.Value);
+}
+
+void TPictureSize::SetHeight(int value) {
+  height_.Value = std::clamp(value, 0, MostHeight());
+  if (KeepsProportions()) width_.Value = WidthFor(height_.Value);
+}
+
+void TPictureSize::SetUnits(bool widthInPercent, bool heightInPercent) {
+  width_.IsPercent = widthInPercent, height_.IsPercent = heightInPercent;
+  width_.Value = std::min(width_.Value, MostWidth());
+  height_.Value = std::min(height_.Value, MostHeight());
+}
+
+void TPictureSize::KeepProportions(bool keeps) {
+  keeps_ = keeps;
+  if (!KeepsProportions()) return;
+  const bool ownWidth = width_.Value == own_.width(), ownHeight = height_.Value == own_.height();
+  if (height_.Value == 0 || (!ownWidth && ownHeight)) height_.Value = HeightFor(width_.Value);
+  else if (width_.Value == 0 || (ownWidth && !ownHeight)) width_.Value = WidthFor(height_.Value);
+}
+
+bool TPictureSize::IsOwn() const { return WidthAttribute().empty() && HeightAttribute().empty(); }
+
+QSize TPictureSize::Pixels() const {
+  const QSize pixels(PixelsOf(width_, own_.width()), PixelsOf(height_, own_.height()));
+  return pixels.isEmpty() ? own_ : pixels;
+}
+
+std::string TPictureSize::Attribute(const TMeasure &measure, int own) {
+  if (measure.Value == 0 || (!measure.IsPercent && measure.Value == own)) return "";
+  return std::to_string(measure.Value) + (measure.IsPercent ? "%" : "");
+}

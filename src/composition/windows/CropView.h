@@ -1,0 +1,30 @@
+// A picture with the frame of what will be cut out of it. The mouse moves and resizes the frame, and so do the arrow keys:
+// alone they move it, with Shift they drag its lower right corner, with Ctrl in larger steps.
+#pragma once
+#include "composition/pictures/PictureCrop.h"
+#include <QImage>
+#include <QWidget>
+
+class TCropView : public QWidget {
+  Q_OBJECT
+public:
+  explicit TCropView(const QImage &picture);
+  TPictureCrop &Crop() { return crop_; }
+
+signals:
+  void FrameChanged();
+  void MouseOver(const QPoint &position);
+
+protected:
+  void paintEvent(QPaintEvent *event) override;
+  void mousePressEvent(QMouseEvent *event) override;
+  void mouseMoveEvent(QMouseEvent *event) override;
+  void mouseReleaseEvent(QMouseEvent *event) override;
+  void keyPressEvent(QKeyEvent *event) override;
+
+private:
+  QPoint InFrame(const QPoint &position) const;
+  void ShowCursor(const QPoint &position);
+  QImage picture_;
+  TPictureCrop crop_;
+};

@@ -1,0 +1,270 @@
+#include "composition/windows/PictureCommands.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "composition/PictureJobs.h"
+#include "composition/windows/ImgInsertForm.h"
+#include "composition/windows/Pictures.h"
+#include "editor/QualityCache.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "editor/windows/ObjectsGrid.h"
+#include "message/PhysicalUrl.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "ui/PostOnce.h"
+#include "ui/RichText.h"
+#include "ui/dialogs/ImgReplaceForm.h"
+#include "workspace/Workspace.h"
+#include <algorithm>
+
+namespace {
+
+bool IsIncluded(const TCampaign &campaign, const std::string &path) {
+  return FolderOf(path) == campaign.Folder + CampaignFolder::Included;
+}
+
+} // namespace
+
+void ConnectPictures(TMessagePage &page, TWorkspace &workspace) { new TPictureCommands(page, workspace); }
+
+TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
+    : QObject(&page), page_(page), workspace_(workspace), objects_(page.findChild<TObjectsGrid *>()) {
+  const auto isShown = [this] { return page_.Design().isVisible() && !TheEditor().Busy(); };
+  const auto isChosen = [this, isShown] { return isShown() && Selected(); };
+  page.Commands().Connect(
+      "TBXImage", [this] { ImgDialog(); }, isShown);
+  page.Commands().Connect(
+      "Propritdelimage1", [this] { ImgDialog(); }, isChosen);
+  page.Commands().Connect(
+      "Remplacerlimage1", [this] { ImageChangeItemClick(); }, isChosen);
+  page.Commands().Connect(
+      "tbxEditImage", [this] { EditIncluded(); },
+      [this] { return objects_->isVisible() && objects_->IsPictureShown(); });
+  connect(objects_, &TObjectsGrid::ObjectChanged, &page, [&page] {
+    if (page.isVisible()) page.Commands().Update();
+  });
+  connect(&TheEditor(), &Editor::ImageResized, this, [this](int id, int width, int height) {
+    ImageResize(id, {width, height});
+  });
+  page.Design().OnPictureTaken = [this](const std::string &address) {
+    taken_.push_back(address);
+    PostOnce(this, "fit", [this] { FitTaken(std::exchange(taken_, {})); }); // once the page shows it
+  };
+  connect(&TheEditor(), &Editor::DoubleClicked, this, [this](const TEditorElement &element) {
+    if (element.Name == "img") EditorDblClick(element);
+  });
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
+    resizing_.clear();
+    if (!workspace_.Campaign.IsOpen()) return;
+    try {
+      TQualityCache(workspace_.Campaign.Folder).CleanQualityCacheEntries();
+    } catch (const EFileError &) {
+      // They only take room, and the next time tries again.
+    }
+  });
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
+    if (changes & TMessageContent::ObjectsChanged) RestoreTakenBack();
+  });
+}
+
+Editor &TPictureCommands::TheEditor() const { return page_.Design().Editor(); }
+
+const TEditorElement *TPictureCommands::Selected() const {
+  const TEditorState &state = TheEditor().State();
+  return state.IsImageSelected && !state.Path.empty() && state.Path[0].Name == "img" ? &state.Path[0] : nullptr;
+}
+
+std::string TPictureCommands::FileOf(const std::string &address) const {
+  if (const auto path = PathOfReference(address)) return *path;
+  return IsExternal(address) ? workspace_.Campaign.Content.CacheFile(address) : "";
+}
+
+/// Nothing for a picture that can't be read.
+QSize TPictureCommands::SizeOf(const std::string &address) const {
+  try {
+    return ReadPictureInfo(ReadFile(FileOf(address))).Size;
+  } catch (const ETovarelle &) {
+    return {};
+  }
+}
+
+// Inserting and properties
+
+void TPictureCommands::ImgDialog() {
+  if (const TEditorElement *picture = Selected()) Edit(TEditorElement(*picture));
+  else Insert();
+  TheEditor().setFocus();
+}
+
+void TPictureCommands::Insert() {
+  TImgInsertForm form(workspace_, workspace_.Internet, {});
+  if (form.ShowModal() != Modal::Ok) return;
+  const std::string address = page_.Design().Pictures().CheckFileName(form.Picture().Address, "", workspace_.Ask);
+  if (address.empty()) return;
+  std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
+  for (const auto &[name, value] : form.Picture().Attributes()) tag += " " + name + "=\"" + EscapeHtml(value) + "\"";
+  TheEditor().InsertHTML(tag + ">");
+}
+
+void TPictureCommands::Edit(const TEditorElement &picture) {
+  TPictureProperties::TAttributes attributes = picture.Attributes;
+  const TPictureProperties before = TPictureProperties::Of(attributes, SizeOf(picture["src"]));
+  const auto apply = [&](TPictureProperties::TChanges changes, const std::string &address) {
+    if (address != attributes["src"]) changes["src"] = address;
+    if (changes.empty()) return;
+    TheEditor().SetAttributes({{picture.Id, changes}});
+    for (const auto &[name, value] : changes)
+      if (value) attributes[name] = *value;
+      else attributes.erase(name);
+  };
+  TImgInsertForm form(workspace_, workspace_.Internet, before);
+  form.OnFileChanged = [&](const TPictureProperties &now) {
+    TPictureProperties onlyFile = before;
+    onlyFile.Size = now.Size;
+    apply(onlyFile.ChangesSince(before, attributes), now.Address);
+  };
+  if (form.ShowModal() != Modal::Ok) return;
+  const TPictureProperties &after = form.Picture();
+  const std::string address = after.Address == attributes["src"]
+                                  ? after.Address
+                                  : page_.Design().Pictures().CheckFileName(after.Address, "", workspace_.Ask);
+  if (!address.empty()) apply(after.ChangesSince(before, attributes), address);
+}
+
+// Another picture in its place
+
+void TPictureCommands::ImageChangeItemClick() {
+  const TEditorElement picture = *Selected();
+  TImgReplaceForm form(ShownSource(picture["src"]), workspace_.Program.Folders[size_t(DefaultFolder::Images)]);
+  if (form.ShowModal() == Modal::Ok && !form.NewAddress().empty())
+    Replace(picture, AddressOfSource(form.NewAddress()), form.KeepsSize());
+  TheEditor().setFocus();
+}
+
+void TPictureCommands::EditorDblClick(const TEditorElement &picture) {
+  std::string &folder = workspace_.Program.Folders[size_t(DefaultFolder::Images)];
+  const auto file = workspace_.Ask.AskFile({.kinds = "img,all", .start = folder});
+  if (!file) return;
+  if (!BeginsNoCase(*file, workspace_.Folders.Campaigns)) folder = FolderOf(*file);
+  Replace(picture, FileUrl(*file), true);
+}
+
+void TPictureCommands::Replace(const TEditorElement &picture, const std::string &source, bool keepsSize) {
+  const bool isFile = bool(PathOfReference(source));
+  if (isFile ? SizeOf(source).isEmpty() : !IsExternal(source) || !IsValidExternalUrl(source))
+    return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", ShownSource(source)), Picture::Stopped);
+  const std::string address = page_.Design().Pictures().CheckFileName(source, "", workspace_.Ask);
+  if (address.empty()) return;
+  TPictureProperties::TChanges changes{{"src", address}};
+  const QSize own = SizeOf(address);
+  QSize shown = TPictureProperties::New(own).Size.Pixels();
+  if (keepsSize) {
+    const TPictureSize former = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"])).Size;
+    if (!former.CanKeepProportions() || former.Pixels().isEmpty())
+      return TheEditor().SetAttributes({{picture.Id, changes}});
+    shown = former.Pixels();
+  }
+  // A picture of the web that was not fetched yet has no size.
+  for (const auto &[name, pixels] : {std::pair("width", shown.width()), {"height", shown.height()}})
+    changes[name] = pixels > 0 ? std::optional(std::to_string(pixels)) : std::nullopt;
+  TheEditor().SetAttributes({{picture.Id, changes}});
+  if (shown != own) ImageResize(picture.Id, shown);
+}
+
+void TPictureCommands::EditIncluded() {
+  const TMessageObject object = *objects_->Object();
+  page_.Commit();
+  std::string address = object.Address;
+  TPictureProperties picture;
+  picture.Address = address;
+  picture.Size = TPictureSize(SizeOf(address));
+  TImgInsertForm form(workspace_, workspace_.Internet, picture);
+  form.HideProperties();
+  form.OnFileChanged = [&](const TPictureProperties &now) {
+    workspace_.Campaign.ReplaceEverywhere(address, now.Address);
+    address = now.Address;
+    workspace_.MessageBuilds.BuildMessage(true);
+  };
+  form.ShowModal();
+  objects_->Choose(address);
+}
+
+// Files follow their pictures
+
+void TPictureCommands::ImageResize(int id, QSize size) {
+  TheEditor().FindElements("img", [this, id, size](const std::vector<TEditorElement> &pictures) {
+    for (const TEditorElement &picture : pictures)
+      if (picture.Id == id) return FitFile(picture, size);
+  });
+}
+
+/// What comes by the clipboard or the mouse gets a size that a mail can hold, as if it had been inserted.
+void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
+  TheEditor().FindElements("img", [this, addresses](const std::vector<TEditorElement> &pictures) {
+    for (TEditorElement picture : pictures) {
+      const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
+      if (own.isEmpty()) continue;
+      const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
+                           PosFromNoCase("width", picture["style"]) != std::string::npos;
+      const TPictureSize size =
+          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own).Size;
+      if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
+      if (!hasSize && !size.IsOwn()) {
+        picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();
+        TheEditor().AddAttributes(picture.Id, {{"width", picture["width"]}, {"height", picture["height"]}});
+      }
+      FitFile(picture, size.Pixels());
+    }
+  });
+}
+
+void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
+  struct TMade {
+    std::string File;
+  };
+  const std::string address = picture["src"], file = FileOf(address);
+  // One that stays on the web would travel in the message from now on.
+  const TMessageContent &content = workspace_.Campaign.Content;
+  if (file.empty() || (IsExternal(address) && !content.EmbedList().contains(address))) return;
+  const auto make = [file, size, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
+    try {
+      const TPictureInfo info = ReadPictureInfo(ReadFile(file));
+      if ((info.Size != size || info.IsTurned) && !info.IsAnimated)
+        made.File = QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
+                                      {.Job = TPictureJob::Resize, .Size = size});
+    } catch (const ETovarelle &) {
+      // The picture keeps its file, which the page shows in the new size all the same.
+    }
+  };
+  const auto show = [this, picture](TMade &made) {
+    if (made.File.empty()) return;
+    TheEditor().FindElements("img", [=, this](const std::vector<TEditorElement> &pictures) {
+      for (const TEditorElement &now : pictures) {
+        const bool isSame = now.Id == picture.Id && now["src"] == picture["src"] && now["width"] == picture["width"] &&
+                            now["height"] == picture["height"];
+        if (isSame) TheEditor().AddAttributes(now.Id, {{"src", FileUrl(made.File)}});
+      }
+    });
+  };
+  resizing_[picture.Id] = workspace_.Jobs.Start<TMade>(make, {.OnEnd = show});
+}
+
+void TPictureCommands::RestoreTakenBack() {
+  const TCampaign &campaign = workspace_.Campaign;
+  std::vector<std::string> missing;
+  for (const std::string &address : campaign.Content.ObjList())
+    if (const auto path = PathOfReference(address); path && !FileExists(*path) && IsIncluded(campaign, *path))
+      missing.push_back(*path);
+  if (missing.empty()) return;
+  const auto restore = [missing, folder = campaign.Folder](TJob &, bool &isRestored) {
+    for (const std::string &path : missing) isRestored |= RestorePicture(folder, path);
+  };
+  const auto show = [this](bool &isRestored) {
+    if (isRestored) TheEditor().ShowFetched();
+  };
+  restoring_ = workspace_.Jobs.Start<bool>(restore, {.OnEnd = show});
+}

@@ -1,0 +1,365 @@
+#include "contents/ConditionalContents.h"
+#include "editor/IncludedPictures.h"
+#include "message/MergeFields.h"
+#include "message/ReferenceFiles.h"
+#include "recipients/ColumnRules.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <unordered_map>
+
+namespace {
+
+constexpr const char *referencesFile = "References.dat";
+constexpr size_t LongestName = 40; // of one that the program makes
+constexpr int MostRowsRead = 100'000, MostValues = 500;
+
+/// A name is also a placeholder, which ends with its brace.
+std::string NameOf(std::string_view text) {
+  std::string name;
+  for (char c : CorrectReferenceName(TrimView(text)))
+    if (c != '{' && c != '}') name += c;
+  return name;
+}
+
+std::string ShortNameOf(std::string_view text) {
+  std::string name = NameOf(text);
+  if (name.size() <= LongestName) return name;
+  size_t end = LongestName;
+  while (end > 0 && (static_cast<unsigned char>(name[end]) & 0xC0) == 0x80) --end;
+  return name.substr(0, end);
+}
+
+} // namespace
+
+const TContenu *TConditionalContents::Content(const std::string &reference, const std::string &content) const {
+  const TReference *owner = References().GetReferenceWithName(reference);
+  return owner ? owner->GetContentWithName(content) : nullptr;
+}
+
+void TConditionalContents::LoadReferences() {
+  TReferences &references = session_.Campaign.References;
+  const std::string rules = RulesFileContent(references);
+  LoadReferenceContentFromFile(references, session_.Folders.Sub + referencesFile);
+  ReadRules(references, rules, session_.Campaign.Captions());
+  TakePictures();
+  emit Changed();
+}
+
+/// Contents of earlier versions show pictures of the campaign in which they were written.
+void TConditionalContents::TakePictures() {
+  bool isNew = false;
+  TReferences taken = References();
+  for (TReference &reference : taken.Items)
+    for (TContenu &content : reference.Contents) {
+      const std::string text = WithOwnPictures(content.Text);
+      isNew |= text != content.Text;
+      content.Text = text;
+    }
+  if (isNew) Change([&](TReferences &references) { references = std::move(taken); });
+}
+
+std::string TConditionalContents::WithOwnPictures(const std::string &text) const {
+  if (PosFromNoCase("file:/", text) == std::string::npos) return text;
+  return TIncludedPictures(PicturesFolder()).TakeObjects(text);
+}
+
+void TConditionalContents::AddExamples(const std::string &folder) {
+  Change([&](TReferences &references) { AddDemoReferences(references, folder); });
+}
+
+void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
+  TReferences changed = session_.Campaign.References;
+  edit(changed);
+  SaveReferenceContentIntoFile(changed, session_.Folders.Sub + referencesFile);
+  session_.Campaign.References = std::move(changed);
+  emit Changed();
+}
+
+void TConditionalContents::ChangeRules(const std::string &reference, const std::string &content,
+                                       const std::function<void(TContenu &)> &edit) {
+  TContenu *found = session_.Campaign.References.GetContentWithName(reference, content);
+  if (!found) return;
+  edit(*found);
+  session_.Campaign.SetDirty(true);
+  emit Changed();
+}
+
+// Names
+
+std::string TConditionalContents::FreeName(const std::string &wish) const {
+  std::string name = wish;
+  for (int number = 2; References().GetReferenceWithName(name); ++number) name = wish + "_" + std::to_string(number);
+  return name;
+}
+
+std::string TConditionalContents::AskName(const char *caption, const char *label, const std::string &name,
+                                          const char *takenKey,
+                                          const std::function<bool(const std::string &)> &isTaken) const {
+  std::string typed = name;
+  for (;;) {
+    const TTextAnswer answer = session_.Ask.AskText({.text = Loc(label), .value = typed, .caption = Loc(caption)});
+    typed = answer.value;
+    const std::string wanted = NameOf(typed);
+    if (!answer.confirmed || wanted.empty()) return "";
+    if (!IsStorableReferenceText(wanted)) session_.Ask.Tell(Loc("qsSUBRefusedCharacter"), Picture::Stopped);
+    else if (isTaken(wanted)) session_.Ask.Tell(Loc(takenKey), Picture::Stopped);
+    else return wanted;
+  }
+}
+
+bool TConditionalContents::MayDelete(const char *text, const char *caption) const {
+  return session_.Ask
+             .Ask({.text = Loc(text),
+                   .caption = Loc(caption),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .destroys = true})
+             .button == Modal::Yes;
+}
+
+// References
+
+std::string TConditionalContents::AddForSome(const TTextForSome &text) {
+  const std::string value = ShortNameOf(text.Rule.Value), field = ShortNameOf(text.Rule.Field);
+  const std::string name = FreeName(value.empty() ? field : value), content = value.empty() ? field : value;
+  const std::string others = NameOf(Loc("qsSUBEverybodyElse"));
+  const int email = session_.Campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  Change([&](TReferences &references) {
+    references.AddReference(name);
+    references.AddContentReference(name, content, text.Text, false);
+    references.GetContentWithName(name, content)->AddRule(text.Rule);
+    if (text.Otherwise.empty() || email < 0) return;
+    references.AddContentReference(name, others, text.Otherwise, false);
+    references.GetContentWithName(name, others)
+        ->AddRule({.Field = session_.Campaign.Recipients.getFieldCaption(email), .Kind = SeekKind::BeginsWith});
+  });
+  session_.Campaign.SetDirty(true);
+  return name;
+}
+
+std::string TConditionalContents::AddReference() {
+  const std::string name =
+      AskName("qsUFSNewReference", "qsUFSLabel", "", "qsUFSReferenceAlreadyPresents",
+              [&](const std::string &wanted) { return References().GetReferenceWithName(wanted) != nullptr; });
+  if (!name.empty()) Change([&](TReferences &references) { references.AddReference(name); });
+  return name;
+}
+
+std::string TConditionalContents::RenameReference(const std::string &name) {
+  const std::string newName = AskName(
+      "qsUFSRenameReference", "qsUFSLabel", name, "qsUFSReferenceAlreadyPresents", [&](const std::string &wanted) {
+        return !EqualNoCase(wanted, name) && References().GetReferenceWithName(wanted) != nullptr;
+      });
+  if (newName.empty() || EqualNoCase(newName, name)) return "";
+  const std::string from = "ref_" + name, to = "ref_" + newName;
+  emit session_.Campaign.FlushEdits();
+  Change([&](TReferences &references) {
+    references.RenameReference(name, newName);
+    for (TReference &reference : references.Items)
+      for (TContenu &content : reference.Contents) content.Text = RenameField(content.Text, from, to, true);
+  });
+  session_.Campaign.ReplaceEverywhere("{" + from + "}", "{" + to + "}");
+  session_.Campaign.SetDirty(true);
+  return newName;
+}
+
+bool TConditionalContents::DeleteReferences(const std::vector<std::string> &names) {
+  if (names.empty() ||
+      !MayDelete(names.size() == 1 ? "qsUFSDeleteSelectedReferenceMsg" : "qsUFSDeleteSelectedReferencesMsg",
+                 "qsUFSDeleteSelectedReferenceTitle"))
+    return false;
+  Change([&](TReferences &references) {
+    for (const std::string &name : names) references.DeleteReferenceWithName(name);
+  });
+  session_.Campaign.SetDirty(true);
+  return true;
+}
+
+// Contents
+
+std::string TConditionalContents::AddContent(const std::string &reference) {
+  const TReference *owner = References().GetReferenceWithName(reference);
+  if (!owner) return "";
+  const std::string name =
+      AskName("qsSUBNewContent", "qsSUBLabelContent", "", "qsSUBContentAlreadyPresents",
+              [&](const std::string &wanted) { return owner->GetContentWithName(wanted) != nullptr; });
+  if (name.empty()) return "";
+  Change([&](TReferences &references) {
+    references.AddContentReference(reference, name, "", false);
+    // Behind a content for everybody nobody would ever get it.
+    TReference &changed = *references.GetReferenceWithName(reference);
+    const auto &contents = changed.Contents;
+    const auto isForAll = [](const TContenu &content) {
+      return !content.Inverted && content.Rules.size() == 1 && IsForEverybody(content.Rules[0]);
+    };
+    if (contents.size() > 1 && isForAll(contents[contents.size() - 2])) changed.MoveUpContent(name);
+  });
+  return name;
+}
+
+std::string TConditionalContents::RenameContent(const std::string &reference, const std::string &content) {
+  const TReference *owner = References().GetReferenceWithName(reference);
+  if (!owner || !owner->GetContentWithName(content)) return "";
+  const std::string name = AskName(
+      "qsUFSRenameContent", "qsUFSLabel", content, "qsSUBContentAlreadyPresents", [&](const std::string &wanted) {
+        return !EqualNoCase(wanted, content) && owner->GetContentWithName(wanted) != nullptr;
+      });
+  if (name.empty() || EqualNoCase(name, content)) return "";
+  Change([&](TReferences &references) { references.UpdateContentName(reference, content, name); });
+  session_.Campaign.SetDirty(true);
+  return name;
+}
+
+bool TConditionalContents::DeleteContent(const std::string &reference, const std::string &content) {
+  if (!Content(reference, content) || !MayDelete("qsSUBDeleteContentMsg", "qsSUBDeleteContentTitle")) return false;
+  Change([&](TReferences &references) { references.GetReferenceWithName(reference)->DeleteContent(content); });
+  session_.Campaign.SetDirty(true);
+  return true;
+}
+
+bool TConditionalContents::DeleteAllContent(const std::string &reference) {
+  const TReference *owner = References().GetReferenceWithName(reference);
+  if (!owner || owner->Contents.empty() || !MayDelete("qsSUBDeleteAllContentMsg", "qsSUBDeleteAllContentTitle"))
+    return false;
+  Change([&](TReferences &references) { references.GetReferenceWithName(reference)->Contents.clear(); });
+  session_.Campaign.SetDirty(true);
+  return true;
+}
+
+void TConditionalContents::SaveContentText(const std::string &reference, const std::string &content,
+                                           const std::string &text) {
+  const TContenu *found = Content(reference, content);
+  if (!found || found->Text == text) return;
+  Change([&](TReferences &references) { references.SaveContentText(reference, content, WithOwnPictures(text)); });
+}
+
+void TConditionalContents::MoveContent(const std::string &reference, const std::string &content, bool up) {
+  Change([&](TReferences &references) {
+    if (TReference *owner = references.GetReferenceWithName(reference))
+      up ? owner->MoveUpContent(content) : owner->MoveDownContent(content);
+  });
+}
+
+void TConditionalContents::InvertContent(const std::string &reference, const std::string &content) {
+  if (!Content(reference, content)) return;
+  Change([&](TReferences &references) {
+    TContenu &found = *references.GetContentWithName(reference, content);
+    found.Inverted = !found.Inverted;
+  });
+  session_.Campaign.SetDirty(true);
+}
+
+// Rules
+
+void TConditionalContents::AddRule(const std::string &reference, const std::string &content, const TRegle &rule) {
+  ChangeRules(reference, content, [&](TContenu &changed) { changed.AddRule(rule); });
+}
+
+void TConditionalContents::SetRule(const std::string &reference, const std::string &content, size_t index,
+                                   const TRegle &rule) {
+  ChangeRules(reference, content, [&](TContenu &changed) { changed.SetRule(index, rule); });
+}
+
+void TConditionalContents::ChangeRuleJointure(const std::string &reference, const std::string &content, size_t index) {
+  ChangeRules(reference, content, [&](TContenu &changed) {
+    if (index < changed.Rules.size()) changed.Rules[index].And = !changed.Rules[index].And;
+  });
+}
+
+void TConditionalContents::MoveRule(const std::string &reference, const std::string &content, size_t index, bool up) {
+  ChangeRules(reference, content,
+              [&](TContenu &changed) { up ? changed.MoveUpRule(index) : changed.MoveDownRule(index); });
+}
+
+bool TConditionalContents::DeleteRules(const std::string &reference, const std::string &content, size_t first,
+                                       size_t last) {
+  if (!MayDelete(first == last ? "qsUFSDeleteSelectedRuleMsg" : "qsUFSDeleteSelectedRulesMsg",
+                 "qsUFSDeleteSelectedRuleTitle"))
+    return false;
+  ChangeRules(reference, content, [&](TContenu &changed) {
+    const size_t end = std::min(last + 1, changed.Rules.size());
+    if (first < end)
+      changed.Rules.erase(changed.Rules.begin() + std::ptrdiff_t(first), changed.Rules.begin() + std::ptrdiff_t(end));
+  });
+  return true;
+}
+
+bool TConditionalContents::DeleteAllRules(const std::string &reference, const std::string &content) {
+  const TContenu *found = Content(reference, content);
+  if (!found || !MayDelete(found->Rules.size() == 1 ? "qsUFSDeleteAllRuleMsg" : "qsUFSDeleteAllRulesMsg",
+                           "qsUFSDeleteAllRulesTitle"))
+    return false;
+  ChangeRules(reference, content, [](TContenu &changed) { changed.Rules.clear(); });
+  return true;
+}
+
+bool TConditionalContents::SaveRules(const std::string &reference, const std::string &content) {
+  const TContenu *found = Content(reference, content);
+  if (!found) return false;
+  const auto file = session_.Ask.AskFile(
+      {.kinds = "rul", .start = session_.Campaign.Folder, .save = true, .caption = Loc("qsSUBSaveRuleFile")});
+  if (file) SaveContentRuleInFile(*found, *file);
+  return file.has_value();
+}
+
+bool TConditionalContents::OpenRules(const std::string &reference, const std::string &content) {
+  if (!Content(reference, content)) return false;
+  const auto file =
+      session_.Ask.AskFile({.kinds = "rul", .start = session_.Campaign.Folder, .caption = Loc("qsSUBOpenRuleFile")});
+  if (!file) return false;
+  const std::vector<std::string> captions = GetListOfRecipientField();
+  ChangeRules(reference, content, [&](TContenu &changed) { LoadContentRuleFromFile(changed, *file, captions); });
+  return true;
+}
+
+// Recipients
+
+std::vector<std::string> TConditionalContents::GetListOfRecipientField() const {
+  const TDataList &list = session_.Campaign.Recipients;
+  std::vector<std::string> captions;
+  for (const int column : PlaceholderColumns(list)) captions.push_back(list.getFieldCaption(column));
+  return captions;
+}
+
+std::string TConditionalContents::LikelyField() const {
+  const TDataList &list = session_.Campaign.Recipients;
+  const int city = list.GetFieldByContent(ContentKind::City);
+  return city < 0 ? "" : list.getFieldCaption(city);
+}
+
+std::vector<std::string> TConditionalContents::KnownValues(const std::string &field) const {
+  const TDataList &list = session_.Campaign.Recipients;
+  const std::vector<std::string> captions = session_.Campaign.Captions();
+  const auto column =
+      std::ranges::find_if(captions, [&](const std::string &caption) { return EqualNoCase(caption, field); });
+  if (column == captions.end()) return {};
+  std::unordered_map<std::string, int> counts;
+  int read = 0;
+  for (const TRow row : list.Rows()) {
+    if (++read > MostRowsRead) break;
+    if (const std::string_view value = TrimView(row.GetField(int(column - captions.begin()))); !value.empty())
+      ++counts[std::string(value)];
+  }
+  std::vector<std::pair<int, std::string>> sorted;
+  for (const auto &[value, count] : counts) sorted.emplace_back(-count, value);
+  std::ranges::sort(sorted);
+  std::vector<std::string> values;
+  for (const auto &[count, value] : sorted)
+    if (values.size() < MostValues) values.push_back(value);
+  return values;
+}
+
+bool IsForEverybody(const TRegle &rule) {
+  return !rule.Field.empty() && rule.Value.empty() &&
+         (rule.Kind == SeekKind::BeginsWith || rule.Kind == SeekKind::EndsWith);
+}
+
+std::string GetActionTextWithIndice(SeekKind kind) {
+  constexpr const char *keys[] = {"qsSUBContain", "qsSUBEqual", "qsSUBBeginWith",
+                                  "qsSUBEndWith", "qsSUBReg",   "qsSUBNOTEqual"};
+  const auto index = static_cast<size_t>(kind);
+  return index < std::size(keys) ? Loc(keys[index]) : "???";
+}
+
+std::string GetJointureTextWithIndice(bool isAnd) { return Loc(isAnd ? "qsSUBEt" : "qsSUBOu"); }

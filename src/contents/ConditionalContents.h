@@ -1,0 +1,94 @@
+// What people do to conditional contents, the texts that only some of the recipients read. Each is a reference, which
+// stands in the message as "{ref_Shop}", with its contents in their order: everybody gets the first one whose rules hold
+// for him.
+//
+//   contents.AddForSome({.Rule = {.Field = "City", .Kind = SeekKind::Equal, .Value = "Portland"}, .Text = "<p>..."});
+//
+// References and contents belong to the installation: each change is in "References.dat" at once, and one that can't be
+// stored isn't made (EFileError, EOtherVersion). Rules belong to the campaign and wait for its next save.
+//
+// Commands ask what they need to know; they answer false or an empty name when nothing was done.
+#pragma once
+#include "message/References.h"
+#include "session/Session.h"
+#include <QObject>
+#include <functional>
+#include <string>
+#include <vector>
+
+/// "People in Portland read this, all others that": one question about people, with the texts for both.
+struct TTextForSome {
+  TRegle Rule;
+  std::string Text, Otherwise; // HTML; without the latter all others read nothing
+};
+
+class TConditionalContents : public QObject {
+  Q_OBJECT
+public:
+  explicit TConditionalContents(TSession &session) : session_(session) {}
+
+  const TReferences &References() const { return session_.Campaign.References; }
+  const TContenu *Content(const std::string &reference, const std::string &content) const;
+  /// Reads those of the work folder; the rules of the open campaign stay. To be called when that folder is another one.
+  void LoadReferences();
+  void AddExamples(const std::string &folder);
+  /// Pictures of contents lie here, since several campaigns may show them.
+  std::string PicturesFolder() const { return session_.Folders.Sub; }
+
+  /// The whole of it in one step. The name of the new reference.
+  std::string AddForSome(const TTextForSome &text);
+
+  std::string AddReference();
+  /// Its placeholders follow, in the message and in other contents.
+  std::string RenameReference(const std::string &name);
+  bool DeleteReferences(const std::vector<std::string> &names);
+
+  std::string AddContent(const std::string &reference);
+  std::string RenameContent(const std::string &reference, const std::string &content);
+  bool DeleteContent(const std::string &reference, const std::string &content);
+  bool DeleteAllContent(const std::string &reference);
+  void SaveContentText(const std::string &reference, const std::string &content, const std::string &text);
+  void MoveContent(const std::string &reference, const std::string &content, bool up);
+  void InvertContent(const std::string &reference, const std::string &content);
+
+  void AddRule(const std::string &reference, const std::string &content, const TRegle &rule);
+  void SetRule(const std::string &reference, const std::string &content, size_t index, const TRegle &rule);
+  void ChangeRuleJointure(const std::string &reference, const std::string &content, size_t index);
+  void MoveRule(const std::string &reference, const std::string &content, size_t index, bool up);
+  bool DeleteRules(const std::string &reference, const std::string &content, size_t first, size_t last);
+  bool DeleteAllRules(const std::string &reference, const std::string &content);
+  bool SaveRules(const std::string &reference, const std::string &content);
+  /// Adds those of the file.
+  bool OpenRules(const std::string &reference, const std::string &content);
+
+  /// The columns that rules may ask for, by their captions.
+  std::vector<std::string> GetListOfRecipientField() const;
+  /// The one that people are told apart by most often, their city; empty without it.
+  std::string LikelyField() const;
+  /// What stands in a column, each value once, the most frequent first: the beginning of a long list tells enough.
+  std::vector<std::string> KnownValues(const std::string &field) const;
+
+signals:
+  void Changed();
+
+private:
+  void TakePictures();
+  std::string WithOwnPictures(const std::string &text) const;
+  std::string FreeName(const std::string &wish) const;
+  /// `isTaken` tells whether another one bears it. Empty when the person gave up.
+  std::string AskName(const char *caption, const char *label, const std::string &name, const char *takenKey,
+                      const std::function<bool(const std::string &)> &isTaken) const;
+  bool MayDelete(const char *text, const char *caption) const;
+  /// Changes and stores all, or throws and leaves everything as it was.
+  void Change(const std::function<void(TReferences &)> &edit);
+  void ChangeRules(const std::string &reference, const std::string &content,
+                   const std::function<void(TContenu &)> &edit);
+  TSession &session_;
+};
+
+/// A rule that holds for everybody.
+bool IsForEverybody(const TRegle &rule);
+/// "begins with"; "???" for a comparison that this version doesn't know.
+std::string GetActionTextWithIndice(SeekKind kind);
+/// "and", "or"
+std::string GetJointureTextWithIndice(bool isAnd);

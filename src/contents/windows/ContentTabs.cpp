@@ -1,0 +1,249 @@
+#include "contents/windows/ContentTabs.h"
+#include "contents/TextFiles.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditCommands.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/EditorPaste.h"
+#include "editor/windows/EditorSeekBar.h"
+#include "editor/windows/EditorToolBar.h"
+#include "editor/windows/FontBox.h"
+#include "editor/windows/SourceView.h"
+#include "editor/windows/TextView.h"
+#include "message/TextOfHtml.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "ui/DrawTab.h"
+#include "ui/FormTexts.h"
+#include "ui/RichText.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QVBoxLayout>
+
+struct TContentTabs::TTexts {
+  std::string html, text;
+};
+
+/// What the views edit. Contents can't hold the characters that part texts in their files.
+class TContentTabs::THeldText : public TEditedText {
+public:
+  THeldText(std::shared_ptr<TTexts> texts, std::string TTexts::*text, std::string folder, bool isContent)
+      : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), isContent_(isContent) {}
+  std::string Get() const override { return (*texts_).*text_; }
+  void Set(const std::string &text) override {
+    const std::string part = text_ == &TTexts::html ? PartOfPage(text) : text;
+    (*texts_).*text_ = isContent_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
+    if ((*texts_).*text_ != part) QApplication::beep();
+  }
+  std::string Folder() const override { return folder_; }
+
+private:
+  std::shared_ptr<TTexts> texts_;
+  std::string TTexts::*text_;
+  std::string folder_;
+  bool isContent_;
+};
+
+TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
+    : workspace_(workspace), kind_(kind), texts_(std::make_shared<TTexts>()), commands_(new TEditorCommands(*this)),
+      pages_(new TDrawTab), fields_(commands_->Menu("TBXChamp", "brackets-curly", {})) {
+  setObjectName("ContentTabs");
+  const bool isContent = kind == Kind::Content;
+  const std::string folder = isContent ? workspace.Contents.PicturesFolder()
+                                       : TSignatures::PicturesFolder(workspace.Folders.ApplicationData());
+  const auto held = [&](std::string TTexts::*text) {
+    return std::make_unique<THeldText>(texts_, text, folder, isContent);
+  };
+  design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
+  source_ = new TSourceView(workspace, held(&TTexts::html));
+  if (!isContent) text_ = new TTextView(workspace, held(&TTexts::text));
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->addWidget(pages_);
+  MakeTabs();
+  ConnectCommands();
+  qApp->installEventFilter(this);
+  (new TFormTexts(this, "MessagePage"))->Fill();
+
+  const auto update = [this] {
+    if (isVisible()) commands_->Update();
+  };
+  connect(&design_->Editor(), &Editor::DisplayChanged, this, update);
+  connect(source_, &TSourceView::StateChanged, this, update);
+  if (text_) connect(text_, &TTextView::StateChanged, this, update);
+  connect(pages_, &TDrawTab::PageChanged, this, &TContentTabs::ShowShownView);
+}
+
+TContentTabs::~TContentTabs() = default;
+
+void TContentTabs::AddView(const char *tab, QWidget *content, TEditView &view,
+                           const std::vector<TEditorToolBar *> &bars, const char *seekField) {
+  const auto frame = new QWidget;
+  const auto column = new QVBoxLayout(frame);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  for (TEditorToolBar *bar : bars) column->addWidget(bar);
+  tabs_[tab] = {&view, new TEditorSeekBar(view, seekField)};
+  column->addWidget(tabs_[tab].seek);
+  column->addWidget(content, 1);
+  frame->setFocusProxy(content);
+  pages_->AddPage(frame, tab);
+}
+
+void TContentTabs::MakeTabs() {
+  const auto bar = [this](const char *name, std::vector<std::string> own) {
+    const auto made = new TEditorToolBar(*commands_, name);
+    made->Add({"TBXUndo", "TBXRedo", "-", "TBXCut", "TBXCopy", "TBXPaste", "-"});
+    made->Add(own);
+    if (kind_ == Kind::Content) made->AddMenu("TBXChamp2", fields_);
+    made->AddStretch();
+    made->Add({"TBXImport", "TBXItem9", "TBXNew", "-", "aShowSeek"});
+    return made;
+  };
+  const auto format = new TEditorToolBar(*commands_, "TBXToolbarFormat");
+  format->AddWidget(design_->FontBox());
+  format->AddWidget(design_->SizeBox());
+  format->Add({"-", "TBXBold", "TBXItalic", "TBXUnderline", "TBXFontColor", "-", "TBXalLeft", "TBXAlCenter",
+               "TBXAlRight", "-", "TBXListPuces", "TBXListNum"});
+  format->AddStretch();
+  AddView("tsWysiwyg", design_, *design_, {bar("TBXToolbarMsgHtml", {"TBXLink", "TBXImage", "TBXLine", "-"}), format},
+          "NewEditSeekTextText");
+  AddView("tsSource", source_, *source_, {bar("TBXToolbarMsgSource", {})}, "NewEditSeekTextSource");
+  if (text_) AddView("tsText", text_, *text_, {bar("TBXToolbarMsgText", {})}, "NewEditSeekTextText");
+}
+
+void TContentTabs::ConnectCommands() {
+  ConnectEditCommands(*commands_, [this] { return View(); });
+  const auto isDesign = [this] { return View() == design_ && !design_->Editor().Busy(); };
+  const auto isShown = [this] { return View() != nullptr; };
+  commands_->Connect(
+      "TBXLink", [this] { InsertLink(); }, isDesign);
+  commands_->Connect(
+      "TBXImage", [this] { InsertPicture(); }, isDesign);
+  commands_->Connect(
+      "TBXNew", [this] { Clear(); }, isShown);
+  commands_->Connect(
+      "TBXImport", [this] { Import(); }, isShown);
+  commands_->Connect(
+      "TBXItem9", [this] { Export(); }, isShown);
+  commands_->Connect("aShowSeek", [this] { tabs_[pages_->ActivePage()].seek->Toggle(); });
+  commands_->Connect("aSeekNext", [this] { tabs_[pages_->ActivePage()].seek->Next(); });
+  commands_->Connect("aSeekPrev", [this] { tabs_[pages_->ActivePage()].seek->Previous(); });
+  for (const auto &[name, keys] : {std::pair("aShowSeek", QKeySequence(Qt::CTRL | Qt::Key_F)),
+                                   {"aSeekNext", QKeySequence(Qt::Key_F3)},
+                                   {"aSeekPrev", QKeySequence(Qt::SHIFT | Qt::Key_F3)}}) {
+    commands_->Action(name)->setShortcut(keys);
+    addAction(commands_->Action(name));
+  }
+  connect(commands_, &TEditorCommands::AboutToUpdate, this, [this] {
+    UpdateFieldMenu(*fields_, workspace_.Recipients, [this](const std::string &field) {
+      if (View()) View()->InsertField(field);
+    });
+  });
+}
+
+TEditView *TContentTabs::View() const {
+  const auto found = isEnabled() ? tabs_.find(pages_->ActivePage()) : tabs_.end();
+  return found == tabs_.end() ? nullptr : found->second.view;
+}
+
+bool TContentTabs::eventFilter(QObject *object, QEvent *event) {
+  const auto widget = event->type() == QEvent::KeyPress ? qobject_cast<QWidget *>(object) : nullptr;
+  const bool isRefused = kind_ == Kind::Content && widget && isAncestorOf(widget) &&
+                         static_cast<QKeyEvent *>(event)->text().contains(QChar(0xA4));
+  if (isRefused) QApplication::beep();
+  return isRefused || QWidget::eventFilter(object, event);
+}
+
+// The texts
+
+void TContentTabs::Show(const std::string &html, const std::string &text) {
+  *texts_ = {html, text};
+  for (const auto &[name, tab] : tabs_) tab.view->ShowContent();
+  commands_->Update();
+}
+
+/// Only one view is edited at a time, and another takes over what it left.
+void TContentTabs::ShowShownView() {
+  for (const auto &[name, tab] : tabs_)
+    if (tab.view != View()) tab.view->Commit();
+  if (!View()) return;
+  View()->ShowContent();
+  View()->FocusView();
+  commands_->Update();
+}
+
+std::string TContentTabs::Html() {
+  for (const auto &[name, tab] : tabs_) tab.view->Commit();
+  return texts_->html;
+}
+
+std::string TContentTabs::Text() { return Html(), texts_->text; }
+
+// Commands
+
+void TContentTabs::Clear() {
+  const char *question = kind_ == Kind::Content ? "qsSUBClearTextMsg"
+                         : View() == text_      ? "qsSignatureDeleteTextContent"
+                                                : "qsSignatureDeleteHtmlSource";
+  if (!workspace_.Ask.Confirm(Loc(question))) return;
+  Html();
+  (View() == text_ ? texts_->text : texts_->html).clear();
+  View()->ShowContent();
+}
+
+namespace {
+
+TTextFileKind FileKind(TContentTabs::Kind kind, bool isText) {
+  if (isText) return {"txt,all", DefaultFolder::Text, false};
+  return {kind == TContentTabs::Kind::Content ? "txt,htm,all" : "htm,all", DefaultFolder::Html, true};
+}
+
+} // namespace
+
+void TContentTabs::Import() {
+  TEditView *view = View();
+  const bool isText = view == text_;
+  const auto text = ImportText(workspace_, FileKind(kind_, isText), Loc("qsSUBOpenContentTextFile"));
+  if (!text) return;
+  Html();
+  const std::string stored = isText ? *text : design_->Pictures().TakeObjects(*text);
+  THeldText(texts_, isText ? &TTexts::text : &TTexts::html, "", kind_ == Kind::Content).Set(stored);
+  view->ShowContent();
+}
+
+void TContentTabs::Export() {
+  const bool isText = View() == text_;
+  Html();
+  TTextFileKind kind = FileKind(kind_, isText);
+  ExportText(workspace_, kind, Loc("qsSUBSaveContentTextFile"), isText ? texts_->text : texts_->html);
+}
+
+void TContentTabs::InsertLink() {
+  Editor &editor = design_->Editor();
+  const TEditorElement *former = editor.State().Around("a");
+  const int id = former ? former->Id : 0;
+  const TTextAnswer answer = workspace_.Ask.AskText({.text = Loc("qsSUBLinkAddress"),
+                                                     .value = former ? (*former)["href"] : "https://",
+                                                     .caption = Loc("qsSUBLinkCaption")});
+  const std::string address = Trim(answer.value);
+  editor.setFocus();
+  if (!answer.confirmed || address.empty() || address == "https://") return;
+  if (id) editor.SetAttributes({{id, {{"href", address}}}});
+  else if (editor.State().HasSelection) editor.CreateHyperlink(address);
+  else editor.InsertHTML("<a href=\"" + EscapeHtml(address) + "\">" + EscapeHtml(address) + "</a>");
+}
+
+void TContentTabs::InsertPicture() {
+  std::string &last = workspace_.Program.Folders[static_cast<size_t>(DefaultFolder::Images)];
+  const auto file = workspace_.Ask.AskFile({.kinds = "img,all", .start = last});
+  if (!file) return;
+  last = *file;
+  const std::string picture = design_->Pictures().Take(FileUrl(*file));
+  if (picture.empty()) return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", *file), Picture::Error);
+  design_->Editor().InsertHTML(PictureTag(picture));
+  design_->Editor().setFocus();
+}

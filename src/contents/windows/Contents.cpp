@@ -1,0 +1,70 @@
+#include "contents/windows/Contents.h"
+#include "contents/windows/ContentEdit.h"
+#include "contents/windows/FrameSubstitution.h"
+#include "contents/windows/TextForSomeForm.h"
+#include "editor/IncludedPictures.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "sending/windows/SendPage.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/PostOnce.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QMenu>
+
+namespace {
+
+/// Its placeholder takes the place of what was chosen in the message.
+void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::string &selected) {
+  const TIncludedPictures pictures(workspace.Contents.PicturesFolder());
+  TTextForSomeForm form(workspace.Contents, pictures.TakeObjects(selected));
+  if (form.ShowModal() != Modal::Ok) return;
+  const std::string name = workspace.Contents.AddForSome(form.Text());
+  if (TEditView *view = page.View()) {
+    view->InsertField("{ref_" + name + "}");
+    view->FocusView();
+  }
+}
+
+void TextForSome(TMessagePage &page, TWorkspace &workspace) {
+  if (!page.Design().isVisible()) return InsertTextForSome(page, workspace, "");
+  page.Design().Editor().SelectedHtml([&](const std::string &html) {
+    PostOnce(&page, "TextForSome", [&, html] { InsertTextForSome(page, workspace, html); });
+  });
+}
+
+} // namespace
+
+void ConnectContents(TMessagePage &page, TWorkspace &workspace) {
+  const auto frame = new TFrameSubstitution(workspace);
+  page.AddTab(frame, "tsSubstitutions");
+  page.FillTexts();
+  QObject::connect(frame, &TFrameSubstitution::TextForSomeWanted, frame, [&, frame] {
+    TTextForSomeForm form(workspace.Contents, "");
+    if (form.ShowModal() == Modal::Ok) frame->Select(workspace.Contents.AddForSome(form.Text()));
+  });
+  QObject::connect(frame, &TFrameSubstitution::InsertWanted, frame, [&](const std::string &placeholder) {
+    page.ShowTab(workspace.Campaign.Content.HasHtml() || workspace.Campaign.Content.GetText().empty() ? "tsWysiwyg"
+                                                                                                      : "tsText");
+    if (TEditView *view = page.View()) view->InsertField(placeholder);
+  });
+
+  const auto add = new QAction(Icon("user-plus"), "", &page);
+  QObject::connect(add, &QAction::triggered, &page,
+                   [&] { PostOnce(&page, "AskTextForSome", [&] { TextForSome(page, workspace); }); });
+  QObject::connect(&page.Commands(), &TEditorCommands::AboutToUpdate, &page, [&page, add] {
+    QMenu &menu = page.References();
+    const bool canInsert = page.View() && page.View()->CanDo(EditItem::SelectAll);
+    add->setText(QString::fromStdString(Loc("FrameSubstitution.AcTextForSome.Caption")));
+    if (!menu.isEmpty()) menu.insertSeparator(menu.actions().front());
+    menu.insertAction(menu.isEmpty() ? nullptr : menu.actions().front(), add);
+    menu.setEnabled(canInsert);
+    menu.menuAction()->setEnabled(canInsert);
+  });
+}
+
+void ConnectSignatures(TSendPage &page, TWorkspace &workspace) {
+  page.EditContent([&workspace](TSignature &signature) { return EditContent(workspace, signature); });
+}

@@ -1,0 +1,35 @@
+#include "contents/windows/NoContents.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QLabel>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+TNoContents::TNoContents() {
+  const auto label = [](const char *name, Type type, QPalette::ColorRole role) {
+    const auto made = new QLabel;
+    made->setObjectName(name);
+    made->setFont(Face(type));
+    made->setForegroundRole(role);
+    made->setAlignment(Qt::AlignCenter);
+    made->setWordWrap(true);
+    made->setFixedWidth(480);
+    return made;
+  };
+  const auto picture = new QLabel;
+  picture->setPixmap(Icon("user-switch", Tone::Accent).pixmap(Size::LargeIcon));
+  const auto button = new QPushButton(Icon("user-plus", Tone::OnFill), "");
+  button->setObjectName("BtnFirstText");
+  button->setDefault(true);
+  connect(button, &QPushButton::clicked, this, &TNoContents::NewWanted);
+
+  const auto column = new QVBoxLayout(this);
+  column->setSpacing(Space::Row);
+  column->addStretch(2);
+  column->addWidget(picture, 0, Qt::AlignHCenter);
+  column->addWidget(label("lblNoneTitle", Type::Title, QPalette::WindowText), 0, Qt::AlignHCenter);
+  column->addWidget(label("lblNoneText", Type::Body, QPalette::PlaceholderText), 0, Qt::AlignHCenter);
+  column->addSpacing(Space::Near);
+  column->addWidget(button, 0, Qt::AlignHCenter);
+  column->addStretch(3);
+}

@@ -1,0 +1,92 @@
+#include "contents/windows/RuleFields.h"
+#include "contents/ConditionalContents.h"
+#include "shared/Strings.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QAction>
+#include <QComboBox>
+#include <QCompleter>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QRegularExpressionValidator>
+#include <QStringListModel>
+#include <algorithm>
+
+TRuleFields::TRuleFields(const TConditionalContents &contents)
+    : contents_(contents), field_(new QComboBox), kind_(new QComboBox), value_(new QLineEdit),
+      values_(new QStringListModel(this)) {
+  setObjectName("RuleFields");
+  field_->setObjectName("CBChamps");
+  kind_->setObjectName("CBRecherche");
+  value_->setObjectName("EValue");
+  std::vector<std::string> captions = contents.GetListOfRecipientField();
+  std::ranges::sort(captions, {}, LowerText);
+  for (const std::string &caption : captions) field_->addItem(QString::fromStdString(caption));
+  field_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+  field_->setMinimumContentsLength(14);
+  FillKinds();
+
+  // Stored files part texts with these.
+  value_->setValidator(new QRegularExpressionValidator(QRegularExpression("[^\u00A4\u001F\r\n]*"), value_));
+  const auto completer = new QCompleter(values_, value_);
+  completer->setCaseSensitivity(Qt::CaseInsensitive);
+  completer->setFilterMode(Qt::MatchContains);
+  completer->setMaxVisibleItems(12);
+  value_->setCompleter(completer);
+  const auto list = value_->addAction(Icon("caret-down", Tone::Muted), QLineEdit::TrailingPosition);
+  connect(list, &QAction::triggered, this, [this, completer] {
+    value_->setFocus();
+    completer->setCompletionPrefix("");
+    completer->complete();
+  });
+
+  const auto row = new QHBoxLayout(this);
+  row->setContentsMargins(0, 0, 0, 0);
+  row->setSpacing(Space::Near);
+  row->addWidget(field_, 3);
+  row->addWidget(kind_, 2);
+  row->addWidget(value_, 3);
+  setFocusProxy(field_);
+  connect(field_, &QComboBox::currentIndexChanged, this, &TRuleFields::ColumnChanged);
+  for (QComboBox *box : {field_, kind_}) connect(box, &QComboBox::currentIndexChanged, this, &TRuleFields::Edited);
+  connect(value_, &QLineEdit::textChanged, this, &TRuleFields::Edited);
+  Show({});
+}
+
+void TRuleFields::FillKinds() {
+  const int chosen = kind_->currentIndex();
+  kind_->clear();
+  for (int code = 0; code <= int(SeekKind::NotEqual); ++code)
+    kind_->addItem(QString::fromStdString(GetActionTextWithIndice(SeekKind(code))));
+  kind_->setCurrentIndex(chosen);
+}
+
+void TRuleFields::ColumnChanged() {
+  QStringList values;
+  for (const std::string &value : contents_.KnownValues(field_->currentText().toStdString()))
+    values += QString::fromStdString(value);
+  values_->setStringList(values);
+}
+
+void TRuleFields::Show(const TRegle &rule) {
+  isAnd_ = rule.And;
+  int column = -1;
+  for (int i = 0; i < field_->count(); ++i)
+    if (column < 0 && EqualNoCase(field_->itemText(i).toStdString(), rule.Field)) column = i;
+  field_->setCurrentIndex(column);
+  kind_->setCurrentIndex(int(rule.Kind) < kind_->count() ? int(rule.Kind) : -1);
+  value_->setText(QString::fromStdString(rule.Value));
+}
+
+std::optional<TRegle> TRuleFields::Rule() const {
+  if (field_->currentIndex() < 0 || kind_->currentIndex() < 0) return {};
+  return TRegle{isAnd_, field_->currentText().toStdString(), SeekKind(kind_->currentIndex()),
+                value_->text().toStdString()};
+}
+
+void TRuleFields::FocusFirstEmpty() {
+  (field_->currentIndex() < 0  ? static_cast<QWidget *>(field_)
+   : kind_->currentIndex() < 0 ? static_cast<QWidget *>(kind_)
+                               : value_)
+      ->setFocus();
+}

@@ -1,0 +1,23 @@
+// Makes a conditional content in one step: who reads it, what they read, and what all others read instead.
+#pragma once
+#include "contents/ConditionalContents.h"
+#include "ui/TradForm.h"
+
+class QPlainTextEdit;
+class QPushButton;
+class TRuleFields;
+
+class TTextForSomeForm : public TTradForm {
+  Q_OBJECT
+public:
+  /// Begins with what was chosen in the message, as HTML. Its form stays as long as nobody changes the text.
+  TTextForSomeForm(const TConditionalContents &contents, const std::string &html);
+  TTextForSome Text() const;
+
+private:
+  void Update();
+  const std::string html_, plain_;
+  TRuleFields *who_;
+  QPlainTextEdit *text_, *otherwise_;
+  QPushButton *ok_;
+};

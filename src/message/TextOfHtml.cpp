@@ -1,0 +1,170 @@
+#include "message/TextOfHtml.h"
+#include "message/HtmlCharacters.h"
+#include "message/HtmlTokens.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+bool HasNoEnd(std::string_view name) {
+  return IsOneOf(name, {"area", "base", "basefont", "bgsound", "br", "col", "embed", "frame", "hr", "img", "input",
+                        "link", "meta", "param", "source", "track", "wbr"});
+}
+
+bool IsHidden(std::string_view name) {
+  return IsOneOf(name, {"head", "title", "style", "script", "template", "xml"}) ||
+         name.find(':') != std::string_view::npos; // "o:p" of word processors
+}
+
+bool IsHeading(std::string_view name) { return name.size() == 2 && name[0] == 'h' && name[1] >= '1' && name[1] <= '6'; }
+
+/// Line ends behind an element, -1 for a blank.
+int Ending(std::string_view name) {
+  if (name == "br" || name == "tr" || name == "li" || name == "dt" || name == "dd") return 1;
+  if (name == "p" || name == "div" || IsHeading(name)) return 2;
+  return name == "td" || name == "th" ? -1 : 0;
+}
+
+/// Elements that end where this one begins, and those beyond which that isn't looked for.
+bool Ends(std::string_view opened, std::string_view begins) {
+  if (opened == "p")
+    return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
+  if (opened == "li") return begins == "li";
+  if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";
+  if (opened == "td" || opened == "th") return begins == "td" || begins == "th" || begins == "tr";
+  return opened == "tr" && begins == "tr";
+}
+bool IsBarrier(std::string_view name) { return name == "table" || name == "ul" || name == "ol" || name == "body"; }
+
+class TTextWriter {
+public:
+  TTextWriter(std::string_view html, bool correctSeparator) : html_(html), correct_(correctSeparator) {}
+
+  std::string Write() {
+    for (const THtmlToken &token : HtmlTokens(html_)) {
+      const std::string_view text = html_.substr(token.From, token.To - token.From);
+      if (token.Kind == HtmlTokenKind::Text) AddText(text);
+      else if (token.Kind == HtmlTokenKind::OpeningTag) Open(token.Name, text);
+      else if (token.Kind == HtmlTokenKind::ClosingTag) Close(token.Name);
+    }
+    while (!open_.empty()) CloseLast();
+    return std::move(out_);
+  }
+
+private:
+  struct TOpen {
+    std::string name, address;
+    size_t from; // where its text begins
+  };
+
+  /// Blanks count once, and not at all where a line begins.
+  void AddText(std::string_view source) {
+    if (hidden_) return;
+    const std::string text = DecodeEntities(source);
+    for (size_t i = 0; i < text.size(); ++i) {
+      const char c = text[i];
+      const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
+      if (text.compare(i, 2, "\xC2\xA0") == 0) {
+        out_ += ' ';
+        ++i;
+      } else if (!isBlank) out_ += c;
+      else if (pre_) c == '\n' ? NewLines(1, false) : void(c == '\r' || (out_ += c, true));
+      else if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+    }
+  }
+
+  /// Nested tables and blocks all end at once: more than one empty line says nothing.
+  void NewLines(int count, bool joined = true) {
+    while (!pre_ && out_.ends_with(' ')) out_.pop_back();
+    int have = 0;
+    for (size_t end = out_.size(); end >= 2 && out_.compare(end - 2, 2, "\r\n") == 0; end -= 2) ++have;
+    if (out_.empty() && joined) return;
+    for (int i = 0; i < count && (!joined || have < 2); ++i, ++have) out_ += "\r\n";
+  }
+
+  void Open(const std::string &name, std::string_view tag) {
+    size_t ended = open_.size(); // the outermost that ends here
+    for (size_t i = open_.size(); i-- > 0 && !IsBarrier(open_[i].name);)
+      if (Ends(open_[i].name, name)) ended = i;
+    while (open_.size() > ended) CloseLast();
+    if (HasNoEnd(name)) {
+      if (!hidden_ && name == "br") NewLines(1, false);
+      return;
+    }
+    // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
+    // cell before it.
+    const bool isBlock = Ending(name) == 2 || name == "table" || name == "ul" || name == "ol";
+    if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
+      NewLines(1);
+    hidden_ += IsHidden(name);
+    pre_ += name == "pre";
+    open_.push_back({name, AddressOf(name, tag), out_.size()});
+  }
+
+  std::string AddressOf(const std::string &name, std::string_view tag) const {
+    const std::string_view attribute = name == "a" ? "href" : name == "form" ? "action" : "";
+    if (attribute.empty()) return "";
+    for (const THtmlAttribute &a : HtmlAttributes(tag))
+      if (a.Name == attribute) {
+        std::string address(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+        for (const char *blank : {"about:blank", "ABOUT:BLANK"}) address = Replace(address, blank, "");
+        return correct_ ? Replace(address, "&amp;", "&") : address;
+      }
+    return "";
+  }
+
+  void Close(const std::string &name) {
+    const auto found = std::find_if(open_.rbegin(), open_.rend(), [&](const TOpen &open) { return open.name == name; });
+    if (found == open_.rend()) return;
+    const size_t from = open_.size() - 1 - size_t(found - open_.rbegin());
+    while (open_.size() > from) CloseLast();
+  }
+
+  void CloseLast() {
+    const TOpen last = std::move(open_.back());
+    open_.pop_back();
+    if (!hidden_ && !last.address.empty() && !last.address.starts_with('#')) {
+      if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+      out_ += "( \"" + last.address + "\" )";
+    }
+    hidden_ -= IsHidden(last.name);
+    pre_ -= last.name == "pre";
+    const int ending = hidden_ ? 0 : Ending(last.name);
+    if (ending > 0) NewLines(ending);
+    else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+  }
+
+  const std::string_view html_;
+  const bool correct_;
+  std::string out_;
+  std::vector<TOpen> open_;
+  int hidden_ = 0, pre_ = 0;
+};
+
+} // namespace
+
+std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
+  return TTextWriter(html, correctSeparator).Write();
+}
+
+std::string TextOfContent(std::string_view text) {
+  const auto isHtml = [](const THtmlToken &token) { return token.Kind != HtmlTokenKind::Text; };
+  if (std::ranges::none_of(HtmlTokens(text), isHtml) && DecodeEntities(text) == text) return std::string(text);
+  std::string plain = EditorHtml2Text(text, true);
+  while (plain.ends_with("\r\n")) plain.resize(plain.size() - 2);
+  return plain;
+}
+
+std::string PartOfPage(std::string_view html) {
+  std::string part;
+  bool isPage = false, isTitle = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const bool isOfPage =
+        token.Kind == HtmlTokenKind::Other || IsOneOf(token.Name, {"html", "head", "body", "meta", "base", "title"});
+    if (token.Name == "title") isTitle = token.Kind == HtmlTokenKind::OpeningTag;
+    isPage |= isOfPage;
+    if (!isOfPage && !isTitle) part += html.substr(token.From, token.To - token.From);
+  }
+  return isPage ? Trim(part) : std::string(html);
+}

@@ -1,0 +1,11 @@
+// HTML as a text for people whose mail program shows no HTML: texts in their order, with the addresses of links behind them.
+#pragma once
+#include <string>
+#include <string_view>
+
+/// Line ends are CR LF. With `correctSeparator` addresses are given with "&" for "&amp;".
+std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
+/// The same for a conditional content, which stands within another text. One without any HTML stays as it is.
+std::string TextOfContent(std::string_view text);
+/// A page as a part of another: without the tags that make a page of it.
+std::string PartOfPage(std::string_view html);

@@ -1,0 +1,160 @@
+#include "reports/statistics/HitCounter.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "reports/StoredResults.h"
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <utility>
+
+TReportHits ActiveHits(const TTrackedLinks &links, bool openTracking) {
+  TReportHits hits;
+  for (const TLinkResult &link : UpdateLinksResults(links, openTracking)) {
+    const TTrackedLink *tracked = links.FindId(link.LinkId);
+    hits.push_back({link.LinkId, link.Kind, link.Caption, tracked ? tracked->Url : ""});
+  }
+  return hits;
+}
+
+// Counting
+
+THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period)
+    : period_(period), links_(links), hit_(links.size()) {
+  counts_.Links.resize(links.size());
+  counts_.Cells.resize(links.size() * static_cast<size_t>(period.Hours()));
+}
+
+void THitCounter::Add(const THit &hit) {
+  // Somebody's last hit may lie outside the period: it still ends what belongs to that person.
+  if (hit.Recipient != recipient_) EndRecipient();
+  recipient_ = hit.Recipient;
+  TReportCounters &counters = counts_.Counters;
+  ++counters.Hits;
+  const int hour = period_.HourOf(hit.Minute);
+  if (hour < 0) return;
+  ++counters.HitsInPeriod;
+  current_.IsSeen = true;
+
+  if (lastLink_ < 0 || links_[static_cast<size_t>(lastLink_)].LinkId != hit.Link) {
+    const auto found = std::ranges::find(links_, hit.Link, &TMapHitRec::LinkId);
+    if (found == links_.end()) return;
+    lastLink_ = static_cast<int>(found - links_.begin());
+  }
+  const auto link = static_cast<size_t>(lastLink_);
+  switch (links_[link].Kind) {
+  case LinkKind::Opening: ++(hit.Virtual ? current_.VirtualOpens : current_.RealOpens); break;
+  case LinkKind::Unsubscribe: ++current_.Unsubscriptions; break;
+  case LinkKind::Link: ++current_.Clicks; break;
+  }
+  ++counts_.Cells[static_cast<size_t>(hour) * links_.size() + link];
+  ++counts_.Links[link].Hits;
+  hit_[link] = true;
+}
+
+void THitCounter::EndRecipient() {
+  if (!current_.IsSeen) return;
+  const TRecipient person = std::exchange(current_, {});
+  TReportCounters &counters = counts_.Counters;
+  for (size_t link = 0; link < hit_.size(); ++link) counts_.Links[link].People += hit_[link];
+  hit_.assign(hit_.size(), false);
+  const bool hasClicked = person.Clicks > 0, hasOpened = person.RealOpens > 0;
+  ++counters.People;
+  counters.Openers += hasOpened || person.VirtualOpens > 0;
+  counters.RealOpeners += hasOpened;
+  counters.ClickersWithoutOpen += hasClicked && !hasOpened;
+  counters.ClickersWithOpen += hasClicked && hasOpened;
+  counters.Clickers += hasClicked;
+  counters.Unsubscribers += person.Unsubscriptions > 0;
+  counters.Clicks += person.Clicks;
+  counters.RealOpens += person.RealOpens;
+  counters.VirtualOpens += person.VirtualOpens;
+}
+
+TReportCounts THitCounter::Finish(int64_t emailCount) {
+  EndRecipient();
+  TReportCounters &c = counts_.Counters;
+  // Those who clicked have opened in any case: how many of them were seen opening tells how much is seen.
+  if (c.ClickersWithOpen > 1 && c.RealOpeners > 1) {
+    const double estimate =
+        double(c.ClickersWithOpen + c.ClickersWithoutOpen) * double(c.RealOpeners) / double(c.ClickersWithOpen);
+    c.EstimatedOpeners = std::llrint(estimate);
+    if (c.EstimatedOpeners > emailCount) c.EstimatedOpeners = 0;
+  }
+  return std::move(counts_);
+}
+
+// Reading
+
+namespace {
+
+constexpr size_t BlockSize = 1 << 20;
+
+struct TCloseFile {
+  void operator()(FILE *file) const { std::fclose(file); }
+};
+
+/// False ends the reading.
+using THandleHit = std::function<bool(const THit &)>;
+
+/// A file line by line without the whole of it in the memory. False when `handle` said so.
+bool ReadHits(const std::string &path, const THandleHit &handle, TProgress &progress) {
+  const std::unique_ptr<FILE, TCloseFile> file(std::fopen(path.c_str(), "rb"));
+  if (!file) {
+    if (errno == ENOENT) return true;
+    throw EFileError(path, errno);
+  }
+  const int64_t total = FileSize(path);
+  std::string block;
+  for (int64_t done = 0;;) {
+    const size_t left = block.size(); // of a line that the last block has cut
+    block.resize(left + BlockSize);
+    const size_t read = std::fread(block.data() + left, 1, BlockSize, file.get());
+    if (std::ferror(file.get())) throw EFileError(path, errno);
+    block.resize(left + read);
+    const bool isLast = read < BlockSize;
+    const size_t whole = isLast ? block.size() : block.rfind('\n') + 1;
+    std::string_view lines = std::string_view(block).substr(0, whole);
+    while (!lines.empty())
+      if (const auto hit = ReadStoredHit(TakeLine(lines)); hit && !handle(*hit)) return false;
+    block.erase(0, whole);
+    done += static_cast<int64_t>(read);
+    if (!progress.Step(done, total)) throw EAbort();
+    if (isLast) return true;
+  }
+}
+
+TDateTime FirstHitDate(const std::string &path, TProgress &progress) {
+  int32_t first = INT32_MAX;
+  ReadHits(
+      path, [&](const THit &hit) { return first = std::min(first, hit.Minute), true; }, progress);
+  return UTCToLocal(first == INT32_MAX ? UTCTimeNow() : TDateTime::FromUnixTime(first * int64_t(60'000)));
+}
+
+} // namespace
+
+TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
+                        int64_t emailCount, TProgress &progress) {
+  if (!period.FirstDate()) period = TReportPeriod(FirstHitDate(resultsFile, progress));
+  THitCounter counter(links, period);
+  TRecipientKey last;
+  const bool isOrdered = ReadHits(
+      resultsFile,
+      [&](const THit &hit) {
+        if (hit.Recipient < last) return false;
+        last = hit.Recipient;
+        counter.Add(hit);
+        return true;
+      },
+      progress);
+  if (isOrdered) return counter.Finish(emailCount);
+
+  // Other hands were at the file.
+  const std::string text = ReadFile(resultsFile);
+  std::string room;
+  THitCounter again(links, period);
+  for (std::string_view lines = OrderedResults(text, room); !lines.empty();) again.Add(*ReadStoredHit(TakeLine(lines)));
+  return again.Finish(emailCount);
+}

@@ -1,0 +1,77 @@
+// What the hits of a campaign come to: for each link by the hour, and people by what they did. The hits are read once,
+// in the order of "Results.txt" (see Hits.h), where those of one person stand together.
+#pragma once
+#include "reports/Hits.h"
+#include "reports/LinkResults.h"
+#include "reports/statistics/ReportPeriod.h"
+#include "shared/Ask.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+/// A link that is followed, as the report calls it.
+struct TMapHitRec {
+  int32_t LinkId = 0;
+  LinkKind Kind = LinkKind::Link;
+  std::string Caption, Address;
+};
+using TReportHits = std::vector<TMapHitRec>;
+TReportHits ActiveHits(const TTrackedLinks &links, bool openTracking);
+
+/// Real openings were seen; virtual ones are concluded from a click.
+struct TReportCounters {
+  int64_t Openers = 0;             // people who opened, really or not
+  int64_t RealOpeners = 0;         //
+  int64_t ClickersWithoutOpen = 0; // people who clicked and didn't really open
+  int64_t ClickersWithOpen = 0;    //
+  int64_t RealOpens = 0;           // each time
+  int64_t VirtualOpens = 0;        //
+  int64_t Hits = 0;                // all that were read
+  int64_t HitsInPeriod = 0;        //
+  int64_t People = 0;              // who did anything in the period
+  int64_t Clickers = 0;            // people who clicked a link but that to unsubscribe
+  int64_t Clicks = 0;              // each time
+  int64_t Unsubscribers = 0;       //
+  int64_t EstimatedOpeners = 0;    // with those whose mail program hides it; 0 when there are too few to tell
+
+  int64_t Opens() const { return RealOpens + VirtualOpens; }
+  bool operator==(const TReportCounters &) const = default;
+};
+
+struct TReportCounts {
+  TReportCounters Counters;
+  struct TLinkTotal {
+    int64_t Hits = 0, People = 0;
+  };
+  std::vector<TLinkTotal> Links; // in the order of the active links
+  std::vector<int32_t> Cells;    // for each hour of the period one for each link
+
+  int32_t Cell(int hour, size_t link) const { return Cells[static_cast<size_t>(hour) * Links.size() + link]; }
+};
+
+class THitCounter {
+public:
+  THitCounter(const TReportHits &links, const TReportPeriod &period);
+  void Add(const THit &hit);
+  /// After the last hit. The number of people to whom the campaign went bounds the estimate.
+  TReportCounts Finish(int64_t emailCount);
+
+private:
+  void EndRecipient();
+  TReportPeriod period_;
+  TReportHits links_;
+  int lastLink_ = -1; // the index found last
+  TReportCounts counts_;
+  TRecipientKey recipient_;
+  struct TRecipient {
+    bool IsSeen = false;
+    int64_t Clicks = 0, Unsubscriptions = 0, RealOpens = 0, VirtualOpens = 0;
+  } current_;
+  std::vector<bool> hit_; // the links that the present recipient hit
+};
+
+/// Counts the results of a file, which is read in parts: it may be larger than the memory. Without a first date the period
+/// begins with the first hit; `period` tells. A campaign without the file has no hits. Throws EFileError, and EAbort when
+/// it was stopped.
+TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
+                        int64_t emailCount, TProgress &progress);

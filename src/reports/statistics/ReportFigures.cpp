@@ -1,0 +1,64 @@
+#include "reports/statistics/ReportFigures.h"
+#include "shared/Loc.h"
+
+std::string TChartPeriod::Name() const {
+  return IsHourly() ? std::to_string(Hours) + "h" : std::to_string(Weeks()) + "w";
+}
+
+std::string TChartPeriod::Label() const {
+  if (IsHourly()) return std::to_string(Hours) + " " + Loc("qsReportHours");
+  return std::to_string(Weeks()) + " " + Loc(Weeks() < 2 ? "qsReportWeek" : "qsReportWeeks");
+}
+
+std::string DayText(TDateTime date) { return FormatDateTime(IsDayFirstLanguage() ? "dd/mm" : "m/d", date); }
+
+std::string DateAndTime(const char *dayFirstMask, const char *monthFirstMask, TDateTime date, bool withSeconds) {
+  const bool dayFirst = IsDayFirstLanguage();
+  const char *const time = dayFirst      ? (withSeconds ? "hh:nn:ss" : "hh:nn")
+                           : withSeconds ? "h:nn:ss AM/PM"
+                                         : "h:nn AM/PM";
+  return FormatDateTime(dayFirst ? dayFirstMask : monthFirstMask, date) + " " + Loc("qsReportDateAtTime") + " " +
+         FormatDateTime(time, date);
+}
+
+int64_t TReportFigures::OfHour(ChartKind kind, int hour) const {
+  const LinkKind wanted = kind == ChartKind::Clicks ? LinkKind::Link : LinkKind::Opening;
+  int64_t sum = 0;
+  for (size_t link = 0; link < Links.size(); ++link)
+    if (Links[link].Kind == wanted) sum += Counts.Cell(hour, link);
+  return sum;
+}
+
+TReportFigures::TSeries TReportFigures::Series(ChartKind kind, const TChartPeriod &period) const {
+  TSeries series;
+  int64_t day = 0;
+  for (int hour = 0; hour < std::min(period.Hours, Period.Hours()); ++hour) {
+    const int64_t count = OfHour(kind, hour);
+    if (period.IsHourly()) {
+      series.Labels.push_back((hour == 0 ? "" : "+") + std::to_string(hour) + "h");
+      series.Values.push_back(count);
+      continue;
+    }
+    day += count;
+    if ((Period.FirstHour() + hour) % 24 != 23) continue;
+    series.Labels.push_back(DayText(IncDay(Period.FirstDate(), static_cast<int64_t>(series.Values.size()))));
+    series.Values.push_back(std::exchange(day, 0));
+  }
+  return series;
+}
+
+std::vector<TReportFigures::TRow> TReportFigures::Rows(ChartKind kind, const TChartPeriod &period) const {
+  std::vector<TRow> rows;
+  const std::vector<int64_t> values = Series(kind, period).Values;
+  const size_t length = RowLength(period);
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (i % length == 0) {
+      const TDateTime first = IncDay(Period.FirstDate(), static_cast<int64_t>(period.IsHourly() ? i / length : i));
+      rows.push_back(
+          {period.IsHourly() ? DateAndTime("dd/mm", "m/d", first) : DayText(first) + " - " + DayText(IncDay(first, 6)),
+           {}});
+    }
+    rows.back().Values.push_back(values[i]);
+  }
+  return rows;
+}

@@ -1,0 +1,31 @@
+// The time that a report looks at, hour by hour on the clocks of this machine: from the first hour of the campaign to the
+// end of the last day. Days are whole, so that the first one begins with the hour of the sending.
+#pragma once
+#include "shared/Dates.h"
+#include <cstdint>
+#include <vector>
+
+class TReportPeriod {
+public:
+  static constexpr int LongestDayRange = 62;
+  static constexpr int MostHours = (LongestDayRange + 1) * 24;
+
+  TReportPeriod() = default;
+  /// `firstDate` is local; its minutes don't count. A range that is negative or too long becomes the longest.
+  explicit TReportPeriod(TDateTime firstDate, int dayRange = LongestDayRange);
+
+  TDateTime FirstDate() const { return firstDate_; }
+  int Days() const { return dayRange_ + 1; }
+  int Hours() const { return Days() * 24 - firstHour_; }
+  int FirstHour() const { return firstHour_; } // on the clock of the first day
+  /// The hour of the period in which a minute since 1970 (UTC) lies; -1 for one outside.
+  int HourOf(int32_t minute);
+
+private:
+  int Find(int32_t minute) const;
+  TDateTime firstDate_;
+  int dayRange_ = LongestDayRange, firstHour_ = 0;
+  int64_t firstDay_ = 0;       // since 1970
+  int32_t begin_ = 0;          // the minute of the first place below
+  std::vector<int16_t> hours_; // by minute, as far as they were asked for: reading the clock's rules is slow
+};

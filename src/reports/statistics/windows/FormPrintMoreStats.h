@@ -1,0 +1,30 @@
+// Which pages of the report are printed or exported together, and with which period.
+#pragma once
+#include "reports/statistics/ReportDocument.h"
+#include "ui/TradForm.h"
+#include <map>
+#include <vector>
+
+class QCheckBox;
+class QComboBox;
+
+class TFormPrintMoreStats : public TTradForm {
+  Q_OBJECT
+public:
+  enum class Purpose { Print, Export };
+  /// `periods` are those that the pages show now. Without followed openings their page can't be chosen.
+  TFormPrintMoreStats(Purpose purpose, const std::string &templatePath, const std::map<ReportPage, size_t> &periods,
+                      bool openTracking);
+
+  /// In the order of the boxes, but for an export the global page, on which the others hang, comes first.
+  std::vector<TDocumentPage> Chosen() const;
+
+private:
+  struct TChoice {
+    ReportPage Page;
+    QCheckBox *Box;
+    QComboBox *Period; // none for pages without one
+  };
+  Purpose purpose_;
+  std::vector<TChoice> choices_;
+};

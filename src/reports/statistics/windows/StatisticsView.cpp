@@ -1,0 +1,374 @@
+#include "reports/statistics/windows/StatisticsView.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/SaveIt.h"
+#include "exchange/PersonalMessage.h"
+#include "message/HtmlReferences.h"
+#include "reports/statistics/windows/FormPrintMoreStats.h"
+#include "reports/statistics/windows/ReportingForm.h"
+#include "reports/statistics/windows/StatisticsPrint.h"
+#include "shared/Loc.h"
+#include "shared/Programs.h"
+#include "shared/Strings.h"
+#include "ui/FileDialogs.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/Help.h"
+#include <QButtonGroup>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr const char *Made = "report/"; // where the pages of the report are served
+
+struct TPageButton {
+  ReportPage Page;
+  const char *Name, *Icon;
+};
+constexpr TPageButton PageButtons[] = {{ReportPage::Global, "BtnGlobal", "presentation-chart"},
+                                       {ReportPage::Opens, "BtnOpens", "envelope-open"},
+                                       {ReportPage::Clicks, "BtnClicks", "cursor-click"},
+                                       {ReportPage::Links, "BtnLinks", "link-simple"}};
+
+std::string TypeOf(const std::string &name) {
+  const std::string extension = ExtensionOf(name);
+  return extension == "svg"   ? "image/svg+xml"
+         : extension == "css" ? "text/css"
+         : extension == "js"  ? "text/javascript"
+                              : NewExtToMimeType(extension);
+}
+
+/// The message as everybody got it, its fields unfilled: no recipient's name stands in a report. Of outside pictures it
+/// shows the copies that lie in the campaign.
+TMessageToPaint MessageOf(TSession &session) {
+  constexpr std::string_view Pictures = "pictures/";
+  const TCampaign &campaign = session.Campaign;
+  const auto copyOf = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    if (IsLink(place) || !BeginsNoCase(address, "http")) return {};
+    const std::string file = campaign.Content.CacheFile(address);
+    return FileExists(file) ? std::optional("file://" + file) : std::nullopt;
+  };
+  try {
+    const TPersonalMessage message(session, {}, BuildPurpose::HeatPicture);
+    if (!message.HasHtml()) return {};
+    const TPersonalMessage::TPage page = message.Page(std::string(Pictures));
+    std::map<std::string, std::string> files;
+    for (const auto &picture : page.Pictures) files[std::string(Pictures) + picture.Name] = picture.File;
+    return {.Html = ChangeAddressesOf(page.Html, copyOf),
+            .Folders = {campaign.Folder + "Html/"},
+            .Files = [files](const std::string &path) -> std::optional<TContentFile> {
+              const auto file = files.find(path);
+              const auto bytes = file == files.end() ? std::nullopt : ReadFileIfExists(file->second);
+              return bytes ? std::optional(TContentFile{TypeOf(file->second), *bytes}) : std::nullopt;
+            }};
+  } catch (const ETovarelle &) {
+    return {}; // a message that can't be built any more has a report all the same
+  }
+}
+
+} // namespace
+
+TStatisticsView::TStatisticsView(TWorkspace &workspace)
+    : workspace_(workspace), texts_(new TFormTexts(this, "StatisticsView")), stack_(new QStackedWidget),
+      browser_(new TIE4WebBrowser(PageKind::Program)), reporting_(new TReportingForm(workspace.Jobs)),
+      message_(new QWidget), messageText_(new QLabel), repeat_(new QPushButton) {
+  setObjectName("StatisticsView");
+  browser_->setObjectName("wbTrackingStats");
+  browser_->SetExternal(MakeExternal());
+  messageText_->setObjectName("Message");
+  messageText_->setAlignment(Qt::AlignCenter);
+  messageText_->setWordWrap(true);
+  repeat_->setObjectName("BtnRepeat");
+  const auto centred = new QVBoxLayout(message_);
+  centred->setSpacing(Space::Group);
+  centred->addStretch(2);
+  centred->addWidget(messageText_);
+  centred->addWidget(repeat_, 0, Qt::AlignHCenter);
+  centred->addStretch(3);
+  for (QWidget *shown : std::initializer_list<QWidget *>{message_, reporting_, browser_}) stack_->addWidget(shown);
+
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  const auto row = new TToolRow;
+  MakeToolBar(*row);
+  column->addWidget(row);
+  column->addWidget(stack_, 1);
+
+  PageServer()->AddMade(Made, this, [this](const std::string &name) { return Serve(name); });
+  browser_->OnBeforeNavigate2([this](const std::string &address) {
+    const size_t topic = address.find("chm:");
+    if (topic == std::string::npos) return true;
+    PostOnce(this, "help", [name = address.substr(topic + 4, 256)] { ShowHelp(name); });
+    return false;
+  });
+  browser_->OnNewWindow2([](const std::string &address) { BrowseUrl(address); });
+  connect(reporting_, &TReportingForm::PageBuilt, this, [this](int page) { PageBuilt(static_cast<ReportPage>(page)); });
+  connect(reporting_, &TReportingForm::Ended, this, [this](bool done, const QString &problem) {
+    if (!done)
+      Tell(problem.isEmpty() ? Loc("qsReportStopped") : LocFormat("qsReportErrorMsg", problem.toStdString()), true);
+    ShowCommands();
+    emit ReportChanged();
+  });
+  connect(repeat_, &QPushButton::clicked, this, &TStatisticsView::Build);
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
+    reporting_->GiveUp();
+    made_.clear();
+    built_.clear();
+    Tell("", false);
+    emit ReportChanged();
+    if (isVisible()) PostOnce(this, "enter", [this] { Entered(); });
+  });
+  texts_->OnLanguageChange = [this] {
+    FillTexts();
+    if (isVisible()) PostOnce(this, "enter", [this] { Entered(); });
+  };
+  texts_->Fill();
+  FillTexts();
+  Tell("", false);
+}
+
+// Commands
+
+void TStatisticsView::MakeToolBar(TToolRow &row) {
+  const auto pages = new QButtonGroup(this);
+  for (const TPageButton &known : PageButtons) {
+    const auto button = new QToolButton;
+    button->setObjectName(known.Name);
+    button->setIcon(Icon(known.Icon));
+    button->setCheckable(true);
+    connect(button, &QToolButton::clicked, this, [this, page = known.Page] { ShowPage(page); });
+    pages->addButton(button);
+    pageButtons_[known.Page] = button;
+    row.Add(button);
+  }
+  row.AddStretch();
+  const std::vector<TDocumentPage> list{{ReportPage::LinksList}};
+  row.Add(MakeMenu("BtnPrint", "printer",
+                   {{"TBXPrintStats", [this] { Print({Shown()}); }},
+                    {"TBXPrintLinksList", [this, list] { Print(list); }},
+                    {"TBXPrintMore", [this] { PrintMore(); }}}));
+  row.Add(MakeMenu("BtnExportWord", "file-doc",
+                   {{"TBXExportStatsRTFWordCurrent", [this] { Export({Shown()}, RtfForm::Word); }},
+                    {"TBXExportStatsRTFWordLinksList", [this, list] { Export(list, RtfForm::Word); }},
+                    {"TBXExportStatsRTFWordMore", [this] { ExportMore(RtfForm::Word); }}}));
+  row.Add(MakeMenu("BtnExportSimple", "file-text",
+                   {{"TBXExportStatsRTFSimpleCurrent", [this] { Export({Shown()}, RtfForm::Simple); }},
+                    {"TBXExportStatsRTFSimpleLinksList", [this, list] { Export(list, RtfForm::Simple); }},
+                    {"TBXExportStatsRTFSimpleMore", [this] { ExportMore(RtfForm::Simple); }}}));
+}
+
+/// The second entry is that of the list of links.
+QToolButton *TStatisticsView::MakeMenu(const char *name, const char *icon,
+                                       const std::vector<std::pair<const char *, std::function<void()>>> &entries) {
+  const auto button = new QToolButton;
+  button->setObjectName(name);
+  button->setIcon(Icon(icon));
+  button->setPopupMode(QToolButton::InstantPopup);
+  const auto menu = new QMenu(button);
+  for (const auto &[entry, run] : entries) {
+    const auto action = menu->addAction("");
+    action->setObjectName(entry);
+    connect(action, &QAction::triggered, this, [this, run = run] { PostOnce(this, "command", run); });
+    (menu->actions().size() == 2 ? listCommands_ : pageCommands_).push_back(action);
+  }
+  button->setMenu(menu);
+  return button;
+}
+
+void TStatisticsView::FillTexts() {
+  const std::string templates = AssetsFolder() + "Loc/trktpl/";
+  for (const auto &[page, button] : pageButtons_)
+    button->setText(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(templates, page)));
+}
+
+void TStatisticsView::ShowCommands() {
+  const bool opens = workspace_.Campaign.Content.OpenTracking;
+  for (const auto &[page, button] : pageButtons_) {
+    button->setEnabled(built_.contains(page) && (page != ReportPage::Opens || opens));
+    button->setChecked(page == page_);
+  }
+  const bool isMade = !made_.empty() && !reporting_->IsRunning();
+  for (QAction *command : pageCommands_) command->setEnabled(isMade);
+  const bool hasLinks = workspace_.Campaign.Content.Links.GetTrackedLinksActiveCount(true) > 0;
+  for (QAction *command : listCommands_) command->setEnabled(hasLinks && !reporting_->IsRunning());
+}
+
+// The report
+
+std::string TStatisticsView::State() const {
+  const TCampaign &campaign = workspace_.Campaign;
+  const std::string results = campaign.Folder + CampaignFile::TrackingResults;
+  std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
+                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
+                      std::to_string(campaign.Preferences.Routing.Use);
+  for (const TMapHitRec &link : ActiveHits(campaign.Content.Links, campaign.Content.OpenTracking))
+    state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
+  return state;
+}
+
+void TStatisticsView::Entered() {
+  const std::string results = workspace_.Campaign.Folder + CampaignFile::TrackingResults;
+  if (!workspace_.Campaign.IsOpen() || FileSize(results) <= static_cast<int64_t>(StoredHitsHeader.size() + 2)) {
+    reporting_->GiveUp();
+    made_.clear();
+    built_.clear();
+    Tell(Loc("qsReportNoResults"), false);
+  } else if (ParamsChanged()) {
+    return Build();
+  }
+  ShowCommands();
+}
+
+void TStatisticsView::Build() {
+  emit workspace_.Campaign.FlushEdits();
+  built_.clear();
+  made_ = State();
+  const TCampaign &campaign = workspace_.Campaign;
+  TReportSetup setup = SetupOf(campaign);
+  setup.NPAI = workspace_.Blacklists.GetCampaignNPAICount(campaign.Preferences.CampaignId);
+  setup.Abuses = workspace_.Blacklists.GetCampaignAbusesCount(campaign.Preferences.CampaignId);
+  if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
+  stack_->setCurrentWidget(reporting_);
+  reporting_->Execute(std::move(setup), MessageOf(workspace_));
+  ShowCommands();
+}
+
+void TStatisticsView::PageBuilt(ReportPage page) {
+  built_.insert(page);
+  ShowCommands();
+  if (page == page_) ShowPage(page);
+}
+
+void TStatisticsView::Tell(const std::string &text, bool canRepeat) {
+  if (canRepeat) {
+    built_.clear();
+    made_.clear();
+  }
+  messageText_->setText(QString::fromStdString(text));
+  repeat_->setVisible(canRepeat);
+  stack_->setCurrentWidget(message_);
+  ShowCommands();
+}
+
+std::map<int32_t, int64_t> TStatisticsView::DistinctHits() const {
+  std::map<int32_t, int64_t> people;
+  if (made_.empty() || reporting_->IsRunning() || ParamsChanged()) return people;
+  const TReportFigures &figures = reporting_->Report()->Figures();
+  for (size_t i = 0; i < figures.Links.size(); ++i) people[figures.Links[i].LinkId] = figures.Counts.Links[i].People;
+  return people;
+}
+
+// Pages
+
+std::shared_ptr<const TTrackingReport> TStatisticsView::Report() const {
+  if (!made_.empty()) return reporting_->Report();
+  return std::make_shared<const TTrackingReport>(SetupOf(workspace_.Campaign));
+}
+
+std::string TStatisticsView::AddressOf(const TDocumentPage &page) {
+  return Made + TTrackingReport::FileOf(page.Page) + "?period=" + std::to_string(page.Period);
+}
+
+TDocumentPage TStatisticsView::Shown() const {
+  const auto period = periods_.find(page_);
+  return {page_, period == periods_.end() ? 0 : period->second};
+}
+
+void TStatisticsView::ShowPage(ReportPage page) {
+  page_ = page;
+  ShowCommands();
+  browser_->Navigate2(AddressOf(Shown()));
+  stack_->setCurrentWidget(browser_);
+}
+
+/// Only what the report has written, and what is made for printing.
+std::optional<TContentFile> TStatisticsView::Serve(const std::string &name) const {
+  const auto report = Report();
+  constexpr std::string_view Footers = "footers-";
+  const std::string folder = report->Setup().OutputPath, file = folder + name;
+  try {
+    if (name == TTrackingReport::FileOf(ReportPage::LinksList)) return TContentFile{"text/html", report->LinksList()};
+    if (name.starts_with(Footers))
+      return TContentFile{"text/html", report->Footers(static_cast<int>(converttoint(name.substr(Footers.size()))))};
+    if (!IsInside(file, folder) || !FileExists(file)) return {};
+    return TContentFile{TypeOf(name), ReadFile(file)};
+  } catch (const EFileError &) {
+    return {};
+  }
+}
+
+std::shared_ptr<TIEExternalAutoObject> TStatisticsView::MakeExternal() {
+  const auto external = std::make_shared<TIEExternalAutoObject>();
+  external->AddMethod("PeriodChanged", [this](TPageCall &call) {
+    if (const auto period = periods_.find(page_); period != periods_.end())
+      period->second = static_cast<size_t>(std::clamp<int>(call[0].Integer(), 0, std::size(ChartPeriods) - 1));
+    return "";
+  });
+  external->AddMethod("loc", [](TPageCall &call) { return Loc(call[0].Text()); });
+  return external;
+}
+
+// Printing and exporting
+
+void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::string &pdf) {
+  if (pages.empty()) return;
+  std::vector<std::string> addresses;
+  for (const TDocumentPage &page : pages) addresses.push_back(AddressOf(page));
+  const auto print = new TStatisticsPrint(
+      this, workspace_.Campaign.Name(), addresses,
+      [](int sheets) { return Made + ("footers-" + std::to_string(sheets)); }, pdf);
+  connect(print, &TStatisticsPrint::Failed, this, [this] {
+    PostOnce(this, "tell", [this] { workspace_.Ask.Tell(Loc("qsReportNotPrinted"), Picture::Error); });
+  });
+}
+
+void TStatisticsView::PrintMore() {
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Print, AssetsFolder() + "Loc/trktpl/", periods_,
+                             workspace_.Campaign.Content.OpenTracking);
+  if (dialog.ShowModal() == Modal::Ok) Print(dialog.Chosen());
+}
+
+void TStatisticsView::ExportMore(RtfForm form) {
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Export, AssetsFolder() + "Loc/trktpl/", periods_,
+                             workspace_.Campaign.Content.OpenTracking);
+  if (dialog.ShowModal() == Modal::Ok) Export(dialog.Chosen(), form);
+}
+
+void TStatisticsView::Export(const std::vector<TDocumentPage> &pages, RtfForm form) {
+  const bool isWord = form == RtfForm::Word;
+  const std::string mask = Loc(isWord ? "qsDOCEXT" : "qsRTFExt"), all = Loc("qsAllExt"), extension = mask.substr(2);
+  const std::string name = pages.size() > 1
+                               ? Loc("qsReportAllinOne")
+                               : TTrackingReport::GetHtmlPageTitle(AssetsFolder() + "Loc/trktpl/", pages[0].Page);
+  TFileDialog dialog{.filter = Loc(isWord ? "qsRTFWORDFILES" : "qsRtfSimpleFiles") + " (" + mask + ")|" + mask + "|" +
+                               Loc("qsAllFiles") + " (" + all + ")|" + all,
+                     .save = true,
+                     .start = workspace_.Campaign.Folder + name + "." + extension,
+                     .defaultExtension = extension};
+  const auto file = OpenSaveFileDialog(this, dialog);
+  if (!file) return;
+  std::string document;
+  const auto report = Report();
+  try {
+    workspace_.Ask.RunWithProgress(Loc("qsReportExportingMessage"), true, [&](TProgress &progress) {
+      document = ExportPages(*report, pages, form, TChartPainter(), progress);
+    });
+  } catch (const EAbort &) {
+    return;
+  } catch (const ETovarelle &error) {
+    return workspace_.Ask.Tell(error.what(), Picture::Error);
+  }
+  if (SaveIt(*file, document, workspace_.Ask) && workspace_.Ask.Confirm(Loc("qsWannaOpenResult"))) BrowseUrl(*file);
+}

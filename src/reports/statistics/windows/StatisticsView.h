@@ -1,0 +1,82 @@
+// The tab of the statistics: the pages of the campaign's report, which is made when somebody looks at it and something has
+// changed since, and the commands to print and export them.
+#pragma once
+#include "base/Paths.h"
+#include "reports/statistics/ReportDocument.h"
+#include "ui/web/IE4WebBrowser.h"
+#include <QWidget>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+class QAction;
+class QLabel;
+class QPushButton;
+class QStackedWidget;
+class QToolButton;
+class TFormTexts;
+class TReportingForm;
+class TToolRow;
+class TWorkspace;
+
+class TStatisticsView : public QWidget {
+  Q_OBJECT
+public:
+  explicit TStatisticsView(TWorkspace &workspace);
+  /// The tab came into view.
+  void Entered();
+  /// Something the report shows is another than when it was made.
+  bool ParamsChanged() const { return made_ != State(); }
+  /// How many people hit each link, by its id; empty while there is no report of the present results.
+  std::map<int32_t, int64_t> DistinctHits() const;
+
+  /// The section of the help that tells of the page shown.
+  std::string HelpTopic() const { return "hprp" + ExtractFilenameNoExt(TTrackingReport::FileOf(page_)); }
+
+  void ShowPage(ReportPage page);
+  /// Into a PDF file when one is given.
+  void Print(const std::vector<TDocumentPage> &pages, const std::string &pdf = "");
+
+signals:
+  /// A report was made, or the one that was there isn't true any more.
+  void ReportChanged();
+
+private:
+  void MakeToolBar(TToolRow &row);
+  QToolButton *MakeMenu(const char *name, const char *icon,
+                        const std::vector<std::pair<const char *, std::function<void()>>> &entries);
+  std::shared_ptr<TIEExternalAutoObject> MakeExternal();
+  std::optional<TContentFile> Serve(const std::string &name) const;
+
+  std::string State() const;
+  void Build();
+  void PageBuilt(ReportPage page);
+  void Tell(const std::string &text, bool canRepeat);
+  void ShowCommands();
+  void FillTexts();
+
+  /// Without one there is at least the list of links.
+  std::shared_ptr<const TTrackingReport> Report() const;
+  static std::string AddressOf(const TDocumentPage &page);
+  TDocumentPage Shown() const;
+  void PrintMore();
+  void Export(const std::vector<TDocumentPage> &pages, RtfForm form);
+  void ExportMore(RtfForm form);
+
+  TWorkspace &workspace_;
+  TFormTexts *texts_;
+  QStackedWidget *stack_;
+  TIE4WebBrowser *browser_;
+  TReportingForm *reporting_;
+  QWidget *message_;
+  QLabel *messageText_;
+  QPushButton *repeat_;
+  std::map<ReportPage, QToolButton *> pageButtons_;
+  std::vector<QAction *> pageCommands_, listCommands_; // what needs a report, and what needs links
+  std::map<ReportPage, size_t> periods_{{ReportPage::Global, 0}, {ReportPage::Clicks, 0}, {ReportPage::Opens, 0}};
+  ReportPage page_ = ReportPage::Global;
+  std::set<ReportPage> built_;
+  std::string made_; // State when the report was begun; empty without one
+};

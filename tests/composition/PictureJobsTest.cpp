@@ -1,0 +1,94 @@
+#include "composition/PictureJobs.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "support/TemporaryFolder.h"
+#include <QImage>
+#include <gmock/gmock.h>
+
+namespace {
+
+class PictureJobs : public testing::Test {
+protected:
+  /// Red, with a blue left edge.
+  std::string MakePicture(const char *name, int width, int height) {
+    QImage picture(width, height, QImage::Format_RGB32);
+    for (int y = 0; y < height; y++)
+      for (int x = 0; x < width; x++) picture.setPixel(x, y, x < width / 4 ? qRgb(0, 0, 255) : qRgb(255, 0, 0));
+    ForcePath(disk / "out/");
+    EXPECT_TRUE(picture.save(QString::fromStdString(disk / ("out/" + std::string(name)))));
+    return disk / ("out/" + std::string(name));
+  }
+  std::string Do(const std::string &file, const TPictureOrder &order) const {
+    return QualityGraphicJob(campaign, file, order);
+  }
+  static QImage Pixels(const std::string &file) { return ReadPicture(ReadFile(file)).Pixels; }
+  static bool IsBlueLeft(const std::string &file) { return Pixels(file).pixelColor(2, 2).blue() > 200; }
+
+  TTemporaryFolder disk;
+  const std::string campaign = disk / "Spring/";
+};
+
+TEST_F(PictureJobs, EachBeginsWithTheUntouchedCopy) {
+  const std::string original = MakePicture("a.png", 400, 300);
+  const std::string file = QualityGraphicJobFileNames(campaign, original);
+  EXPECT_EQ(QualityGraphicJobFileNames(campaign, file), file);
+
+  const std::string small = Do(file, {.Job = TPictureJob::Resize, .Size = {20, 15}});
+  EXPECT_EQ(Pixels(small).size(), QSize(20, 15));
+  EXPECT_TRUE(FileExists(file)); // the saved campaign names it
+  const std::string mirrored = Do(small, {.Job = TPictureJob::Mirror, .MirrorLeftRight = true});
+  EXPECT_FALSE(IsBlueLeft(mirrored));
+  EXPECT_EQ(Pixels(mirrored).size(), QSize(20, 15));
+  EXPECT_TRUE(QualityGraphicTransformsDetails(campaign, mirrored).MirrorLeftRight);
+  EXPECT_FALSE(QualityGraphicTransformsDetails(campaign, small).MirrorLeftRight);
+
+  const std::string large = Do(mirrored, {.Job = TPictureJob::Resize, .Size = {400, 300}});
+  EXPECT_EQ(Pixels(large), Pixels(original).mirrored(true, false));
+  EXPECT_EQ(ReadFile(Do(large, {.Job = TPictureJob::Reset})), ReadFile(original));
+}
+
+TEST_F(PictureJobs, WhatIsCutOffIsGoneFromTheCopyOfThatFileOnly) {
+  const std::string file = QualityGraphicJobFileNames(campaign, MakePicture("a.png", 400, 300));
+  const std::string part = Do(file, {.Job = TPictureJob::Crop, .Crop = {90, 10, 50, 40}});
+  EXPECT_EQ(Pixels(part).size(), QSize(50, 40));
+  EXPECT_TRUE(IsBlueLeft(part));
+  EXPECT_EQ(Pixels(Do(part, {.Job = TPictureJob::Reset})).size(), QSize(50, 40));
+  EXPECT_EQ(Pixels(Do(file, {.Job = TPictureJob::Reset})).size(), QSize(400, 300));
+}
+
+TEST_F(PictureJobs, TheLightestKindNamesTheFileWhateverTheLetterCase) {
+  const std::string file = QualityGraphicJobFileNames(campaign, MakePicture("a.bmp", 400, 300));
+  const std::string light = Do(file, {.Job = TPictureJob::LowerWeight, .ReduceColors = true});
+  EXPECT_EQ(FileNameOf(light), "a.Png");
+  EXPECT_LT(FileSize(light), 1000);
+  EXPECT_EQ(FileNameOf(Do(light, {.Job = TPictureJob::Mirror, .MirrorTopBottom = true})), "a.Png"); // looks the same
+  EXPECT_EQ(FileNameOf(Do(light, {.Job = TPictureJob::Mirror, .MirrorLeftRight = true})), "a0001.Png");
+
+  const std::string photo = QualityGraphicJobFileNames(campaign, MakePicture("b.jpg", 40, 30));
+  EXPECT_EQ(FileNameOf(Do(photo, {.Job = TPictureJob::Resize, .Size = {20, 15}})), "b0001.Jpg");
+}
+
+TEST_F(PictureJobs, ATakenBackStepFindsItsFileAgain) {
+  const std::string file = QualityGraphicJobFileNames(campaign, MakePicture("a.png", 40, 30));
+  const std::string small = Do(file, {.Job = TPictureJob::Resize, .Size = {20, 15}});
+  EXPECT_FALSE(RestorePicture(campaign, file));
+  DeleteFile(file);
+  EXPECT_TRUE(RestorePicture(campaign, file));
+  EXPECT_EQ(Pixels(file).size(), QSize(40, 30));
+
+  // Another picture gets the name later: it has a copy of its own.
+  DeleteFile(small);
+  QImage(9, 9, QImage::Format_RGB32).save(QString::fromStdString(small));
+  QualityGraphicJobFileNames(campaign, small);
+  EXPECT_EQ(Pixels(Do(small, {.Job = TPictureJob::Reset})).size(), QSize(9, 9));
+}
+
+TEST_F(PictureJobs, ADamagedPictureIsToldAndStays) {
+  const std::string file = QualityGraphicJobFileNames(campaign, MakePicture("a.png", 40, 30));
+  WriteFile(file, "\x89PNG\r\n\x1A\n no picture");
+  QualityGraphicJobFileNames(campaign, file);
+  EXPECT_THROW(Do(file, {.Job = TPictureJob::Mirror}), EPictureError);
+  EXPECT_TRUE(FileExists(file));
+}
+
+} // namespace

@@ -1,0 +1,80 @@
+#include "composition/PictureProperties.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+TEST(PictureSize, TheOtherMeasureFollows) {
+  TPictureSize size({400, 300});
+  EXPECT_TRUE(size.IsOwn());
+  size.SetWidth(200);
+  EXPECT_EQ(size.Pixels(), QSize(200, 150));
+  size.SetHeight(30);
+  EXPECT_EQ(size.Pixels(), QSize(40, 30));
+  size.KeepProportions(false);
+  size.SetWidth(400);
+  EXPECT_EQ(size.Pixels(), QSize(400, 30));
+  size.KeepProportions(true);
+  EXPECT_EQ(size.Pixels(), QSize(40, 30));
+  size.SetWidth(6000);
+  EXPECT_EQ(size.Width().Value, 5000);
+}
+
+TEST(PictureSize, PercentsAreThoseOfThePicture) {
+  TPictureSize size({201, 80});
+  size.SetUnits(true, true);
+  EXPECT_EQ(size.Width().Value, 100);
+  size.SetWidth(50);
+  size.SetHeight(100);
+  EXPECT_EQ(size.Pixels(), QSize(100, 80));
+  EXPECT_EQ(size.WidthAttribute(), "50%");
+  EXPECT_FALSE(size.CanKeepProportions());
+}
+
+TEST(PictureSize, TheElementSaysIt) {
+  const struct {
+    const char *Width, *Height;
+    TPictureSize::TMeasure ShownWidth, ShownHeight;
+  } cases[] = {
+      {"", "", {400}, {300}},       {"200", "", {200}, {150}},
+      {"", "150px", {200}, {150}},  {"50%", "120", {50, true}, {120}},
+      {"50%", "", {50, true}, {0}}, {"big", "0", {400}, {300}},
+      {"9999", "1", {5000}, {1}},
+  };
+  for (const auto &[width, height, shownWidth, shownHeight] : cases) {
+    const TPictureSize size({400, 300}, width, height);
+    EXPECT_EQ(size.Width(), shownWidth) << width << " " << height;
+    EXPECT_EQ(size.Height(), shownHeight) << width << " " << height;
+  }
+}
+
+TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
+  const TPictureProperties::TAttributes element{{"src", "a.png"}, {"align", "LEFT"},
+                                                {"border", "0"},  {"width", "50%"},
+                                                {"vspace", "x"},  {"style", "width:9px; color: red;height:1px"}};
+  const TPictureProperties before = TPictureProperties::Of(element, {400, 300});
+  EXPECT_EQ(before.Alignment, 5);
+  EXPECT_THAT(before.ChangesSince(before, element), IsEmpty());
+
+  TPictureProperties after = before;
+  after.Alignment = 0;
+  after.AltText = "A \"rose\"";
+  EXPECT_THAT(after.ChangesSince(before, element), ElementsAre(Pair("align", std::nullopt), Pair("alt", "A \"rose\"")));
+  after = before;
+  after.Size.SetUnits(false, false);
+  after.Size.SetWidth(200);
+  EXPECT_THAT(after.ChangesSince(before, element),
+              ElementsAre(Pair("height", "150"), Pair("style", "color: red"), Pair("width", "200")));
+}
+
+TEST(PictureProperties, ANewPhotoFitsIntoAMail) {
+  EXPECT_EQ(TPictureProperties::New({5472, 3648}).Size.Pixels(), QSize(600, 400));
+  const TPictureProperties small = TPictureProperties::New({300, 900});
+  EXPECT_TRUE(small.Size.IsOwn());
+  EXPECT_THAT(small.Attributes(), ElementsAre(Pair("alt", ""), Pair("border", "0")));
+}
+
+} // namespace

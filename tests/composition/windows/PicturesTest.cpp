@@ -1,0 +1,204 @@
+#include "base/Files.h"
+#include "composition/pictures/Picture.h"
+#include "composition/windows/CompositionFixture.h"
+#include "composition/windows/ImgEditorForm.h"
+#include "composition/windows/ImgInsertForm.h"
+#include "shared/StoredPaths.h"
+#include "support/CutOff.h"
+#include <QClipboard>
+#include <QLabel>
+#include <QMimeData>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTabWidget>
+
+namespace {
+
+using testing::HasSubstr;
+
+class Pictures : public Composition {
+protected:
+  std::string MakePhoto(const char *name, int width, int height) {
+    QImage image(width, height, QImage::Format_RGB32);
+    for (int y = 0; y < height; y++)
+      for (int x = 0; x < width; x++) image.setPixel(x, y, qRgb(x * 255 / width, y * 255 / height, 90));
+    EXPECT_TRUE(image.save(QString::fromStdString(disk / name)));
+    return disk / name;
+  }
+  std::string Included(const char *name) { return FileUrl(workspace.Campaign.Folder + "Html/Included/" + name); }
+  void ShowPicture(int width, int height, const char *attributes = "") {
+    const std::string photo = MakePhoto("photo.jpg", width, height);
+    const std::string address = TIncludedPictures(workspace.Campaign.Folder).Take(FileUrl(photo));
+    Show(("<p>Hello <img src=\"" + address + "\"" + attributes + "></p>").c_str());
+  }
+  /// As a click does it.
+  const TEditorElement &ChoosePicture() {
+    int id = 0;
+    Editor().FindElements("img", [&](const std::vector<TEditorElement> &found) { id = found.at(0).Id; });
+    EXPECT_TRUE(WaitUntil([&] { return id != 0; }));
+    Editor().SelectElement(id);
+    EXPECT_TRUE(WaitUntil([&] { return Editor().State().IsImageSelected; }));
+    return Editor().State().Path[0];
+  }
+  QSize FileSizeOf(const std::string &address) { return ReadPictureInfo(ReadFile(*PathOfReference(address))).Size; }
+};
+
+bool IsExamined(QWidget &form) {
+  return WaitUntil([&] { return form.findChild<QPushButton *>("btnApplyWeight")->isEnabled(); });
+}
+
+TEST_F(Pictures, APersonInsertsAPhotoInASensibleSize) {
+  Show("<p>Hello</p>");
+  WriteFile(disk / "fake.png", "no picture");
+  const std::string photo = MakePhoto("my photo.jpg", 1200, 900);
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "Editurl", (disk / "fake.png").c_str());
+    Press(form, Qt::Key_Return);
+    ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+    EXPECT_TRUE(form.isVisible());
+    ask.AnswerFile(photo);
+    Click(form, "BrowseBtn");
+    ASSERT_TRUE(IsExamined(form));
+    EXPECT_EQ(form.findChild<QSpinBox *>("EditImageHeight")->value(), 450);
+    TypeInto(form, "Editalt", "Roses & \"more\"");
+    Press(form, Qt::Key_Return);
+  });
+  Run("TBXImage");
+  EXPECT_THAT(Source(), HasSubstr("<img src=\"" + Included("my photo0001.Jpg") +
+                                  "\" alt=\"Roses &amp; &quot;more&quot;\" border=\"0\">"));
+  EXPECT_EQ(FileSizeOf(Included("my photo0001.Jpg")), QSize(600, 450));
+}
+
+TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
+  ShowPicture(400, 300, " width=150 hspace=x style='width:150px;color:red'");
+  const std::string before = Source();
+  ChoosePicture();
+  person.Then([](QWidget &form) {
+    ASSERT_TRUE(IsExamined(form));
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritdelimage1");
+  EXPECT_EQ(Source(), before);
+
+  person.Then([](QWidget &form) {
+    ASSERT_TRUE(IsExamined(form));
+    TypeInto(form, "EditImageWidth", "200");
+    EXPECT_EQ(form.findChild<QSpinBox *>("EditImageHeight")->value(), 150);
+    Press(form, Qt::Key_Return);
+  });
+  Run("Propritdelimage1");
+  const std::string after = Source();
+  EXPECT_THAT(after, HasSubstr("style='color:red'"));
+  EXPECT_THAT(after, testing::Not(HasSubstr("width"))); // the file has that size
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150));
+  EXPECT_TRUE(FileExists(*PathOfReference(Included("photo.jpg"))));
+}
+
+TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
+  ShowPicture(400, 300, " width=\"100\" height=\"75\" alt=\"x\"");
+  const TEditorElement picture = ChoosePicture();
+  const std::string other = MakePhoto("other.jpg", 1200, 900);
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "NewEdit", other.c_str());
+    Press(form, Qt::Key_Return);
+  });
+  Run("Remplacerlimage1");
+  ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("other0001.Jpg")) != std::string::npos; })) << Source();
+  EXPECT_THAT(Source(), HasSubstr("width=\"100\" height=\"75\" alt=\"x\""));
+  EXPECT_EQ(FileSizeOf(Included("other0001.Jpg")), QSize(100, 75));
+
+  ask.AnswerFile(disk / "missing.png");
+  emit Editor().DoubleClicked(picture);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("missing.png"));
+}
+
+TEST_F(Pictures, TheFileFollowsTheMouseAndGoesBackWithIt) {
+  ShowPicture(400, 300);
+  const int id = ChoosePicture().Id;
+  Editor().SetAttributes({{id, {{"width", "100"}, {"height", "75"}}}});
+  emit Editor().ImageResized(id, 100, 75);
+  const auto shows = [&](const char *name) {
+    return WaitUntil([&] { return Source().find(Included(name)) != std::string::npos; });
+  };
+  ASSERT_TRUE(shows("photo0001.Jpg"));
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(100, 75));
+  Editor().Undo();
+  ASSERT_TRUE(shows("photo.jpg"));
+  EXPECT_THAT(Source(), testing::Not(HasSubstr("width")));
+}
+
+/// By keys: the frame begins with 44 pixels in the corner.
+void CropBy(QWidget &form, TScriptedAsk &ask) {
+  TPerson person;
+  person.Then([&](QWidget &crop) {
+    for (int i = 0; i < 10; i++) Press(crop, Qt::Key_Right, Qt::ControlModifier);
+    Press(crop, Qt::Key_Down, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(crop.findChild<QLabel *>("LabelFrame")->text().toStdString(), "100,0 (44x54)");
+    ask.Answer(Modal::Yes);
+    Click(crop, "tbxCrop");
+  });
+  Click(form, "btnApplyTransfo");
+}
+
+TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
+  Show("<p>Hello</p>");
+  const auto files = new QMimeData;
+  files->setUrls({QUrl::fromLocalFile(QString::fromStdString(MakePhoto("photo.jpg", 1200, 900)))});
+  QApplication::clipboard()->setMimeData(files);
+  Run("TBXPaste");
+  ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("photo0001.Jpg")) != std::string::npos; })) << Source();
+  EXPECT_THAT(Source(), HasSubstr("height=\"450\" width=\"600\""));
+  EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(600, 450));
+  Editor().Undo();
+  EXPECT_TRUE(WaitUntil([&] { return Source() == "<p>Hello</p>"; })) << Source();
+}
+
+TEST_F(Pictures, WorkOnTheFileHoldsAtOnceWhereverThePictureIsShown) {
+  ShowPicture(400, 300);
+  page->ShowTab("tsObjects");
+  person.Then([&](QWidget &form) {
+    ASSERT_TRUE(IsExamined(form));
+    Click(form, "rbFlip");
+    Click(form, "ckFlipHrz");
+    Click(form, "btnApplyTransfo");
+    EXPECT_FALSE(form.findChild<QPushButton *>("btnApplyTransfo")->isEnabled());
+    Press(form, Qt::Key_Escape); // not while the file is being written
+    EXPECT_TRUE(form.isVisible());
+    ASSERT_TRUE(IsExamined(form));
+    EXPECT_THAT(Content().GetSource(), HasSubstr(Included("photo0001.Jpg")));
+
+    Click(form, "rbCrop");
+    CropBy(form, ask);
+    ASSERT_TRUE(IsExamined(form));
+    Press(form, Qt::Key_Escape);
+  });
+  Run("tbxEditImage");
+  const std::string address = *Content().ObjList().begin();
+  const QImage cut = ReadPicture(ReadFile(*PathOfReference(address))).Pixels;
+  ASSERT_EQ(cut.size(), QSize(44, 54));
+  EXPECT_NEAR(cut.pixelColor(0, 0).red(), 299 * 255 / 400, 6); // column 100 of the mirrored picture
+}
+
+TEST_F(Pictures, EveryTextFitsInEachLanguage) {
+  const std::string photo = MakePhoto("photo.jpg", 400, 300);
+  TPictureProperties picture;
+  picture.Address = FileUrl(photo);
+  picture.Size = TPictureSize({400, 300});
+  TImgInsertForm form(workspace, workspace.Internet, picture);
+  TImgEditorForm crop(QImage(90, 70, QImage::Format_RGB32), ask);
+  form.show();
+  crop.show();
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    for (const int tab : {0, 1}) {
+      form.findChild<QTabWidget *>("PC")->setCurrentIndex(tab);
+      form.adjustSize();
+      WaitUntil([] { return false; }, 50);
+      EXPECT_EQ(CutOff(form), "") << language;
+    }
+    EXPECT_EQ(CutOff(crop), "") << language;
+  }
+}
+
+} // namespace

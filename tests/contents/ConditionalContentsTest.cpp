@@ -1,0 +1,151 @@
+#include "contents/ConditionalContents.h"
+#include "campaign/CampaignFiles.h"
+#include "contents/OpenWorkspace.h"
+#include "message/ReferenceFiles.h"
+#include "recipients/RecipientColumns.h"
+#include "shared/FileTrees.h"
+#include "shared/StoredPaths.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+const TRegle inPortland{true, "City", SeekKind::Equal, "Portland"};
+
+class ConditionalContents : public testing::Test, protected TOpenWorkspace {
+protected:
+  TConditionalContents &contents() { return workspace->Contents; }
+  TCampaign &campaign() { return workspace->Campaign; }
+  std::string Stored() const { return ReadFileIfExists(disk / "SUBPath/References.dat").value_or(""); }
+  const TContenu &Content(const char *reference, const char *content) {
+    const TContenu *found = contents().Content(reference, content);
+    EXPECT_NE(found, nullptr) << reference << " " << content;
+    static const TContenu none;
+    return found ? *found : none;
+  }
+};
+
+TEST_F(ConditionalContents, OneStepMakesTheTextWithItsReaders) {
+  EXPECT_EQ(contents().AddForSome({inPortland, "Our shop", "Our website"}), "Portland");
+  EXPECT_EQ(contents().AddForSome({inPortland, "Another", ""}), "Portland_2");
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+  EXPECT_TRUE(IsForEverybody(Content("Portland", "Everybody_else").Rules.at(0)));
+  EXPECT_EQ(contents().References().GetReferenceWithName("Portland_2")->Contents.size(), 1u);
+
+  ask.AnswerText("Salem");
+  contents().AddContent("Portland");
+  EXPECT_EQ(contents().References().GetReferenceWithName("Portland")->Contents.at(1).Name, "Salem")
+      << "behind the text for everybody nobody would read it";
+}
+
+TEST_F(ConditionalContents, ARenamedReferenceKeepsItsPlaceholders) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  contents().AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "{ref_Portland}!", ""});
+  campaign().Content.SetSource("<p>{ref_portland} <a href=\"http://x.example/?a={ref_Portland}\">x</a></p>");
+  campaign().Content.SetText("{ref_Portland}");
+  campaign().SetDirty(false);
+  ask.AnswerText("our shop");
+  EXPECT_EQ(contents().RenameReference("Portland"), "our_shop");
+  EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("<p>{ref_our_shop} "));
+  EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("?a={ref_our_shop}"));
+  EXPECT_EQ(campaign().Content.GetText(), "{ref_our_shop}");
+  EXPECT_EQ(Content("Salem", "Salem").Text, "{ref_our_shop}!");
+  EXPECT_TRUE(campaign().IsDirty());
+  EXPECT_THAT(Stored(), HasSubstr("RefName_utf8=our_shop")) << "a crash must not part it from the saved campaign";
+
+  ask.AnswerText("Our_Shop");
+  EXPECT_EQ(contents().RenameReference("our_shop"), "") << "the same name";
+}
+
+TEST_F(ConditionalContents, NamesThatAreTakenOrCannotBeStoredAreAskedForAgain) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  for (const char *typed : {"portland", "a¤b",
+                            "a\x1F"
+                            "b",
+                            " New one "})
+    ask.AnswerText(typed);
+  EXPECT_EQ(contents().AddReference(), "New_one");
+  for (const char *typed : {"PORTLAND", "Third"}) ask.AnswerText(typed);
+  EXPECT_EQ(contents().RenameReference("New_one"), "Third");
+  for (const char *typed : {"portland", "Salem"}) ask.AnswerText(typed);
+  EXPECT_EQ(contents().AddContent("Portland"), "Salem");
+  for (const char *typed : {"portland", "Bend"}) ask.AnswerText(typed);
+  EXPECT_EQ(contents().RenameContent("Portland", "Salem"), "Bend");
+  ask.AnswerText(TTextAnswer{.confirmed = false, .value = "Eugene"});
+  EXPECT_EQ(contents().AddReference(), "");
+}
+
+TEST_F(ConditionalContents, ADeletedColumnLeavesItsRulesToBeMended) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  ask.Answer(Modal::Yes);
+  TRecipientColumns(campaign(), workspace->Recipients, ask).ColumnDeletion(2);
+  EXPECT_EQ(Content("Portland", "Portland").GetCountInvalidRuleOfContent(), 1);
+  EXPECT_EQ(Content("Portland", "Portland").Rules.at(0).Value, "Portland");
+}
+
+TEST_F(ConditionalContents, RulesLeaveInAFileAndComeBack) {
+  contents().AddForSome({inPortland, "Our shop", "Our website"});
+  ask.AnswerFile(disk / "who.rul");
+  EXPECT_TRUE(contents().SaveRules("Portland", "Portland"));
+  ask.AnswerFile(disk / "who.rul");
+  EXPECT_TRUE(contents().OpenRules("Portland", "Everybody_else"));
+  EXPECT_EQ(Content("Portland", "Everybody_else").Rules.at(1), inPortland);
+}
+
+TEST_F(ConditionalContents, ANewCampaignBeginsWithTheLastRules) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
+  Restart();
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop");
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_FALSE(campaign().IsDirty());
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+  DeleteFile(disk / "CampaignPath/Spring/Rules.dat");
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_TRUE(campaign().IsDirty());
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+}
+
+TEST_F(ConditionalContents, WhatCannotBeStoredIsNotChanged) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  TIni other;
+  other.WriteInteger("General", "Version", 2000);
+  other.SaveTo(disk / "SUBPath/References.dat");
+  EXPECT_THROW(contents().SaveContentText("Portland", "Portland", "x"), EOtherVersion);
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop");
+  EXPECT_THAT(Stored(), HasSubstr("Version=2000"));
+}
+
+TEST_F(ConditionalContents, AnotherWorkFolderBringsItsTextsAndKeepsTheRules) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  ForcePath(disk / "other/");
+  CopyFile(disk / "SUBPath/References.dat", disk / "other/References.dat");
+  contents().SaveContentText("Portland", "Portland", "Changed");
+  workspace->Folders.Sub = disk / "other/";
+  contents().LoadReferences();
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop");
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+}
+
+/// Several campaigns show it, and any of them may be deleted.
+TEST_F(ConditionalContents, PicturesBelongToNoCampaign) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  const std::string picture = disk / "CampaignPath/Spring/Html/Included/shop.gif";
+  ForcePath(FolderOf(picture));
+  WriteFile(picture, "GIF89a\x01\x00\x01\x00");
+  contents().SaveContentText("Portland", "Portland", "<img src=\"" + FileUrl(picture) + "\">");
+  const std::string own = disk / "SUBPath/Html/Included/shop.gif";
+  EXPECT_EQ(Content("Portland", "Portland").Text, "<img src=\"" + FileUrl(own) + "\">");
+  EXPECT_TRUE(FileExists(own));
+}
+
+TEST_F(ConditionalContents, ValuesOfAColumnAreOffered) {
+  EXPECT_EQ(contents().LikelyField(), "City");
+  EXPECT_THAT(contents().KnownValues("city"), ElementsAre("Portland", "Salem"));
+  EXPECT_THAT(contents().GetListOfRecipientField(), ElementsAre("Email", "Name", "City"));
+}
+
+} // namespace

@@ -1,0 +1,45 @@
+// A workspace with folders of its own and an open campaign, whose list has people in two cities.
+#pragma once
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+
+class TOpenWorkspace {
+public:
+  TOpenWorkspace() : settings(disk / "settings") {
+    SetLanguage("us");
+    EXPECT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    TIni options;
+    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
+      ForcePath(disk / key);
+      options.WriteString("Options", key, disk / key);
+    }
+    ForcePath(disk / "data/");
+    options.SaveTo(disk / "data/Options.Ini");
+    services.Activated = true; // none, else each send looks for one
+    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
+    services.ApplyCheatsHosts();
+    Restart();
+    EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Spring/"));
+    EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\tCity\r\nann@x.example\tAnn\tPortland\r\n"
+                                               "bob@x.example\tBob\tSalem\r\ncid@x.example\tCid\tPortland\r\n"),
+              3);
+  }
+  /// As the next run of the program finds it.
+  void Restart() {
+    workspace.emplace(settings, ask, dialogs);
+    EXPECT_TRUE(workspace->CheckWorkFolders());
+  }
+
+  TTemporaryFolder disk;
+  TCheats services;
+  TSettings settings;
+  TScriptedAsk ask;
+  TScriptedDialogs dialogs;
+  std::optional<TWorkspace> workspace;
+};

@@ -1,0 +1,200 @@
+// Texts that only some people read, as a person makes them, up to the mails that leave.
+#include "contents/windows/Contents.h"
+#include "contents/OpenWorkspace.h"
+#include "contents/windows/AddOptionSUB.h"
+#include "contents/windows/ContentList.h"
+#include "contents/windows/ContentTabs.h"
+#include "contents/windows/EditRefTextSUB.h"
+#include "contents/windows/FrameSubstitution.h"
+#include "contents/windows/RuleGrid.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "support/MailServer.h"
+#include "support/Person.h"
+#include "support/WaitUntil.h"
+#include <QAction>
+#include <QComboBox>
+#include <QListWidget>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QToolButton>
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Contents : public testing::Test, protected TOpenWorkspace {
+protected:
+  Contents() {
+    page = std::make_unique<TMessagePage>(*workspace);
+    ConnectContents(*page, *workspace);
+    page->resize(1000, 700);
+    page->show();
+    QApplication::setActiveWindow(page.get());
+  }
+  ~Contents() override { page.reset(); }
+  TFrameSubstitution &Frame() {
+    page->ShowTab("tsSubstitutions");
+    return *page->findChild<TFrameSubstitution *>();
+  }
+  /// As a click on its button or menu entry, once it is offered.
+  void Run(const char *action) {
+    QAction *found = Frame().findChild<QAction *>(action);
+    ASSERT_TRUE(found && found->isEnabled()) << action;
+    bool done = false;
+    found->trigger();
+    QTimer::singleShot(0, [&] { done = true; });
+    ASSERT_TRUE(WaitUntil([&] { return done; }));
+    QCoreApplication::processEvents();
+  }
+  void Show(const char *html) {
+    workspace->Campaign.Content.SetSource(html);
+    page->ShowTab("tsWysiwyg");
+    ASSERT_TRUE(WaitUntil([&] { return !page->Design().Editor().Busy(); }));
+  }
+  std::string Send(const TMailServer &server) {
+    workspace->Campaign.Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News";
+    });
+    workspace->Campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp.Server = "localhost";
+      preferences.Smtp.Port = server.Port();
+      preferences.Smtp.Sender = "shop@example.org";
+      preferences.PauseCount = 0;
+    });
+    workspace->Program.CheckList = 0;
+    std::optional<std::string> status;
+    QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+    workspace->Sending.DoSendCampaign(false, {});
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }));
+    return status.value_or("never ended");
+  }
+
+  std::unique_ptr<TMessagePage> page;
+  TPerson person;
+};
+
+TEST_F(Contents, PeopleInPortlandReadAnotherText) {
+  Show("<p>Come and see us:</p><p>Where?</p>");
+  Editor &editor = page->Design().Editor();
+  editor.SelectAll();
+  ASSERT_TRUE(WaitUntil([&] { return editor.State().HasSelection; }));
+  person.Then([](QWidget &form) {
+    QTest::keyClicks(form.focusWidget(), "Portland"); // the keyboard is where the first empty field is
+    EXPECT_THAT(form.findChild<QPlainTextEdit *>("EditText")->toPlainText().toStdString(), HasSubstr("Where?"));
+    TypeInto(form, "EditText", "5 Oak Street & around");
+    TypeInto(form, "EditOtherwise", "www.shop.example");
+    Click(form, "BOK");
+  });
+  page->Commands().Update();
+  ASSERT_FALSE(page->References().isEmpty());
+  page->References().actions().front()->trigger();
+  ASSERT_TRUE(WaitUntil([&] {
+    page->Commit();
+    return workspace->Campaign.Content.GetSource().find("{ref_Portland}") != std::string::npos;
+  }));
+  workspace->Campaign.Content.SetText("{ref_Portland}");
+
+  const TMailServer server;
+  EXPECT_EQ(Send(server), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(server.Mails().size(), 3u);
+  for (const TMailServer::TMail &mail : server.Mails()) {
+    const bool isInSalem = mail.Recipients.at(0) == "bob@x.example";
+    EXPECT_THAT(mail.Text, HasSubstr(isInSalem ? "\r\nwww.shop.example" : "\r\n5 Oak Street & around"));
+    EXPECT_THAT(mail.Text, HasSubstr(isInSalem ? ">www.shop.example" : ">5 Oak Street &amp; around"));
+    EXPECT_THAT(mail.Text, Not(HasSubstr(isInSalem ? "Oak" : "www.")));
+  }
+}
+
+TEST_F(Contents, AreMadeStepByStepWithMouseAndKeyboard) {
+  TFrameSubstitution &frame = Frame();
+  ask.AnswerText("Shop");
+  Run("AcAddItem");
+  auto *references = static_cast<QListWidget *>(Find(frame, "LVReference"));
+  ASSERT_EQ(references->count(), 1);
+
+  ask.AnswerText("South");
+  person.Then([&](QWidget &form) {
+    auto &editor = static_cast<TFEditRefTextSUB &>(form);
+    QTest::keyClick(Find(form, "LBContent"), Qt::Key_Insert);
+    ASSERT_TRUE(WaitUntil([&] { return editor.Tabs().isEnabled(); }));
+    editor.Tabs().Design().Editor().InsertHTML("<b>South¤</b>");
+    ask.Answer(Modal::Yes); // to save it
+    Click(form, "BOK");
+  });
+  Run("AcEditItem");
+  ASSERT_NE(workspace->Contents.Content("Shop", "South"), nullptr);
+  EXPECT_EQ(workspace->Contents.Content("Shop", "South")->Text, "<b>South</b>");
+
+  const auto rule = [&](const char *field, const char *value) {
+    person.Then([=](QWidget &form) {
+      const auto box = static_cast<QComboBox *>(Find(form, "CBChamps"));
+      box->setFocus();
+      QTest::keyClicks(box, field);
+      TypeInto(form, "EValue", value);
+      Click(form, "BOK");
+    });
+  };
+  auto &rules = static_cast<TRuleGrid &>(*Find(frame, "DVRegle"));
+  rule("City", "Salem");
+  QTest::keyClick(&rules, Qt::Key_Insert);
+  ASSERT_TRUE(WaitUntil([&] { return rules.GetRowCount() == 1; }));
+  rule("Name", "¤Bob");
+  QTest::keyClick(&rules, Qt::Key_Insert);
+  ASSERT_TRUE(WaitUntil([&] { return rules.GetRowCount() == 2; }));
+  Run("AcInvertJointureRule");
+  Run("AcMoveUpRule");
+  Run("AcInvertContent");
+  const TContenu &content = *workspace->Contents.Content("Shop", "South");
+  EXPECT_TRUE(content.Inverted);
+  EXPECT_EQ(content.Rules, (std::vector<TRegle>{{false, "Name", SeekKind::Contains, "Bob"},
+                                                {false, "City", SeekKind::Contains, "Salem"}}));
+  EXPECT_EQ(rules.SelectedRule(), 0);
+
+  rules.SelectAll();
+  ask.Answer(Modal::Yes);
+  QTest::keyClick(&rules, Qt::Key_Delete);
+  ASSERT_TRUE(WaitUntil([&] { return rules.GetRowCount() == 0; }));
+  ask.Answer(Modal::Yes);
+  QApplication::setActiveWindow(page.get());
+  references->setFocus();
+  QTest::keyClick(references, Qt::Key_Delete);
+  ASSERT_TRUE(WaitUntil([&] { return references->count() == 0; }));
+}
+
+TEST_F(Contents, AQuestionWithoutAColumnIsNoRule) {
+  const TRegle gone{true, "", SeekKind::EndsWith, "land"};
+  TFAddOptionSUB form(workspace->Contents, "Shop", "South", &gone);
+  person.Then([&](QWidget &) { QTimer::singleShot(0, &form, [&] { Click(form, "BOK"); }); });
+  person.Then([&](QWidget &box) {
+    Click(box, "OkBut");
+    QTimer::singleShot(0, &form, [&] {
+      EXPECT_TRUE(form.isVisible());
+      static_cast<QComboBox *>(Find(form, "CBChamps"))->setCurrentText("City");
+      Click(form, "BOK");
+    });
+  });
+  EXPECT_EQ(form.ShowModal(), Modal::Ok);
+  EXPECT_EQ(form.Rule(), (TRegle{true, "City", SeekKind::EndsWith, "land"}));
+}
+
+TEST_F(Contents, TheCloseBoxDropsWhatWasTyped) {
+  workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", ""});
+  TFEditRefTextSUB form(*workspace, "Salem");
+  person.Then([&](QWidget &) {
+    form.Tabs().Design().Editor().SelectAll();
+    form.Tabs().Design().Editor().SetSelText("New");
+    EXPECT_THAT(form.Tabs().Html(), HasSubstr("New"));
+    form.close();
+  });
+  form.ShowModal();
+  EXPECT_EQ(workspace->Contents.Content("Salem", "Salem")->Text, "Old");
+}
+
+} // namespace

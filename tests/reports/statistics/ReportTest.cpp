@@ -1,0 +1,276 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "reports/statistics/HotZones.h"
+#include "reports/statistics/ReportDocument.h"
+#include "reports/statistics/RtfText.h"
+#include "shared/Folders.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+struct TSteps : TProgress {
+  bool Step(int64_t, int64_t) override { return !IsStopped; }
+  void Say(std::string_view) override {}
+  bool IsStopped = false;
+};
+
+/// Notes what it is to draw.
+struct TNotingPainter : TReportPainter {
+  mutable std::map<std::string, TBarChart> Bars;
+  mutable std::vector<std::string> Pies;
+  void Draw(const TBarChart &chart, const std::string &path) const override {
+    Bars[path.substr(path.rfind('/') + 1)] = chart;
+  }
+  void Draw(const TPieChart &, const std::string &path) const override {
+    Pies.push_back(path.substr(path.rfind('/') + 1));
+  }
+  TReportBitmap Read(const std::string &) const override { return {.Width = 1, .Height = 1, .Pixels = "abc"}; }
+};
+
+/// Hits are given in UTC, which is this machine's time here.
+class Report : public testing::Test {
+protected:
+  Report() {
+    setenv("TZ", "UTC", 1);
+    tzset();
+    SetLanguage("us");
+    LoadLanguage();
+    WriteHits("");
+  }
+  void WriteHits(const std::string &lines) {
+    WriteFile(setup.ResultsFile, std::string(StoredHitsHeader) + "\r\n" + lines);
+  }
+  static std::string Hit(const char *stamp, char person, int link, bool isVirtual = false) {
+    return std::string(stamp) + "\t" + std::string(22, person) + "\t" + std::to_string(link) +
+           (isVirtual ? "\t1" : "\t") + "\t\t\t\t\t\r\n";
+  }
+  TTrackingReport Counted() {
+    TTrackingReport report(setup);
+    report.Initialize();
+    report.AnalyzeHits(steps);
+    return report;
+  }
+  std::string Page(const TTrackingReport &report, ReportPage page) const {
+    report.BuildPage(page, painter);
+    return ReadFile(report.GetHtmlPage(page));
+  }
+
+  TTemporaryFolder disk;
+  TSteps steps;
+  TNotingPainter painter;
+  TReportSetup setup{.ResultsFile = disk / "Results.txt",
+                     .TemplatePath = AssetsFolder() + "Loc/trktpl/",
+                     .OutputPath = disk / "Report/",
+                     .CampaignName = "Spring & <Co>",
+                     .LinksList = {},
+                     .Links = {{-1, LinkKind::Opening, "Opened", "-1"},
+                               {1, LinkKind::Link, "Link # 1", "http://a.example"},
+                               {2, LinkKind::Unsubscribe, "Unsubscribe", "http://a.example/bye"}},
+                     .FirstDate = TDateTime(2024, 6, 3, 10, 0), // a Monday
+                     .CampaignEmailCount = 100};
+};
+
+TEST_F(Report, PeopleAreCountedByWhatTheyDidInThePeriod) {
+  WriteHits(Hit("202406030959", 'a', 1) +        // before the sending
+            Hit("202406031000", 'a', -1) +       //
+            Hit("202406031100", 'a', 1) +        //
+            Hit("202406041100", 'a', 1) +        //
+            Hit("202409010000", 'a', 1) +        // the last one of this person comes too late
+            Hit("202406031000", 'b', -1, true) + //
+            Hit("202406031005", 'b', 1) +        //
+            Hit("202408042359", 'c', 2) +        // the last hour of the period
+            Hit("202408050000", 'd', -1) +       //
+            Hit("202406031200", 'e', 77));       // a link that nobody follows any more
+  const TTrackingReport report = Counted();
+  EXPECT_EQ(report.Counters(), (TReportCounters{.Openers = 2,
+                                                .RealOpeners = 1,
+                                                .ClickersWithoutOpen = 1,
+                                                .ClickersWithOpen = 1,
+                                                .RealOpens = 1,
+                                                .VirtualOpens = 1,
+                                                .Hits = 10,
+                                                .HitsInPeriod = 7,
+                                                .People = 4,
+                                                .Clickers = 2,
+                                                .Clicks = 3,
+                                                .Unsubscribers = 1}));
+  const TReportCounts &counts = report.Figures().Counts;
+  EXPECT_EQ(counts.Links[1].People, 2);
+  EXPECT_EQ(counts.Cell(62 * 24 + 23 - 10, 2), 1);
+}
+
+TEST_F(Report, AFileInDisorderCountsTheSame) {
+  WriteHits(Hit("202406031200", 'a', 1) + Hit("202406031200", 'b', 1) + "no hit\r\n" + Hit("202406031100", 'a', -1));
+  EXPECT_EQ(Counted().Counters().People, 2);
+  EXPECT_EQ(Counted().Counters().ClickersWithOpen, 1);
+}
+
+TEST_F(Report, WithoutAStartThePeriodBeginsWithTheFirstHit) {
+  setup.FirstDate = {};
+  WriteHits(Hit("202406041100", 'a', 1) + Hit("202406031230", 'b', 1));
+  const TTrackingReport report = Counted();
+  EXPECT_EQ(report.Counters().HitsInPeriod, 2);
+  EXPECT_EQ(report.Setup().FirstDate, TDateTime(2024, 6, 3, 12, 30));
+}
+
+TEST_F(Report, TheEstimateNeedsMoreThanOnePerson) {
+  struct TCase {
+    int Both, OnlyClicked, OnlyOpened;
+    int64_t Estimate;
+  };
+  for (const TCase &c : {TCase{1, 5, 5, 0}, {2, 2, 2, 8}, {2, 100, 2, 0}, {4, 1, 2, 8}}) { // 7.5 is 8; 204 are too many
+    std::string hits;
+    char person = '0';
+    const auto add = [&](int count, bool opened, bool clicked) {
+      for (int i = 0; i < count; ++i) {
+        std::string key(22, '0');
+        key[0] = person;
+        key[1] = static_cast<char>('0' + i % 10), key[2] = static_cast<char>('0' + i / 10);
+        for (const int link : {-1, 1})
+          if (link == -1 ? opened : clicked)
+            hits += "202406031100\t" + key + "\t" + std::to_string(link) + "\t\t\t\t\t\t\r\n";
+      }
+      ++person;
+    };
+    add(c.Both, true, true), add(c.OnlyClicked, false, true), add(c.OnlyOpened, true, false);
+    WriteHits(hits);
+    const TTrackingReport report = Counted();
+    EXPECT_EQ(report.Counters().EstimatedOpeners, c.Estimate);
+    EXPECT_EQ(report.GetVariableValue("open_estimate_count", {})->Text, c.Estimate ? std::to_string(c.Estimate) : "nc");
+  }
+}
+
+TEST_F(Report, TablesEndWithThePeriod) {
+  WriteHits(Hit("202406031000", 'a', 1) + Hit("202406100930", 'a', 1) + Hit("202407032300", 'a', 1));
+  const TTrackingReport report = Counted();
+  const TReportFigures &figures = report.Figures();
+  const auto hours = figures.Rows(ChartKind::Clicks, {48});
+  ASSERT_EQ(hours.size(), 2u);
+  EXPECT_EQ(hours[1].Label, "6/4 at 10:00 AM");
+  const auto weeks = figures.Rows(ChartKind::Clicks, {744});
+  ASSERT_EQ(weeks.size(), 5u);
+  EXPECT_EQ(weeks[0].Label, "6/3 - 6/9");
+  EXPECT_THAT(weeks[0].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
+  EXPECT_THAT(weeks[1].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
+  EXPECT_THAT(weeks[4].Values, ElementsAre(0, 0, 1)); // 31 whole days
+  EXPECT_EQ(figures.Series(ChartKind::Clicks, {1488}).Values.size(), 62u);
+}
+
+TEST(ReportTemplate, MarkersAreFilledOnce) {
+  const auto value = [](const std::string &name, const std::vector<std::string> &parameters) {
+    return name == "A" ? std::optional("<%B%>" + testing::PrintToString(parameters)) : std::nullopt;
+  };
+  EXPECT_EQ(ParseTemplate("1 <% A %> <%B%> <%A(x, <b>,)y%> <%A", value),
+            "1 <%B%>{} <%B%> <%B%>{ \"x\", \" <b>\", \"\" } <%A");
+  EXPECT_EQ(FormatRowTemplate("$1$$2 $0 $x $3$", {"a", "b"}), "a$2 $0 $x $");
+}
+
+TEST_F(Report, PagesAreWholeInEachLanguage) {
+  WriteHits(Hit("202406031000", 'a', -1) + Hit("202406031000", 'a', 1));
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    ASSERT_TRUE(LoadLanguage());
+    const TTrackingReport report = Counted();
+    for (const ReportPage page : HtmlPages)
+      EXPECT_THAT(Page(report, page),
+                  AllOf(HasSubstr("Spring &amp; &lt;Co&gt;"), Not(HasSubstr("<%")), Not(HasSubstr("qs"))))
+          << language << static_cast<int>(page);
+    EXPECT_THAT(report.Footers(3), AllOf(HasSubstr("2 / 3"), Not(HasSubstr("<%"))));
+    EXPECT_THAT(report.LinksList(), Not(HasSubstr("<%")));
+    for (const ReportPage page :
+         {ReportPage::Global, ReportPage::Clicks, ReportPage::Opens, ReportPage::Links, ReportPage::LinksList})
+      for (const RtfForm form : {RtfForm::Word, RtfForm::Simple})
+        EXPECT_THAT(ExportPage(report, {page, 4}, form, painter), AllOf(Not(HasSubstr("<%")), Not(HasSubstr("qs"))));
+  }
+  EXPECT_EQ(painter.Bars.size(), 24u);
+  EXPECT_THAT(painter.Pies, testing::Each("LinkPie"));
+}
+
+TEST_F(Report, WhatOnlyThePlatformKnowsIsNotMadeUp) {
+  setup.NPAI = 10, setup.Abuses = 5;
+  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "not known");
+  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_NPAI_RATIO", {})->Text, "");
+  setup.IsRouted = true;
+  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "85");
+  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_NPAI_RATIO", {})->Text, "(10.0 %)");
+}
+
+TEST_F(Report, AMissingTemplateLeavesNoOldPage) {
+  ForcePath(setup.OutputPath);
+  for (const char *file : {"clicks.htm", "HotZones.bmp", "click_24h.htm"}) WriteFile(setup.OutputPath + file, "old");
+  setup.TemplatePath = disk / "none/";
+  const TTrackingReport report = Counted();
+  EXPECT_THROW(report.BuildPage(ReportPage::Clicks, painter), EFileError);
+  for (const char *file : {"clicks.htm", "HotZones.bmp", "click_24h.htm"})
+    EXPECT_FALSE(FileExists(setup.OutputPath + file));
+}
+
+TEST_F(Report, AStoppedCountIsNoReport) {
+  WriteHits(Hit("202406031000", 'a', 1));
+  steps.IsStopped = true;
+  EXPECT_THROW(Counted(), EAbort);
+}
+
+TEST_F(Report, PlacesOfTheMessageAreThoseOfFollowedLinks) {
+  WriteHits(Hit("202406031000", 'a', 1) + Hit("202406031000", 'b', 1) + Hit("202406031000", 'c', 2));
+  TTrackingReport report = Counted();
+  report.HotSpots = HotLinksThumb({{"HTTP://a.example/", {{0, 0, 20, 10}, {20, 0, 50, 10}, {0, 10, 8, 20}}},
+                                   {"http://other.example/", {{0, 50, 10, 60}}}},
+                                  report.Figures(), 0.5);
+  ASSERT_EQ(report.HotSpots.size(), 1u);
+  EXPECT_EQ(report.HotSpots[0].Percent, 67);
+  ASSERT_EQ(report.HotSpots[0].Rects.size(), 2u);
+  EXPECT_EQ(report.HotSpots[0].Rects[0].Right, 25);
+  report.HotSpots[0].Caption = "it's </script>";
+  const std::string map = report.GetVariableValue("MAILHOTSPOTMAP", {})->Text;
+  EXPECT_THAT(map, AllOf(HasSubstr("coords=\"0,0,25,5\""), HasSubstr("'it\\u0027s \\u003c/script\\u003e','67'")));
+  EXPECT_EQ(HeatColour(0), 0x0005F1u);
+  EXPECT_EQ(HeatColour(100), 0xFD1002u);
+}
+
+TEST_F(Report, DocumentsJoinPagesInTheirOrder) {
+  WriteHits(Hit("202406031000", 'a', 1));
+  setup.CampaignName = "Été {1}";
+  const std::vector<TDocumentPage> pages{{ReportPage::Global}, {ReportPage::Links}, {ReportPage::Clicks, 6}};
+  for (const RtfForm form : {RtfForm::Word, RtfForm::Simple}) {
+    const std::string document = ExportPages(Counted(), pages, form, painter, steps);
+    const size_t first = document.find("\\page\\pard\\par"), links = document.find("Where people clicked"),
+                 second = document.find("\\page\\pard\\par", links), clicks = document.find("Clicks per person");
+    EXPECT_TRUE(first < links && links < second && second < clicks && clicks != document.npos);
+    EXPECT_THAT(document, HasSubstr("\\u201?t\\u233? \\{1\\}"));
+    EXPECT_EQ(document.find("Sent on"), document.rfind("Sent on")); // once for all pages
+    EXPECT_THAT(document, HasSubstr(" /\\cell"));                   // the fifth week has three days
+    EXPECT_EQ(std::ranges::count(document, '{') - std::ranges::count(document, '}'), 0);
+  }
+}
+
+TEST(RtfText, BlocksAreFoundByTheirMarks) {
+  std::string text = "a[b]c[d]";
+  EXPECT_EQ(GetIn(text, "[", "]", false), "[b]");
+  DeleteIn(text, "[", "]");
+  EXPECT_EQ(text, "ac[d]");
+  DeleteIn(text, "]", "["); // the end comes first
+  EXPECT_EQ(text, "ac[d]");
+  AddTextBefore(text, "[", "x");
+  AddTextBefore(text, "?", "y");
+  EXPECT_EQ(text, "yacx[d]");
+}
+
+/// Two pixels: red above blue. A metafile's header, then the records for the window, the bitmap and the end.
+TEST(RtfText, APictureIsAMetafile) {
+  const std::string pixels("\0\0\xFF\xFF\0\0", 6);
+  const std::string picture = Bitmap2RTF({.Width = 1, .Height = 2, .Pixels = pixels});
+  EXPECT_TRUE(picture.starts_with("{\\pict\\wmetafile8\\picw26\\pich53 0100090000033b0000000000250000000000"))
+      << picture;
+  EXPECT_TRUE(picture.ends_with("ff0000000000ff00030000000000}")) << picture;
+}
+
+} // namespace

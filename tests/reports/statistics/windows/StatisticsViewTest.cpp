@@ -1,0 +1,108 @@
+#include "reports/statistics/windows/StatisticsView.h"
+#include "reports/statistics/ClickedExample.h"
+#include "reports/statistics/windows/ReportingForm.h"
+#include "reports/statistics/windows/StatisticsPrint.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QLabel>
+#include <QPdfDocument>
+#include <QToolButton>
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+class StatisticsView : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    workspace.CopyExampleCampaign();
+    OpenClickedExample(workspace, 200);
+    view = std::make_unique<TStatisticsView>(workspace);
+    view->resize(900, 700);
+    view->show();
+  }
+  void Make() {
+    view->Entered();
+    ASSERT_TRUE(WaitUntil([&] { return !Reporting().IsRunning(); }, 20000));
+  }
+  TReportingForm &Reporting() const { return *view->findChild<TReportingForm *>(); }
+  TIE4WebBrowser &Browser() const { return *view->findChild<TIE4WebBrowser *>("wbTrackingStats"); }
+  std::string Told() const { return view->findChild<QLabel *>("Message")->text().toStdString(); }
+  TPageValue InPage(const std::string &script) const {
+    std::optional<TPageValue> result;
+    Browser().RunScript(script, [&](const TPageValue &value) { result = value; });
+    EXPECT_TRUE(WaitUntil([&] { return result.has_value(); }));
+    return result.value_or(TPageValue());
+  }
+  std::string ReportFolder() const { return workspace.Campaign.Folder + "Tracking/Report/"; }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  mutable TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TStatisticsView> view;
+};
+
+TEST_F(StatisticsView, ThePeriodStaysWhenPagesChange) {
+  Make();
+  EXPECT_FALSE(view->ParamsChanged());
+  EXPECT_EQ(QImage(QString::fromStdString(ReportFolder() + "board_24h.bmp")).size(), QSize(500, 200));
+  const QImage hotZones(QString::fromStdString(ReportFolder() + "HotZones.bmp"));
+  EXPECT_EQ(hotZones.width(), 350);
+  Click(*view, "BtnClicks");
+  EXPECT_EQ(InPage("document.querySelector('select').selectedIndex").Integer(), 0);
+  InPage("{ const s = document.querySelector('select'); s.selectedIndex = 3; s.dispatchEvent(new Event('change')); }");
+  EXPECT_THAT(InPage("document.getElementById('Chart').src").Text(), HasSubstr("click_1w.htm"));
+  Click(*view, "BtnLinks");
+  EXPECT_GT(InPage("document.querySelectorAll('area').length").Integer(), 3);
+  EXPECT_EQ(InPage("document.getElementById('HotZones').width").Integer(), 350);
+  Click(*view, "BtnClicks");
+  EXPECT_EQ(InPage("document.querySelector('select').selectedIndex").Integer(), 3);
+}
+
+TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
+  Make();
+  const std::string pdf = disk / "printed.pdf";
+  view->Print({{ReportPage::Global}, {ReportPage::Clicks, 7}, {ReportPage::LinksList}}, pdf);
+  ASSERT_TRUE(WaitUntil([&] { return !view->findChild<TStatisticsPrint *>(); }, 20000));
+  QPdfDocument sheets;
+  sheets.load(QString::fromStdString(pdf));
+  EXPECT_EQ(sheets.pageCount(), 3);
+}
+
+TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
+  DeleteFile(workspace.Campaign.Folder + CampaignFile::TrackingResults);
+  view->Entered();
+  EXPECT_THAT(Told(), HasSubstr("no results yet"));
+  EXPECT_FALSE(Find(*view, "BtnGlobal")->isEnabled());
+}
+
+TEST_F(StatisticsView, AStoppedReportCanBeMadeAgain) {
+  view->Entered();
+  Click(Reporting(), "CancelButton");
+  ASSERT_TRUE(WaitUntil([&] { return !Reporting().IsRunning(); }));
+  EXPECT_THAT(Told(), HasSubstr("not made"));
+  EXPECT_TRUE(view->ParamsChanged());
+  Click(*view, "BtnRepeat");
+  ASSERT_TRUE(WaitUntil([&] { return !Reporting().IsRunning(); }, 20000));
+  EXPECT_TRUE(Find(*view, "BtnLinks")->isEnabled());
+}
+
+TEST_F(StatisticsView, WithoutFollowedOpeningsTheirPageIsClosed) {
+  workspace.Campaign.Content.SetOpenTracking(false);
+  Make();
+  EXPECT_TRUE(Find(*view, "BtnClicks")->isEnabled());
+  EXPECT_FALSE(Find(*view, "BtnOpens")->isEnabled());
+}
+
+} // namespace
