@@ -59,14 +59,12 @@ void TRoutingSessions::LoadCampaign() {
   pending_ = 0;
   items_.clear();
   records_.EmptyFinishedRoutingIds();
-  try {
-    if (session_.Campaign.IsOpen()) {
+  lastError_.clear();
+  if (session_.Campaign.IsOpen())
+    Try([this] {
       records_.LoadFinishedRoutingIds(session_.Campaign.Folder);
       DeleteSessionWork(session_.Campaign.Folder);
-    }
-  } catch (const std::exception &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
+    });
   emit Changed();
   Refresh();
 }
@@ -136,7 +134,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
     const TIni sections(answer.Answer);
     const std::string server = RoutingServerUrl(answer.Url);
     for (const std::string &id : Ids())
-      if (sections.HasSection(id)) Take(id, server, sections);
+      if (sections.HasSection(id)) Try([&] { Take(id, server, sections); });
   } else {
     serverFailed_ = true;
   }
@@ -263,11 +261,16 @@ void TRoutingSessions::WriteHistory(const TRoutingSession &session) {
   session_.Campaign.SetDirty(true);
 }
 
-void TRoutingSessions::SaveDelayed() const {
+void TRoutingSessions::SaveDelayed() {
+  Try([this] { records_.SaveDelayedRoutingIds(session_.Campaign.Folder); });
+}
+
+/// A disk that refuses its files does so each minute: that is told once.
+void TRoutingSessions::Try(const std::function<void()> &work) {
   try {
-    records_.SaveDelayedRoutingIds(session_.Campaign.Folder);
-  } catch (const EFileError &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
+    work();
+  } catch (const std::exception &error) {
+    if (std::exchange(lastError_, error.what()) != error.what()) session_.Ask.Tell(error.what(), Picture::Error);
   }
 }
 
@@ -340,11 +343,12 @@ void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
 }
 
 void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
-  for (const auto &[id, verdict] : verdicts.Items) {
-    const TSessionPeople people(session_.Campaign.Folder, id);
-    if (verdict == RoutingVerdict::Confirmed) people.Confirm();
-    if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) continue;
-    people.Delete();
-    DeleteFromRoutIDs(id);
-  }
+  for (const auto &[id, verdict] : verdicts.Items)
+    Try([this, &id = id, verdict = verdict] {
+      const TSessionPeople people(session_.Campaign.Folder, id);
+      if (verdict == RoutingVerdict::Confirmed) people.Confirm();
+      if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) return;
+      people.Delete();
+      DeleteFromRoutIDs(id);
+    });
 }

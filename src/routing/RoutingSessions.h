@@ -94,7 +94,8 @@ private:
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
   void Clock();
-  void SaveDelayed() const;
+  void SaveDelayed();
+  void Try(const std::function<void()> &work);
 
   TSession &session_;
   TTrackingActions &tracking_;
@@ -106,6 +107,7 @@ private:
   size_t pending_ = 0; // servers that still owe an answer
   bool serverFailed_ = false, isShown_ = false;
   std::set<std::string> answered_; // ids of this round
+  std::string lastError_;
   QTimer refresh_, clock_;
   TJobHandle resolving_, statistics_;
 };
