@@ -106,9 +106,11 @@ void TMainForm::MakePages() {
             [this](const std::string &name, const std::string &tab) { ShowPage(name, tab); });
     connect(page, &TMainPage::OptionsWanted, this,
             [this](int number) { PostOnce(this, "options", [this, number] { LaunchOptionsAffichage(number); }); });
-    connect(page, &TMainPage::StatusChanged, this, [this, page](const QString &status, const QString &icon) {
+    const auto show = [this, page](const QString &status, const QString &icon) {
       if (page == Page()) ShowStatus(status, icon);
-    });
+    };
+    connect(page, &TMainPage::StatusChanged, this, [show](const QString &status) { show(status, ""); });
+    connect(page, &TMainPage::MarkedStatusChanged, this, show);
   }
   sideBar_->SetHasHintZones(findChild<TDrawHintZone *>());
 }

@@ -9,6 +9,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
@@ -24,6 +25,7 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TMessagePage(workspace);
          ConnectHyperlinks(*page, workspace);
          ConnectPictures(*page, workspace);
+         ConnectExchange(*page, workspace);
          ConnectTables(*page, workspace);
          ConnectPageCommands(*page, workspace);
          ConnectAttachments(*page, workspace);

@@ -151,19 +151,25 @@ int TCampaignDocument::CodePage() const {
   return codePage < 0 ? Utf8CodePage : codePage;
 }
 
-bool TCampaignDocument::Load(const std::string &folder) {
+bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   Folder = Content.CampaignFolder = folder;
   const TIni header = ReadCampaignIni(folder + CampaignFile::Header);
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
-  bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
+  const bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
   Content.DeleteFinalSlash |= Preferences.DeleteFinalSlash;
+  Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
+  return Content.Load(ReadStored(folder + CampaignFile::Html, CodePage()),
+                      ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version) ||
+         changed;
+}
+
+bool TCampaignDocument::Load(const std::string &folder) {
+  bool changed = LoadMessage(folder);
   changed |= LoadRecipients();
   Reached.ReadText(ReadFileIfExists(folder + CampaignFile::Reached).value_or(""));
-  Content.SetText(ReadStored(folder + CampaignFile::Text, CodePage()));
-  changed |= Content.Load(ReadStored(folder + CampaignFile::Html, CodePage()),
-                          ReadCampaignIni(folder + CampaignFile::Included), Preferences.Version);
-  const THeaderFile fields = THeaderFile::LoadHeaderIni(header, EmailField(Recipients));
+  const THeaderFile fields =
+      THeaderFile::LoadHeaderIni(ReadCampaignIni(folder + CampaignFile::Header), EmailField(Recipients));
   Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = fields.Infos;
     message.HeaderUse = fields.Use;

@@ -27,6 +27,9 @@ public:
   /// that the next save stores. Throws EFileError, or ETovarelle for a folder that is no campaign.
   bool Load(const std::string &folder);
 
+  /// Reads the message alone, for who takes it elsewhere: HTML, text version, links, and the settings.
+  bool LoadMessage(const std::string &folder);
+
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
   /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:

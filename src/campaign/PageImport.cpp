@@ -1,8 +1,10 @@
 #include "campaign/PageImport.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -16,6 +18,32 @@ bool HasFrames(std::string_view html) {
   bool found = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) { found |= item.Opens(HtmlTag::FRAMESET); });
   return found;
+}
+
+/// A style sheet inside the page, with addresses that hold there. Nothing in it can end the element.
+std::string StyleElement(std::string_view sheet, std::string_view media, const std::string &address) {
+  const auto path = PathOfReference(address);
+  const std::string base = path ? FileUrl(FolderOf(*path)) : address;
+  const std::string start = media.empty() ? "<style>" : "<style media=\"" + AddressInHtml(media, true) + "\">";
+  return ChangeAddressesOf(start + Replace(DecodeMixed(sheet), "</", "<\\/") + "</style>",
+                           [&](std::string_view reference, AddressPlace place) {
+                             return std::optional(AddressAt(place, PhysicalUrl(reference, base), true));
+                           });
+}
+
+/// Mail programs read no style sheets but those inside the message.
+std::string WithStylesInside(std::string_view html, const TDownload &download) {
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    if (!item.Opens(HtmlTag::LINK) || !EqualNoCase(TrimView(item.StringbyName("rel")), "stylesheet")) return;
+    const std::string address(item.StringbyName("href"));
+    const auto file = PathOfReference(address);
+    std::optional<std::string> sheet;
+    if (file && ExtensionOf(*file) == "css") sheet = ReadFileIfExists(*file);
+    else if (!file && IsExternal(address) && download) sheet = download(address);
+    // What begins with a tag is the page by which a server says that there is none.
+    if (sheet && !TrimView(*sheet).starts_with('<'))
+      item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
+  });
 }
 
 std::string WithoutLocalFiles(std::string_view html) {
@@ -45,16 +73,17 @@ bool MayBeFolder(std::string_view url) {
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask) {
   if (const auto file = PathOfReference(url)) {
     const auto bytes = ReadFileIfExists(FindWhateverCase(*file));
-    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask);
+    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask, download);
   }
   std::string address = IsExternal(url) ? std::string(url) : "http://" + std::string(url);
   if (MayBeFolder(address))
-    if (const auto bytes = download(address + "/")) return ImportPage(content, address + "/", *bytes, ask);
+    if (const auto bytes = download(address + "/")) return ImportPage(content, address + "/", *bytes, ask, download);
   const auto bytes = download(address);
-  return bytes && ImportPage(content, address, *bytes, ask);
+  return bytes && ImportPage(content, address, *bytes, ask, download);
 }
 
-bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask) {
+bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
+                const TDownload &download) {
   if (HasFrames(bytes)) {
     ask.Ask({.text = Loc("qsImportformUrlFrameSetError"),
              .caption = Loc("qsImportHtmlCaption"),
@@ -71,7 +100,8 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   page.SetSource(*html);
   const bool fromDisk = PathOfReference(url).has_value();
   const std::string source =
-      fromDisk ? WithFilesInCampaign(page.GetSource(), content.CampaignFolder) : WithoutLocalFiles(page.GetSource());
+      fromDisk ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download), content.CampaignFolder)
+               : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download));
   content.SetSourceUrl(url);
   content.SetSource(source);
   return true;

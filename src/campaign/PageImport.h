@@ -1,4 +1,5 @@
-// Brings a page from the web or from disk into the message. Its document type and head stay as they are.
+// Brings a page from the web or from disk into the message. Its document type and head stay as they are, but for
+// style sheets, which become part of it.
 //
 // A page from disk brings the local files that it shows: they are copied into the campaign. A page from the web
 // brings none, whatever it names: what it named would be mailed to everybody.
@@ -17,4 +18,5 @@ using TDownload = std::function<std::optional<std::string>(const std::string &ad
 /// False when it can't be had or the person declined; the content is then as it was.
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask);
 /// The same for a page that is there already.
-bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask);
+bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
+                const TDownload &download = {});

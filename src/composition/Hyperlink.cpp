@@ -1,4 +1,5 @@
 #include "composition/Hyperlink.h"
+#include "base/Files.h"
 #include "message/HtmlParser.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -67,7 +68,7 @@ std::string FinishedAddress(std::string_view typed) {
 THyperlinkEdit::THyperlinkEdit(const TMessageContent &content, bool servicePage, std::string_view address)
     : content_(content), servicePage_(servicePage), former_(ListedAddress(content, address)), typed_(former_) {
   const TTrackedLink *link = former_.empty() ? nullptr : Listed();
-  if (link && link->Tracked && link->Unsubscribe) unsubscribes_ = true;
+  if (link && link->Tracked && link->Unsubscribe && content.TrackingActive) unsubscribes_ = true;
 }
 
 const TTrackedLink *THyperlinkEdit::Listed() const {
@@ -89,7 +90,11 @@ size_t THyperlinkEdit::Kind() const {
 bool THyperlinkEdit::Tracked() const {
   if (!CanTrack()) return false;
   const TTrackedLink *link = Listed();
-  return tracked_.value_or(!link || link->Tracked);
+  return tracked_.value_or((!link || link->Tracked) && !IsDormant());
+}
+
+bool THyperlinkEdit::IsDormant() const {
+  return !content_.TrackingActive && !former_.empty() && !tracked_ && !unsubscribes_;
 }
 
 void THyperlinkEdit::Track(bool on) {
@@ -104,7 +109,9 @@ bool THyperlinkEdit::Unsubscribes() const {
 }
 
 bool THyperlinkEdit::IsLocalFile() const {
-  return !ShowsServicePage() && KindOfReference(TrimView(typed_)) == ReferenceKind::LocalFile;
+  const std::string address = Trim(typed_);
+  return !ShowsServicePage() &&
+         (KindOfReference(address) == ReferenceKind::LocalFile || (address.starts_with('/') && FileExists(address)));
 }
 
 std::string THyperlinkEdit::OtherUnsubscribeLink() const {
@@ -121,12 +128,12 @@ THyperlink THyperlinkEdit::Result() const {
     else if (!LinkKinds()[KindOfLink(address)].CanTrack) address = Placeholder;
   }
   if (address.empty()) return {};
-  return {address, Tracked(), Unsubscribes()};
+  return {address, Tracked(), Unsubscribes(), IsDormant()};
 }
 
 void StoreHyperlink(TMessageContent &content, const THyperlink &link) {
   const std::string address = ListedAddress(content, link.Address);
-  if (!SupportedTrackingProtocol(address)) return;
+  if (!SupportedTrackingProtocol(address) || link.KeepsMarks) return;
   content.Change([&](TMessageRecords &message) {
     if (link.Unsubscribes)
       while (const TTrackedLink *former = message.Links.IsLinkForUSB())

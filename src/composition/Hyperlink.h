@@ -23,6 +23,7 @@ std::string FinishedAddress(std::string_view typed);
 struct THyperlink {
   std::string Address; // empty: no link
   bool Tracked = false, Unsubscribes = false;
+  bool KeepsMarks = false; // nobody was asked: what the list of links says stays
 };
 
 class THyperlinkEdit {
@@ -53,6 +54,8 @@ public:
 
 private:
   const TTrackedLink *Listed() const;
+  /// A link of a campaign that isn't followed, whose marks were left alone.
+  bool IsDormant() const;
   const TMessageContent &content_;
   bool servicePage_;
   std::string former_, typed_;

@@ -43,7 +43,7 @@ void TConditionalContents::LoadReferences() {
   LoadReferenceContentFromFile(references, session_.Folders.Sub + referencesFile);
   ReadRules(references, rules, session_.Campaign.Captions());
   TakePictures();
-  emit Changed();
+  TellChange();
 }
 
 /// Contents of earlier versions show pictures of the campaign in which they were written.
@@ -73,7 +73,12 @@ void TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   edit(changed);
   SaveReferenceContentIntoFile(changed, session_.Folders.Sub + referencesFile);
   session_.Campaign.References = std::move(changed);
+  TellChange();
+}
+
+void TConditionalContents::TellChange() {
   emit Changed();
+  emit session_.Campaign.ContentChanged(0); // what is sent is another message now
 }
 
 void TConditionalContents::ChangeRules(const std::string &reference, const std::string &content,
@@ -82,7 +87,7 @@ void TConditionalContents::ChangeRules(const std::string &reference, const std::
   if (!found) return;
   edit(*found);
   session_.Campaign.SetDirty(true);
-  emit Changed();
+  TellChange();
 }
 
 // Names

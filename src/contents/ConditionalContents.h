@@ -72,6 +72,7 @@ signals:
   void Changed();
 
 private:
+  void TellChange();
   void TakePictures();
   std::string WithOwnPictures(const std::string &text) const;
   std::string FreeName(const std::string &wish) const;

@@ -11,18 +11,21 @@ constexpr int64_t MostOfACampaign = 256 << 20; // bytes: a message may name pict
 
 TMissingObjects::TMissingObjects(TSession &session, const TInternetContext &internet) : session_(session) {
   for (int i = 0; i < AtOnce; ++i) fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
-  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
-    asked_.clear();
-    room_ = MostOfACampaign;
-    waiting_.clear();
-    Look();
-  });
+  connect(&session.Campaign, &TCampaign::Opened, this, &TMissingObjects::Begin);
   connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (changes & TMessageContent::ObjectsChanged) Look();
   });
+  Begin();
 }
 
 TMissingObjects::~TMissingObjects() = default;
+
+void TMissingObjects::Begin() {
+  asked_.clear();
+  room_ = MostOfACampaign;
+  waiting_.clear();
+  Look();
+}
 
 void TMissingObjects::Look() {
   if (!session_.Campaign.IsOpen()) return;

@@ -20,6 +20,7 @@ signals:
   void Fetched();
 
 private:
+  void Begin();
   void Look();
   void Next();
   void Keep(const std::string &folder, const TGetUrl &object);

@@ -1,5 +1,7 @@
 #include "exchange/ObjectNames.h"
+#include "base/Files.h"
 #include "base/Paths.h"
+#include "editor/PastedHtml.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -20,15 +22,19 @@ std::string PlainName(const std::string &address) {
   return name;
 }
 
+std::string ExtensionOfPicture(const std::string &file) {
+  return FileExists(file) ? PictureExtension(ReadFile(file)) : "";
+}
+
 } // namespace
 
-std::string TObjectNames::NameOf(const std::string &address, const std::string &extension) {
+std::string TObjectNames::NameOf(const std::string &address, const std::string &file) {
   std::string &name = names_[address];
   if (!name.empty()) return name;
   std::string stem = PlainName(address), end;
   const size_t dot = stem.rfind('.');
   if (dot != std::string::npos && stem.size() - dot <= 8) end = stem.substr(dot), stem.resize(dot);
-  else if (!extension.empty()) end = "." + extension;
+  else if (const std::string extension = ExtensionOfPicture(file); !extension.empty()) end = "." + extension;
   while (stem.size() > LongestName || (!stem.empty() && !IsValidUtf8(stem))) stem.pop_back();
   if (stem.empty()) stem = "_";
   name = stem + end;

@@ -7,8 +7,8 @@
 
 class TObjectNames {
 public:
-  /// The same for the same address each time. `extension` is given to a name that has none.
-  std::string NameOf(const std::string &address, const std::string &extension = "");
+  /// The same for the same address each time. A picture without an extension gets that of its `file`.
+  std::string NameOf(const std::string &address, const std::string &file);
 
 private:
   std::map<std::string, std::string> names_;

@@ -22,20 +22,6 @@ constexpr std::string_view Head =
     "<meta charset=\"UTF-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"script-src 'none'; object-src "
     "'none'; frame-src 'none'; connect-src 'none'; form-action 'none'; base-uri 'none'\">";
 
-/// Behind the document type, which must come first; what follows is the head, also when the page has no tag for it.
-std::string WithHead(std::string_view html) {
-  size_t at = 0;
-  for (;;) {
-    while (at < html.size() && static_cast<unsigned char>(html[at]) <= ' ') ++at;
-    const std::string_view rest = html.substr(at);
-    const std::string_view end = rest.starts_with("<!--") ? "-->" : BeginsNoCase(rest, "<!doctype") ? ">" : "";
-    const size_t found = end.empty() ? std::string_view::npos : rest.find(end);
-    if (found == std::string_view::npos) break;
-    at += found + end.size();
-  }
-  return std::string(html.substr(0, at)) + std::string(Head) + std::string(html.substr(at));
-}
-
 std::string PageOfText(std::string_view text) {
   return "<!DOCTYPE html><html><body style=\"font-family:monospace;white-space:pre-wrap\">" + HtmlToText(text) +
          "</body></html>";
@@ -101,10 +87,12 @@ std::string TPersonalMessage::Text() const {
 }
 
 TPersonalMessage::TPage TPersonalMessage::Page(const std::string &pictures, bool html) const {
-  if (!html || !HasHtml()) return {WithHead(PageOfText(Text())), {}};
+  if (!html || !HasHtml()) return {WithHead(PageOfText(Text()), Head), {}};
   TMessageSnapshot message = Unfollowed();
   message.Attachments.clear();
   message.NewContentIds = true; // so that the page names each object by its part
+  // Outside pictures that the campaign has a copy of come along: an archive may load nothing, and servers count who does.
+  message.EmbeddedObjects = message.Objects;
   const TFilled filled(fields_, row_);
   const TMsgBuilder builder(std::move(message));
 
@@ -112,27 +100,27 @@ TPersonalMessage::TPage TPersonalMessage::Page(const std::string &pictures, bool
   TObjectNames names;
   std::map<std::string, std::string, std::less<>> addresses;
   for (const TMsgBuilder::TObject &object : builder.Objects()) {
-    page.Pictures.push_back({names.NameOf(object.Address), object.File});
+    page.Pictures.push_back({names.NameOf(object.Address, object.File), object.File});
     addresses[object.Reference] = pictures + HTTPEncode(page.Pictures.back().Name);
   }
   const std::string source = builder.BodyText(TextForm::Html, &filled.recipient);
-  page.Html = WithHead(ChangeAddressesOf(source, [&](std::string_view address, AddressPlace place) {
-    const auto found = addresses.find(address);
-    if (found != addresses.end()) return std::optional(AddressAt(place, found->second, true));
-    // A file of this machine that didn't travel: nobody else sees it either.
-    const bool isMissing = !IsLink(place) && KindOfReference(address) == ReferenceKind::LocalFile;
-    return isMissing ? std::optional<std::string>("about:blank") : std::nullopt;
-  }));
+  page.Html = WithHead(ChangeAddressesOf(source,
+                                         [&](std::string_view address, AddressPlace place) {
+                                           const auto found = addresses.find(address);
+                                           if (found != addresses.end())
+                                             return std::optional(AddressAt(place, found->second, true));
+                                           // A file of this machine that didn't travel: nobody else sees it either.
+                                           const bool isMissing =
+                                               !IsLink(place) && KindOfReference(address) == ReferenceKind::LocalFile;
+                                           return isMissing ? std::optional<std::string>("about:blank") : std::nullopt;
+                                         }),
+                       Head);
   return page;
 }
 
 std::string TPersonalMessage::SavePage(const std::string &folder, const std::string &name, bool html) const {
-  const std::string files = name + "_files/", path = folder + name + ".html";
-  const TPage page = Page(HTTPEncode(files, false), html);
-  DelTree(folder + files);
-  if (!page.Pictures.empty()) ForcePath(folder + files);
-  for (const TPage::TPicture &picture : page.Pictures) CopyFile(picture.File, folder + files + picture.Name);
-  WriteFile(path, page.Html);
+  const std::string files = folder + name + "_files/", path = folder + name + ".html";
+  Page(FolderInPage(files), html).Save(path, files);
   return path;
 }
 

@@ -7,6 +7,7 @@
 // It holds copies of all it needs but the pictures, so a worker may keep it.
 #pragma once
 #include "data/Row.h"
+#include "exchange/PageFiles.h"
 #include "message/MessageSnapshot.h"
 #include <string>
 #include <vector>
@@ -25,15 +26,9 @@ public:
 
   /// The text version, UTF-8.
   std::string Text() const;
-  /// The page, UTF-8, where nothing runs. It names the pictures that travel with the message by `pictures` and their
-  /// names, which are those of `Pictures`.
-  struct TPage {
-    std::string Html;
-    struct TPicture {
-      std::string Name, File;
-    };
-    std::vector<TPicture> Pictures;
-  };
+  using TPage = TPageFiles;
+  /// The page, UTF-8, where nothing runs. It names its pictures by `pictures` and the names of its files,
+  /// also those of the web that the campaign has a copy of.
   TPage Page(const std::string &pictures, bool html = true) const;
   /// "<name>.html" in the folder, with its pictures in "<name>_files/" beside it, which hold nothing else afterwards.
   /// Returns the path of the page.

@@ -3,6 +3,7 @@
 #include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
+#include "message/LocalAddresses.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
 #include "message/TrackingUrls.h"
@@ -43,12 +44,6 @@ private:
       if (item.Opens(HtmlTag::HEAD) && forBrowser)
         item.Replace("<HEAD><META content=\"text/html; charset=" + campaign_.Charset + "\" http-equiv=Content-Type>");
     }
-  }
-
-  /// Browsers note in a comment where a page was saved from, which may be this machine.
-  static bool IsSavedFrom(const THTMLITEM &item) {
-    return item.Kind == HtmlItemKind::Comment && !BeginsNoCase(item.Source, "<!--[if") &&
-           PosFromNoCase("file:/", item.Source) != std::string_view::npos;
   }
 
   std::optional<std::string> Address(std::string_view address, AddressPlace place) const {

@@ -63,3 +63,8 @@ TLocalAddress FindLocalAddress(std::string_view html) {
   });
   return found;
 }
+
+bool IsSavedFrom(const THTMLITEM &item) {
+  return item.Kind == HtmlItemKind::Comment && !BeginsNoCase(item.Source, "<!--[if") &&
+         PosFromNoCase(FileScheme, item.Source) != std::string_view::npos;
+}

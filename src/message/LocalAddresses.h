@@ -1,5 +1,6 @@
 // Addresses of files of this machine that are still in a message when it is ready to leave.
 #pragma once
+#include "message/HtmlParser.h"
 #include <string>
 #include <string_view>
 
@@ -11,3 +12,6 @@ struct TLocalAddress {
 /// somebody may well write about such addresses.
 TLocalAddress FindLocalAddress(std::string_view html);
 TLocalAddress FindLocalAddressInText(std::string_view text);
+
+/// Browsers note in a comment where a page was saved from, which may be this machine.
+bool IsSavedFrom(const THTMLITEM &item);

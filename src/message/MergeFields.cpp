@@ -35,6 +35,19 @@ bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
   return found;
 }
 
+/// The words that follow a brace which is never closed: "{Name" of "Hello {Name, how are you".
+std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
+  std::vector<std::string> fields;
+  for (size_t open = text.find('{'); open != std::string_view::npos; open = text.find('{', open + 1)) {
+    const size_t end = std::min(text.find_first_of("{}", open + 1), text.size());
+    if (end < text.size() && text[end] == '}') continue;
+    const std::string rest = DecodeEntities(text.substr(open, end - open));
+    const std::string word = rest.substr(0, rest.find_first_of(" \t\r\n,.;:!?'\"<>(){=", 1));
+    if (word.size() > 1) fields.push_back(word);
+  }
+  return fields;
+}
+
 } // namespace
 
 SystemVariable SystemVariableNamed(std::string_view name) {
@@ -89,15 +102,17 @@ bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml) {
 
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
   std::vector<std::string> names;
+  const auto add = [&](const std::string &name) {
+    if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+  };
   const auto look = [&](std::string_view text) {
+    for (const std::string &field : UnfinishedFieldsOf(text)) add(field);
     for (const std::string_view written : FieldsOf(text)) {
       const std::string name = DecodeEntities(written);
       // Variables have their values elsewhere; braces around code, such as styles in a comment, are no fields.
       const bool isField = !TrimView(name).empty() && name[0] != '$' && name[0] != '*' &&
                            name.find_first_of(":;<>=\r\n") == std::string::npos;
-      if (isField && !CheckTovarellePersoField(written, campaign) &&
-          std::find(names.begin(), names.end(), name) == names.end())
-        names.push_back(name);
+      if (isField && !CheckTovarellePersoField(written, campaign)) add("{" + name + "}");
     }
   };
   for (const auto &line : campaign.HeaderLines) look(line.second);

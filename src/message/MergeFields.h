@@ -36,7 +36,8 @@ bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &ca
 /// Those fields of a text that vary with the recipient.
 std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessageSnapshot &campaign);
 
-/// Names between braces that neither the list nor the campaign knows: recipients would read them as they stand.
+/// What recipients would read as it stands: names between braces that neither the list nor the campaign knows
+/// ("{Nmae}"), and names whose brace is never closed ("{Name").
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
 
 /// The text with `newName` in the fields that bear the old one. In HTML names may hold character references.

@@ -206,7 +206,10 @@ void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
   texts.push_back(campaign_.Text);
-  Body(TextForm::Plain, std::move(texts), campaign_.Signature ? campaign_.Signature->Text + "\r\n" : "");
+  std::string signature;
+  if (campaign_.Signature) signature = campaign_.Signature->Text + "\r\n";
+  if (!signature.empty() && !campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");
+  Body(TextForm::Plain, std::move(texts), signature);
 }
 
 void TMsgBuilder::HtmlBody() {

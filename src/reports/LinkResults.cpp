@@ -1,4 +1,6 @@
 #include "reports/LinkResults.h"
+#include "session/Session.h"
+#include "session/TrackingSettings.h"
 #include "shared/Loc.h"
 
 namespace {
@@ -80,6 +82,15 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
                        .Hits = link.Hits});
   }
   return WithShares(std::move(results));
+}
+
+std::vector<TLinkResult> LinksOf(TSession &session) {
+  const TMessageContent &content = session.Campaign.Content;
+  if (!content.TrackingActive) return {};
+  const TTrackingSettings tracking(session);
+  return UpdateLinksResults(content.Links, content.OpenTracking,
+                            tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())]
+                                                      : "");
 }
 
 std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people) {

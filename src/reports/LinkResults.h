@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+class TSession;
+
 enum class LinkKind : uint8_t { Link = 0, Unsubscribe = 1, Opening = 2 };
 LinkKind KindOf(const TTrackedLink &link);
 
@@ -28,6 +30,9 @@ std::string ColumnOf(int32_t link, HitColumns choice);
 /// which people unsubscribe, when the service shows it.
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
                                             const std::string &unsubscribing = "");
+/// Those of the open campaign; none when its links aren't followed.
+std::vector<TLinkResult> LinksOf(TSession &session);
+
 /// The same with the number of people who hit each link, by its id, in the place of the hits. Without such numbers the list
 /// is empty.
 std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people);

@@ -87,6 +87,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentHTMLFormat") || is("SectionContentAdviceHTMLTextOK")) return html_;
   if (is("SectionContentTEXTFormat")) return !html_;
   if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
+  if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentPerso")) return isPersonal_;
   if (is("SectionContentNotPerso")) return !isPersonal_;

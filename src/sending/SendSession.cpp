@@ -198,16 +198,20 @@ bool TSendSession::Check() {
 
 /// After another list was imported, say, "Dear {First name}" would go to everybody.
 bool TSendSession::MayLeaveFields(const TMessageSnapshot &message) {
+  const std::vector<std::string> fields = FieldsWithoutValue(message);
+  if (fields.empty()) return true;
   std::string names;
-  for (const std::string &name : FieldsWithoutValue(message)) names += (names.empty() ? "{" : ", {") + name + "}";
-  if (names.empty()) return true;
+  for (const std::string &field : fields) names += (names.empty() ? "" : ", ") + field;
   const TQuestion question{.text = LocFormat("qsSendFieldsWithoutColumn", names),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .defaultButton = Modal::No};
   if (session_.Ask.Ask(question).button == Modal::Yes) return true;
-  Dialogs->ShowPlace(message.HasHtml ? SendPlace::Html : SendPlace::Text);
+  const bool isInHeader = std::any_of(message.HeaderLines.begin(), message.HeaderLines.end(), [&](const auto &line) {
+    return line.second.find(fields[0]) != std::string::npos;
+  });
+  Dialogs->ShowPlace(isInHeader ? SendPlace::Header : message.HasHtml ? SendPlace::Html : SendPlace::Text);
   return false;
 }
 

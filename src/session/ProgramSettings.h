@@ -61,6 +61,7 @@ struct TProgramSettings {
   std::vector<std::string> XMailers, Charsets;
 
   std::array<std::string, 13> Folders; // by DefaultFolder; the work folders are in TFolders
+  std::string &Folder(DefaultFolder kind) { return Folders[static_cast<size_t>(kind)]; }
   std::optional<TWindowPlace> Window;
 
   /// Marks the installation, at every start.

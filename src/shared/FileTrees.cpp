@@ -179,6 +179,11 @@ int64_t FolderSize(const std::string &folder) {
   return size;
 }
 
+std::string AsFolderName(std::string_view typed) {
+  const std::string name = TrimRightChars(GetFileName(TrimCtrlChars(Trim(typed))), ". ");
+  return name.starts_with('.') ? "_" + name.substr(1) : name;
+}
+
 void CreateEmptyFile(const std::string &path) { WriteFile(path, ""); }
 
 std::string GetPrefixTempFileName(std::string_view prefix) {

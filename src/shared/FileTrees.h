@@ -34,6 +34,8 @@ std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view e
 /// Bytes of all files below the folder.
 int64_t FolderSize(const std::string &folder);
 
+/// What a folder can be called on every system; empty when nothing of the typed name can.
+std::string AsFolderName(std::string_view typed);
 void CreateEmptyFile(const std::string &path);
 /// A new empty file in the system's temporary folder, readable by its owner alone. Its name begins with the prefix.
 std::string GetPrefixTempFileName(std::string_view prefix);

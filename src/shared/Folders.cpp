@@ -80,6 +80,8 @@ std::string GetSysFolder(ShellFolder folder) {
 
 std::string GetMyDocsFolder() { return GetSysFolder(ShellFolder::Documents); }
 
+std::string GetMyTemplatesFolder() { return GetMyDocsFolder() + "Tovarelle 3/My Templates/"; }
+
 std::string GetQXCampaignsFolder() { return GetMyDocsFolder() + "Tovarelle 2/Campaigns/"; }
 
 bool _readAlreadyCopiedDemo(const TSettings &settings) { return settings.ReadBool("", "AlreadyCopiedDemo"); }

@@ -10,6 +10,8 @@ std::string AssetsFolder();
 enum class ShellFolder { Documents = 5, Music = 13, Pictures = 39, Home = 40 };
 std::string GetSysFolder(ShellFolder folder);
 std::string GetMyDocsFolder();
+/// The templates that the user made: a folder each, and beside them "Icon.png" and "[ Thumbnails ]/".
+std::string GetMyTemplatesFolder();
 /// Where the program's previous generation kept its campaigns.
 std::string GetQXCampaignsFolder();
 

@@ -44,13 +44,6 @@ std::string Shortened(std::string name) {
   return Trim(name.substr(0, end));
 }
 
-/// What a folder can be called on every system; empty when nothing of it can.
-std::string AsFolderName(const std::string &answer) {
-  std::string name = GetFileName(TrimCtrlChars(Trim(answer)));
-  name = TrimRightChars(name, ". ");
-  return name.starts_with('.') ? "_" + name.substr(1) : name;
-}
-
 } // namespace
 
 std::string ProposeCampaignName(const TNameRequest &request, const TFolders &folders) {

@@ -97,3 +97,29 @@ TEST(PageImport, FramesAreRefused) {
   EXPECT_TRUE(
       ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
 }
+
+TEST(PageImport, StyleSheetsComeIntoThePage) {
+  TWeb web;
+  web.pages = {{"http://a.fr/x/page.html",
+                "<link rel=StyleSheet href='../css/a.css' media=print><link rel=stylesheet href=none.css>"
+                "<link rel=stylesheet href=/gone.css><link rel=icon href=i.ico>"},
+               {"http://a.fr/css/a.css", "p{background:url(p.png)}</style><script>"},
+               {"http://a.fr/gone.css", "<html>Not found"}};
+  TScriptedAsk ask;
+  TMessageContent content;
+  ASSERT_TRUE(GetHtmlMessage(content, "http://a.fr/x/page.html", web.Download(), ask));
+  EXPECT_EQ(content.GetSource(),
+            "<style media=\"print\">p{background:url(http://a.fr/css/p.png)}<\\/style><script></style>"
+            "<link rel=stylesheet href=\"http://a.fr/x/none.css\"><link rel=stylesheet href=\"http://a.fr/gone.css\">"
+            "<link rel=icon href=\"http://a.fr/x/i.ico\">");
+
+  TTemporaryFolder folder, campaign;
+  ForcePath(folder / "css");
+  WriteFile(folder / "css/a.css", "p{background:url(p.png)}");
+  WriteFile(folder / "css/p.png", "picture");
+  WriteFile(folder / "page.html", "<meta charset=utf-8><link rel=stylesheet href=css/a.css>");
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "page.html"), {}, ask));
+  EXPECT_EQ(content.GetSource(),
+            "<meta charset=utf-8><style>p{background:url(" + FileUrl(campaign / "Html/Included/p.png") + ")}</style>");
+}

@@ -65,6 +65,23 @@ TEST(Hyperlink, OnlyOneLinkUnsubscribes) {
   EXPECT_FALSE(same.Result().Unsubscribes);
 }
 
+TEST(Hyperlink, WithoutTrackingALinkIsFollowedOnWishOnly) {
+  TMessageContent content;
+  content.SetSource("<a href='http://e.org/a'>a</a>");
+  content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  THyperlinkEdit link(content, false, "http://e.org/a");
+  EXPECT_FALSE(link.Tracked());
+  StoreHyperlink(content, link.Result());
+  EXPECT_TRUE(content.Links.Find("http://e.org/a")->Tracked); // once the campaign is followed again
+  link.Track(true);
+  EXPECT_TRUE(link.Result().Tracked);
+
+  EXPECT_FALSE(HintOfLink(content, "http://e.org/a", "").Tracked);
+  content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  EXPECT_TRUE(HintOfLink(content, "http://e.org/a", "").Tracked);
+  EXPECT_FALSE(HintOfLink(content, "#top", "").Tracked);
+}
+
 TEST(Hyperlink, TheServicesPageNeedsNoAddress) {
   TMessageContent content;
   THyperlinkEdit link(content, true, "");

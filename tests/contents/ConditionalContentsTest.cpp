@@ -1,6 +1,7 @@
 #include "contents/ConditionalContents.h"
 #include "campaign/CampaignFiles.h"
 #include "contents/OpenWorkspace.h"
+#include "message/MsgBuilder.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/RecipientColumns.h"
 #include "shared/FileTrees.h"
@@ -139,7 +140,9 @@ TEST_F(ConditionalContents, PicturesBelongToNoCampaign) {
   contents().SaveContentText("Portland", "Portland", "<img src=\"" + FileUrl(picture) + "\">");
   const std::string own = disk / "SUBPath/Html/Included/shop.gif";
   EXPECT_EQ(Content("Portland", "Portland").Text, "<img src=\"" + FileUrl(own) + "\">");
-  EXPECT_TRUE(FileExists(own));
+  DeleteFile(picture);
+  campaign().Content.SetSource("<p>{ref_Portland}</p>");
+  EXPECT_THAT(TMsgBuilder(workspace->Snapshot(BuildPurpose::Send)).Text(), HasSubstr("name=\"shop.gif\""));
 }
 
 TEST_F(ConditionalContents, ValuesOfAColumnAreOffered) {

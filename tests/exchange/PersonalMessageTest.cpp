@@ -1,41 +1,23 @@
 #include "exchange/PersonalMessage.h"
 #include "base/Files.h"
-#include "campaign/CampaignFiles.h"
+#include "exchange/ExchangeFixture.h"
 #include "message/ObjectCache.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
-#include "support/TestSession.h"
 #include <gmock/gmock.h>
 
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
-class PersonalMessage : public testing::Test {
-protected:
-  PersonalMessage() {
-    TCampaignDocument campaign;
-    campaign.Folder = campaign.Content.CampaignFolder = folder;
-    MakeCampaignFolders(folder);
-    session.Campaign.Open(std::move(campaign), false);
-    TDataList &recipients = session.Campaign.Recipients;
-    recipients.InsertColumn(0, FieldType::Str, ContentKind::Email, "Email");
-    recipients.InsertColumn(1, FieldType::Str, ContentKind::None, "Name");
-    row = recipients.AddLine("zoe@client.example\tZoé & co");
-  }
-
-  TTestSession session;
-  const std::string folder = session.Disk / "Spring/";
-  TRow row;
-};
+class PersonalMessage : public ExchangeFixture {};
 
 TEST_F(PersonalMessage, IsAPageWithItsPicturesBesideIt) {
   const std::string own = CopyFile2Campaign(folder, "a b.png", "own"), web = "http://shop.example/x%2F..%2Fa%20b.png";
   CopyFile2Campaign(folder, web, "web");
-  session.Campaign.Content.SetSource("<!DOCTYPE html><body background=\"" + FileUrl(own) +
-                                     "\">Hello {Name}<img src=\"" + web +
-                                     "\"><img src=\"http://shop.example/far.png\">");
-  session.Campaign.Content.SetEmbedded(web, true);
+  Content().SetSource("<!DOCTYPE html><body background=\"" + FileUrl(own) + "\">Hello {Name}<img src=\"" + web +
+                      "\"><img src=\"http://shop.example/far.png\">");
+  Content().SetEmbedded(web, true);
   const TPersonalMessage message(session, row);
   ForcePath(session.Disk / "seen_files/");
   WriteFile(session.Disk / "seen_files/old.png", "");
@@ -52,10 +34,10 @@ TEST_F(PersonalMessage, IsAPageWithItsPicturesBesideIt) {
 
 TEST_F(PersonalMessage, IsNeitherAnOpeningNorAClick) {
   session.Account.HitUrl = "http://count.example/qv/ev?";
-  session.Campaign.Content.SetSource("<a href=\"http://shop.example/\">x</a><a href=\"http://shop.example/out\">out</a>"
-                                     "<img src=\"http://count.example/qv/ev?3&amp;1&amp;-1\">");
-  session.Campaign.Content.SetText("{$List-Unsubscribe}");
-  session.Campaign.Content.Change([](TMessageRecords &message) {
+  Content().SetSource("<a href=\"http://shop.example/\">x</a><a href=\"http://shop.example/out\">out</a>"
+                      "<img src=\"http://count.example/qv/ev?3&amp;1&amp;-1\">");
+  Content().SetText("{$List-Unsubscribe}");
+  Content().Change([](TMessageRecords &message) {
     message.TrackingActive = true;
     message.HeaderInfos.Subject = "Spring";
     message.Links.AddTrackedLink("http://shop.example/", false);
@@ -68,8 +50,8 @@ TEST_F(PersonalMessage, IsNeitherAnOpeningNorAClick) {
 }
 
 TEST_F(PersonalMessage, ShowsTheTextVersionOnItsOwn) {
-  session.Campaign.Content.SetSource("<b>html</b>");
-  session.Campaign.Content.SetText("1 < 2, {Name}");
+  Content().SetSource("<b>html</b>");
+  Content().SetText("1 < 2, {Name}");
   const TPersonalMessage message(session, row);
   EXPECT_EQ(message.Text(), "1 < 2, Zoé & co");
   EXPECT_THAT(message.Page("", false).Html, HasSubstr("1 &lt; 2, Zoé &amp; co"));

@@ -37,3 +37,13 @@ TEST(MergeFields, TellWhetherMessagesDiffer) {
   campaign.WebCopy.emplace();
   EXPECT_TRUE(CheckPerso(campaign, false));
 }
+
+TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Email", ContentKind::Email}, {"Prénom", ContentKind::FirstName}};
+  campaign.HasHtml = true;
+  campaign.HeaderLines = {{"Subject", "{Prénom, {Prénom} {{Prénom}}"}};
+  campaign.Text = "{$date} {Nmae} {} { 5 {";
+  campaign.Html = "<style>p {x</style><!-- p {color:red} --><p>{Nmae} Chère {Pr&eacute;nom!</p>";
+  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}"}));
+}

@@ -233,12 +233,12 @@ TEST(MsgBuilder, PicturesOfContentsTravelToThoseWhoReadThem) {
                     other = TemporaryFile("other.eml", Build(campaign, {"a@x.fr", "A", "", "B"}));
   const std::vector<TReadPart> parts = ReadWithGMime(file), otherParts = ReadWithGMime(other);
   ASSERT_EQ(parts.size(), 4u);
-  EXPECT_EQ(parts[0].content, "Shopa\\new\r\nb\r\n\r\n");
+  EXPECT_EQ(parts[0].content, "Shop\r\na\\new\r\nb\r\n\r\n");
   EXPECT_THAT(parts[1].content, ContainsRegex("<b>Shop</b><img src='cid:[^']+'>.*<img src=.cid:"));
   EXPECT_EQ(parts[2], (TReadPart{"image/png", "logo.png", "Logo"}));
   EXPECT_EQ(parts[3], (TReadPart{"image/png", "shop.png", "Portland"}));
   ASSERT_EQ(otherParts.size(), 3u);
-  EXPECT_EQ(otherParts[0].content, "Sitea\\new\r\nb\r\n\r\n");
+  EXPECT_EQ(otherParts[0].content, "Site\r\na\\new\r\nb\r\n\r\n");
   EXPECT_EQ(otherParts[2].content, "Logo");
 
   campaign.References = contents(foreign);

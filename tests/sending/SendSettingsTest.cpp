@@ -177,10 +177,10 @@ protected:
   std::set<std::string> Faults(const TRowFaults &faults = {}) {
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
-    for (const char *section :
-         {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
-          "ContentAdviceNoText", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
-          "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+    for (const char *section : {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient",
+                                "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
+                                "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
+                                "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -247,6 +247,9 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 }
 
 TEST_F(Checklist, TellsThatThereIsNoMessage) {
+  session.Campaign.Content.SetText(" ");
+  EXPECT_THAT(Faults(), ElementsAre("ContentAdviceNoTextVersion"));
+  session.Campaign.Content.SetText("Hello");
   session.Campaign.Content.SetSource("");
   EXPECT_THAT(Faults(), testing::Not(testing::Contains("ContentAdviceNoText")));
   session.Campaign.Content.SetText(" ");

@@ -24,7 +24,7 @@ bool HasProgram(const TAttachment *attachment) {
 TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
     : workspace_(workspace), grid_(new TCustomGrille) {
   const auto bar = new TEditorToolBar(page.Commands(), "TBXToolbarIncluded");
-  bar->Add({"TBXItem5", "TBXItem6", "-", "TbxPreviewIncluded"});
+  bar->AddWithTexts({"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
   bar->AddStretch();
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);

@@ -84,6 +84,7 @@ TColorButton::TColorButton(QWidget *parent) : QPushButton(parent) {
     });
   });
   setMenu(menu);
+  setAutoDefault(false);
   const auto texts = new TFormTexts(this, "ColorButton");
   texts->OnLanguageChange = [this] { Show(); };
   texts->Fill();

@@ -54,6 +54,7 @@ void EditLink(TMessagePage &page, TWorkspace &workspace) {
   else editor.InsertHTML("<a href=\"" + EscapeHtml(link->Address) + "\">" + EscapeHtml(text) + "</a>");
   page.Commit();
   StoreHyperlink(workspace.Campaign.Content, *link);
+  if (link->Tracked) TTrackingSettings(workspace).SetTrackingState(true); // as the box promised
 }
 
 /// The status bar names the link under the mouse, and shows whether it is followed or unsubscribes.
@@ -62,9 +63,9 @@ void ShowHint(TMessagePage &page, TWorkspace &workspace, const QString &address)
   const std::string servicePage =
       tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())] : "";
   const TLinkHint hint = HintOfLink(workspace.Campaign.Content, address.toStdString(), servicePage);
-  emit page.StatusChanged(QString::fromStdString(hint.Text), hint.Unsubscribes ? "user-minus"
-                                                             : hint.Tracked    ? "cursor-click"
-                                                                               : "");
+  emit page.MarkedStatusChanged(QString::fromStdString(hint.Text), hint.Unsubscribes ? "user-minus"
+                                                                   : hint.Tracked    ? "cursor-click"
+                                                                                     : "");
 }
 
 } // namespace

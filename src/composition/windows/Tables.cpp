@@ -66,8 +66,7 @@ void EditTable(TMessagePage &page, TWorkspace &workspace, bool cells) {
   if (chosen.Cell) changes[chosen.Cell->Id] = cellTag.Changes();
   std::erase_if(changes, [](const auto &element) { return element.second.empty(); });
   const bool isResized = table.Rows != before.Rows || table.Columns != before.Columns;
-  if (!changes.empty()) editor.SetAttributes(changes);
-  if (isResized) editor.AlterTable(table.Rows, table.Columns);
+  if (isResized || !changes.empty()) editor.AlterTable(table.Rows, table.Columns, changes);
 }
 
 } // namespace

@@ -57,7 +57,8 @@ void TContentEdit::accept() {
   const std::string html = withLineFeeds(tabs_->Html());
   std::string text = withLineFeeds(tabs_->Text());
   // Who writes only how it looks wants the same to be read by everybody.
-  if (TrimView(text).empty()) text = withLineFeeds(TextOfContent(html));
+  const auto textOf = [&](const std::string &source) { return withLineFeeds(TextOfContent(source)); };
+  if (TrimView(text).empty() || text == textOf(signature_.Html)) text = textOf(html);
   signature_ = {signature_.Id, name, html, text};
   TTradForm::accept();
 }

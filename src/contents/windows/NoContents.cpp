@@ -13,7 +13,6 @@ TNoContents::TNoContents() {
     made->setForegroundRole(role);
     made->setAlignment(Qt::AlignCenter);
     made->setWordWrap(true);
-    made->setFixedWidth(480);
     return made;
   };
   const auto picture = new QLabel;
@@ -23,13 +22,21 @@ TNoContents::TNoContents() {
   button->setDefault(true);
   connect(button, &QPushButton::clicked, this, &TNoContents::NewWanted);
 
-  const auto column = new QVBoxLayout(this);
+  const auto card = new QWidget;
+  card->setFixedWidth(480);
+  const auto column = new QVBoxLayout(card);
   column->setSpacing(Space::Row);
-  column->addStretch(2);
   column->addWidget(picture, 0, Qt::AlignHCenter);
-  column->addWidget(label("lblNoneTitle", Type::Title, QPalette::WindowText), 0, Qt::AlignHCenter);
-  column->addWidget(label("lblNoneText", Type::Body, QPalette::PlaceholderText), 0, Qt::AlignHCenter);
+  column->addWidget(label("lblNoneTitle", Type::Title, QPalette::WindowText));
+  column->addWidget(label("lblNoneText", Type::Body, QPalette::PlaceholderText));
   column->addSpacing(Space::Near);
   column->addWidget(button, 0, Qt::AlignHCenter);
-  column->addStretch(3);
+  const auto page = new QVBoxLayout(this);
+  page->addStretch(2);
+  const auto middle = new QHBoxLayout; // knows how high the text gets
+  middle->addStretch();
+  middle->addWidget(card);
+  middle->addStretch();
+  page->addLayout(middle);
+  page->addStretch(3);
 }

@@ -34,6 +34,8 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
   completer->setMaxVisibleItems(12);
   value_->setCompleter(completer);
   const auto list = value_->addAction(Icon("caret-down", Tone::Muted), QLineEdit::TrailingPosition);
+  list->setShortcut(Qt::Key_Down);
+  list->setShortcutContext(Qt::WidgetShortcut);
   connect(list, &QAction::triggered, this, [this, completer] {
     value_->setFocus();
     completer->setCompletionPrefix("");

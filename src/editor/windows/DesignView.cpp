@@ -96,6 +96,9 @@ void TDesignView::ConnectCommands(TEditorCommands &commands) {
       "TBXPrint", [this] { PrintWithHeaderAndFooter(*editor_); }, isShown);
   commands.Connect(
       "TBXPrintPreview", [this] { PrintPreviewDialog(*editor_); }, isShown);
+  commands.Connect(
+      "TBXDetails", [this] { editor_->SetShowDetails(!editor_->ShowDetails()); }, isShown,
+      [this] { return editor_->ShowDetails(); });
 }
 
 void TDesignView::ConnectTables(TEditorCommands &commands) {

@@ -61,6 +61,12 @@ QJsonObject JsonOf(const TAttributeChanges::mapped_type &attributes) {
   return values;
 }
 
+QJsonObject JsonOf(const TAttributeChanges &changes) {
+  QJsonObject all;
+  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
+  return all;
+}
+
 } // namespace
 
 const TEditorElement *TEditorState::Around(std::string_view name) const {
@@ -106,7 +112,7 @@ void Editor::Load() {
   pause_.stop();
   stateText_.clear();
   page_->Filter()->Folders = Folders;
-  page_->UseScripts(scripts_, ++document_, showBorders_);
+  page_->UseScripts(scripts_, ++document_, showBorders_, showDetails_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
@@ -276,11 +282,7 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
       [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
 }
 
-void Editor::SetAttributes(const TAttributeChanges &changes) {
-  QJsonObject all;
-  for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
-  Run("SetAttributes", {all});
-}
+void Editor::SetAttributes(const TAttributeChanges &changes) { Run("SetAttributes", {JsonOf(changes)}); }
 
 void Editor::AddAttributes(int id, const TAttributeChanges::mapped_type &attributes) {
   Run("AddAttributes", {id, JsonOf(attributes)});
@@ -300,9 +302,18 @@ void Editor::InsertTable(int rows, int columns, const std::string &tableAttribut
   Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
 }
 
+void Editor::AlterTable(int rows, int columns, const TAttributeChanges &changes) {
+  Run("AlterTable", {rows, columns, JsonOf(changes)});
+}
+
 void Editor::SetShowBorders(bool shown) {
   showBorders_ = shown;
   Run("ShowBorders", {shown});
+}
+
+void Editor::SetShowDetails(bool shown) {
+  showDetails_ = shown;
+  Run("ShowDetails", {shown});
 }
 
 /// Copied pictures name the places where the editor gets them; other programs need their real addresses.
@@ -330,9 +341,18 @@ QString Editor::WithOwnAddresses(QString html) const {
 }
 
 void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
+  // A triple click chooses up to the start of the next block, perhaps in another cell: that start isn't meant.
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
-        if (selection.rangeCount > 0) part.append(selection.getRangeAt(0).cloneContents());
+        if (selection.isCollapsed) return '';
+        const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
+        let last = null;
+        for (let n; n = all.nextNode();)
+          if (range.intersectsNode(n) && (n.nodeName == 'IMG' || n.data?.trim() && (n != range.endContainer || range.endOffset)))
+            last = n;
+        if (last?.data && last != range.endContainer) range.setEnd(last, last.length);
+        part.append(range.cloneContents());
+        selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
       [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });

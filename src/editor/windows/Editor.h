@@ -149,7 +149,8 @@ public:
   /// The attributes are written as they stand in a tag: " border=\"0\"".
   void InsertTable(int rows, int columns, const std::string &tableAttributes = "",
                    const std::string &cellAttributes = "");
-  void AlterTable(int rows, int columns) { Run("AlterTable", {rows, columns}); }
+  /// The table's size and attributes in one step.
+  void AlterTable(int rows, int columns, const TAttributeChanges &changes);
   void TableInsertRow() { Run("TableInsertRow"); }
   void TableInsertColumn() { Run("TableInsertColumn"); }
   void TableInsertCell() { Run("TableInsertCell"); }
@@ -161,6 +162,9 @@ public:
   /// Tables without lines show where their cells are.
   void SetShowBorders(bool shown);
   bool ShowBorders() const { return showBorders_; }
+  /// Elements show their tags.
+  void SetShowDetails(bool shown);
+  bool ShowDetails() const { return showDetails_; }
 
   // For rooms that need more of the page: their script runs beside those of surface/ and finds the page's side of
   // all this in the object `editor` (step, element, commands, tell).
@@ -219,7 +223,8 @@ private:
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
   bool isTouched_ = false;                     // keys or commands are on their way to the page
-  bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, isForeignDrag_ = false;
+  bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
+       isForeignDrag_ = false;
   int document_ = 0, edits_ = 0;
   QString stateText_;
   QTimer pause_, moved_;

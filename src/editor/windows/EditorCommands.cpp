@@ -37,6 +37,7 @@ constexpr TEntry Commands[] = {
     {"TBXPrintPreview", "file-magnifying-glass"},
     {"TBXOEPreview", "envelope-open", "TBXOEPreviewSrc TBXOEPreviewText"},
     {"TBXIEPreview", "browser", "TBXIEPreviewSrc"},
+    {"Afficherlesource1", "file-code"},
     {"aLSTest", "shield-check", "TbxLSTestHead TbxLSTestWysiwyg TbxLSTestSource tbxLSTestText"},
     {"TBXClearHeader", "eraser"},
     {"TBXimportHeadersFromArchives", "archive"},

@@ -26,7 +26,7 @@ TEditorPage::TEditorPage(QObject *parent) : TBrowserPage(PageKind::Content, pare
     settings()->setFontFamily(family, name);
 }
 
-void TEditorPage::UseScripts(const std::vector<QString> &resources, int document, bool showBorders) {
+void TEditorPage::UseScripts(const std::vector<QString> &resources, int document, bool showBorders, bool showDetails) {
   document_ = document;
   scripts().clear();
   const auto add = [this](const QString &text, QWebEngineScript::InjectionPoint when) {
@@ -38,7 +38,7 @@ void TEditorPage::UseScripts(const std::vector<QString> &resources, int document
     scripts().insert(script);
   };
   add(QString("(globalThis.editor = {}).document = %1;\n").arg(document) + ScriptText(":/surface/styles.js") +
-          QString("editor.showBorders(%1);").arg(showBorders ? "true" : "false"),
+          QString("editor.showBorders(%1); editor.showDetails(%2);").arg(int(showBorders)).arg(int(showDetails)),
       QWebEngineScript::DocumentCreation);
   QString text;
   for (const char *own : {"history", "sourcemap", "blocks", "tables"})

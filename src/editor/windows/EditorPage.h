@@ -9,7 +9,7 @@ class TEditorPage : public TBrowserPage {
 public:
   explicit TEditorPage(QObject *parent);
   /// Loads the scripts of surface/ and those resources into each page. Only what this document tells is heard.
-  void UseScripts(const std::vector<QString> &resources, int document, bool showBorders);
+  void UseScripts(const std::vector<QString> &resources, int document, bool showBorders, bool showDetails);
 
 signals:
   /// From the event loop, so that slots may open dialogs.

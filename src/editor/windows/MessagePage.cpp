@@ -64,8 +64,9 @@ void TMessagePage::MakeMenus() {
 
   message_ = commands.Menu("TBXMessage", "",
                            {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
-                            "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "aLSTest", "-", "SpellOnDemand",
-                            "SpellCountWord"});
+                            "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
+                            "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
+  previews_ = commands.Menu("TBXSubmenuItem10", "eye", {"TBXIEPreview", "TBXOEPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
   connect(tracking, &TTrackingMenu::PropertiesWanted, this, [this] { Workspace().Dialogs.ShowSendProperties(); });
   message_->addSeparator();
@@ -152,32 +153,38 @@ void TMessagePage::MakeTabs() {
               "TBXLine", "-"});
   addFields(first, "TBXChampHtml", "TBXReferenceHtml");
   first->AddStretch();
-  first->Add({"TBXPrint", "TBXPrintPreview", "TBXOEPreview", "TBXIEPreview", "TbxLSTestWysiwyg", "-", "aShowSeek"});
+  first->Add({"TBXPrint", "TBXPrintPreview"});
+  first->AddMenu("TBXSubmenuItem10", previews_);
+  first->Add({"TbxLSTestWysiwyg", "-", "aShowSeek"});
   second->AddWidget(design_->FontBox());
   second->AddWidget(design_->SizeBox());
   second->Add({"-", "TBXBold", "TBXItalic", "TBXUnderline", "TBXFontColor", "TBXBkColor", "-", "TBXalLeft",
                "TBXAlCenter", "TBXAlRight", "TBXalJustify", "-", "TBXListPuces", "TBXListNum", "TBXDecIndent",
                "TBXIncIndent"});
   second->AddStretch();
+  second->Add({"TBXDetails", "TBXImport"});
   AddView("tsWysiwyg", design_, *design_, {first, second}, "NewEditSeekTextWysiwyg");
 
   const auto sourceBar = bar("TBXToolbarMsgSource");
   sourceBar->Add({"TBXUndoSrc", "TBXRedoSrc", "-", "TBXCutSrc", "TBXCopySrc", "TBXPasteSrc", "-"});
   addFields(sourceBar, "TBXChampSource", "TBXReferenceSource");
   sourceBar->AddStretch();
-  sourceBar->Add({"TBXOEPreviewSrc", "TBXIEPreviewSrc", "-", "aShowSeek"});
+  sourceBar->Add({"TBXNewSrc", "TBXImportSrc", "TBXItem26", "TBXConvertToTextSrc", "-"});
+  sourceBar->AddMenu("TBXSubmenuItem13", previews_);
+  sourceBar->Add({"TbxLSTestSource", "-", "aShowSeek"});
   AddView("tsSource", source_, *source_, {sourceBar}, "NewEditSeekTextSource");
 
   const auto textBar = bar("TBXToolbarMsgText");
   textBar->Add({"TBXUndo1", "TBXRedo1", "-", "TBXCut1", "TBXCopy1", "TBXPaste1", "-"});
   addFields(textBar, "TBXChampText", "TBXReferenceText");
-  textBar->Add({"-", "TBXConvertToText"});
   textBar->AddStretch();
-  textBar->Add({"TBXOEPreviewText", "-", "aShowSeek"});
+  textBar->Add({"TBXItem1", "TBXImportText", "TBXExportText", "TBXConvertToText", "-"});
+  textBar->AddMenu("TBXSubmenuItem14", previews_);
+  textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
   const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->Add({"TBXItem3", "TBXItem4", "-", "tbxEditImage"});
+  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "tbxEditImage"});
   objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;

@@ -36,6 +36,7 @@ public:
   using TMainPage::AddTab;
   void FillTexts() { TradControls(); }
   /// The pop-up menus of the message and of its source and text, for entries of other rooms.
+  QMenu &Previews() const { return *previews_; }
   QMenu &HtmlPopup() const { return *popup_; }
   QMenu &TextPopup() const { return *textPopup_; }
   /// The menu of conditional contents, filled anew before it opens.
@@ -74,5 +75,5 @@ private:
   TTextView *text_;
   TMissingObjects *missing_;
   std::map<std::string, TTab> tabs_;
-  QMenu *message_, *html_, *fields_, *references_, *popup_, *textPopup_;
+  QMenu *message_, *html_, *fields_, *references_, *previews_, *popup_, *textPopup_;
 };

@@ -82,7 +82,7 @@ TObjectsGrid::TObjectsGrid(TSession &session, const TInternetContext &internet, 
 
   connect(&session.Campaign, &TCampaign::Opened, this, &TObjectsGrid::Refresh);
   connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
-    if (changes & TMessageContent::ObjectsChanged) Refresh();
+    if ((changes & TMessageContent::ObjectsChanged) && !isSwitchingAll_) Refresh();
   });
   Refresh();
 }
@@ -151,8 +151,10 @@ void TObjectsGrid::Switch() {
 }
 
 void TObjectsGrid::EmbedAll(bool embedded) {
-  for (const TMessageObject &object : std::vector(objects_))
-    session_.Campaign.Content.SetEmbedded(object.Address, embedded);
+  isSwitchingAll_ = true; // each one tells its change
+  for (const TMessageObject &object : objects_) session_.Campaign.Content.SetEmbedded(object.Address, embedded);
+  isSwitchingAll_ = false;
+  Refresh();
   session_.MessageBuilds.BuildMessage(true);
 }
 

@@ -59,5 +59,6 @@ private:
   QLabel *picture_;
   QPlainTextEdit *text_;
   QPixmap shown_;
+  bool isSwitchingAll_ = false;
   TLanguageObserver language_{[this] { Refresh(); }};
 };

@@ -10,9 +10,9 @@
 #include <memory>
 #include <utility>
 
-TReportHits ActiveHits(const TTrackedLinks &links, bool openTracking) {
+TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLinks &links) {
   TReportHits hits;
-  for (const TLinkResult &link : UpdateLinksResults(links, openTracking)) {
+  for (const TLinkResult &link : results) {
     const TTrackedLink *tracked = links.FindId(link.LinkId);
     hits.push_back({link.LinkId, link.Kind, link.Caption, tracked ? tracked->Url : ""});
   }

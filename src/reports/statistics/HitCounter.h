@@ -16,7 +16,7 @@ struct TMapHitRec {
   std::string Caption, Address;
 };
 using TReportHits = std::vector<TMapHitRec>;
-TReportHits ActiveHits(const TTrackedLinks &links, bool openTracking);
+TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLinks &links);
 
 /// Real openings were seen; virtual ones are concluded from a click.
 struct TReportCounters {

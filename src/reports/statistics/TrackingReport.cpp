@@ -1,7 +1,7 @@
 #include "reports/statistics/TrackingReport.h"
 #include "base/Files.h"
-#include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
+#include "session/Session.h"
 #include "shared/Entities.h"
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
@@ -70,14 +70,15 @@ TTrackingReport::TTrackingReport(TReportSetup setup) : setup_(std::move(setup)) 
   if (setup_.FirstDate) figures_.Period = TReportPeriod(setup_.FirstDate);
 }
 
-TReportSetup SetupOf(const TCampaign &campaign) {
-  const TMessageContent &content = campaign.Content;
+TReportSetup SetupOf(TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  const std::vector<TLinkResult> links = LinksOf(session);
   return {.ResultsFile = campaign.Folder + CampaignFile::TrackingResults,
           .TemplatePath = AssetsFolder() + "Loc/trktpl/",
           .OutputPath = campaign.Folder + CampaignFolder::Tracking + "Report/",
           .CampaignName = campaign.Name(),
-          .LinksList = UpdateLinksResults(content.Links, content.OpenTracking),
-          .Links = ActiveHits(content.Links, content.OpenTracking),
+          .LinksList = links,
+          .Links = ActiveHits(links, campaign.Content.Links),
           .FirstDate = ReadStamp(campaign.Preferences.StartSendCmp),
           .CampaignEmailCount = campaign.SentCount(),
           .IsRouted = campaign.Preferences.Routing.Use};

@@ -39,9 +39,9 @@ struct TReportSetup {
   int64_t NPAI = 0, Abuses = 0; // messages that came back; complaints
 };
 
-class TCampaign;
+class TSession;
 /// All that the open campaign knows; what came back and who complained stands in the lists of its owner.
-TReportSetup SetupOf(const TCampaign &campaign);
+TReportSetup SetupOf(TSession &session);
 
 /// A place of the message's picture that leads to a followed link.
 struct THotspotRect {

@@ -13,13 +13,13 @@
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsUpdate.h"
-#include "session/TrackingSettings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
+#include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
@@ -50,15 +50,6 @@ const char *HintKeyOf(SentState state) {
   return "qsAbused";
 }
 
-std::vector<TLinkResult> LinksOf(TWorkspace &workspace) {
-  const TMessageContent &content = workspace.Campaign.Content;
-  if (!content.TrackingActive) return {};
-  const TTrackingSettings tracking(workspace);
-  return UpdateLinksResults(content.Links, content.OpenTracking,
-                            tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())]
-                                                      : "");
-}
-
 } // namespace
 
 TResultsPage::TResultsPage(TWorkspace &workspace)
@@ -68,6 +59,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
+  MakeDistinctSwitch();
   const auto splitter = new QSplitter(Qt::Vertical);
   splitter->addWidget(view_);
   splitter->addWidget(links_);
@@ -178,14 +170,6 @@ QWidget *TResultsPage::MakeToolBar() {
   connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
   row->Add(fold);
   row->AddStretch();
-  distinct_->setObjectName("BtnDistinct");
-  distinct_->setCheckable(true);
-  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
-    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
-    ShowLinks();
-  });
-  row->Add(distinct_);
-  row->AddSpace();
   const auto views = new QButtonGroup(this);
   for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
                               MakeViewButton("BtnFirstDates", "calendar-check", TrackingView::FirstDate),
@@ -194,6 +178,21 @@ QWidget *TResultsPage::MakeToolBar() {
     row->Add(button);
   }
   return row;
+}
+
+/// It stands in the list that it changes, where the header of the first column is empty.
+void TResultsPage::MakeDistinctSwitch() {
+  distinct_->setParent(links_);
+  distinct_->setObjectName("BtnDistinct");
+  distinct_->setIcon(Icon("swap"));
+  distinct_->setGeometry(Space::Tight, Space::Tight / 2, 122, 30);
+  distinct_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  distinct_->setAutoRaise(true);
+  distinct_->setCheckable(true);
+  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
+    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
+    ShowLinks();
+  });
 }
 
 QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, TrackingView view) {
@@ -300,7 +299,6 @@ void TResultsPage::ShowLinks() {
   if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
   links_->ShowLinks(std::move(links), isDistinct);
   distinct_->setEnabled(!results_.IsEmpty());
-  distinct_->setIcon(Icon(isDistinct ? "users" : "cursor-click"));
   distinct_->setText(QString::fromStdString(Loc(isDistinct ? "qsDistinctEvt" : "qsCombinedEvt")));
   distinct_->setToolTip(
       QString::fromStdString(Loc(isDistinct ? "qsClicToDisplayCumulatedMode" : "qsClicToDisplayDistinctMode")));

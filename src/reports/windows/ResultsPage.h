@@ -26,6 +26,7 @@ private:
   void MakeMenu();
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
+  void MakeDistinctSwitch();
   QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();

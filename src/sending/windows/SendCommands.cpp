@@ -87,16 +87,17 @@ void TSendCommands::EditSignature() {
   const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
   if (!stored) return QApplication::beep();
   TSignature signature = *stored;
-  if (!EditContent(signature)) return;
+  if (!EditContent || !EditContent(signature)) return;
   w_.Signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   w_.Campaign.SetDirty(true);
+  emit w_.Campaign.ContentChanged(0); // what is sent is another message now
   w_.Campaigns.FitCharset();
 }
 
 void TSendCommands::NewSignature() {
   TSignature signature;
-  if (!EditContent(signature)) return;
+  if (!EditContent || !EditContent(signature)) return;
   const std::string id = w_.Signatures.AddSignature(signature.Name, signature.Html, signature.Text);
   if (id.empty()) return QApplication::beep();
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());

@@ -118,6 +118,12 @@ bool TBrowserPage::StaysHere(const QUrl &url) const {
 bool TBrowserPage::acceptNavigationRequest(const QUrl &url, NavigationType type, bool mainFrame) {
   const TNoDialogs guard;
   if (!mainFrame) return true; // what a frame loads is the filter's matter
+  const bool may = MayGo(url, type);
+  hasRefused_ |= !may;
+  return may;
+}
+
+bool TBrowserPage::MayGo(const QUrl &url, NavigationType type) {
   if (MayNavigate && !MayNavigate(url)) return false;
   if (kind_ == PageKind::Service && service_.isEmpty() && IsNetwork(url)) service_ = url;
   // A person's content shows one page; its links lead elsewhere, those to a place in the page excepted.

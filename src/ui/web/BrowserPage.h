@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 enum class PageKind {
@@ -37,6 +38,8 @@ public:
   /// Asked before the page goes elsewhere; answers at once, without a dialog.
   std::function<bool(const QUrl &)> MayNavigate;
   std::function<void(const QUrl &)> OnNewWindow;
+  /// Whether the page was kept from going elsewhere since this was asked last. The engine tells that as a failure to load.
+  bool TakeRefusal() { return std::exchange(hasRefused_, false); }
   /// True while the page's script waits for a person's answer.
   bool IsAsking() const { return asking_ > 0; }
 
@@ -54,6 +57,7 @@ protected:
                                 const QString &source) override;
 
 private:
+  bool MayGo(const QUrl &url, NavigationType type);
   bool StaysHere(const QUrl &url) const;
   bool MayCall(const QUrl &origin) const;
   PageKind kind_;
@@ -61,4 +65,5 @@ private:
   TRequestFilter *filter_;
   std::shared_ptr<TIEExternalAutoObject> external_;
   int asking_ = 0;
+  bool hasRefused_ = false;
 };

@@ -45,7 +45,9 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
     End(false);
   });
   connect(page_, &QWebEnginePage::loadStarted, this, &TIE4WebBrowser::Begin);
-  connect(page_, &QWebEnginePage::loadFinished, this, &TIE4WebBrowser::End, Qt::QueuedConnection);
+  connect(
+      page_, &QWebEnginePage::loadFinished, this,
+      [this](bool loaded) { !loaded && page_->TakeRefusal() ? Stay() : End(loaded); }, Qt::QueuedConnection);
   connect(
       page_, &QWebEnginePage::renderProcessTerminated, this, [this] { End(false); }, Qt::QueuedConnection);
   connect(
@@ -66,6 +68,7 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
 TIE4WebBrowser::~TIE4WebBrowser() { page_->disconnect(this); }
 
 void TIE4WebBrowser::Navigate2(const std::string &address) {
+  isSent_ = true;
   Begin();
   const auto url = QString::fromStdString(address);
   load(url.contains(':') ? QUrl(url) : QUrl(QString(ProgramOrigin) + "/" + url));
@@ -74,6 +77,7 @@ void TIE4WebBrowser::Navigate2(const std::string &address) {
 void TIE4WebBrowser::ShowHtml(const std::string &html, const std::vector<std::string> &folders, const TContent &files) {
   shownContent_ = std::make_unique<QObject>();
   page_->Filter()->Folders = folders;
+  isSent_ = true;
   Begin();
   load(ContentServer()->Add(shownContent_.get(), [html, files](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", html};
@@ -82,6 +86,7 @@ void TIE4WebBrowser::ShowHtml(const std::string &html, const std::vector<std::st
 }
 
 void TIE4WebBrowser::Begin() {
+  if (state_ != Loading) before_ = state_;
   state_ = Loading;
   failure_->hide();
   watch_->start(timeout_);
@@ -90,12 +95,22 @@ void TIE4WebBrowser::Begin() {
 void TIE4WebBrowser::End(bool loaded) {
   if (state_ != Loading && loaded) return;
   watch_->stop();
+  isSent_ = false;
   state_ = loaded ? Loaded : Failed;
   if (!loaded) TellFailure();
   ShowHintZones(THintZones::Instance().AreShown());
   Change(std::exchange(changes_, {}));
   for (const auto &then : std::exchange(waiting_, {})) then(loaded);
   emit OnDocumentComplete(loaded);
+}
+
+/// The page wanted to go elsewhere and didn't: what was there is there still.
+void TIE4WebBrowser::Stay() {
+  if (isSent_ || state_ != Loading) return;
+  watch_->stop();
+  state_ = before_;
+  Change(std::exchange(changes_, {}));
+  for (const auto &then : std::exchange(waiting_, {})) then(state_ == Loaded);
 }
 
 void TIE4WebBrowser::TellFailure() {

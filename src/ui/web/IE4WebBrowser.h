@@ -69,13 +69,15 @@ private:
   enum TState { Empty, Loading, Loaded, Failed };
   void Begin();
   void End(bool loaded);
+  void Stay();
   void TellFailure();
   void ShowHintZones(bool shown);
   QMenu *EditMenu();
   TBrowserPage *page_;
   THtmlLabel *failure_; // over a page that could not be loaded
   QTimer *watch_;
-  TState state_ = Empty;
+  TState state_ = Empty, before_ = Empty; // now, and before the page wanted to go elsewhere
+  bool isSent_ = false;                   // the program had something loaded
   int timeout_ = 60000;
   TPageChanges changes_;
   std::vector<std::function<void(bool)>> waiting_;

@@ -50,8 +50,10 @@ signals:
   void PageWanted(const std::string &page, const std::string &tab);
   /// The options dialog is wanted, with this page of it.
   void OptionsWanted(int page);
-  /// What the status bar says while this page is shown, such as the number of marked rows; `icon` stands before it.
-  void StatusChanged(const QString &status, const QString &icon = {});
+  /// What the status bar says while this page is shown, such as the number of marked rows.
+  void StatusChanged(const QString &status);
+  /// The same with a picture before it.
+  void MarkedStatusChanged(const QString &status, const QString &icon);
   /// Another tab came into view.
   void TabChanged();
 

@@ -10,14 +10,31 @@
 #include <QShortcut>
 #include <QVBoxLayout>
 
+namespace {
+
+struct TTexts {
+  const char *title, *message;
+};
+
+TTexts TextsFor(TOpenCampaignForm::Purpose purpose) {
+  switch (purpose) {
+  case TOpenCampaignForm::Purpose::Open: break;
+  case TOpenCampaignForm::Purpose::Destroy: return {"qsDestroyCampaignOrArchiveTitle", "qsDestroyCampaignOrArchiveMsg"};
+  case TOpenCampaignForm::Purpose::TakeHtml: return {"qsOpenHTMLArchiveTitle", "qsOpenHTMLArchiveMsg"};
+  case TOpenCampaignForm::Purpose::TakeText: return {"qsOpenTextArchiveTitle", "qsOpenTextArchiveMsg"};
+  }
+  return {"qsOpenCampaignOrArchiveTitle", "qsOpenCampaignOrArchiveMsg"};
+}
+
+} // namespace
+
 TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
     : TTradForm("OpenCampaignForm"), workspace_(workspace), purpose_(purpose),
       frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
   const bool destroys = purpose == Purpose::Destroy;
-  setWindowTitle(
-      QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveTitle" : "qsOpenCampaignOrArchiveTitle")));
-  const auto message = new QLabel(
-      QString::fromStdString(Loc(destroys ? "qsDestroyCampaignOrArchiveMsg" : "qsOpenCampaignOrArchiveMsg")));
+  const TTexts texts = TextsFor(purpose);
+  setWindowTitle(QString::fromStdString(Loc(texts.title)));
+  const auto message = new QLabel(QString::fromStdString(Loc(texts.message)));
   message->setWordWrap(true);
 
   const auto buttons = new QDialogButtonBox;
@@ -49,7 +66,9 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
 }
 
 void TOpenCampaignForm::FillList() {
-  frame_->Execute({.CampaignsFolder = workspace_.Folders.Campaigns, .OpenCampaign = workspace_.Campaign.Folder});
+  frame_->Execute({.CampaignsFolder = workspace_.Folders.Campaigns,
+                   .OpenCampaign = workspace_.Campaign.Folder,
+                   .IncludeOpen = purpose_ == Purpose::Open || purpose_ == Purpose::Destroy});
   ok_->setEnabled(!frame_->IsEmpty());
 }
 

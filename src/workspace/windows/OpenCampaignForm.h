@@ -1,4 +1,4 @@
-// The dialog that lists the campaigns: to open one, or to delete them.
+// The dialog that lists the campaigns: to open one, to take its message or text version, or to delete them.
 #pragma once
 #include "ui/TradForm.h"
 #include <string>
@@ -10,7 +10,7 @@ class TWorkspace;
 class TOpenCampaignForm : public TTradForm {
   Q_OBJECT
 public:
-  enum class Purpose { Open, Destroy };
+  enum class Purpose { Open, Destroy, TakeHtml, TakeText };
   TOpenCampaignForm(TWorkspace &workspace, Purpose purpose);
 
   /// The folder of the chosen campaign; empty when none was.

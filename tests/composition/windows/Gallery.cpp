@@ -1,3 +1,6 @@
+#include "composition/windows/FormPageProperties.h"
+#include "composition/windows/FormTable.h"
+#include "composition/windows/HyperlinkForm.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "composition/windows/ImgInsertForm.h"
 #include "shared/Loc.h"
@@ -59,5 +62,21 @@ int main(int argc, char **argv) {
       TImgEditorForm crop(QImage(QString::fromStdString(hero)), ask);
       crop.show();
       Save(crop, folder + "crop.png");
+      crop.hide();
+      std::string pictures;
+      TTableProperties properties = TTableProperties::New();
+      properties.Table.BgColor = "#ffd8a8";
+      TFormTable table(TFormTable::Change, properties, pictures, ask);
+      table.show();
+      Save(table, folder + "table.png");
+      table.ShowCells();
+      Save(table, folder + "cells.png");
+      TFormPageProperties page({.LinkColor = "#c2255c", .BackColor = "#f5f5f5"}, pictures);
+      page.show();
+      Save(page, folder + "page.png");
+      THyperlinkEdit link(workspace.Campaign.Content, true, "https://example.org/shop");
+      THyperlinkForm hyperlink(link, {}, "", ask);
+      hyperlink.show();
+      Save(hyperlink, folder + "link.png");
     }
 }

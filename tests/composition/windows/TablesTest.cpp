@@ -47,7 +47,8 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
   Editor().Find("Hello", true, false, [](bool) {});
   ASSERT_TRUE(WaitUntil([&] { return !Editor().State().Cell(); }));
 
-  Show("<table width=600 style='width:600px;color:red'><tr><td>One</td></tr></table>");
+  const std::string before = "<table width=600 style='width:600px;color:red'><tr><td>One</td></tr></table>";
+  Show(before.c_str());
   Editor().Find("One", true, false, [](bool) {});
   person.Then([](QWidget &form) {
     EXPECT_EQ(form.findChild<QSpinBox *>("EditTableWidth")->value(), 600);
@@ -58,6 +59,8 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
   Run("Propritsdutableau1");
   EXPECT_EQ(Source(),
             "<table width=\"500\" style='width:500px;color:red'><tr><td>One</td>\n<td>&nbsp;</td></tr></table>");
+  Editor().Undo(); // all of it is one step
+  EXPECT_EQ(Source(), before);
 }
 
 TEST_F(Composition, ABackgroundSoundLeavesNoTrace) {

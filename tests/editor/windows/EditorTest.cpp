@@ -275,6 +275,10 @@ TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
   GoTo("text");
   editor.SetSelText("t");
   EXPECT_EQ(editor.GetSource(), "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>t</p>");
+  editor.InsertHTML("<img alt=new src=\"https://e.org/it's.png?a=1&amp;b=2\">");
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[1].naturalWidth").toInt() == 7; }, 5000));
+  EXPECT_EQ(asked, "https://e.org/it's.png?a=1&b=2");
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/it's.png?a=1&amp;b=2\""));
   Eval("getSelection().selectAllChildren(document.body)");
   editor.ToggleBullets(); // written anew
   EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\""));
@@ -350,6 +354,19 @@ TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
   QApplication::sendEvent(&editor, &drop);
   EXPECT_TRUE(WaitUntil([&] { return !dropped.empty(); }, 5000));
   EXPECT_THAT(dropped, testing::HasSubstr("<div>DROPsecond"));
+}
+
+/// A triple click chooses up to the start of the next block.
+TEST_F(TEditorTest, WhatIsSelectedEndsWithItsText) {
+  Show("<table><tr><td><p style=\"color:red\">one <b>two</b></p></td></tr><tr><td>three</td></tr></table>");
+  Eval("getSelection().setBaseAndExtent(document.querySelector('p').firstChild, 0, "
+       "document.querySelectorAll('td')[1].firstChild, 0)");
+  std::optional<std::string> selected;
+  editor.SelectedHtml([&](const std::string &html) { selected = html; });
+  ASSERT_TRUE(WaitUntil([&] { return selected.has_value(); }));
+  EXPECT_EQ(*selected, "one <b>two</b>");
+  editor.SetSelText("{ref_a}");
+  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("<p style=\"color:red\">{ref_a}</p></td></tr><tr><td>three"));
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
 #include "support/MailServer.h"
+#include "support/OpenedFiles.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -97,6 +98,35 @@ protected:
   std::optional<TWorkspace> workspace;
   std::optional<TSendPage> page;
 };
+
+TEST_F(SendPage, SignaturesAreMadeAndChangedWhereTheyAreChosen) {
+  const auto choose = [&](const char *id) {
+    Eval("Sendwb", "{ const e = document.getElementById('ComboIncludeSignature'); e.value = '" + std::string(id) +
+                       "'; e.dispatchEvent(new Event('change')); }");
+  };
+  const auto shown = [&] { return Property("Sendwb", "ComboIncludeSignature", "selectedOptions[0].text"); };
+  page->EditContent([](TSignature &) { return false; });
+  choose("-1");
+  EXPECT_TRUE(WaitUntil([&] { return shown() == "None"; })) << "the former choice stands again";
+
+  page->EditContent([](TSignature &signature) {
+    signature.Name += "Shop";
+    signature.Html += "Eva";
+    return true;
+  });
+  choose("-1");
+  ASSERT_TRUE(WaitUntil([&] { return shown() == "Shop"; }));
+  const std::string id = campaign().Preferences.SignatureId;
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.SignatureId = id; });
+  ASSERT_TRUE(BecomesEnabled("Sendwb", "BtnEditSignature"));
+  Click("Sendwb", "BtnEditSignature");
+  ASSERT_TRUE(WaitUntil([&] { return shown() == "ShopShop"; }));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_EQ(workspace->Snapshot(BuildPurpose::Send).Signature->Html, "EvaEva") << "in the first campaign, too";
+}
 
 TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   MakeList(3);
@@ -215,25 +245,14 @@ TEST_F(SendPage, TheHistoryBecomesAPageAndLosesWhatPeopleDelete) {
 }
 
 TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
-  // Stands for the desktop's browser.
-  WriteFile(disk / "xdg-open", "#!/bin/sh\nprintf %s \"$1\" > '" + (disk / "part") + "'\nmv '" + (disk / "part") +
-                                   "' '" + (disk / "opened") + "'\n");
-  std::filesystem::permissions(disk / "xdg-open", std::filesystem::perms::owner_all);
-  const QByteArray path = qgetenv("PATH");
-  qputenv("PATH", QByteArray::fromStdString(disk.Path()) + ":" + path);
-  const auto opened = [&] {
-    EXPECT_TRUE(WaitUntil([&] { return FileExists(disk / "opened"); }));
-    const std::string file = ReadFile(disk / "opened");
-    DeleteFile(disk / "opened");
-    return file;
-  };
+  TOpenedFiles opened;
   QMenu *menu = page->Menus().front();
   const auto item = [&](const char *name) { return menu->findChild<QAction *>(name); };
   const std::string folder = campaign().Folder, journal = folder + CampaignFile::Journal;
 
   campaign().History.Nodes = {{0, "All"}, {1, "Monday"}, {2, "Begun"}, {3, "1 <sent>"}};
   item("TBXItem54")->trigger();
-  EXPECT_EQ(opened(), folder + "Report.html");
+  EXPECT_EQ(opened.Next(), folder + "Report.html");
   EXPECT_THAT(ReadFile(folder + "Report.html"), HasSubstr("1 &lt;sent&gt;"));
 
   WriteFile(journal, "a line");
@@ -241,7 +260,7 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   menu->hide();
   ASSERT_TRUE(item("LogEditBut")->isEnabled());
   item("LogEditBut")->trigger();
-  EXPECT_EQ(opened(), journal);
+  EXPECT_EQ(opened.Next(), journal);
   const auto clear = [&](const std::function<void(QWidget &)> &answer) {
     TPerson person;
     bool asked = false;
@@ -257,7 +276,6 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   clear([](QWidget &question) { ::Click(question, "YesBut"); });
   EXPECT_FALSE(FileExists(journal));
   EXPECT_FALSE(item("LogEditBut")->isEnabled());
-  qputenv("PATH", path);
 }
 
 TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {

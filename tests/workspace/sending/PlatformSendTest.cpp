@@ -138,7 +138,7 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
   std::map<std::string, int> messages;
   for (const std::string &address : server.Reached()) ++messages[address];
   for (int i = 0; i < people; ++i) EXPECT_EQ(messages[Address(i)], i == 7 ? 0 : 1) << Address(i);
-  EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + session->Id)) << "nobody needs the addresses any more";
+  EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); })) << "people's addresses";
 }
 
 TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWrittenToAgain) {

@@ -19,6 +19,10 @@
     if (tell) external.onselectchange = show;
   }
 
+  // The help is the program's, when it has one.
+  const help = document.getElementById('LinkMoreInfos');
+  if (help && tell && external.loc('~Help')) help.hidden = false;
+
   // Where the browser lets the frame be seen, it gets the height of its table.
   const frame = document.querySelector('iframe');
   if (frame) frame.addEventListener('load', () => {

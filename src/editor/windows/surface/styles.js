@@ -1,8 +1,20 @@
 // What only the editor shows. Given to the page before it has any content: later it would be laid out twice.
 (editor => {
-  const always = new CSSStyleSheet(), lines = new CSSStyleSheet();
+  const always = new CSSStyleSheet(), lines = new CSSStyleSheet(), tags = new CSSStyleSheet(), shown = new Set();
   always.replaceSync('img::selection { background: transparent }'); // the handles tell that it is chosen
   lines.replaceSync(`@media screen {
     table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }`);
-  editor.showBorders = on => { document.adoptedStyleSheets = on ? [always, lines] : [always]; };
+  // Not around rows and tables, whose cells would move.
+  const named = ('a abbr b big blockquote center cite code dd del div dl dt em font form h1 h2 h3 h4 h5 h6 i label li ol ' +
+    'p pre s small span strike strong sub sup td th u ul').split(' ');
+  tags.replaceSync(`@media screen {
+    :is(${named})::before, :is(${named})::after { all: initial; font: 10px/1.3 monospace; color: #fff; background: #4a5f9e;
+      border-radius: 3px; padding: 0 3px; margin: 0 1px }
+    ${named.map(tag => `${tag}::before { content: "${tag}" } ${tag}::after { content: "/${tag}" }`).join(' ')} }`);
+  const show = (sheet, on) => {
+    on ? shown.add(sheet) : shown.delete(sheet);
+    document.adoptedStyleSheets = [always, ...shown];
+  };
+  editor.showBorders = on => show(lines, on);
+  editor.showDetails = on => show(tags, on);
 })(globalThis.editor ||= {});

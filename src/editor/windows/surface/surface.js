@@ -174,7 +174,22 @@
     const at = selection().focusNode;
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
   };
-  const into = html => { run('insertHTML', html); reveal(); };
+  // The page reaches no web: new objects of it are asked for where those of the source are.
+  const copyOf = address => location.href.replace(/\/*$/, '/web/') +
+    encodeURIComponent(address.trim()).replace(/[!'()*~]/g, c => '%' + c.charCodeAt(0).toString(16).toUpperCase());
+  const inPage = (name, value) =>
+    name === 'style' ? value.replace(/url\((["']?)(https?:\/\/.*?)\1\)/gi, (_, quote, address) => `url(${quote}${copyOf(address)}${quote})`)
+    : /^(src|background)$/.test(name) && /^\s*https?:\/\//i.test(value) ? copyOf(value) : value;
+  const forPage = html => {
+    if (!/https?:\/\//i.test(html)) return html;
+    const fragment = document.createElement('template');
+    fragment.innerHTML = html;
+    for (const e of fragment.content.querySelectorAll('[src],[background],[style]'))
+      for (const name of ['src', 'background', 'style'])
+        if (e.hasAttribute(name)) e.setAttribute(name, inPage(name, e.getAttribute(name)));
+    return fragment.innerHTML;
+  };
+  const into = html => { run('insertHTML', forPage(html)); reveal(); };
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
@@ -224,7 +239,7 @@
         const e = element(+number);
         for (const [name, value] of e ? Object.entries(values) : [])
           if (value === null) e.removeAttribute(name);
-          else e.setAttribute(name, value);
+          else e.setAttribute(name, inPage(name, value));
       }
     }),
     // The same for what follows from the last change of that element.
@@ -255,6 +270,7 @@
       for (const image of document.images) if (image.complete && !image.naturalWidth && image.src) image.src = image.src;
     }),
     ShowBorders: on => editor.showBorders(on),
+    ShowDetails: on => editor.showDetails(on),
   });
 
   // {found}: forward or backward from the selection, or from the start.

@@ -145,7 +145,10 @@
     TableDeleteCell: onTable((table, at, cell) => cell.remove()),
     TableMergeCells: () => selectedCells().length > 1 && editor.step(merge),
     TableSplitCell: () => editor.cell() && editor.step(split),
-    AlterTable: (rows, columns) => around('table') && editor.step(() => resize(around('table'), rows, columns)),
+    AlterTable: (rows, columns, changes) => around('table') && editor.step(() => {
+      editor.commands.SetAttributes(changes);
+      resize(around('table'), rows, columns);
+    }),
     InsertTable: (rows, columns, table, cell) => {
       const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>';
       editor.commands.InsertHTML(`<table${table}><tbody>${row.repeat(rows)}</tbody></table>`);

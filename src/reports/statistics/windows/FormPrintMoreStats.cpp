@@ -20,9 +20,8 @@ TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::string &tem
       new QLabel(QString::fromStdString(Loc(isExport ? "qsReportExportSelectMessage" : "qsReportPrintSelectMessage")));
   grid->addWidget(intro, 0, 0, 1, 2);
 
-  std::vector<ReportPage> pages{ReportPage::Links, ReportPage::Clicks, ReportPage::Opens, ReportPage::Global};
-  pages.push_back(ReportPage::LinksList);
-  for (const ReportPage page : pages) {
+  for (const ReportPage page :
+       {ReportPage::Links, ReportPage::Clicks, ReportPage::Opens, ReportPage::Global, ReportPage::LinksList}) {
     const std::string code = std::to_string(static_cast<int>(page));
     const int row = grid->rowCount();
     TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(templatePath, page))),

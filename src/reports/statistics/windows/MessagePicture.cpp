@@ -4,6 +4,7 @@
 #include <QJsonArray>
 #include <QPainter>
 #include <QTimer>
+#include <QWebEngineSettings>
 #include <algorithm>
 #include <utility>
 
@@ -55,6 +56,7 @@ void TMessagePicture::Take(const TMessageToPaint &message, std::function<void(TP
   then_ = std::move(then);
   message_ = {};
   browser_ = std::make_unique<TIE4WebBrowser>(PageKind::Content);
+  browser_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, false);
   browser_->resize(LeastWidth, 800);
   QTimer::singleShot(TimeLimit, browser_.get(), [this] { // a page may also hang once it is there
     message_ = {};

@@ -213,7 +213,7 @@ std::string TStatisticsView::State() const {
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
-  for (const TMapHitRec &link : ActiveHits(campaign.Content.Links, campaign.Content.OpenTracking))
+  for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
 }
@@ -236,7 +236,7 @@ void TStatisticsView::Build() {
   built_.clear();
   made_ = State();
   const TCampaign &campaign = workspace_.Campaign;
-  TReportSetup setup = SetupOf(campaign);
+  TReportSetup setup = SetupOf(workspace_);
   setup.NPAI = workspace_.Blacklists.GetCampaignNPAICount(campaign.Preferences.CampaignId);
   setup.Abuses = workspace_.Blacklists.GetCampaignAbusesCount(campaign.Preferences.CampaignId);
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
@@ -274,7 +274,7 @@ std::map<int32_t, int64_t> TStatisticsView::DistinctHits() const {
 
 std::shared_ptr<const TTrackingReport> TStatisticsView::Report() const {
   if (!made_.empty()) return reporting_->Report();
-  return std::make_shared<const TTrackingReport>(SetupOf(workspace_.Campaign));
+  return std::make_shared<const TTrackingReport>(SetupOf(workspace_));
 }
 
 std::string TStatisticsView::AddressOf(const TDocumentPage &page) {

@@ -37,6 +37,10 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
     WaitUntil([] { return false; }, 400);
     view.grab().save(QString::fromStdString(folder + TTrackingReport::FileOf(page) + ".png"));
   }
+  SetScheme(Scheme::Dark);
+  WaitUntil([] { return false; }, 400);
+  view.grab().save(QString::fromStdString(folder + "dark.png"));
+  SetScheme(Scheme::Light);
   const std::vector<TDocumentPage> pages{{ReportPage::Global},
                                          {ReportPage::Clicks, 7},
                                          {ReportPage::Opens, 1},

@@ -70,6 +70,15 @@ TEST_F(StatisticsView, ThePeriodStaysWhenPagesChange) {
   EXPECT_EQ(InPage("document.querySelector('select').selectedIndex").Integer(), 3);
 }
 
+/// No page of help is known here: the person stays where they were.
+TEST_F(StatisticsView, ALinkToTheHelpLeavesThePage) {
+  Make();
+  InPage("{ const a = document.createElement('a'); a.href = 'DLL?chm:topic'; document.body.append(a); a.click(); }");
+  QTest::qWait(300);
+  EXPECT_FALSE(Browser().HasFailed());
+  EXPECT_EQ(InPage("document.querySelectorAll('select').length").Integer(), 1);
+}
+
 TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
   Make();
   const std::string pdf = disk / "printed.pdf";

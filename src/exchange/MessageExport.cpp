@@ -1,0 +1,98 @@
+#include "exchange/MessageExport.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/SaveIt.h"
+#include "exchange/ExportedPage.h"
+#include "exchange/NewFolder.h"
+#include "session/Session.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+
+namespace {
+
+constexpr const char *Thumbnails = "[ Thumbnails ]", *Files = "Files/";
+
+} // namespace
+
+bool TMessageExport::Write(const std::string &path, const std::function<void()> &write) {
+  for (;;) try {
+      write();
+      return true;
+    } catch (const EFileError &error) {
+      if (!AskToWriteAgain(session_.Ask, path, error)) return false;
+    }
+}
+
+void TMessageExport::TellEnd(const std::string &place) { session_.Ask.Tell(LocFormat("qsExportFinished", place)); }
+
+void TMessageExport::HtmlToFile() {
+  emit session_.Campaign.FlushEdits();
+  std::string &lastFolder = session_.Program.Folder(DefaultFolder::Html);
+  const auto file = session_.Ask.AskFile({.kinds = "htm,all", .start = lastFolder, .save = true});
+  if (!file) return;
+  lastFolder = FolderOf(*file);
+  const std::string folder = lastFolder + Loc("qsFilesOf") + " " + ExtractFilenameNoExt(*file) + "/";
+  const TQuestion replace{.text = LocFormat("qsDatasExistsInFolder", LastFolder(folder)),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .buttons = Buttons::YesNo,
+                          .picture = Picture::Question,
+                          .destroys = true};
+  if (DirectoryExists(folder) && session_.Ask.Ask(replace).button != Modal::Yes) return;
+  const TPageFiles page = ExportedPage(session_.Campaign.Content, FolderInPage(folder));
+  if (Write(*file, [&] { page.Save(*file, folder); })) TellEnd(LocFormat("qsTemplateExportFile", *file));
+}
+
+std::string TMessageExport::AskTemplateName(const std::string &templates) {
+  std::string name = session_.Campaign.Name();
+  for (;;) {
+    const TTextAnswer answer =
+        session_.Ask.AskText({.text = Loc("qsExportWhat"), .value = name, .caption = Loc("qsTemplateExportCaption")});
+    if (!answer.confirmed) return "";
+    name = AsFolderName(answer.value);
+    if (name.empty() || EqualNoCase(name, Thumbnails)) {
+      session_.Ask.Tell(Loc("qsTemplateNameRefused"), Picture::Stopped);
+      continue;
+    }
+    if (!DirectoryExists(FindWhateverCase(templates + name))) return name;
+    const int button = session_.Ask
+                           .Ask({.text = LocFormat("qsTemplateSameNameExists", name),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .buttons = Buttons::YesNoCancel,
+                                 .picture = Picture::Question,
+                                 .buttonCaptions = "YesBut=qsOtherTemplateName\r\nNoBut=qsReplace"})
+                           .button;
+    if (button == Modal::No) return name;
+    if (button != Modal::Yes) return "";
+  }
+}
+
+void TMessageExport::HtmlToTemplates() {
+  emit session_.Campaign.FlushEdits();
+  const std::string templates = GetMyTemplatesFolder(), icon = templates + "Icon.png";
+  const std::string name = AskTemplateName(templates);
+  if (name.empty()) return;
+  const TPageFiles page = ExportedPage(session_.Campaign.Content, Files);
+  const std::string place = FindWhateverCase(templates + name), called = FileNameOf(place);
+  const bool isWritten = Write(place, [&] {
+    ForcePath(templates);
+    if (FileExists(templates + "Icone.png") && !FileExists(icon)) MovePath(templates + "Icone.png", icon); // older name
+    if (!FileExists(icon) && WriteIcon) WriteIcon(icon);
+    TNewFolder folder(place);
+    page.Save(folder.Path() + called + ".html", folder.Path() + Files);
+    folder.TakePlace();
+    DeleteFile(templates + Thumbnails + "/" + called + ".png"); // it shows the former one
+  });
+  if (isWritten) TellEnd(LocFormat("qsTemplateExportGallery", Loc("qsMyTemplates"), called));
+}
+
+void TMessageExport::TextToFile() {
+  emit session_.Campaign.FlushEdits();
+  std::string &lastFolder = session_.Program.Folder(DefaultFolder::Text);
+  const auto file = session_.Ask.AskFile({.kinds = "txt,all", .start = lastFolder, .save = true});
+  if (!file) return;
+  lastFolder = FolderOf(*file);
+  SaveIt(*file, session_.Campaign.Content.GetText(), session_.Ask);
+}

@@ -1,0 +1,155 @@
+#include "exchange/MessageImport.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/PageImport.h"
+#include "editor/QualityCache.h"
+#include "editor/TextVersion.h"
+#include "message/ObjectCache.h"
+#include "message/PhysicalUrl.h"
+#include "online/PageObjects.h"
+#include "session/Session.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/TextImport.h"
+
+namespace {
+
+/// The HTML of another campaign with its own files copied into this one. It may come from a stranger: what it names beside
+/// them stays where it is.
+std::string WithItsFiles(const TMessageContent &from, const std::string &campaignFolder) {
+  return ChangeAddressesOf(from.GetSource(), [&](std::string_view address, AddressPlace) -> std::optional<std::string> {
+    const auto path = PathOfReference(address);
+    if (!path) return {};
+    const std::string file = FindWhateverCase(*path);
+    if (!IsInside(file, from.CampaignFolder + "Html/") || !FileExists(file)) return "about:blank";
+    const std::string copy = CopyFile2Campaign(campaignFolder, CampaignPart::Included, file);
+    TQualityCache(campaignFolder).CopyToQualityCache(copy);
+    return FileUrl(copy);
+  });
+}
+
+void CopyOutsideObjects(const TMessageContent &from, const std::string &campaignFolder) {
+  const TObjectCache cache(campaignFolder);
+  for (const std::string &address : from.ObjList()) {
+    const std::string file = from.CacheFile(address);
+    if (IsExternal(address) && FileExists(file) && !cache.Has(address)) cache.Put(address, ReadFile(file));
+  }
+}
+
+} // namespace
+
+/// Tells why something could not be read or copied.
+bool TMessageImport::Try(const std::function<bool()> &import) {
+  try {
+    emit session_.Campaign.FlushEdits();
+    const bool isDone = import();
+    session_.MessageBuilds.BuildMessage(true);
+    return isDone;
+  } catch (const ETovarelle &error) {
+    session_.Ask.Tell(error.what(), Picture::Stopped);
+    return false;
+  }
+}
+
+bool TMessageImport::HtmlFromFile() {
+  std::string &lastFolder = session_.Program.Folder(DefaultFolder::Html);
+  const auto file = session_.Ask.AskFile({.kinds = "htm,all", .start = lastFolder});
+  if (!file) return false;
+  lastFolder = FolderOf(*file);
+  return HtmlFrom(FileUrl(*file));
+}
+
+bool TMessageImport::HtmlFromWeb(const std::string &address) { return HtmlFrom(address); }
+
+bool TMessageImport::HtmlFrom(const std::string &address) {
+  return Try([&] {
+    TPageObjects objects(session_, internet_);
+    objects.SkipCache = true;
+    bool isMissing = false;
+    const auto download = [&](const std::string &url) -> std::optional<std::string> {
+      objects.Page = url;
+      std::vector<TGetUrl> page{{url}};
+      objects.MultipleGetUrl(page);
+      isMissing = page[0].Content.empty();
+      return isMissing ? std::nullopt : std::optional(std::move(page[0].Content));
+    };
+    TMessageContent page = session_.Campaign.Content;
+    page.OnChange = nullptr;
+    if (!GetHtmlMessage(page, address, download, session_.Ask)) {
+      if (isMissing) session_.Ask.Tell(LocFormat("qsObjectNotFetched", address), Picture::Stopped);
+      return false;
+    }
+    Take(page);
+    if (session_.Ask.Confirm(Loc("qsImportHtmlConvertToText")))
+      SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
+    return true;
+  });
+}
+
+/// Another message than the one that was followed: people may begin to count anew.
+void TMessageImport::Take(const TMessageContent &page) {
+  TCampaign &campaign = session_.Campaign;
+  const bool isFollowed = campaign.Content.TrackingActive && !campaign.Preferences.Tracking.Id.empty();
+  const TQuestion forget{.text = Loc("qsImportForgetsTracking"),
+                         .caption = Loc("qsDialogCaptionAttention"),
+                         .buttons = Buttons::YesNo,
+                         .picture = Picture::Question,
+                         .defaultButton = Modal::No,
+                         .destroys = true};
+  if (!isFollowed || session_.Ask.Ask(forget).button == Modal::Yes) campaign.ClearHtml();
+  campaign.Content.SetSourceUrl(page.SourceUrl());
+  campaign.Content.SetSource(page.GetSource());
+  for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))
+    campaign.Content.SetEmbedded(address, false); // no effect on the campaign's own files, which have to travel
+}
+
+void TMessageImport::SetText(const std::string &text) {
+  session_.Campaign.Content.SetText(text);
+  FitEuroSign(session_.Campaign.Content);
+}
+
+bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
+  return Try([&] {
+    TCampaignDocument other;
+    other.LoadMessage(folder);
+    TMessageContent page = other.Content;
+    page.CampaignFolder = session_.Campaign.Folder;
+    page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
+    CopyOutsideObjects(other.Content, session_.Campaign.Folder);
+    Take(page);
+    session_.Campaign.Content.Change([&](TMessageRecords &message) {
+      for (const TTrackedLink &link : other.Content.Links.Items()) {
+        if (link.LinkId == TTrackedLinks::OpeningId || !message.Links.Find(link.Url)) continue;
+        if (link.Tracked) message.Links.AddTrackedLink(link.Url, link.Unsubscribe);
+        else message.Links.RemoveTrackedLink(link.Url);
+      }
+    });
+    if (!other.Content.GetText().empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive")))
+      SetText(other.Content.GetText());
+    return true;
+  });
+}
+
+bool TMessageImport::TextFromFile() {
+  std::string &lastFile = session_.Program.TextImport;
+  const auto file = session_.Ask.AskFile({.kinds = "txt,all", .start = lastFile});
+  if (!file) return false;
+  lastFile = *file;
+  session_.Program.Folder(DefaultFolder::Text) = FolderOf(*file);
+  return Try([&] {
+    const auto text = TextFileImport(*file, session_.Ask);
+    if (text) SetText(*text);
+    return text.has_value();
+  });
+}
+
+bool TMessageImport::TextFromCampaign(const std::string &folder) {
+  return Try([&] {
+    TCampaignDocument other;
+    other.LoadMessage(folder);
+    SetText(other.Content.GetText());
+    return true;
+  });
+}

@@ -1,0 +1,36 @@
+// Puts another message into the open campaign: a page from disk or from the web, the message of another campaign, a text
+// file. Each is read first; only then the former message goes, so a failure changes nothing. Files of the former one stay
+// until the campaign is saved.
+#pragma once
+#include "campaign/MessageContent.h"
+#include <functional>
+#include <string>
+
+class TInternetContext;
+class TSession;
+
+class TMessageImport {
+public:
+  TMessageImport(TSession &session, const TInternetContext &internet) : session_(session), internet_(internet) {}
+
+  // HTML; each true when there is another message now.
+
+  /// Asks for the file.
+  bool HtmlFromFile();
+  bool HtmlFromWeb(const std::string &address);
+  /// With its pictures and with the marks of its links.
+  bool HtmlFromCampaign(const std::string &folder);
+
+  // Text version
+
+  bool TextFromFile();
+  bool TextFromCampaign(const std::string &folder);
+
+private:
+  bool Try(const std::function<bool()> &import);
+  bool HtmlFrom(const std::string &address);
+  void Take(const TMessageContent &page);
+  void SetText(const std::string &text);
+  TSession &session_;
+  const TInternetContext &internet_;
+};

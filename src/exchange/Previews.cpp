@@ -1,0 +1,37 @@
+#include "exchange/Previews.h"
+#include "base/Files.h"
+#include "exchange/PersonalMessage.h"
+#include "session/Session.h"
+#include "shared/Loc.h"
+#include "shared/Programs.h"
+
+namespace {
+
+constexpr const char *WebArchiveType = "application/x-mimearchive"; // as the desktop calls ".mhtml"
+
+void Open(const std::string &file, TAsk &ask) {
+  if (!BrowseUrl(file)) ask.Tell(LocFormat("qsNoProgramForPreview", file), Picture::Stopped);
+}
+
+} // namespace
+
+void TPreviews::InBrowser(const TRow &row, bool html) const {
+  const std::string &folder = session_.Folders.ApplicationData();
+  const TPersonalMessage message(session_, row);
+  if (!html || !FindDesktopProgram(WebArchiveType))
+    return Open(message.SavePage(folder, "preview", html), session_.Ask);
+  WriteFile(folder + "preview.mhtml", message.WebArchive());
+  Open(folder + "preview.mhtml", session_.Ask);
+}
+
+void TPreviews::InMailProgram(const TRow &row, bool html) const {
+  const std::string file = session_.Folders.ApplicationData() + "preview.eml";
+  WriteFile(file, TPersonalMessage(session_, row).Mail(html));
+  Open(file, session_.Ask);
+}
+
+void TPreviews::Source(const TRow &row, bool html) const {
+  const std::string file = session_.Folders.ApplicationData() + "preview.txt";
+  WriteFile(file, TPersonalMessage(session_, row).Source(html));
+  Open(file, session_.Ask);
+}

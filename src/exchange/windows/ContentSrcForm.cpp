@@ -1,0 +1,47 @@
+#include "exchange/windows/ContentSrcForm.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include <QDialogButtonBox>
+#include <QPushButton>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+TContentSrcForm::TContentSrcForm()
+    : TContentSrcForm("ContentSrcForm", {{ContentSource::LocalFile, "LinkLocal", "file-html"},
+                                         {ContentSource::WebPage, "LinkWeb", "globe-simple"},
+                                         {ContentSource::Campaign, "LinkArchive", "envelope-open"},
+                                         {ContentSource::Templates, "LinkTemplate", "layout", false}}) {}
+
+TContentSrcTextForm::TContentSrcTextForm()
+    : TContentSrcForm("ContentSrcTextForm", {{ContentSource::LocalFile, "LinkLocal", "file-txt"},
+                                             {ContentSource::Campaign, "LinkArchive", "envelope-open"}}) {}
+
+TContentSrcForm::TContentSrcForm(const std::string &form, const std::vector<TChoice> &choices) : TTradForm(form) {
+  const auto column = new QVBoxLayout(this);
+  column->setSpacing(Space::Near);
+  for (const TChoice &choice : choices) {
+    const auto button = new QPushButton;
+    button->setObjectName(choice.name);
+    button->setIcon(Icon(choice.icon));
+    button->setEnabled(choice.isThere);
+    button->setAutoDefault(false);
+    button->setProperty("plain", true);
+    connect(button, &QPushButton::clicked, this, [this, choice] { done(static_cast<int>(choice.source)); });
+    column->addWidget(button);
+  }
+  const auto buttons = new QDialogButtonBox;
+  const auto cancel = buttons->addButton("", QDialogButtonBox::RejectRole);
+  cancel->setObjectName("CancelBut");
+  cancel->setProperty("plain", true);
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  column->addSpacing(Space::Near);
+  column->addWidget(buttons);
+  TradControls();
+  setMinimumWidth(360);
+}
+
+ContentSource TContentSrcForm::Execute() {
+  const int answer = ShowModal();
+  return answer >= static_cast<int>(ContentSource::LocalFile) ? static_cast<ContentSource>(answer)
+                                                              : ContentSource::None;
+}

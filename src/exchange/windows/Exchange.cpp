@@ -1,0 +1,127 @@
+#include "exchange/windows/Exchange.h"
+#include "base/Errors.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "exchange/MessageExport.h"
+#include "exchange/MessageImport.h"
+#include "exchange/Previews.h"
+#include "exchange/windows/ContentSrcForm.h"
+#include "shared/Loc.h"
+#include "shared/Programs.h"
+#include "ui/Icons.h"
+#include "ui/dialogs/ImportForm.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/OpenCampaignForm.h"
+#include <QAction>
+#include <QMenu>
+
+namespace {
+
+/// All act on the view that is shown: on the text version in its tab, else on the HTML.
+class TExchange : public QObject {
+public:
+  TExchange(TMessagePage &page, TWorkspace &workspace) : QObject(&page), page_(page), w_(workspace) {
+    export_.WriteIcon = [](const std::string &path) {
+      IconPixmap("layout", 48, 1, Tone::Accent).save(QString::fromStdString(path));
+    };
+    ConnectImportAndExport();
+    ConnectPreviews();
+  }
+
+private:
+  bool IsText() const { return page_.ActiveTab() == "tsText"; }
+  bool IsOpen() const { return w_.Campaign.IsOpen(); }
+
+  void ConnectImportAndExport() {
+    const auto hasContent = [this] {
+      const TMessageContent &content = w_.Campaign.Content;
+      return IsOpen() && (IsText() ? !content.GetText().empty() : content.HasHtml());
+    };
+    page_.Commands().Connect(
+        "TBXImport", [this] { IsText() ? ImportText() : ImportHtml(); }, [this] { return IsOpen(); });
+    page_.Commands().Connect(
+        "TBXItem9", [this] { IsText() ? export_.TextToFile() : export_.HtmlToFile(); }, hasContent);
+    page_.Commands().Connect(
+        "TBXExport", [this] { export_.HtmlToTemplates(); }, [this, hasContent] { return !IsText() && hasContent(); });
+  }
+
+  void ImportHtml() {
+    page_.Commit();
+    if (w_.Campaign.Content.HasHtml() && !w_.Ask.Confirm(Loc("qsOverwriteHtml"))) return;
+    bool isTaken = false;
+    switch (TContentSrcForm().Execute()) {
+    case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
+    case ContentSource::WebPage: isTaken = ImportPage(); break;
+    case ContentSource::Campaign: {
+      const std::string folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHtml).Execute();
+      isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
+      break;
+    }
+    default: break;
+    }
+    if (isTaken && page_.ActiveTab() != "tsSource") Show("tsWysiwyg");
+  }
+
+  bool ImportPage() {
+    TImportForm form(w_.Campaign.Content.IsHtmlLocal() ? "" : w_.Campaign.Content.SourceUrl());
+    return form.ShowModal() == Modal::Ok && !form.Address().empty() && import_.HtmlFromWeb(form.Address());
+  }
+
+  void ImportText() {
+    page_.Commit();
+    switch (TContentSrcTextForm().Execute()) {
+    case ContentSource::LocalFile: import_.TextFromFile(); break;
+    case ContentSource::Campaign:
+      if (const auto folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeText).Execute(); !folder.empty())
+        import_.TextFromCampaign(folder);
+      break;
+    default: break;
+    }
+  }
+
+  /// The menu offers this also while another page is shown.
+  void Show(const char *tab) { emit page_.PageWanted("nbpMessage", tab); }
+
+  void ConnectPreviews() {
+    const auto connectPreview = [this](const char *name, void (TPreviews::*show)(const TRow &, bool) const,
+                                       const QKeySequence &keys) {
+      page_.Commands().Connect(
+          name, [this, show] { Preview(show); }, [this] { return IsOpen(); });
+      page_.Commands().Action(name)->setShortcut(keys);
+    };
+    connectPreview("TBXIEPreview", &TPreviews::InBrowser, QKeySequence(Qt::CTRL | Qt::Key_F9));
+    connectPreview("TBXOEPreview", &TPreviews::InMailProgram, QKeySequence(Qt::Key_F9));
+    connectPreview("Afficherlesource1", &TPreviews::Source, {});
+    for (QMenu *menu : {&page_.Previews(), page_.Menus().front()})
+      connect(menu, &QMenu::aboutToShow, this, &TExchange::PreviewInOnPopup);
+    PreviewInOnPopup();
+  }
+
+  void Preview(void (TPreviews::*show)(const TRow &, bool) const) {
+    TRow row = w_.Recipients.GetCurrent();
+    if (!row && w_.Campaign.Recipients.GetCount() > 0) row = w_.Campaign.Recipients.Get(0);
+    try {
+      (previews_.*show)(row, !IsText());
+    } catch (const ETovarelle &error) {
+      w_.Ask.Tell(error.what(), Picture::Error);
+    }
+  }
+
+  /// The person may have chosen another mail program since; without one there is nothing to preview in.
+  void PreviewInOnPopup() {
+    QAction *action = page_.Commands().Action("TBXOEPreview");
+    const auto program = RetrieveCurrentMailerDetails();
+    action->setVisible(program.has_value());
+    if (program) action->setText(QString::fromStdString(LocFormat("qsGenericPreviewIn", program->name)));
+  }
+
+  TMessagePage &page_;
+  TWorkspace &w_;
+  TMessageImport import_{w_, w_.Internet};
+  TMessageExport export_{w_};
+  TPreviews previews_{w_};
+};
+
+} // namespace
+
+void ConnectExchange(TMessagePage &page, TWorkspace &workspace) { new TExchange(page, workspace); }

@@ -1,0 +1,100 @@
+#include "exchange/MessageImport.h"
+#include "base/Files.h"
+#include "exchange/ExchangeFixture.h"
+#include "message/ObjectCache.h"
+#include "online/InternetContext.h"
+#include "peers/RawServer.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+class MessageImport : public ExchangeFixture {
+protected:
+  TInternetContext internet;
+  TMessageImport import{session, internet};
+
+  /// A saved campaign beside the open one.
+  std::string OtherCampaign(const std::string &html, const std::string &text) {
+    TCampaignDocument other;
+    other.Folder = other.Content.CampaignFolder = session.Disk / "Winter/";
+    other.SaveNew();
+    WriteFile(other.Folder + "Html/Included/a.png", "picture of winter");
+    TObjectCache(other.Folder).Put("http://e.org/far.png", "far");
+    other.Content.SetSource(html);
+    other.Content.SetText(text);
+    other.Content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink("http://e.org/out", true); });
+    EXPECT_TRUE(other.Save(other.Folder, session.Person));
+    return other.Folder;
+  }
+};
+
+TEST_F(MessageImport, APageOfTheWebTakesThePlaceOfTheMessage) {
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
+    const bool isThere = request.find("/news.html") != std::string::npos;
+    connection.Send(isThere ? TRawServer::Ok("<p>News<img src='a.png'>")
+                            : TRawServer::Ok("<frameset><frame src=a></frameset>"));
+  });
+  Content().SetSource("former");
+  session.Person.Answer(Modal::Ok);
+  EXPECT_FALSE(import.HtmlFromWeb(server.Address("/frames.html")));
+  EXPECT_FALSE(import.HtmlFromWeb("http://127.0.0.1:1/none.html"));
+  EXPECT_EQ(session.Person.Asked.back(), LocFormat("qsObjectNotFetched", "http://127.0.0.1:1/none.html"));
+  EXPECT_EQ(Content().GetSource(), "former");
+
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_EQ(Content().GetSource(), "<p>News<img src='" + server.Address("/a.png") + "'>");
+  EXPECT_TRUE(Content().EmbedList().empty());
+  EXPECT_THAT(Content().GetText(), HasSubstr("News"));
+}
+
+TEST_F(MessageImport, AnotherCampaignBringsItsPicturesAndTheMarksOfItsLinks) {
+  WriteFile(session.Disk / "secret.png", "secret");
+  const std::string winter = session.Disk / "Winter/Html/Included/a.png";
+  const std::string folder2 =
+      OtherCampaign("<img src='" + FileUrl(winter) + "'><img src='" + FileUrl(session.Disk / "secret.png") +
+                        "'><img src='http://e.org/far.png'><a href='http://e.org/out'>x</a>",
+                    "Winter");
+  WriteFile(folder + "Html/Included/a.png", "picture of spring");
+  session.Person.Answer(Modal::Yes);
+  ASSERT_TRUE(import.HtmlFromCampaign(folder2));
+  const auto files = Content().ObjList();
+  std::vector<std::string> contents;
+  for (const std::string &address : files)
+    if (const auto path = PathOfReference(address)) contents.push_back(ReadFile(*path));
+  EXPECT_THAT(contents, testing::ElementsAre("picture of winter"));
+  EXPECT_EQ(ReadFile(folder + "Html/Included/a.png"), "picture of spring") << "the saved message may show it";
+  EXPECT_EQ(ReadFile(Content().CacheFile("http://e.org/far.png")), "far");
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://e.org/out");
+  EXPECT_EQ(Content().GetText(), "Winter");
+}
+
+TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
+  const std::string other = OtherCampaign("<p>Winter", "");
+  for (const int answer : {Modal::No, Modal::Yes}) {
+    session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
+    session.Person.Answer(answer);
+    EXPECT_TRUE(import.HtmlFromCampaign(other));
+    EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, answer == Modal::Yes ? "" : "known");
+    EXPECT_EQ(Content().GetSource(), "<p>Winter");
+  }
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
+  EXPECT_FALSE(import.HtmlFromCampaign(session.Disk / "none/"));
+  EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "known");
+}
+
+TEST_F(MessageImport, ATextFileInAnUnknownCharsetIsAskedFor) {
+  WriteFile(session.Disk / "a.txt", "caf\xE9");
+  Content().SetText("former");
+  session.Person.AnswerFile(session.Disk / "a.txt");
+  session.Person.AnswerChoice(std::nullopt);
+  EXPECT_FALSE(import.TextFromFile());
+  EXPECT_EQ(Content().GetText(), "former");
+  WriteFile(session.Disk / "a.txt", "\xEF\xBB\xBF"
+                                    "café");
+  session.Person.AnswerFile(session.Disk / "a.txt");
+  EXPECT_TRUE(import.TextFromFile());
+  EXPECT_EQ(Content().GetText(), "café");
+}

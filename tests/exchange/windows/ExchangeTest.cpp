@@ -1,0 +1,122 @@
+#include "exchange/windows/Exchange.h"
+#include "base/Files.h"
+#include "editor/windows/DesignView.h"
+#include "editor/windows/EditorCommands.h"
+#include "editor/windows/MessagePage.h"
+#include "shared/Loc.h"
+#include "support/OpenedFiles.h"
+#include "support/Person.h"
+#include "support/ScriptedAsk.h"
+#include "workspace/Workspace.h"
+#include "workspace/windows/CampaignWindows.h"
+#include <QAction>
+#include <gmock/gmock.h>
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+class Exchange : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    settings.Write("\\Paths", "AppData", disk / "data/");
+    dialogs.Serve(workspace);
+    ASSERT_TRUE(workspace.CheckWorkFolders());
+    ASSERT_TRUE(workspace.Campaigns.NewCampaign(workspace.Folders.Campaigns + "Spring/"));
+    const std::string programs = qgetenv("XDG_DATA_HOME").toStdString() + "/applications/";
+    ForcePath(programs);
+    WriteFile(programs + "bird.desktop", "[Desktop Entry]\nName=Bird\nExec=bird\n");
+    WriteFile(programs + "mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=bird.desktop\n");
+    page = std::make_unique<TMessagePage>(workspace);
+    ConnectExchange(*page, workspace);
+    QObject::connect(page.get(), &TMainPage::PageWanted,
+                     [this](const std::string &, const std::string &tab) { page->ShowTab(tab); });
+    page->resize(900, 600);
+    page->show();
+    Content().SetSource("<p id=\"x\">The page</p>");
+    Content().SetText("The text");
+  }
+  void Run(const char *name) {
+    page->Commands().Update();
+    ASSERT_TRUE(page->Commands().Action(name)->isEnabled()) << name;
+    page->Commands().Action(name)->trigger();
+    QCoreApplication::processEvents();
+  }
+  TMessageContent &Content() { return workspace.Campaign.Content; }
+
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings.ini"};
+  TScriptedAsk ask;
+  TCampaignWindows dialogs;
+  TWorkspace workspace{settings, ask, dialogs};
+  std::unique_ptr<TMessagePage> page;
+  TPerson person;
+};
+
+TEST_F(Exchange, CommandsActOnTheViewThatIsShown) {
+  TOpenedFiles opened;
+  for (const char *tab : {"tsSource", "tsText"}) {
+    const bool isText = tab == std::string("tsText");
+    const char *shown = isText ? "The text" : "The page", *other = isText ? "The page" : "The text";
+    page->ShowTab(tab);
+    Run("TBXIEPreview");
+    EXPECT_THAT(ReadFile(opened.Next()), testing::AllOf(HasSubstr(shown), Not(HasSubstr(other))));
+    Run("TBXOEPreview");
+    const std::string mail = ReadFile(opened.Next());
+    EXPECT_EQ(mail.find("text/html") == std::string::npos, isText);
+
+    const std::string file = disk / (isText ? "a.txt" : "a.html");
+    ask.AnswerFile(file);
+    Run("TBXItem9");
+    EXPECT_THAT(ReadFile(file), HasSubstr(shown));
+    page->Commands().Update();
+    EXPECT_EQ(page->Commands().Action("TBXExport")->isEnabled(), !isText);
+  }
+  EXPECT_EQ(page->Commands().Action("TBXOEPreview")->text(), "Preview in Bird");
+  Run("Afficherlesource1");
+  EXPECT_THAT(opened.Next(), EndsWith("/preview.txt"));
+}
+
+TEST_F(Exchange, APersonTakesTheMessageOfAnotherCampaign) {
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(workspace.Folders.Campaigns + "Summer/"));
+  page->ShowTab("tsHeader");
+  person.Then([](QWidget &form) { Click(form, "LinkArchive"); });
+  person.Then([](QWidget &form) { Press(form, Qt::Key_Return); });
+  ask.Answer(Modal::No);
+  Run("TBXImport");
+  EXPECT_THAT(Content().GetSource(), HasSubstr("The page"));
+  EXPECT_EQ(page->ActiveTab(), "tsWysiwyg");
+
+  ask.Answer(Modal::No);
+  Run("TBXImport");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsOverwriteHtml"));
+
+  page->ShowTab("tsText");
+  person.Then([](QWidget &form) { Click(form, "LinkLocal"); });
+  WriteFile(disk / "b.txt", "Summer");
+  ask.AnswerFile(disk / "b.txt");
+  Run("TBXImportText");
+  EXPECT_EQ(Content().GetText(), "Summer");
+}
+
+TEST_F(Exchange, TagsAreShownButNoPartOfTheMessage) {
+  page->ShowTab("tsWysiwyg");
+  Editor &editor = page->Design().Editor();
+  ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+  const auto mark = [&] {
+    QString content;
+    bool answered = false;
+    editor.Ask("getComputedStyle(document.getElementById('x'), '::before').content",
+               [&](const QVariant &answer) { content = answer.toString(), answered = true; });
+    EXPECT_TRUE(WaitUntil([&] { return answered; }));
+    return content.toStdString();
+  };
+  EXPECT_EQ(mark(), "none");
+  Run("TBXDetails");
+  EXPECT_EQ(mark(), "\"p\"");
+  EXPECT_TRUE(page->Commands().Action("TBXDetails")->isChecked());
+  EXPECT_EQ(editor.GetSource(), "<p id=\"x\">The page</p>");
+}
