@@ -221,7 +221,7 @@ void TRoutingSessions::Follow(const TRoutingSession &session) {
   // A send that is at work with its session looks after it itself.
   if (session_.Flags.GetAppFlag(AppFlag::Sending) || !IsRoutingId(session.Id)) return;
   const TSessionPeople people(session_.Campaign.Folder, session.Id);
-  if (people.AreInDoubt()) people.Confirm();
+  if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return;
   if (people.Exist()) {
     if (session.State == RoutingState::Stopped) {
@@ -234,10 +234,19 @@ void TRoutingSessions::Follow(const TRoutingSession &session) {
   if (records_.DeleteDelayedRoutingID(session.Id)) SaveDelayed();
 }
 
-void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
-  const int count = static_cast<int>(people.size());
+/// The platform has the session after all.
+void TRoutingSessions::Confirm(const TSessionPeople &people) {
+  people.Confirm();
+  CountSent(static_cast<int>(people.Read().size()));
+}
+
+void TRoutingSessions::CountSent(int more) {
   session_.Campaign.ChangePreferences(
-      [&](TCampaignPreferences &settings) { settings.SendCount = std::max(settings.SendCount - count, 0); });
+      [&](TCampaignPreferences &settings) { settings.SendCount = std::max(settings.SendCount + more, 0); });
+}
+
+void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
+  CountSent(-static_cast<int>(people.size()));
   WriteHistory(session);
   statistics_ =
       tracking_.TestUrl({.Url = LocUrl("~qvserviceUpdate") + "?StatID=" + UrlStr(session_.Campaign.Preferences.StatId) +
@@ -346,7 +355,7 @@ void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
   for (const auto &[id, verdict] : verdicts.Items)
     Try([this, &id = id, verdict = verdict] {
       const TSessionPeople people(session_.Campaign.Folder, id);
-      if (verdict == RoutingVerdict::Confirmed) people.Confirm();
+      if (verdict == RoutingVerdict::Confirmed) Confirm(people);
       if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) return;
       people.Delete();
       DeleteFromRoutIDs(id);

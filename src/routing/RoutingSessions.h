@@ -22,6 +22,8 @@
 #include <string_view>
 #include <vector>
 
+class TSessionPeople;
+
 struct TRoutingSession {
   std::string Id;
   RoutingState State = RoutingState::Waiting;
@@ -88,6 +90,8 @@ private:
   void TakeFinished(const TFinishedRoutingID &record);
   void Put(TRoutingSession session);
   void Follow(const TRoutingSession &session);
+  void Confirm(const TSessionPeople &people);
+  void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const TRoutingSession &session);
   void AskForVerdicts(std::function<void()> onEnd);

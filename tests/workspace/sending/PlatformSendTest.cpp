@@ -138,7 +138,8 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
   std::map<std::string, int> messages;
   for (const std::string &address : server.Reached()) ++messages[address];
   for (int i = 0; i < people; ++i) EXPECT_EQ(messages[Address(i)], i == 7 ? 0 : 1) << Address(i);
-  EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); })) << "people's addresses";
+  EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); }))
+      << "people's addresses";
 }
 
 TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWrittenToAgain) {
@@ -171,6 +172,35 @@ TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWritt
   for (const std::string &address : server.Reached()) EXPECT_TRUE(different.insert(address).second) << address;
   EXPECT_EQ(different.size(), people);
   EXPECT_FALSE(isLeftInDoubt() || DirectoryExists(SessionWorkFolder(Folder())));
+}
+
+TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), Each("1"));
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.SetShown(true);
+  ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  const TRoutingSession scheduled = sessions.Items().front();
+  EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
+  EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
+
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "") << "one of them waits already";
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(scheduled.CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  EXPECT_EQ(RequestHttp(browser), 200);
+  EXPECT_EQ(WaitForEnd()->State, RoutingState::Stopped);
+  EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_EQ(campaign().Preferences.SendCount, 0);
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign cancelled"));
+  EXPECT_FALSE(sessions.HasScheduled());
+  UseRouting(false);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), SizeIs(3));
 }
 
 namespace {
