@@ -11,6 +11,7 @@
 #include "editor/windows/MessagePage.h"
 #include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
@@ -42,6 +43,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          const auto page = new TSendPage(workspace);
+         page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
          ConnectSignatures(*page, workspace);
          return page;
        }},

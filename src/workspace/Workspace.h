@@ -56,6 +56,8 @@ private:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
     bool SaveCampaign() override;
     TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
+                               std::shared_ptr<const TRowlists> lists) override;
     void DeleteDatasOf(const std::vector<std::string> &addresses) override;
 
   private:

@@ -52,6 +52,7 @@ private:
   void ConnectCommands();
   void ShowShownView();
   TEditView *View() const;
+  void CleanClipboard();
   void Clear();
   void Import();
   void Export();
