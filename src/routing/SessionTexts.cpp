@@ -24,7 +24,7 @@ struct TCredits {
   explicit TCredits(const TAccountAnswer &account)
       : month(account.RoutMonth), more(account.RoutYear),
         isNone((account.AccountType == 1 || account.AccountType == 2) && month + more == 0),
-        isExpired(IsExpired(account.Exp) && month + more != 0) {}
+        isExpired(!account.Exp.empty() && IsExpired(account.Exp) && month + more != 0) {}
   int64_t month, more;
   bool isNone, isExpired;
 };

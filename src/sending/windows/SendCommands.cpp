@@ -3,6 +3,7 @@
 #include "routing/SessionTexts.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
+#include "sending/windows/ShowTracking.h"
 #include "shared/Programs.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
@@ -175,4 +176,14 @@ void TSendCommands::DoOptionClickEvent(const std::string &value) {
 void TSendCommands::UnsubscribePreview() {
   const std::string address = UnsubscribePreviewUrl(w_, w_.Recipients.GetCurrent());
   if (!BrowseUrl(address)) QApplication::beep();
+}
+
+void TSendCommands::PromoteKDWOnAction() {
+  const int account = w_.Account.AccountType;
+  const std::string address = LocUrl("~ActionSMTPPromoteKDZ");
+  if (!w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) || address.empty() ||
+      !w_.Internet.CanReach(address))
+    return;
+  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") == 1)
+    settings_.Check("CheckUseRouting", true);
 }

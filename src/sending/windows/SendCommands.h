@@ -40,6 +40,8 @@ public:
   void DoOptionClickEvent(const std::string &value);
   /// The page of the service by which people unsubscribe, in the browser.
   void UnsubscribePreview();
+  /// What the platform offers, to people who have just left it and have no account with it.
+  void PromoteKDWOnAction();
 
 private:
   void SendScheduled();

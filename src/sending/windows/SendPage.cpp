@@ -31,8 +31,20 @@ std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }
 
 bool TSendPage::StaysDuringSend(const QMenu *menu) const { return menu == menu_; }
 
+void TSendPage::WatchSessions(bool isShown) {
+  const std::string tab = ActiveTab();
+  const bool isRouted = Workspace().Campaign.Preferences.Routing.Use;
+  Workspace().RoutingSessions.SetShown(isShown && (tab == "tsRoutingInfos" || (tab == "tsTestOrSend" && isRouted)));
+}
+
+void TSendPage::hideEvent(QHideEvent *event) {
+  WatchSessions(false);
+  TMainPage::hideEvent(event);
+}
+
 void TSendPage::Entered() {
   Tabs().ReCreateTabs();
+  WatchSessions(true);
   if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
   if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }

@@ -29,8 +29,13 @@ public:
   /// The progress stays in view while there is any.
   bool MayLeave() override;
 
+protected:
+  void hideEvent(QHideEvent *event) override;
+
 private:
   void StageChanged(SendStage stage);
+  /// The platform is asked how its sessions stand while the page shows anything that depends on them.
+  void WatchSessions(bool isShown);
   TSendWindows dialogs_;
   TSendViews *views_;
   TProgressView *progress_;
