@@ -1,4 +1,5 @@
 #include "service/Deliverer.h"
+#include "base/Files.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
 #include "shared/Strings.h"
@@ -8,9 +9,10 @@
 
 namespace {
 
-constexpr int64_t longestTry = 24 * 60 * 60; // seconds for which a server may put somebody off
-constexpr int64_t countedEach = 100;         // messages
-constexpr int mostFailures = 3;              // in a row, then the server gets a rest
+constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
+constexpr int64_t countedEach = 100;              // messages
+constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
+constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
 /// "550 5.1.1 unknown" is 511, the code by which the program knows the cause.
 std::string CauseOf(const std::string &reply) {
@@ -57,35 +59,49 @@ void TDeliverer::Wake() {
 void TDeliverer::Run() {
   const std::stop_token stop = thread_.get_stop_token();
   for (int64_t behind = 0; !stop.stop_requested();) {
-    const int64_t now = std::time(nullptr);
-    const std::optional<TSessionRow> session = store_.TakeNext(now, behind);
-    if (!session) {
-      behind = 0;
-      std::unique_lock lock(mutex_);
-      changed_.wait_for(lock, stop, std::chrono::seconds(1), [this] { return woken_; });
-      woken_ = false;
-      continue;
-    }
-    behind = session->Number;
-    if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) continue;
-    Outcome outcome = Outcome::Later;
+    bool isIdle = true;
     try {
-      outcome = Deliver(*session);
-    } catch (const std::exception &error) {
-      fmt::print(stderr, "Session {}: {}\n", session->Id, error.what());
+      isIdle = !SendNext(behind);
+      if (isIdle) DeleteForgotten(std::time(nullptr));
+    } catch (const std::exception &error) { // a full disk, say: it may have room later
+      fmt::print(stderr, "Delivery: {}\n", error.what());
     }
-    if (outcome == Outcome::Later) {
-      retries_[session->Id] = std::time(nullptr) + retrySeconds_;
-      continue;
-    }
-    retries_.erase(session->Id);
-    store_.End(session->Id);
-    TSessionFiles(data_, session->Id).Delete();
+    if (!isIdle) continue;
+    behind = 0;
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, stop, std::chrono::seconds(1), [this] { return woken_; });
+    woken_ = false;
   }
+}
+
+/// The next session behind this number. False when there is none.
+bool TDeliverer::SendNext(int64_t &behind) {
+  const int64_t now = std::time(nullptr);
+  const std::optional<TSessionRow> session = store_.TakeNext(now, behind);
+  if (!session) return false;
+  behind = session->Number;
+  if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) return true;
+  retries_[session->Id] = now + retrySeconds_; // unless it ends well
+  if (Deliver(*session) == Outcome::Later) {
+    retries_[session->Id] = std::time(nullptr) + retrySeconds_;
+    return true;
+  }
+  retries_.erase(session->Id);
+  store_.End(session->Id);
+  TSessionFiles(data_, session->Id).Delete();
+  return true;
+}
+
+void TDeliverer::DeleteForgotten(int64_t now) {
+  if (now < nextCleaning_) return;
+  nextCleaning_ = now + 60 * 60;
+  for (const std::string &id : store_.Forgotten(now - longestDoubt))
+    if (store_.Refuse(id)) TSessionFiles(data_, id).Delete();
 }
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   const TSessionFiles files(data_, session.Id);
+  if (!FileExists(files.Message())) return Outcome::Done; // delivered before an older database was put back
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
   std::string_view lines = recipients.Pieces().front();
   const auto next = [&lines] {
@@ -132,9 +148,9 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   std::vector<TDelivery> deliveries = {{std::string(line.substr(0, line.find('\t')))}};
   const TDelivery &delivery = deliveries.front();
   bool wasWritten = false;
-  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
+  pass.client.AtEnd = [&] {
     wasWritten = true;
-    pass.record.Set(number, Delivery::Sent); // the last thing before the end of the message leaves
+    pass.record.Set(number, Delivery::Sent);
   };
   std::string error;
   try {

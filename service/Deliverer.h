@@ -27,6 +27,9 @@ public:
 private:
   enum class Outcome { Done, Later };
   void Run();
+  bool SendNext(int64_t &behind);
+  /// Uploads hold people's addresses.
+  void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
   struct TPass;
   void Send(TPass &pass, int64_t number, std::string_view line);
@@ -36,6 +39,7 @@ private:
   const TSmtpSetup mailServer_;
   const int retrySeconds_;
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
+  int64_t nextCleaning_ = 0;
   std::atomic<TSPAM *> client_ = nullptr;
   std::mutex mutex_;
   std::condition_variable_any changed_;

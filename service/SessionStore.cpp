@@ -84,6 +84,14 @@ bool TSessionStore::Refuse(std::string_view id) {
   return refused;
 }
 
+std::vector<std::string> TSessionStore::Forgotten(int64_t since) {
+  const std::lock_guard lock(mutex_);
+  TStatement rows = database_.Prepare("SELECT id FROM sessions WHERE stage = 1 AND created < ?");
+  std::vector<std::string> ids;
+  for (bool row = rows.Run(since); row; row = rows.Next()) ids.emplace_back(rows.Text(0));
+  return ids;
+}
+
 std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) {
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);

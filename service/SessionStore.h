@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// Numbers of the database.
 enum class SessionStage : int64_t {
@@ -43,6 +44,9 @@ public:
   /// Whatever comes of an upload: nobody gets it. Also for an id that nobody knows. False when it was confirmed.
   bool Refuse(std::string_view id);
   bool Stop(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Stopped); }
+
+  /// Uploads that nobody has confirmed since then.
+  std::vector<std::string> Forgotten(int64_t since);
 
   // For the delivery
   /// What is to be sent now: first what has begun to leave. It is Sending when this returns.

@@ -15,6 +15,7 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
+#include "spelling/windows/SpellCommands.h"
 #include "workspace/Workspace.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -32,6 +33,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectAttachments(*page, workspace);
          ConnectContents(*page, workspace);
          ConnectPublishing(*page, workspace);
+         ConnectSpelling(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/MessageObjects.h"
 #include "message/ObjectCache.h"
 #include "publishing/RemoteNames.h"
@@ -10,6 +11,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -19,6 +21,14 @@ TRemoteNames TakenIn(const TMessageContent &content, const std::string &folder) 
   for (const std::string &address : content.ObjList())
     if (BeginsNoCase(address, folder)) names.Take(WebString(address.substr(folder.size())));
   return names;
+}
+
+/// A message from elsewhere may name any file of this machine, and the campaign's list of recipients. Links on the disk
+/// are followed.
+bool IsPicture(const std::string &file, const std::string &campaignFolder) {
+  const auto real = [](const std::string &path) { return std::filesystem::weakly_canonical(path).string(); };
+  return IsInside(real(file), real(campaignFolder + CampaignFolder::Included)) ||
+         IsInside(real(file), real(campaignFolder + CampaignFolder::Cache));
 }
 
 struct TPublishing {
@@ -47,8 +57,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
     const bool isThere = !target.empty() && BeginsNoCase(object.Address, target);
     if (isThere || std::find(addresses.begin(), addresses.end(), object.Address) == addresses.end()) continue;
     const std::string name = WebString(object.IsOutside ? UrlToFilename(object.Address) : object.Name);
-    // A message from elsewhere may name any file of this machine.
-    if (!object.Bytes || !IsInside(object.File, session.Campaign.Folder)) {
+    if (!object.Bytes || !IsPicture(object.File, session.Campaign.Folder)) {
       result.Failed.emplace_back(name, Loc("qsObjectNotHere"));
       continue;
     }

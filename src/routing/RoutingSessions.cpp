@@ -59,14 +59,12 @@ void TRoutingSessions::LoadCampaign() {
   pending_ = 0;
   items_.clear();
   records_.EmptyFinishedRoutingIds();
-  try {
-    if (session_.Campaign.IsOpen()) {
+  lastError_.clear();
+  if (session_.Campaign.IsOpen())
+    Try([this] {
       records_.LoadFinishedRoutingIds(session_.Campaign.Folder);
       DeleteSessionWork(session_.Campaign.Folder);
-    }
-  } catch (const std::exception &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
+    });
   emit Changed();
   Refresh();
 }
@@ -136,7 +134,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
     const TIni sections(answer.Answer);
     const std::string server = RoutingServerUrl(answer.Url);
     for (const std::string &id : Ids())
-      if (sections.HasSection(id)) Take(id, server, sections);
+      if (sections.HasSection(id)) Try([&] { Take(id, server, sections); });
   } else {
     serverFailed_ = true;
   }
@@ -223,7 +221,7 @@ void TRoutingSessions::Follow(const TRoutingSession &session) {
   // A send that is at work with its session looks after it itself.
   if (session_.Flags.GetAppFlag(AppFlag::Sending) || !IsRoutingId(session.Id)) return;
   const TSessionPeople people(session_.Campaign.Folder, session.Id);
-  if (people.AreInDoubt()) people.Confirm();
+  if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return;
   if (people.Exist()) {
     if (session.State == RoutingState::Stopped) {
@@ -236,10 +234,19 @@ void TRoutingSessions::Follow(const TRoutingSession &session) {
   if (records_.DeleteDelayedRoutingID(session.Id)) SaveDelayed();
 }
 
-void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
-  const int count = static_cast<int>(people.size());
+/// The platform has the session after all.
+void TRoutingSessions::Confirm(const TSessionPeople &people) {
+  people.Confirm();
+  CountSent(static_cast<int>(people.Read().size()));
+}
+
+void TRoutingSessions::CountSent(int more) {
   session_.Campaign.ChangePreferences(
-      [&](TCampaignPreferences &settings) { settings.SendCount = std::max(settings.SendCount - count, 0); });
+      [&](TCampaignPreferences &settings) { settings.SendCount = std::max(settings.SendCount + more, 0); });
+}
+
+void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
+  CountSent(-static_cast<int>(people.size()));
   WriteHistory(session);
   statistics_ =
       tracking_.TestUrl({.Url = LocUrl("~qvserviceUpdate") + "?StatID=" + UrlStr(session_.Campaign.Preferences.StatId) +
@@ -263,11 +270,16 @@ void TRoutingSessions::WriteHistory(const TRoutingSession &session) {
   session_.Campaign.SetDirty(true);
 }
 
-void TRoutingSessions::SaveDelayed() const {
+void TRoutingSessions::SaveDelayed() {
+  Try([this] { records_.SaveDelayedRoutingIds(session_.Campaign.Folder); });
+}
+
+/// A disk that refuses its files does so each minute: that is told once.
+void TRoutingSessions::Try(const std::function<void()> &work) {
   try {
-    records_.SaveDelayedRoutingIds(session_.Campaign.Folder);
-  } catch (const EFileError &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
+    work();
+  } catch (const std::exception &error) {
+    if (std::exchange(lastError_, error.what()) != error.what()) session_.Ask.Tell(error.what(), Picture::Error);
   }
 }
 
@@ -320,11 +332,16 @@ void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
 }
 
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
-  const std::vector<std::string> ids = TSessionPeople::InDoubt(session_.Campaign.Folder);
-  const std::shared_ptr<TRoutingPlatform> platform = ids.empty() ? nullptr : Platform();
-  if (!platform) return onEnd();
+  if (TSessionPeople::InDoubt(session_.Campaign.Folder).empty()) return onEnd();
+  if (Platform()) return AskForVerdicts(std::move(onEnd));
+  // The account knows where the platform is.
+  resolving_ = tracking_.CheckRegister(
+      {}, [this, onEnd = std::move(onEnd)](const TTrackingAnswer &) { Platform() ? AskForVerdicts(onEnd) : onEnd(); });
+}
+
+void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
   resolving_ = session_.Jobs.Start<TVerdicts>(
-      [=](TJob &job, TVerdicts &verdicts) {
+      [ids = TSessionPeople::InDoubt(session_.Campaign.Folder), platform = Platform()](TJob &job, TVerdicts &verdicts) {
         for (const std::string &id : ids)
           verdicts.Items.emplace_back(id, platform->Withdraw(id, TRoutingPlatform::TakeBack::Unconfirmed, job.Stop()));
       },
@@ -335,11 +352,12 @@ void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
 }
 
 void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
-  for (const auto &[id, verdict] : verdicts.Items) {
-    const TSessionPeople people(session_.Campaign.Folder, id);
-    if (verdict == RoutingVerdict::Confirmed) people.Confirm();
-    if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) continue;
-    people.Delete();
-    DeleteFromRoutIDs(id);
-  }
+  for (const auto &[id, verdict] : verdicts.Items)
+    Try([this, &id = id, verdict = verdict] {
+      const TSessionPeople people(session_.Campaign.Folder, id);
+      if (verdict == RoutingVerdict::Confirmed) Confirm(people);
+      if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) return;
+      people.Delete();
+      DeleteFromRoutIDs(id);
+    });
 }

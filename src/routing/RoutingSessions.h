@@ -22,6 +22,8 @@
 #include <string_view>
 #include <vector>
 
+class TSessionPeople;
+
 struct TRoutingSession {
   std::string Id;
   RoutingState State = RoutingState::Waiting;
@@ -88,12 +90,16 @@ private:
   void TakeFinished(const TFinishedRoutingID &record);
   void Put(TRoutingSession session);
   void Follow(const TRoutingSession &session);
+  void Confirm(const TSessionPeople &people);
+  void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const TRoutingSession &session);
+  void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
   void Clock();
-  void SaveDelayed() const;
+  void SaveDelayed();
+  void Try(const std::function<void()> &work);
 
   TSession &session_;
   TTrackingActions &tracking_;
@@ -105,6 +111,7 @@ private:
   size_t pending_ = 0; // servers that still owe an answer
   bool serverFailed_ = false, isShown_ = false;
   std::set<std::string> answered_; // ids of this round
+  std::string lastError_;
   QTimer refresh_, clock_;
   TJobHandle resolving_, statistics_;
 };

@@ -37,7 +37,8 @@ std::string TPlatformRun::Run() {
     if (status.empty()) throw EAbort(); // stopped in time
     const int count = static_cast<int>(addresses_.size());
     Change([&](TMailProgress &progress) {
-      (status == "OK" ? progress.Counts.Delivered : progress.Counts.Errors) = count;
+      if (status == "OK") progress.Counts.Delivered = count;
+      else if (!areWrittenDown_) progress.Counts.Errors = count; // else nobody knows yet
     });
     if (count > 0) WriteLog(status);
   } catch (const EAbort &) {

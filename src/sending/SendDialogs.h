@@ -36,6 +36,7 @@ enum class ServicePage : int {
   TrackingInformation = 4,
   CantRoute = 7,
   RoutingInformation = 8,
+  RoutingSwitchedOff = 11,
   NoAnalytics = 12
 };
 

@@ -95,6 +95,7 @@ void TWorkspace::CopyDataFiles() {
     for (const std::string &file : GetFiles(AssetsFolder() + "Sounds/", "*.*"))
       Try([&] { CopyFile(file, sounds + FileNameOf(file)); });
   for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
+  Spelling.PrepareDictionnaries();
   Try([&] { InitUserCharsetsCodePages(Folders.ApplicationData() + "UserCP.dat"); });
 }
 

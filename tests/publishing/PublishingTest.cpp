@@ -123,18 +123,21 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   TObjectCache(session.Campaign.Folder).Put(longer, Gif + "longer");
   TMessageContent &content = session.Campaign.Content;
   const auto picture = [](const std::string &address) { return "<img src=\"" + address + "\">"; };
-  content.SetSource(picture(own) + picture(outside) + picture(longer) + picture(large) + picture(missing) +
-                    picture("file:///etc/hostname"));
+  const std::string people = FileUrl(session.Campaign.Folder + CampaignFile::Recipients);
+  WriteFile(*PathOfReference(people), "joe@a.example");
+  content.SetSource(picture(people) + picture(own) + picture(outside) + picture(longer) + picture(large) +
+                    picture(missing) + picture("file:///etc/hostname"));
   const TPublishedObjects result = Publish();
   EXPECT_EQ(result.Published, 3);
   EXPECT_FALSE(result.GaveUp);
-  EXPECT_THAT(result.Failed, UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname")));
+  EXPECT_THAT(result.Failed,
+              UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname"), Key("Recipients.txt")));
 
   // Three names that are alike, three files.
   EXPECT_THAT((std::vector{Server("a b.png"), Server("a b_1.png"), Server("a b_2.png")}),
               UnorderedElementsAre(Gif, OtherGif, Gif + "longer"));
   std::vector<std::string> embedded(content.EmbedList().begin(), content.EmbedList().end());
-  EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, "file:///etc/hostname"));
+  EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, people, "file:///etc/hostname"));
   for (const char *name : {"a%20b.png", "a%20b_1.png", "a%20b_2.png"}) {
     const std::string address = web + "07E8/" + name;
     EXPECT_TRUE(content.ObjList().contains(address)) << address;

@@ -101,6 +101,8 @@ void TImgInsertForm::ConnectProperties() {
   connect(&TimerWaitChange_, &QTimer::timeout, this, &TImgInsertForm::SourceChanged);
   connect(ui_->Editurl, &QLineEdit::textChanged, this, [this] {
     look_.reset();
+    acceptsWhenFound_ = false;
+    EnableEdition();
     TimerWaitChange_.start();
   });
   connect(ui_->BrowseBtn, &QPushButton::clicked, this, &TImgInsertForm::Browse);
@@ -242,15 +244,16 @@ void TImgInsertForm::ConnectEdition() {
 }
 
 /// An animated picture would stand still.
-bool TImgInsertForm::CanEditFile() const { return !isWorking_ && !file_.empty() && !look_->Info.IsAnimated; }
+bool TImgInsertForm::CanEditFile() const { return !isWorking_ && look_ && !file_.empty() && !look_->Info.IsAnimated; }
 
 void TImgInsertForm::EnableEdition() {
   const bool can = CanEditFile();
-  for (QWidget *widget :
-       std::initializer_list<QWidget *>{ui_->ComboImageFileType, ui_->cb256c, ui_->btnApplyWeight, ui_->rbFlip,
-                                        ui_->rbCrop, ui_->btnApplyTransfo, ui_->cbResizeImageFile})
+  for (QWidget *widget : std::initializer_list<QWidget *>{ui_->ComboImageFileType, ui_->cb256c, ui_->btnApplyWeight,
+                                                          ui_->rbFlip, ui_->rbCrop, ui_->btnApplyTransfo})
     widget->setEnabled(can);
-  ui_->rbResetImage->setEnabled(can && PathOfReference(picture_.Address));
+  // One of the web stays there, unless its file is worked on.
+  for (QWidget *widget : std::initializer_list<QWidget *>{ui_->rbResetImage, ui_->cbResizeImageFile})
+    widget->setEnabled(can && PathOfReference(picture_.Address));
   for (QWidget *flip : {ui_->ckFlipHrz, ui_->ckFlipVert}) flip->setEnabled(can && ui_->rbFlip->isChecked());
   ui_->tsImageProperties->setEnabled(!isWorking_);
   ui_->buttons->setEnabled(!isWorking_);
@@ -321,7 +324,7 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
 
 /// An untouched picture keeps its file, whatever size it is shown in.
 bool TImgInsertForm::ResizesFile() const {
-  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked()) return false;
+  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked() || !PathOfReference(picture_.Address)) return false;
   const bool isOther = isNew_ || picture_.Address != before_.Address;
   if (isOther && look_->Info.IsTurned) return true; // not every mail program heeds the file's note
   const bool isSized =
@@ -332,6 +335,10 @@ bool TImgInsertForm::ResizesFile() const {
 void TImgInsertForm::accept() {
   if (isWorking_) return QApplication::beep();
   if (!hasProperties_) return TTradForm::accept();
+  if (isNew_ && ui_->Editurl->text().trimmed().isEmpty()) {
+    ui_->Editurl->setFocus();
+    return QApplication::beep();
+  }
   if (TimerWaitChange_.isActive() || !look_) {
     acceptsWhenFound_ = true;
     if (TimerWaitChange_.isActive()) SourceChanged();

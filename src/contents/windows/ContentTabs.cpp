@@ -13,6 +13,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "spelling/windows/SpellCommands.h"
 #include "ui/DrawTab.h"
 #include "ui/FormTexts.h"
 #include "ui/RichText.h"
@@ -63,6 +64,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
   source_ = new TSourceView(workspace, held(&TTexts::html));
   if (!isContent) text_ = new TTextView(workspace, held(&TTexts::text));
+  spelling_ = ConnectSpelling({.Commands = *commands_, .Design = design_->Editor(), .Text = text_}, workspace);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(pages_);
@@ -103,6 +105,7 @@ void TContentTabs::MakeTabs() {
     made->Add(own);
     if (kind_ == Kind::Content) made->AddMenu("TBXChamp2", fields_);
     made->AddStretch();
+    if (std::string_view(name) != "TBXToolbarMsgSource") made->AddMenu("TBXCorrecteur2", spelling_);
     made->Add({"TBXImport", "TBXItem9", "TBXNew", "-", "aShowSeek"});
     return made;
   };

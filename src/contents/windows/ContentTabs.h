@@ -67,6 +67,6 @@ private:
   TSourceView *source_;
   TTextView *text_ = nullptr;
   TDrawTab *pages_;
-  QMenu *fields_;
+  QMenu *fields_, *spelling_;
   std::map<std::string, TTab> tabs_;
 };

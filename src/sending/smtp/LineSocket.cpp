@@ -309,6 +309,12 @@ std::string TLineSocket::ReadLine(TClock::time_point end) {
 
 void TLineSocket::Write(std::string_view text) { Write(std::span(&text, 1)); }
 
+void TLineSocket::Write(std::string_view text, const std::function<void()> &before) {
+  before();
+  const ssize_t written = tls_ || handle_ < 0 ? 0 : send(handle_, text.data(), text.size(), MSG_NOSIGNAL);
+  Write(text.substr(static_cast<size_t>(std::max<ssize_t>(written, 0)))); // it also tells what went wrong
+}
+
 void TLineSocket::Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written) {
   if (!tls_) return WritePlain(pieces, written);
   std::string record;

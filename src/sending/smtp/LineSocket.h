@@ -49,6 +49,8 @@ public:
   /// Without its line end. All of it must have come by `end`.
   std::string ReadLine(TClock::time_point end);
   void Write(std::string_view text);
+  /// `before` is called when nothing but the system's call is left to do. It must not throw.
+  void Write(std::string_view text, const std::function<void()> &before);
   /// All pieces in as few packets as possible. Whatever happens: when it returns, everything was handed over;
   /// when it throws, the last byte was not. `written` is told how many bytes have left so far.
   void Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written = {});

@@ -283,6 +283,7 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
   if (IsSimulation()) {
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Accepted;
     AnnounceEnd(deliveries);
+    if (AtEnd) AtEnd();
     for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
     return;
   }
@@ -348,7 +349,7 @@ void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltM
   try {
     if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
-    const bool waitsForServer = goodMessages_ < GoodMessagesForTrust, endsApart = waitsForServer || BeforeEnd;
+    const bool waitsForServer = goodMessages_ < GoodMessagesForTrust, endsApart = waitsForServer || BeforeEnd || AtEnd;
     if (!endsApart) pieces.push_back(EndOfMessage);
     if (!logFile_.empty()) LogEvent(">>>", message.Text());
     ExpectSilence();
@@ -359,7 +360,8 @@ void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltM
       ExpectSilence();
     }
     AnnounceEnd(deliveries);
-    if (endsApart) socket_.Write(EndOfMessage);
+    if (AtEnd) socket_.Write(EndOfMessage, AtEnd);
+    else if (endsApart) socket_.Write(EndOfMessage);
   } catch (const ETovarelle &) {
     LogEvent("---", "Send Datas Error.");
     throw;

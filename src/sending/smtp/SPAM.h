@@ -79,6 +79,9 @@ public:
   /// Told on the sending thread when all of a message has left but the line that ends it: the addresses that are Accepted
   /// are about to get it. What it throws keeps the message back, and ends `send` without another try.
   std::function<void(const std::vector<TDelivery> &deliveries)> BeforeEnd;
+  /// Told after that, when nothing can come between it and the end of the message but the death of the program. It must
+  /// be quick and not throw.
+  std::function<void()> AtEnd;
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;

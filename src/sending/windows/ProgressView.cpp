@@ -1,4 +1,5 @@
 #include "sending/windows/ProgressView.h"
+#include "routing/SessionTexts.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/HintZones.h"
@@ -41,7 +42,7 @@ bool CanDo(SendCommand command, SendStage stage) {
   case SendCommand::Resume: return stage == SendStage::Paused;
   case SendCommand::Abort:
     return stage == SendStage::Registering || stage == SendStage::Waiting || stage == SendStage::Sending ||
-           stage == SendStage::Paused;
+           stage == SendStage::Paused || stage == SendStage::HandingOver;
   }
   return false;
 }
@@ -188,7 +189,7 @@ void TProgressView::ShowStage() {
   if (stage == SendStage::Waiting) {
     const TDateTime time = workspace_.Sending.View().ScheduledTime;
     wait_ = SecondsBetween(TDateTime::Now(), time);
-    scheduledStart_->setText(QString::fromStdString(LocFormat("qsScheduledFor", InterfaceDateTime(time))));
+    scheduledStart_->setText(QString::fromStdString(GetScheduledSendDateTime(time)));
   }
   ShowProgress();
 }
@@ -201,8 +202,9 @@ void TProgressView::ShowProgress() {
                                               PercentOf(counts.Processed, counts.Maximum), counts.Maximum));
   SetSuiviValue("stSessionFiltered",
                 fmt::format("{:05} ({:02}%)", view.Faults.All(), PercentOf(view.Faults.All(), view.Faults.Checked)));
-  gauge_->SetRange(0, std::max(counts.Maximum, 1));
-  gauge_->SetPosition(counts.Processed);
+  const int percent = view.Mail.Percent; // of what travels as a whole
+  gauge_->SetRange(0, percent >= 0 ? 100 : std::max(counts.Maximum, 1));
+  gauge_->SetPosition(percent >= 0 ? percent : counts.Processed);
   if (view.Stage == SendStage::Waiting) {
     timeLeft_->setText(QString::fromStdString(view.TimeLeft));
     scheduledGauge_->SetRange(0, std::max(static_cast<int>(wait_), 1));

@@ -1,9 +1,12 @@
 #include "sending/windows/SendCommands.h"
 #include "recipients/windows/SelectAutoColLng.h"
+#include "routing/SessionTexts.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
+#include "sending/windows/ShowTracking.h"
 #include "shared/Programs.h"
 #include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -55,6 +58,18 @@ void TSendCommands::SmtpSetupButClick() {
     settings.Smtp.UserName = fields.userName;
     settings.Smtp.Password = fields.password;
   });
+}
+
+void TSendCommands::DisplayRoutingCost() {
+  const int recipients = w_.Sending.CalcDest().Send;
+  cost_ = w_.Tracking.CheckRegister(
+      {.TotalRout = recipients, .MsgSize = static_cast<int>(w_.MessageBuilds.MessageSize())},
+      [this, recipients](const TTrackingAnswer &answer) {
+        PostOnce(&w_.RoutingSessions, "cost", [this, recipients, isAnswered = answer.Result == TrackingResult::Done] {
+          if (!isAnswered) return w_.Ask.Tell(Loc("qsTrackingAccessError"), Picture::Error);
+          HtmlModalMessage(RoutingCostText(w_.Account, recipients), Loc("qsDialogCaptionAttention"));
+        });
+      });
 }
 
 void TSendCommands::InitSentFlags() {
@@ -161,4 +176,14 @@ void TSendCommands::DoOptionClickEvent(const std::string &value) {
 void TSendCommands::UnsubscribePreview() {
   const std::string address = UnsubscribePreviewUrl(w_, w_.Recipients.GetCurrent());
   if (!BrowseUrl(address)) QApplication::beep();
+}
+
+void TSendCommands::PromoteKDWOnAction() {
+  const int account = w_.Account.AccountType;
+  const std::string address = LocUrl("~ActionSMTPPromoteKDZ");
+  if (!w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) || address.empty() ||
+      !w_.Internet.CanReach(address))
+    return;
+  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") == 1)
+    settings_.Check("CheckUseRouting", true);
 }

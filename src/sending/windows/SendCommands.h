@@ -1,5 +1,6 @@
 // The commands of the send pages that ask people something. They open dialogs, so they are called from posted code.
 #pragma once
+#include "jobs/Jobs.h"
 #include "sending/SendSettings.h"
 #include <functional>
 
@@ -18,6 +19,8 @@ public:
   void SmtpSetupButClick();
   /// Everybody counts as not written to again, after a question; a second one when results go with it.
   void InitSentFlags();
+  /// What the platform would take for a send, after the account service was asked.
+  void DisplayRoutingCost();
   void DeleteSignature();
   /// `id` is what was chosen in the list of web copies: "-1" and "-3" stand for a new one, empty or made from the model.
   void ChooseWebCopy(const std::string &id);
@@ -37,9 +40,12 @@ public:
   void DoOptionClickEvent(const std::string &value);
   /// The page of the service by which people unsubscribe, in the browser.
   void UnsubscribePreview();
+  /// What the platform offers, to people who have just left it and have no account with it.
+  void PromoteKDWOnAction();
 
 private:
   void SendScheduled();
   TWorkspace &w_;
   TSendSettings settings_;
+  TJobHandle cost_;
 };

@@ -1,6 +1,7 @@
 // The page of the sending: its settings, test or send, and the progress of a send.
 #pragma once
 #include "sending/windows/ProgressView.h"
+#include "sending/windows/RoutingInfosView.h"
 #include "sending/windows/SendViews.h"
 #include "sending/windows/SendWindows.h"
 #include "workspace/windows/MainPage.h"
@@ -28,10 +29,16 @@ public:
   /// The progress stays in view while there is any.
   bool MayLeave() override;
 
+protected:
+  void hideEvent(QHideEvent *event) override;
+
 private:
   void StageChanged(SendStage stage);
+  /// The platform is asked how its sessions stand while the page shows anything that depends on them.
+  void WatchSessions(bool isShown);
   TSendWindows dialogs_;
   TSendViews *views_;
   TProgressView *progress_;
+  TRoutingInfosView *routing_;
   TSendMenu *menu_;
 };

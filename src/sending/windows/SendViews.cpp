@@ -44,6 +44,7 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, refresh);
   connect(&workspace.Sending, &TSendSession::Ended, this, refresh);
+  connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, refresh);
   Load();
 }
 
@@ -118,10 +119,12 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
   const bool isTest = kind_ == SendKind::Test, isAllSent = sent >= people;
-  const bool canSend = isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
+  const bool isModerated = workspace_.RoutingSessions.IsModerated();
+  const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
   page.Enabled("BtnInitSentFlags", isIdle && !isTest && people > 0 && isAllSent);
   const auto label = [&]() -> std::string {
+    if (isModerated) return Loc("qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
     if (people == 0) return Loc("qsSendNobody");
     if (isAllSent) return Loc("qsSendAllDone");
@@ -225,6 +228,7 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
   };
   run("BtnSMTPProperties", &TSendCommands::SmtpSetupButClick);
   run("BtnInitSentFlags", &TSendCommands::InitSentFlags);
+  run("BtnRoutCost", &TSendCommands::DisplayRoutingCost);
   run("BtnDeleteOwnCopy", &TSendCommands::DeleteOwnCopy);
   if (EqualNoCase(name, "BtnEditOwnCopy"))
     Later(name, [this] {
@@ -253,7 +257,10 @@ void TSendViews::CheckClick(TPageCall &call) {
       kind_ = kind;
       return ShowSendBtn(call.Changes);
     }
+  const bool wasRouted = settings_.GetChecked("CheckUseRouting");
   settings_.Check(name, call[1].Flag());
+  if (wasRouted && !settings_.GetChecked("CheckUseRouting"))
+    Later("PromoteKDW", [this] { commands_.PromoteKDWOnAction(); });
 }
 
 void TSendViews::EditChanged(TPageCall &call) {

@@ -184,7 +184,7 @@ int ShowTrackingForm(TWorkspace &workspace, int number, const std::string &addre
     TTrackingSettings(workspace).SetTrackingState(false);
     workspace.Program.NoMoreTrackingAsk = true;
   }
-  constexpr int promotion = 11;
-  if (number == promotion) workspace.Questions.AskNoMore(NoMore::RoutingSwitchedOff);
+  if (number == static_cast<int>(ServicePage::RoutingSwitchedOff))
+    workspace.Questions.AskNoMore(NoMore::RoutingSwitchedOff);
   return result;
 }

@@ -59,9 +59,13 @@ TEST_F(Pictures, APersonInsertsAPhotoInASensibleSize) {
     Press(form, Qt::Key_Return);
     ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
     EXPECT_TRUE(form.isVisible());
-    ask.AnswerFile(photo);
-    Click(form, "BrowseBtn");
-    ASSERT_TRUE(IsExamined(form));
+    for (int i = 0; i < 2; i++) { // work on a file ends when another is being typed
+      TypeInto(form, "Editurl", "/tm");
+      EXPECT_FALSE(form.findChild<QPushButton *>("btnApplyWeight")->isEnabled());
+      ask.AnswerFile(photo);
+      Click(form, "BrowseBtn");
+      ASSERT_TRUE(IsExamined(form));
+    }
     EXPECT_EQ(form.findChild<QSpinBox *>("EditImageHeight")->value(), 450);
     TypeInto(form, "Editalt", "Roses & \"more\"");
     Press(form, Qt::Key_Return);

@@ -1,10 +1,14 @@
 // Whole campaigns that the real service delivers, compared with what this program sends itself.
 #include "campaign/CampaignFiles.h"
+#include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
 #include "routing/SessionPeople.h"
 #include "workspace/sending/SendFixture.h"
+#include <fstream>
 #include <map>
+#include <random>
 #include <regex>
+#include <set>
 
 using testing::AllOf;
 using testing::Contains;
@@ -114,4 +118,198 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     ASSERT_EQ(direct.size(), routed.size());
     for (const auto &[address, message] : direct) ASSERT_EQ(routed.at(address), message) << charset;
   }
+}
+
+TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
+  const char *more = std::getenv("PLATFORM_KILLS");
+  const int kills = more ? std::atoi(more) : 25, people = 20 * kills;
+  MakeList(people);
+  server.OnRecipient = [](const std::string &address) { return address == Address(7) ? "550 5.1.1 unknown" : ""; };
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  std::minstd_rand random(static_cast<unsigned>(std::time(nullptr)));
+  for (int i = 0; i < kills; ++i) {
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 1'000'000));
+    service.Kill();
+    service.Start();
+  }
+  const TRoutingSession *session = WaitForEnd();
+  EXPECT_EQ(session->Npai, 1);
+  std::map<std::string, int> messages;
+  for (const std::string &address : server.Reached()) ++messages[address];
+  for (int i = 0; i < people; ++i) EXPECT_EQ(messages[Address(i)], i == 7 ? 0 : 1) << Address(i);
+  EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); }))
+      << "people's addresses";
+}
+
+TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWrittenToAgain) {
+  constexpr int people = 30;
+  MakeList(people);
+  UseRouting(true);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  TSettings(SettingsFile()).Write("\\Paths", "AppData", disk / "data/");
+  WriteFile(disk / "data/Cheats.ini", "");
+  services.DeInitCheats(disk / "data/");
+  const std::vector<std::string> command = {
+      std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/send_campaign_folder", Folder()};
+  const auto isLeftInDoubt = [&] { return !TSessionPeople::InDoubt(Folder()).empty(); };
+  const std::string output = disk / "output";
+  for (const int afterUpload : {500, 4900, 5100}) { // milliseconds; it is confirmed after 5 seconds
+    TChildProcess program(command, output);
+    while (program.Running() && !isLeftInDoubt()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(afterUpload));
+    program.Kill();
+    TCampaignDocument stored;
+    stored.Load(Folder());
+    stored.Reached.EmailsDbMerge(stored.Recipients, Folder());
+    EXPECT_EQ(stored.SentCount(), people) << "whatever the platform does, nobody is written to";
+  }
+  TChildProcess last(command, output);
+  while (last.Running()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_TRUE(WaitUntil([&] { return server.Mails().size() >= people; })) << ReadFile(output);
+  std::this_thread::sleep_for(std::chrono::milliseconds(500)); // for what must not come
+  std::set<std::string> different;
+  for (const std::string &address : server.Reached()) EXPECT_TRUE(different.insert(address).second) << address;
+  EXPECT_EQ(different.size(), people);
+  EXPECT_FALSE(isLeftInDoubt() || DirectoryExists(SessionWorkFolder(Folder())));
+}
+
+TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), Each("1"));
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.SetShown(true);
+  ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  const TRoutingSession scheduled = sessions.Items().front();
+  EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
+  EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
+
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "") << "one of them waits already";
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(scheduled.CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  EXPECT_EQ(RequestHttp(browser), 200);
+  EXPECT_EQ(WaitForEnd()->State, RoutingState::Stopped);
+  EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_EQ(campaign().Preferences.SendCount, 0);
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign cancelled"));
+  EXPECT_FALSE(sessions.HasScheduled());
+  UseRouting(false);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), SizeIs(3));
+}
+
+namespace {
+
+/// What a process holds in memory of its own, in MB: pages of files aren't counted.
+int64_t OwnMemory(const std::string &process) {
+  const std::string status = ReadFile("/proc/" + process + "/status");
+  return std::atoll(status.c_str() + status.find("RssAnon:") + 8) / 1024;
+}
+
+} // namespace
+
+TEST_F(PlatformSend, ALargeUploadGrowsMemoryOnNeitherSide) {
+  const char *more = std::getenv("PLATFORM_MB");
+  const int megabytes = more ? std::atoi(more) : 60;
+  MakeList(1);
+  const std::string file = Folder() + "Attached/film.bin";
+  {
+    ForcePath(Folder() + "Attached/");
+    std::ofstream film(file, std::ios::binary);
+    std::mt19937_64 random;
+    std::vector<uint64_t> block(1 << 17);
+    for (int i = 0; i < megabytes; ++i) {
+      std::generate(block.begin(), block.end(), random);
+      film.write(reinterpret_cast<const char *>(block.data()), 1 << 20);
+    }
+  }
+  campaign().Content.Change([&](TMessageRecords &message) { message.Attachments = {file}; });
+  server.OnRecipient = [](const std::string &) { return "550 no"; }; // the test itself couldn't keep such a mail
+  UseRouting(true);
+  const std::string serviceProcess = std::to_string(service.Pid());
+  const int64_t programBefore = OwnMemory("self"), serviceBefore = OwnMemory(serviceProcess);
+  int64_t program = 0, platform = 0;
+  std::jthread watch([&](const std::stop_token &stop) {
+    while (!stop.stop_requested()) {
+      program = std::max(program, OwnMemory("self") - programBefore);
+      platform = std::max(platform, OwnMemory(serviceProcess) - serviceBefore);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  });
+  EXPECT_EQ(Send(false, {}, 200'000), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(WaitForEnd()->Npai, 1);
+  watch.request_stop();
+  watch.join();
+  std::printf("%d MB: program +%d MB, platform +%d MB\n", megabytes, static_cast<int>(program),
+              static_cast<int>(platform));
+  EXPECT_LT(program, 25);
+  EXPECT_LT(platform, 25);
+}
+
+// The relay
+
+namespace {
+
+/// Greets as the relay does and answers its verbs.
+class TRelay {
+public:
+  int Port() const { return server_.Port(); }
+  std::vector<std::string> Lines() const {
+    const std::lock_guard lock(mutex_);
+    return lines_;
+  }
+
+private:
+  void Serve(TScriptedServer::TConnection &connection) {
+    connection.Write("220 Drovanta SMTP Relay\r\n");
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      {
+        const std::lock_guard lock(mutex_);
+        lines_.push_back(line);
+      }
+      if (line.starts_with("DATA")) isData_ = true;
+      else if (line == ".\r\n") isData_ = false;
+      else if (isData_) continue;
+      connection.Write(isData_ ? "354 go\r\n" : "250 ok\r\n");
+    }
+  }
+  mutable std::mutex mutex_;
+  std::vector<std::string> lines_;
+  std::atomic<bool> isData_ = false;
+  TScriptedServer server_{[this](TScriptedServer::TConnection &connection, int) { Serve(connection); }};
+};
+
+} // namespace
+
+TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
+  TRelay relay;
+  MakeList(3);
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Port = relay.Port(); });
+  services.Addresses["~relay"] = "campaigns@relay.example";
+  services.ApplyCheatsHosts();
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::vector<std::string> lines = relay.Lines();
+  EXPECT_THAT(lines, Contains("DROVANTA\r\n"));
+  EXPECT_EQ(std::count_if(lines.begin(), lines.end(), [](auto &line) { return line.starts_with("RCPT"); }), 1);
+  EXPECT_THAT(lines, Contains("RCPT TO:<campaigns@relay.example>\r\n"));
+  EXPECT_THAT(lines, Contains("Hello {Name}\r\n"));
+  std::string mail, recipients;
+  for (const std::string &line : lines) mail += line;
+  const size_t start = mail.find("\r\n\r\n", mail.find("filename=\"Recipients.txt\"")) + 4;
+  StrUnBase64(mail.substr(start, mail.find("\r\n--", start) - start), recipients);
+  EXPECT_THAT(recipients, AllOf(HasSubstr("Email\tName\tmd5\r\n"), HasSubstr("a1@x.example\tN1\t")));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
+
+  campaign().Reached.RazSent(list(), false);
+  campaign().References.Items = {{"offer", {{"a", "b", false, {}}}}};
+  campaign().Content.SetText("{ref_offer}");
+  EXPECT_EQ(Send(), Loc("qsDrovantaWithRef"));
+  EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::SendProperties));
 }

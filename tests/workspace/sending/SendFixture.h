@@ -68,12 +68,12 @@ protected:
   }
   static std::string Address(int i) { return "a" + std::to_string(i) + "@x.example"; }
 
-  std::string Send(bool test = false, TDateTime scheduled = {}) {
+  std::string Send(bool test = false, TDateTime scheduled = {}, int patience = 30'000) {
     std::optional<std::string> status;
     const auto connection =
         QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
     workspace->Sending.DoSendCampaign(test, scheduled);
-    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }));
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }, patience));
     QObject::disconnect(connection);
     return status.value_or("never ended");
   }

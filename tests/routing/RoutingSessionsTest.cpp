@@ -1,0 +1,168 @@
+// What the program shows of its sessions at the platform, and what becomes of their people.
+#include "routing/RoutingSessions.h"
+#include "campaign/CampaignFiles.h"
+#include "peers/RawServer.h"
+#include "routing/ScriptedPlatform.h"
+#include "routing/SessionPeople.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "support/TestSession.h"
+#include "support/WaitUntil.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class RoutingSessions : public testing::Test {
+protected:
+  RoutingSessions() {
+    SetLanguage("us");
+    LoadLanguage();
+    Open("1-5;1-3;1-10;1-8;1-9;1-4");
+    sessions.MakePlatform = [this] { return platform; };
+    session.Account.RoutServers = "127.0.0.1:" + std::to_string(server.Port());
+  }
+  std::string Folder() const { return session.Disk / "Spring/"; }
+  void Open(const std::string &ids) {
+    TCampaignDocument document;
+    document.Folder = Folder();
+    document.Preferences.Routing.Ids = ids;
+    document.SaveNew();
+    document.Load(Folder());
+    session.Campaign.Open(std::move(document), false);
+    EXPECT_EQ(recipients.ImportText("Email\r\na@x.example\r\nb@x.example\r\nc@x.example\r\n"), 3);
+  }
+  TDataList &List() { return session.Campaign.Recipients; }
+  /// Those of the list who count as reached.
+  void Reach(std::initializer_list<int> rows) {
+    for (const int row : rows) session.Campaign.Reached.SetState(List().Get(row), SentState::Sent);
+  }
+  std::vector<std::string> SentFlags() {
+    std::vector<std::string> flags;
+    for (const TRow row : List().Rows()) flags.emplace_back(row.GetField(List().GetFieldByContent(ContentKind::Sent)));
+    return flags;
+  }
+  /// One round of questions.
+  void Ask() {
+    bool ended = false;
+    const auto connection = QObject::connect(&sessions, &TRoutingSessions::Changed, [&] { ended = true; });
+    sessions.SetShown(false);
+    sessions.SetShown(true);
+    EXPECT_TRUE(WaitUntil([&] { return ended; }));
+    QObject::disconnect(connection);
+  }
+
+  std::string answer;
+  TRawServer server{[this](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(answer.empty() ? "HTTP/1.1 500 Oh\r\nContent-Length: 0\r\n\r\n" : TRawServer::Ok(answer));
+  }};
+  TTestSession session;
+  TInternetContext internet;
+  TTrackingActions tracking{session, internet};
+  TRecipients recipients{session.Campaign, session.Ask};
+  TCheats cheats;
+  std::shared_ptr<TScriptedPlatform> platform = std::make_shared<TScriptedPlatform>();
+  TRoutingSessions sessions{session, tracking, recipients, cheats};
+};
+
+TEST_F(RoutingSessions, AreListedNewestFirstWithTheirStates) {
+  answer = "[1-3]\r\nstate=-1\r\n[1-10]\r\nstate=3\r\nauthid=s3/cret\r\n[1-5]\r\nstate=1\r\npercent=40\r\nnpai=2\r\n"
+           "recipients_no=9\r\ndate=today\r\n[1-8]\r\nstate=2\r\nreason=5\r\n[1-9]\r\nstate=0\r\n[1-4]\r\n[9-9]"
+           "\r\nstate=1\r\n";
+  Ask();
+  std::string shown;
+  for (const TRoutingSession &item : sessions.Items())
+    shown += item.Id + "=" + std::to_string(static_cast<int>(item.State)) + " ";
+  EXPECT_EQ(shown, "1-10=3 1-9=0 1-8=2 1-5=1 1-3=-1 ");
+  EXPECT_TRUE(sessions.IsModerated());
+  EXPECT_EQ(sessions.Find("1-10")->CancelUrl(), server.Address("/cancelCampaign2?id=1-10&authid=s3%2Fcret"));
+  EXPECT_EQ(sessions.Find("1-5")->CancelUrl(), "");
+  EXPECT_EQ(sessions.Find("1-5")->Npai, 2);
+  EXPECT_EQ(sessions.Find("1-3")->Npai, std::nullopt);
+  EXPECT_THAT(server.Requests(), ElementsAre(HasSubstr("/getnumbers2?ids=1-5+1-3+1-10+1-8+1-9+1-4 ")));
+  answer.clear();
+  Ask();
+  EXPECT_EQ(sessions.Items().size(), 6U);
+  EXPECT_EQ(sessions.Items()[3].State, RoutingState::NoAnswer);
+  EXPECT_EQ(sessions.Items()[3].Date, "today") << "what was known stays";
+}
+
+TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
+  Open("1-5;1-8");
+  answer =
+      "[1-5]\r\nstate=1\r\nrecipients_no=3\r\npercent=100\r\nfinished=true\r\n[1-8]\r\nstate=1\r\nfinished=TRUE\r\n";
+  Ask();
+  Ask();
+  EXPECT_THAT(server.Requests(), SizeIs(1));
+  EXPECT_THAT(sessions.Items(), SizeIs(2));
+  EXPECT_THAT(
+      ReadFile(Folder() + CampaignFile::FinishedSessions),
+      HasSubstr("[1-5]\r\nstate=1\r\ndate=\r\nrecipients_no=3\r\nnpai=0\r\npercent=100\r\nreason=6\r\nauthID=\r\n"));
+  sessions.SetShown(false);
+  Open("1-5;1-8");
+  sessions.SetShown(true);
+  EXPECT_EQ(sessions.Find("1-5")->Recipients, 3) << "also with the next run of the program";
+  EXPECT_THAT(server.Requests(), SizeIs(1));
+}
+
+TEST_F(RoutingSessions, NobodyIsAskedWhileNobodyLooks) {
+  sessions.Refresh();
+  sessions.SetShown(true);
+  sessions.SetShown(false);
+  sessions.Refresh();
+  EXPECT_TRUE(WaitUntil([&] { return !server.Requests().empty(); }));
+  EXPECT_THAT(server.Requests(), SizeIs(1));
+}
+
+TEST_F(RoutingSessions, AStoppedOneFreesItsPeopleAndABegunOneDoesNot) {
+  Reach({0, 1, 2});
+  TSessionPeople(Folder(), "1-8").Write(std::vector<std::string>{"A@x.example"});
+  TSessionPeople(Folder(), "1-9").Write(std::vector<std::string>{"b@x.example"});
+  for (const char *id : {"1-8", "1-9"}) TSessionPeople(Folder(), id).Confirm();
+  session.Campaign.History.Nodes = {{0, "all"}, {1, "today"}, {2, "session"}, {3, "session 1-8"}, {1, "tomorrow"}};
+  answer = "[1-8]\r\nstate=2\r\nreason=5\r\nfinished=true\r\n[1-9]\r\nstate=1\r\n";
+  Ask();
+  EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
+  EXPECT_FALSE(TSessionPeople(Folder(), "1-8").Exist() || TSessionPeople(Folder(), "1-9").Exist());
+  EXPECT_THAT(session.Campaign.History.Nodes[4].Text, HasSubstr("cancelled"));
+  TCampaignDocument stored;
+  stored.Load(Folder());
+  EXPECT_EQ(stored.SentCount(), 2) << "it is on the disk before their file goes";
+}
+
+TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
+  for (const auto &[verdict, isFree, isKnown] :
+       {std::tuple(RoutingVerdict::NoAnswer, false, true), {RoutingVerdict::Refused, true, false}}) {
+    Open("1-5");
+    Reach({0, 1});
+    const TSessionPeople people(Folder(), "1-5");
+    people.Write(std::vector<std::string>{"a@x.example"});
+    platform->OnWithdraw = verdict;
+    bool ended = false;
+    sessions.ResolveUploads([&] { ended = true; });
+    EXPECT_TRUE(WaitUntil([&] { return ended; }));
+    EXPECT_EQ(SentFlags()[0], isFree ? "" : "1");
+    EXPECT_EQ(SentFlags()[1], "1");
+    EXPECT_EQ(session.Campaign.Preferences.Routing.Ids, isKnown ? "1-5" : "");
+    EXPECT_EQ(people.Exist(), isKnown);
+    EXPECT_EQ(platform->Calls().back(), "ask 1-5");
+  }
+}
+
+TEST_F(RoutingSessions, AScheduledOneTellsItsTimeLeft) {
+  const TDateTime now = TDateTime::Now();
+  sessions.AddSession("1-11", IncMinute(now, 60));
+  EXPECT_TRUE(sessions.HasScheduled());
+  answer = "[1-11]\r\nstate=3\r\nauthid=x\r\n";
+  Ask();
+  const TRoutingSession *scheduled = sessions.Find("1-11");
+  ASSERT_TRUE(scheduled);
+  EXPECT_EQ(scheduled->PercentWaited(IncMinute(now, 15)), 25);
+  EXPECT_EQ(scheduled->PercentWaited(IncMinute(now, 99)), 100);
+  EXPECT_EQ(scheduled->TimeLeft(IncMinute(now, 30)), RemainingTime(IncMinute(now, 30), scheduled->SendDate));
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::DelayedSessions), HasSubstr("authID=x"));
+  sessions.DeleteFromRoutIDs("1-11");
+  EXPECT_FALSE(FileExists(Folder() + CampaignFile::DelayedSessions));
+}

@@ -1,0 +1,52 @@
+// A routing platform that plays a script and keeps what it was asked.
+#pragma once
+#include "base/Files.h"
+#include "routing/RoutingPlatform.h"
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class TScriptedPlatform : public TRoutingPlatform {
+public:
+  std::deque<RoutingVerdict> Verdicts; // of Confirm, one after the other; then NoAnswer
+  RoutingVerdict OnWithdraw = RoutingVerdict::NoAnswer;
+  std::function<void(const std::string &call)> OnCall;
+  TDateTime Clock;
+
+  std::vector<std::string> Calls() const {
+    const std::lock_guard lock(mutex_);
+    return calls_;
+  }
+  TJobFields Fields; // of the last upload
+
+  bool Submit(const TRoutingSubmission &submission, const TOnProgress &, std::stop_token) override {
+    Fields = submission.Fields;
+    Note("submit " + submission.Id + (FileExists(submission.File) ? "" : " without a file"));
+    return true;
+  }
+  RoutingVerdict Confirm(const std::string &id, const TJobFields &, std::stop_token) override {
+    Note("confirm " + id);
+    if (Verdicts.empty()) return RoutingVerdict::NoAnswer;
+    const RoutingVerdict verdict = Verdicts.front();
+    Verdicts.pop_front();
+    return verdict;
+  }
+  RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token) override {
+    Note((what == TakeBack::NotBegun ? "stop " : "ask ") + id);
+    return OnWithdraw;
+  }
+  TDateTime ServerDate(std::stop_token) override { return Clock; }
+
+private:
+  void Note(const std::string &call) {
+    {
+      const std::lock_guard lock(mutex_);
+      calls_.push_back(call);
+    }
+    if (OnCall) OnCall(call);
+  }
+  mutable std::mutex mutex_;
+  std::vector<std::string> calls_;
+};

@@ -1,0 +1,149 @@
+// The service as the platform, asked as a program asks it.
+#include "base/Files.h"
+#include "message/DataLines.h"
+#include "message/MsgBuilder.h"
+#include "online/HttpClient.h"
+#include "peers/ServiceClient.h"
+#include "shared/Archive.h"
+#include "shared/Dates.h"
+#include "shared/Ini.h"
+#include "shared/Strings.h"
+#include "support/MailServer.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+class Platform : public testing::Test {
+protected:
+  std::string Announce() const {
+    const std::string answer = DecodeURLBase64(Ask(service, "/qv/account?KindOfRequest=2&TotalRout=2"), false);
+    EXPECT_THAT(answer, HasSubstr("|CanRout=1|"));
+    const size_t at = answer.find("|RoutID=") + 8;
+    return answer.substr(at, answer.find('|', at) - at);
+  }
+  std::string Archive(const std::string &text, const std::string &recipients) const {
+    TMessageSnapshot campaign;
+    campaign.Mode = SendMode::Routing;
+    campaign.HeaderLines = {{"From", "<shop@x.example>"}, {"To", "<{Email}>"}};
+    campaign.Columns = {{"Email", ContentKind::Email}, {"Name"}};
+    campaign.Text = text;
+    WriteFile(folder / "Recipients.txt", recipients);
+    TMsgBuilder(campaign, {.RecipientsFile = folder / "Recipients.txt"}).SaveToFile(folder / "PowerMTA.eml");
+    CompressStreams(folder / "a.zip", {{.name = "PowerMTA.eml", .file = folder / "PowerMTA.eml"},
+                                       {.name = "!Infos.txt", .content = "x"}});
+    return folder / "a.zip";
+  }
+  int Submit(const std::string &id, const std::string &archive, TDateTime scheduled = {}, int recipients = 2) const {
+    TMultipartPostHttpParams params;
+    params.SetAddress(ParseURL(service.ProgramsUrl() + "/submit"));
+    params.ServiceSecret = service.Secret();
+    params.LocalFile = archive;
+    params.UploadName = "x";
+    params.FormFields = "RoutingCmpID=" + id + "\r\nNbRecipients=" + std::to_string(recipients) + "\r\n";
+    if (scheduled) params.FormFields += "ScheduledSend=" + EncodeDateISO8601(scheduled);
+    int step = 0;
+    return MultiPartPostHttp(params, step);
+  }
+  std::string Confirm(const std::string &id) const {
+    return Ask(service, "/confirmUpload?id=" + id, "x").substr(id.size() + 3);
+  }
+  std::string Withdraw(const std::string &id, bool all = false) const {
+    return Ask(service, "/withdrawUpload?id=" + id + (all ? "&all=1" : ""), "x").substr(id.size() + 3);
+  }
+  TIni Numbers(const std::string &id) const { return TIni(Ask(service, "/getnumbers2?ids=" + id)); }
+  bool Ends(const std::string &id) const {
+    for (int i = 0; i < 200; ++i) {
+      if (Numbers(id).ReadString(id, "finished") == "true") return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return false;
+  }
+
+  const std::string people = "Email\tName\r\na@x.example\tA\r\nb@x.example\tB\r\n";
+  TTemporaryFolder folder;
+  TMailServer mails;
+  TServicePeer service{0, "[Mail]\nServer=localhost:" + std::to_string(mails.Port()) + "\nRetrySeconds=1"};
+};
+
+TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
+  const std::string id = Announce(), archive = Archive("Hello {Name}", people);
+  EXPECT_EQ(Confirm(id), "Upload not found");
+  EXPECT_EQ(Submit(id, archive), 200);
+  EXPECT_EQ(Submit(id, archive), 200);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_THAT(mails.Mails(), IsEmpty());
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(Submit(id, archive), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_EQ(Withdraw(id, true), "Upload Confirmed") << "too late";
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_EQ(Confirm("1-2"), "Upload not found");
+}
+
+TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
+  WriteFile(folder / "no.zip", "nonsense");
+  const std::string good = Archive("Hello", people);
+  const std::string less = Announce();
+  EXPECT_EQ(Submit(less, good, {}, 3), 200);
+  EXPECT_EQ(Confirm(less), "Upload Refused") << "one of three is missing";
+  for (const std::string &archive :
+       {folder / "no.zip", Archive("{Name} {md5}", "Email\r\na@x.example\r\nb@x.example\r\n")}) {
+    const std::string id = Announce();
+    EXPECT_EQ(Submit(id, archive), 200);
+    EXPECT_EQ(Confirm(id), "Upload Refused") << archive;
+  }
+  const std::string late = Announce();
+  EXPECT_EQ(Withdraw(late), "Upload Refused");
+  EXPECT_EQ(Submit(late, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(late), "Upload Refused") << "what was taken back is never delivered, however late it comes";
+  EXPECT_EQ(Numbers(late).Text(), "");
+}
+
+TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
+  std::map<std::string, int> tries;
+  mails.OnRecipient = [&](const std::string &address) {
+    if (address == "a@x.example") return "550 5.1.1 no such user";
+    return ++tries[address] < 3 ? "451 later" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello {Name}", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example"));
+  const TIni numbers = Numbers(id);
+  EXPECT_EQ(numbers.ReadString(id, "npai"), "1");
+  EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
+  EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t511\r\n");
+}
+
+TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people), IncMinute(TDateTime::Now(), 60)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  const TIni numbers = Numbers(id);
+  EXPECT_EQ(numbers.ReadString(id, "state"), "3");
+  const auto visit = [&](const std::string &authId, bool post) {
+    TRequestHttpParams request;
+    request.SetAddress(ParseURL(service.ProgramsUrl() + "/cancelCampaign2?lng=us&id=" + id + "&authid=" + authId));
+    request.IsGet = !post;
+    request.PostData = "x";
+    RequestHttp(request);
+    return request.Content;
+  };
+  const std::string authId = numbers.ReadString(id, "authid");
+  EXPECT_THAT(authId, SizeIs(26));
+  for (const std::string &wrong : {std::string(), std::string(26, 'a'), authId.substr(1)})
+    EXPECT_THAT(visit(wrong, true), HasSubstr("no longer valid"));
+  EXPECT_THAT(visit(authId, false), HasSubstr("Cancel this campaign?"));
+  EXPECT_EQ(Numbers(id).ReadString(id, "state"), "3") << "looking changes nothing";
+  EXPECT_THAT(visit(authId, true), HasSubstr("is cancelled"));
+  EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
+  EXPECT_EQ(Confirm(id), "Upload Refused");
+  EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + id)) << "its addresses are gone";
+}
