@@ -72,7 +72,7 @@ std::string TFileRoutes::ListNames() {
   if (DirectoryExists(folder))
     for (const std::string &file : GetFiles(folder, "*.txt")) {
       const std::string name = ExtractFilenameNoExt(file);
-      answer += fmt::format("{0}\t{0}\t{1}\r\n", name, ParseTokens(ReadFile(folder + FileNameOf(file)), "\r\n").size());
+      answer += fmt::format("{0}\t{0}\t{1}\r\n", name, ParseTokens(ReadFile(file), "\r\n").size());
     }
   const std::string token = NewSecretName().substr(0, tokenSize);
   const std::lock_guard lock(mutex_);

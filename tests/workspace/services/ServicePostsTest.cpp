@@ -34,7 +34,7 @@ TEST_F(ServicePosts, UsageIsKeptUntilTheServiceHasIt) {
   EXPECT_TRUE(WaitUntil([&] { return !FileExists(actions); }));
   const std::vector<std::string> kept = GetFiles(Service.Data() + "Usage/", "*.zip");
   ASSERT_THAT(kept, SizeIs(1));
-  ExtractArchive(Service.Data() + "Usage/" + kept[0], Disk / "out/");
+  ExtractArchive(kept[0], Disk / "out/");
   EXPECT_EQ(ReadFile(Disk / "out/GeoTrackingActions.dat"), "clicked");
   EXPECT_EQ(ReadFile(Disk / "out/ID"), "Routings_IDS=ab-1;cd-2\r\nTracking_ID=\r\n");
 }
