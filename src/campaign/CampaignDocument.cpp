@@ -354,7 +354,10 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   };
   clear(CampaignFolder::Included, included);
   clear(CampaignFolder::Cache, cached);
-  clear(CampaignFolder::Attached, attached);
+  // With a name that leads nowhere, one of the others may be the file that it meant.
+  const bool isComplete = std::all_of(Content.Attachments.begin(), Content.Attachments.end(),
+                                      [](const std::string &attachment) { return FileExists(attachment); });
+  if (isComplete) clear(CampaignFolder::Attached, attached);
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {

@@ -59,7 +59,8 @@ std::string UrlInStyle(const std::string &address) {
 
 std::string ReadBackground(const TTagLook &tag) {
   const std::string value = tag.Get("background", "background-image");
-  return BeginsNoCase(value, "url(") ? AddressOfStyle(value) : EqualNoCase(value, "none") ? "" : value;
+  if (EqualNoCase(value, "none") || value.find("gradient(") != std::string::npos) return "";
+  return BeginsNoCase(value, "url(") ? AddressOfStyle(value) : value;
 }
 
 void WriteBackground(TTagLook &tag, const std::string &address) {

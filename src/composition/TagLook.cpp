@@ -73,7 +73,8 @@ bool IsColor(std::string_view word) {
       "none",   "repeat", "repeat-x", "repeat-y", "no-repeat", "scroll", "fixed",  "center", "top",    "bottom",
       "left",   "right",  "cover",    "contain",  "/",         "space",  "round",  "local",  "solid",  "dashed",
       "dotted", "double", "groove",   "ridge",    "inset",     "outset", "hidden", "thin",   "medium", "thick"};
-  return !IsUrl(word) && !IsSize(word) &&
+  const bool isFunction = word.find('(') != std::string_view::npos;
+  return !IsSize(word) && (!isFunction || BeginsNoCase(word, "rgb") || BeginsNoCase(word, "hsl")) &&
          std::none_of(std::begin(others), std::end(others),
                       [&](std::string_view other) { return EqualNoCase(word, other); });
 }

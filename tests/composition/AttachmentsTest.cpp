@@ -51,6 +51,11 @@ TEST_F(AttachmentsOfACampaign, AFileGoesWithTheNextSaveAndItsLastEntry) {
   EXPECT_EQ(Files().size(), 2u); // the saved campaign needs it
   ASSERT_TRUE(document.Save(document.Folder, ask));
   EXPECT_EQ(Files(), std::vector<std::string>{"two/"});
+
+  // An entry whose name was spoilt on its way from another machine.
+  document.Content.Change([](TMessageRecords &message) { message.Attachments[0] += "?"; });
+  ASSERT_TRUE(document.Save(document.Folder, ask));
+  EXPECT_EQ(Files(), std::vector<std::string>{"two/"});
 }
 
 } // namespace

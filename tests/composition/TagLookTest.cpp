@@ -30,6 +30,9 @@ TEST(TagLook, ShorthandsAreReadByTheirParts) {
   EXPECT_EQ(look.Get("", "margin-top") + look.Get("", "margin-right") + look.Get("", "margin-bottom") +
                 look.Get("", "margin-left"),
             "1px2px3px2px");
+  const TTagLook shaded(TAttributes{{"style", "background: linear-gradient(red, blue) rgb(1, 2, 3)"}});
+  EXPECT_EQ(ReadBgColor(shaded), "rgb(1, 2, 3)");
+  EXPECT_EQ(ReadBackground(shaded), "");
   EXPECT_EQ(look.Get("bordercolor", "border-color"), "#CCC");
   EXPECT_EQ(look.Get("border", "border-width"), "4px");
 }

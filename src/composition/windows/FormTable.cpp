@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int MostCells = 20'000; // more would keep the editor busy for minutes
+constexpr int MostCells = 20'000; // the editor needs a second for so many
 constexpr int MostPercent = 100, MostPixels = 5000;
 
 void FillList(QComboBox &list, std::initializer_list<const char *> keys) {

@@ -68,8 +68,9 @@ void EditPage(TMessagePage &page, TWorkspace &workspace, const TEditorElement &e
   form.PictureFile = [&](const std::string &address) {
     const std::string file = workspace.Campaign.Content.CacheFile(address);
     if (!FileExists(file) && KindOfReference(address) == ReferenceKind::Web)
-      download.InitGet(address, [&](const TGetUrl &fetched) {
-        if (KeepPicture(workspace, fetched)) form.PictureFetched();
+      download.InitGet(address, [&, address](const TGetUrl &fetched) {
+        // Meanwhile another one may have been typed.
+        if (KeepPicture(workspace, fetched) || form.Values().Background != address) form.PictureFetched();
       });
     return file;
   };

@@ -85,6 +85,6 @@ void ConnectTables(TMessagePage &page, TWorkspace &workspace) {
   QObject::connect(&editor, &Editor::DoubleClicked, &page, [&](const TEditorElement &element) {
     if (element.Name != "table") return;
     editor.SelectElement(element.Id);
-    EditTable(page, workspace, false);
+    editor.WithState([&] { EditTable(page, workspace, false); });
   });
 }

@@ -181,6 +181,11 @@ void Editor::AskState() {
   });
 }
 
+void Editor::WithState(std::function<void()> then) {
+  AskState();
+  Ask("0", [then = std::move(then)](const QVariant &) { then(); });
+}
+
 void Editor::ReadState(const QJsonObject &state) {
   state_ = {};
   state_.Bold = state["bold"].toBool();
@@ -298,6 +303,11 @@ void Editor::FindElements(const std::string &selector, std::function<void(const 
       });
 }
 
+void Editor::AskRoomAtCaret(int most, std::function<void(int width)> then) {
+  Ask(QString("editor.roomAtCaret(%1)").arg(most),
+      [then = std::move(then)](const QVariant &width) { then(width.toInt()); });
+}
+
 void Editor::InsertTable(int rows, int columns, const std::string &tableAttributes, const std::string &cellAttributes) {
   Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
 }
@@ -362,10 +372,8 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
 
 /// The click has moved the caret: the menu is for what stands there now.
 void Editor::contextMenuEvent(QContextMenuEvent *event) {
-  QTimer::singleShot(0, this, [this, place = event->globalPos()] {
-    AskState();
-    Ask("0", [this, place](const QVariant &) { emit ContextMenuWanted(place); });
-  });
+  QTimer::singleShot(
+      0, this, [this, place = event->globalPos()] { WithState([this, place] { emit ContextMenuWanted(place); }); });
 }
 
 void Editor::dragEnterEvent(QDragEnterEvent *event) {

@@ -1,4 +1,5 @@
 #include "CompositionFixture.h"
+#include "composition/Hyperlink.h"
 #include <QComboBox>
 #include <gmock/gmock.h>
 
@@ -46,6 +47,27 @@ TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   page->Commit();
   EXPECT_THAT(Content().GetSource(), testing::Not(testing::HasSubstr("mailto:")));
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
+}
+
+TEST_F(Composition, ASecondUnsubscribeLinkAsks) {
+  Show("<p>Hello <a href=\"http://e.org/bye\">Bye</a></p>");
+  StoreHyperlink(Content(), {"http://e.org/bye", true, true});
+  Editor().Find("Hello", true, false, [](bool) {});
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().HasSelection; }));
+  ask.Answer(Modal::Cancel);
+  ask.Answer(Modal::Yes);
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "EditUrl", "www.e.org/leave");
+    Click(form, "cbUSB");
+    Press(form, Qt::Key_Return);
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("http://e.org/bye"));
+    EXPECT_TRUE(form.isVisible());
+    EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://e.org/bye");
+    Press(form, Qt::Key_Return);
+  });
+  Run("InsrerunLien1");
+  ASSERT_TRUE(Content().Links.IsLinkForUSB());
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://www.e.org/leave");
 }
 
 TEST_F(Composition, ASelectionBecomesALink) {

@@ -61,6 +61,17 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
             "<table width=\"500\" style='width:500px;color:red'><tr><td>One</td>\n<td>&nbsp;</td></tr></table>");
   Editor().Undo(); // all of it is one step
   EXPECT_EQ(Source(), before);
+
+  bool isAnswered = false;
+  person.Then([&](QWidget &form) {
+    EXPECT_EQ(form.findChild<QSpinBox *>("EditRows")->value(), 1);
+    EXPECT_FALSE(form.findChild<QSpinBox *>("EditCellWidth")->isEnabled());
+    Press(form, Qt::Key_Escape);
+    isAnswered = true;
+  });
+  Editor().Ask("document.querySelector('table').dispatchEvent(new MouseEvent('dblclick', {bubbles: true}))",
+               [](const QVariant &) {});
+  EXPECT_TRUE(WaitUntil([&] { return isAnswered; }));
 }
 
 TEST_F(Composition, ABackgroundSoundLeavesNoTrace) {

@@ -152,6 +152,10 @@
     InsertTable: (rows, columns, table, cell) => {
       const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>';
       editor.commands.InsertHTML(`<table${table}><tbody>${row.repeat(rows)}</tbody></table>`);
+      const first = around('table')?.rows[0]?.cells[0];
+      if (!first) return;
+      document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
+      first.scrollIntoView({block: 'nearest'});
     },
   });
   editor.selectedCells = selectedCells;
