@@ -178,7 +178,6 @@ std::string TSendSettings::WhyDisabled(std::string_view name) const {
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
     return preferences.Routing.Use ? "qsSendOffRouting" : "";
-  if (EqualNoCase(name, "CheckKDWAuthenticate")) return preferences.Routing.Use ? "" : "qsSendOffDirect";
   if (IsOneOf(name, {"BtnDeleteSignature", "BtnEditSignature"}))
     return session_.Signatures.SignatureExists(preferences.SignatureId) ? "" : "qsSendOffSignature";
   if (EqualNoCase(name, "BtnEditLngCol")) return preferences.Language.Mode == -1 ? "" : "qsSendOffColumn";
