@@ -170,8 +170,9 @@ const std::vector<std::string> &TSendSettings::Controls() {
 
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
+  // Without an answer of the service nobody knows; then it is asked before the send.
   const bool hasNoPlatform = session_.Account.AccountType != 0 && !session_.Account.CanRout;
-  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost"}))
+  if (EqualNoCase(name, "CheckUseRouting"))
     return hasNoPlatform && !preferences.Routing.Use ? "qsRoutingCostDlgFree" : "";
   if (IsOneOf(name, {"BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
     return session_.WebCopies.GetItemByID(preferences.WebCopyId) ? "" : "qsSendOffWebCopy";

@@ -99,13 +99,7 @@ bool TRoutingInfosView::IsWanted() const {
 void TRoutingInfosView::showEvent(QShowEvent *event) {
   QWidget::showEvent(event);
   causes_ = TIni::FromFile(workspace_.Folders.ApplicationData() + "ModerationRejectCauses.dat");
-  workspace_.RoutingSessions.SetShown(true);
   ShowSessions();
-}
-
-void TRoutingInfosView::hideEvent(QHideEvent *event) {
-  QWidget::hideEvent(event);
-  workspace_.RoutingSessions.SetShown(false);
 }
 
 void TRoutingInfosView::ShowSessions() {

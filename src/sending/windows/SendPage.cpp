@@ -43,8 +43,8 @@ void TSendPage::hideEvent(QHideEvent *event) {
 }
 
 void TSendPage::Entered() {
-  WatchSessions(true);
   Tabs().ReCreateTabs();
+  WatchSessions(true);
   if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
   if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }
