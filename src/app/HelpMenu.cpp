@@ -3,9 +3,11 @@
 #include "app/VersionNews.h"
 #include "online/AccountTexts.h"
 #include "online/Updates.h"
+#include "routing/SessionTexts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "ui/Icons.h"
+#include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"
@@ -65,7 +67,13 @@ QAction *THelpMenu::AddPage(const char *name, const char *icon, const char *serv
 /// How long tracking goes on and what is left to send; a click opens the account.
 void THelpMenu::AddAccount(TWorkspace &workspace) {
   const auto tracking = AddPage("TBXHelpTracking", "chart-line-up", "~Account");
-  const auto credits = AddPage("lblCredits", "credit-card", "~Account");
+  const auto credits = addAction(Icon("credit-card"), "");
+  credits->setObjectName("lblCredits");
+  connect(credits, &QAction::triggered, this, [this, &workspace] {
+    PostOnce(this, "credits", [&workspace] {
+      HtmlModalMessage(RoutingCreditsDetails(workspace.Account), Loc("qsDialogCaptionAttention"));
+    });
+  });
   connect(this, &QMenu::aboutToShow, this, [=, &workspace] {
     tracking->setText(QString::fromStdString(TrackingExpiryText(workspace.Account)));
     credits->setText(QString::fromStdString(RoutingCreditsText(workspace.Account)));

@@ -13,6 +13,7 @@
 #include "sending/MailAccount.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
+#include "spelling/windows/SpellOptionsPage.h"
 #include "ui/DrawHintZone.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
@@ -40,7 +41,14 @@
 namespace {
 
 /// Pages of the options dialog, by the numbers that their callers know.
-enum OptionsNumber { GeneralOptions = 0, ConnectionOptions = 3, HtmlOptions = 4, FolderOptions = 5, BounceCauses = 8 };
+enum OptionsNumber {
+  GeneralOptions = 0,
+  ConnectionOptions = 3,
+  HtmlOptions = 4,
+  FolderOptions = 5,
+  SpellOptions = 6,
+  BounceCauses = 8
+};
 
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
@@ -288,6 +296,7 @@ void TMainForm::LaunchOptionsAffichage(int page) {
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
+      {SpellOptions, "qsOptionsSpelling", "check-fat", [this] { return new TSpellOptionsPage(workspace_.Spelling); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
   };

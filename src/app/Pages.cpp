@@ -11,9 +11,11 @@
 #include "editor/windows/MessagePage.h"
 #include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/windows/SendPage.h"
+#include "spelling/windows/SpellCommands.h"
 #include "workspace/Workspace.h"
 
 const std::vector<TPageEntry> &Pages() {
@@ -31,6 +33,7 @@ const std::vector<TPageEntry> &Pages() {
          ConnectAttachments(*page, workspace);
          ConnectContents(*page, workspace);
          ConnectPublishing(*page, workspace);
+         ConnectSpelling(*page, workspace);
          page->Commands().Connect(
              "aLSTest", [&workspace] { AntispamCheck(workspace); },
              [&workspace] { return workspace.Campaign.IsOpen(); });
@@ -40,6 +43,7 @@ const std::vector<TPageEntry> &Pages() {
       {"nbpEnvoi", "TBXItemEnvoi", "paper-plane-tilt",
        [](TWorkspace &workspace) {
          const auto page = new TSendPage(workspace);
+         page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
          ConnectSignatures(*page, workspace);
          return page;
        }},

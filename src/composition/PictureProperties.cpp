@@ -1,4 +1,5 @@
 #include "composition/PictureProperties.h"
+#include "message/HtmlParser.h"
 #include "shared/Strings.h"
 
 namespace {
@@ -43,11 +44,10 @@ TPictureProperties TPictureProperties::Of(const TAttributes &element, QSize own)
           .Size = TPictureSize(own, ValueOf(element, "width"), ValueOf(element, "height"))};
 }
 
-TPictureProperties TPictureProperties::New(QSize own) {
-  constexpr int UsualWidth = 600; // of the column that mails are written in
+TPictureProperties TPictureProperties::New(QSize own, int room) {
   TPictureProperties properties;
   properties.Size = TPictureSize(own);
-  if (own.width() > UsualWidth) properties.Size.SetWidth(UsualWidth);
+  if (own.width() > room) properties.Size.SetWidth(room);
   return properties;
 }
 
@@ -78,4 +78,19 @@ TPictureProperties::TAttributes TPictureProperties::Attributes() const {
   for (const auto &[name, value] : ChangesSince({.Border = Border, .Size = TPictureSize(Size.Own())}, {}))
     if (value) attributes[name] = *value;
   return attributes;
+}
+
+std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size) {
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &picture) {
+    if (!picture.Opens(HtmlTag::IMG) || picture.StringbyName("src") != address) return;
+    std::string missing;
+    for (const auto &[name, pixels] : {std::pair("width", size.Pixels().width()), {"height", size.Pixels().height()}})
+      if (!picture.Find(name) && !size.IsOwn())
+        missing += " " + std::string(name) + "=\"" + std::to_string(pixels) + "\"";
+      else if (picture.StringbyName(name).find('%') == std::string_view::npos)
+        picture.ChangeParam(name, std::to_string(pixels));
+    if (missing.empty()) return;
+    constexpr size_t Name = std::string_view("<img").size();
+    picture.Replace(std::string(picture.Source.substr(0, Name)) + missing + std::string(picture.Source.substr(Name)));
+  });
 }

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct TPictureAlignment {
   const char *Value, *Caption; // the attribute "align", and the key of its text
@@ -22,6 +23,9 @@ inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIM
                                                                       {"top", "qsIMGAligntop"},
                                                                       {"center", "qsIMGAligncenter"}}};
 
+/// Pictures of a page take that size, after their file got other proportions. Percents stay.
+std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size);
+
 struct TPictureProperties {
   using TAttributes = std::map<std::string, std::string>;
   using TChanges = std::map<std::string, std::optional<std::string>>; // none removes the attribute
@@ -32,8 +36,10 @@ struct TPictureProperties {
   TPictureSize Size;
 
   static TPictureProperties Of(const TAttributes &element, QSize own);
-  /// Of a picture that isn't in the message yet: no wider than a message usually is.
-  static TPictureProperties New(QSize own);
+  /// The width of the column that mails are usually written in.
+  static constexpr int UsualWidth = 600;
+  /// Of a picture that isn't in the message yet: no wider than the room there is for it.
+  static TPictureProperties New(QSize own, int room = UsualWidth);
 
   /// What has to change in an element that was read with Of. Its address is not among them.
   TChanges ChangesSince(const TPictureProperties &before, const TAttributes &element) const;

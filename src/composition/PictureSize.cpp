@@ -69,6 +69,12 @@ void TPictureSize::KeepProportions(bool keeps) {
   else if (width_.Value == 0 || (ownWidth && !ownHeight)) width_.Value = WidthFor(height_.Value);
 }
 
+TPictureSize TPictureSize::For(QSize own) const {
+  TPictureSize size = *this;
+  size.own_ = own.expandedTo({0, 0});
+  return size;
+}
+
 bool TPictureSize::IsOwn() const { return WidthAttribute().empty() && HeightAttribute().empty(); }
 
 QSize TPictureSize::Pixels() const {

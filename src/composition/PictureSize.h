@@ -36,6 +36,8 @@ public:
   /// Switched on, the measure that still is the picture's own follows the one that was changed.
   void KeepProportions(bool keeps);
 
+  /// The same room for another picture.
+  TPictureSize For(QSize own) const;
   /// The picture is shown as it is.
   bool IsOwn() const;
   /// How many pixels a file in this size has: percents are those of the picture.

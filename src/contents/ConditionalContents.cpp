@@ -129,15 +129,16 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   const std::string value = ShortNameOf(text.Rule.Value), field = ShortNameOf(text.Rule.Field);
   const std::string name = FreeName(value.empty() ? field : value), content = value.empty() ? field : value;
   const std::string others = NameOf(Loc("qsSUBEverybodyElse"));
+  // Every list keeps its column of addresses.
   const int email = session_.Campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  const std::string everybody = email < 0 ? text.Rule.Field : session_.Campaign.Recipients.getFieldCaption(email);
   Change([&](TReferences &references) {
     references.AddReference(name);
     references.AddContentReference(name, content, text.Text, false);
     references.GetContentWithName(name, content)->AddRule(text.Rule);
-    if (text.Otherwise.empty() || email < 0) return;
+    if (text.Otherwise.empty()) return;
     references.AddContentReference(name, others, text.Otherwise, false);
-    references.GetContentWithName(name, others)
-        ->AddRule({.Field = session_.Campaign.Recipients.getFieldCaption(email), .Kind = SeekKind::BeginsWith});
+    references.GetContentWithName(name, others)->AddRule({.Field = everybody, .Kind = SeekKind::BeginsWith});
   });
   session_.Campaign.SetDirty(true);
   return name;

@@ -67,9 +67,9 @@ bool TMessageImport::HtmlFrom(const std::string &address) {
   return Try([&] {
     TPageObjects objects(session_, internet_);
     objects.SkipCache = true;
+    objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
     bool isMissing = false;
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
-      objects.Page = url;
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
       isMissing = page[0].Content.empty();
@@ -114,6 +114,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
   return Try([&] {
     TCampaignDocument other;
     other.LoadMessage(folder);
+    if (!other.Content.HasHtml()) throw ETovarelle(Loc("qsCampaignWithoutMessage"));
     TMessageContent page = other.Content;
     page.CampaignFolder = session_.Campaign.Folder;
     page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
@@ -149,6 +150,7 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
   return Try([&] {
     TCampaignDocument other;
     other.LoadMessage(folder);
+    if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
     SetText(other.Content.GetText());
     return true;
   });

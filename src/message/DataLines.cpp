@@ -74,17 +74,16 @@ std::string TDataLines::GetFirstLine() const {
   return routing_ ? line : EncodeText(line, context_.CodePage);
 }
 
-/// A test address without a row gets all contents.
-std::string TDataLines::RefParts(const TRecipient &recipient) const {
+std::string RefParts(const TTemplateContext &context, const TUsedReferences &references, const TRecipient &recipient) {
   std::string parts;
-  for (const auto &[reference, name] : references_) {
+  for (const auto &[reference, name] : references) {
     const bool hasRow = recipient.RowIndex >= 0;
     const TContenu *chosen =
-        hasRow ? context_.References.IsRefVisible(reference, [&](int column) { return recipient.Field(column); })
+        hasRow ? context.References.IsRefVisible(reference, [&](int column) { return recipient.Field(column); })
                : nullptr;
-    for (const TContenu &content : context_.References.Reference(reference).Contents)
+    for (const TContenu &content : context.References.Reference(reference).Contents)
       if (!hasRow || chosen == &content)
-        parts += (parts.empty() ? "" : " ") + EncodeToken(name + "_" + content.Name, context_.CodePage);
+        parts += (parts.empty() ? "" : " ") + EncodeToken(name + "_" + content.Name, context.CodePage);
   }
   return parts;
 }
@@ -110,7 +109,7 @@ void TDataLines::Getline(const TRecipient &recipient, std::string &line) const {
     if (column.column >= 0) AppendValue(line, recipient.Field(column.column));
     else AppendValue(line, column.made.Render(&recipient));
   }
-  if (!references_.empty()) (line += separator_) += RefParts(recipient);
+  if (!references_.empty()) (line += separator_) += RefParts(context_, references_, recipient);
 }
 
 std::string ReadDataValue(std::string_view value, int codePage) {

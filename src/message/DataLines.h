@@ -18,6 +18,11 @@
 #include <utility>
 #include <vector>
 
+/// Conditional contents by their index, and the names by which the message uses them.
+using TUsedReferences = std::vector<std::pair<int, std::string>>;
+/// A word for each content that the recipient gets. A test address without a row gets all.
+std::string RefParts(const TTemplateContext &context, const TUsedReferences &references, const TRecipient &recipient);
+
 class TDataLines {
 public:
   /// `usage`: of the built message. The campaign must outlive the lines.
@@ -33,14 +38,13 @@ private:
   struct TColumn;
   void AddListColumns(const TFieldUsage &usage);
   void AddMadeValues(const TFieldUsage &usage);
-  std::string RefParts(const TRecipient &recipient) const;
   void AppendValue(std::string &line, std::string_view value) const;
 
   TTemplateContext context_;
   const bool routing_;
   const char separator_;
   std::vector<TColumn> columns_;
-  std::vector<std::pair<int, std::string>> references_; // and the names by which the message uses them
+  TUsedReferences references_;
 };
 
 /// A value of such a line for the routing platform, as the text that it was.

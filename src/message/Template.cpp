@@ -357,7 +357,9 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
       if (part.Place == FieldPlace::Text) sink.Value(value);
-      else sink.Value(part.IsMd5 ? context_->Md5InLink(value) : context_->InLink(value, part.Place, form_));
+      else
+        sink.Value(part.IsMd5 ? context_->Md5InLink(context_->Md5Of(*recipient))
+                              : context_->InLink(value, part.Place, form_));
     } else if (part.Kind == TPart::LinkMd5) {
       sink.Value(context_->Md5InLink(context_->Md5Of(*recipient)));
     } else if (part.Kind == TPart::LinkEmail) {

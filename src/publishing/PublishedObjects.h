@@ -3,8 +3,8 @@
 //
 // The files of the campaign stay where they are until it is saved, since the saved message still names them.
 #pragma once
-#include "publishing/UploadSites.h"
 #include "session/Session.h"
+#include "session/UploadSites.h"
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,7 +18,3 @@ struct TPublishedObjects {
 /// `addresses` are those of the content's list of objects.
 TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
                                  const std::vector<std::string> &addresses);
-
-/// The name under which an object may lie on a web site. Objects come from strangers' pages too: what they call "a.php"
-/// must not become a program of that site.
-std::string SafeRemoteName(std::string_view name, std::string_view content);

@@ -5,6 +5,7 @@
 #include "online/ProxyAuthenticate.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 
 namespace {
@@ -13,7 +14,7 @@ namespace {
 std::optional<TFtpUpload> Connection(TSession &session, const TUploadFtpSite &site) {
   TCredentials login{.server = site.NickName};
   if (site.NeedsLogin() && !session.Ask.AskCredentials(login)) return {};
-  TFtpUpload upload = site.Upload(login);
+  TFtpUpload upload = ConnectionTo(site, login);
   upload.ProxyHttp = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate();
   return upload;
 }
@@ -30,8 +31,24 @@ bool Run(const TFtpUpload &upload, TProgress &progress, TFtpResult &result) {
 
 } // namespace
 
+TFtpUpload ConnectionTo(const TUploadFtpSite &site, const TCredentials &login) {
+  TFtpUpload upload;
+  upload.HostName = Trim(site.HostName);
+  upload.Port = site.HostPort;
+  upload.Passive = site.TransfertMode == TFtpTransfertMode::ftmPassive;
+  upload.Timeout = std::max(site.Timeout, TUploadFtpSite::LowestTimeout) * 1000;
+  upload.NbRetries = std::max(site.NbRetry, 1);
+  if (site.AuthenticateMode == TFtpAuthenticateMode::famAnonymous) {
+    upload.LogInAnonymously();
+  } else {
+    upload.UserName = site.AuthenticateNotSaved ? login.userName : site.UserName;
+    upload.Password = site.AuthenticateNotSaved ? login.password : site.ClearPassword();
+  }
+  return upload;
+}
+
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
-                      std::vector<TSiteFile> &files) {
+                      std::vector<TSiteFile> &files, bool together) {
   const auto connection = Connection(session, site);
   if (!connection) return false;
   const std::string folder = subFolder.empty() ? "" : AddEndSlash(subFolder);
@@ -47,6 +64,7 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
       if (!isWhole) return;
       if (result.State == FtpState::Done) file.WebAddress = site.HostWebFolder + folder + HTTPEncode(file.RemoteName);
       else file.Error = result.LastFtpError;
+      if (together && !file.Error.empty()) return void(isWhole = false);
     }
   });
   return isWhole;

@@ -1,9 +1,13 @@
 // Puts files on a person's FTP site, behind a window that shows how far it is and can end it.
 #pragma once
-#include "publishing/UploadSites.h"
+#include "online/FtpUpload.h"
 #include "session/Session.h"
+#include "session/UploadSites.h"
 #include <string>
 #include <vector>
+
+/// `login` is what was asked for, when the site doesn't keep one.
+TFtpUpload ConnectionTo(const TUploadFtpSite &site, const TCredentials &login = {});
 
 struct TSiteFile {
   std::string LocalFile, RemoteName; // a plain name
@@ -12,9 +16,9 @@ struct TSiteFile {
 };
 
 /// One after the other, into a folder below that of the site. False when the person gave up; what had gone up until then
-/// has its address.
+/// has its address. `together`: the files are of no use without one another, so the first failure ends it with false.
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
-                      std::vector<TSiteFile> &files);
+                      std::vector<TSiteFile> &files, bool together = false);
 
 /// Puts a small picture there and looks whether the web site shows it.
 struct TSiteTest {

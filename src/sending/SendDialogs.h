@@ -1,8 +1,11 @@
 // What a send asks people with windows of its own, and what other rooms do for it.
 #pragma once
 #include "deliverability/lists/Rowlists.h"
+#include <memory>
 #include <string>
 #include <vector>
+
+class TTestAddresses;
 
 /// Where a person mends what stops a send.
 enum class SendPlace {
@@ -51,6 +54,8 @@ public:
                                page == ServicePage::RoutingInformation;
     return isInformation ? 1 : 3;
   }
+  /// Lets a person choose another site for the campaign's web copy. False when it stays as it is.
+  virtual bool EditWebCopy() { return false; }
   /// The checklist: false when the person gave up, or went to mend something.
   virtual bool CheckFormDoCheck(bool html, const TRowFaults &faults) { return (void)html, (void)faults, true; }
 };
@@ -61,6 +66,10 @@ public:
   virtual bool SaveCampaign() = 0;
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
+  /// Puts the campaign's web copy on the person's site. Empty when it is there, else why not.
+  virtual std::string PublishWebCopy(const TTestAddresses &tests, bool isTest, std::shared_ptr<const TRowlists> lists) {
+    return (void)tests, (void)isTest, (void)lists, "";
+  }
   /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.
   virtual void DeleteDatasOf(const std::vector<std::string> &addresses) { (void)addresses; }
 };

@@ -180,6 +180,7 @@ bool TSendSession::Check() {
     return false;
   }
   if (!isTest_ && !MayLeaveFields(message)) return false;
+  if (!MayPublishWebCopy()) return false;
   session_.Flags.SetAppFlag(AppFlag::TestSend, isTest_);
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(scheduled_));
   tests_ = TTestAddresses(campaign.Preferences.TestEmails);
@@ -289,7 +290,7 @@ bool TSendSession::JudgeRows(const TRecipientPassResult &result) {
     Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
     return false;
   }
-  if (session_.Campaign.Content.TrackingActive && list.GetFieldByContent(ContentKind::Md5) < 0) {
+  if ((session_.Campaign.Content.TrackingActive || WebCopy()) && list.GetFieldByContent(ContentKind::Md5) < 0) {
     Refuse(Loc("qsNoMD5Field"), SendPlace::Recipients);
     return false;
   }
@@ -387,6 +388,7 @@ void TSendSession::Begin() {
   History("");
   if (!isTest_) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
+  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     if (settings.StartSendCmp.empty())
       settings.StartSendCmp = GetStartDateTime(false, scheduled_ ? scheduled_ : startTime_);
@@ -510,6 +512,56 @@ std::string TSendSession::WhyNotRelay() {
   const bool hasServicePage = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
   if (!goesOn("qsDrovantaWithNewTrackedLinksMSG")) return Loc("qsDrovantaWithNewTrackedLinks");
   return !hasServicePage || goesOn("qsDrovantaWithUSBLngMSG") ? "" : Loc("qsDrovantaWithUSBLng");
+}
+
+// The web copy
+
+const TWebCopyInfos *TSendSession::WebCopy() const {
+  return session_.WebCopies.GetItemByID(session_.Campaign.Preferences.WebCopyId);
+}
+
+/// The questions before anything is done.
+bool TSendSession::MayPublishWebCopy() {
+  const TWebCopyInfos *copy = WebCopy();
+  if (!copy) return true;
+  if (!session_.UploadSites.Find(copy->FTPNickName)) {
+    const TQuestion question{.text = LocFormat("qsWebCopyNoFTPSelected", Loc(copy->Name)),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNoCancel,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+    const TAnswer answer = session_.Ask.Ask(question);
+    if (answer.closed || answer.button == Modal::No) return false;
+    if (answer.button != Modal::Yes) return true;
+    Dialogs->EditWebCopy();
+    copy = WebCopy();
+    if (!copy || !session_.UploadSites.Find(copy->FTPNickName)) return false;
+  }
+  constexpr int many = 20'000;
+  const TCampaign &campaign = session_.Campaign;
+  const int people = isTest_ ? static_cast<int>(TTestAddresses(campaign.Preferences.TestEmails).Items().size())
+                             : campaign.Recipients.GetCount();
+  const bool isPublished = isTest_ || campaign.SentCount() == 0;
+  return !isPublished || people <= many || session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many));
+}
+
+/// Before the first message, which leads to it.
+std::string TSendSession::PublishWebCopy() {
+  const TWebCopyInfos *copy = WebCopy();
+  if (!copy || !session_.UploadSites.Find(copy->FTPNickName)) return "";
+  if (session_.Campaign.SentCount() > 0 &&
+      !session_.Ask.Confirm(Loc(isTest_ ? "qsWebCopyTestWarning" : "qsWebCopySendWarning")))
+    return isTest_ ? Loc("qsHistoWebCopyCanceled") : "";
+  History(Loc("qsHistoWebCopyPrepare"));
+  std::string error;
+  try {
+    error = rooms_.PublishWebCopy(tests_, isTest_, rowlists_);
+  } catch (const std::exception &failure) {
+    error = failure.what();
+  }
+  if (!error.empty()) return Loc("qsHistoWebCopyFailed") + "|" + error;
+  History(Loc("qsHistoWebCopySuccess"));
+  return "";
 }
 
 void TSendSession::ShowRun() {

@@ -94,6 +94,10 @@ private:
   bool JudgeRows(const TRecipientPassResult &result);
   bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
   bool CountPeople();
+  const TWebCopyInfos *WebCopy() const;
+  bool MayPublishWebCopy();
+  /// Empty when the send goes on, else why not.
+  std::string PublishWebCopy();
   void DelDatasForTestEmails();
   void Refuse(const std::string &text, SendPlace place, bool html = false);
   void Register();

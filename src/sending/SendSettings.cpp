@@ -170,9 +170,11 @@ const std::vector<std::string> &TSendSettings::Controls() {
 
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
-  // Their editors aren't there yet.
-  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost", "ComboWebCopyInclude", "BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
-    return "qsSendOffYet";
+  const bool hasNoPlatform = session_.Account.AccountType != 0 && !session_.Account.CanRout;
+  if (IsOneOf(name, {"CheckUseRouting", "BtnRoutCost"}))
+    return hasNoPlatform && !preferences.Routing.Use ? "qsRoutingCostDlgFree" : "";
+  if (IsOneOf(name, {"BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
+    return session_.WebCopies.GetItemByID(preferences.WebCopyId) ? "" : "qsSendOffWebCopy";
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
     return preferences.Routing.Use ? "qsSendOffRouting" : "";

@@ -34,6 +34,10 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
   TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
   if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
     snapshot.Signature = TSignatureText{signature->Html, signature->Text};
+  if (const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId))
+    if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
+      snapshot.WebCopy =
+          copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
   snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking.Suspended = Account.ForceNoTrk;

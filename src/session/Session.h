@@ -14,6 +14,8 @@
 #include "session/ProgramSettings.h"
 #include "session/Questions.h"
 #include "session/Signatures.h"
+#include "session/UploadSites.h"
+#include "session/WebCopies.h"
 #include "shared/Ask.h"
 #include "shared/Folders.h"
 #include "shared/Settings.h"
@@ -32,6 +34,8 @@ public:
   TProgramSettings Program;
   TOptions Options;
   TSignatures Signatures;
+  TUploadSites UploadSites; // the FTP sites of the person
+  TWebCopies WebCopies;
   TCampaignIds CampaignIds;
   TAccountAnswer Account; // TTrackingActions fills it
   TCampaign Campaign;

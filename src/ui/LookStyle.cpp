@@ -371,6 +371,8 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
   case CC_ToolButton:
     if (HasMenuArrow(option)) {
       auto label = *qstyleoption_cast<const QStyleOptionToolButton *>(option);
+      // The toolkit doesn't tell a button that the mouse left it while its menu was open.
+      if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) label.state &= ~State_MouseOver;
       DrawToolButton(*painter, label);
       const auto area = label.rect;
       label.rect.setRight(area.right() - MenuArrowWidth);

@@ -218,9 +218,10 @@ bool TCampaigns::GoogleAnalyticsParamsOK() const {
 bool TCampaigns::FitCharset() {
   TMessageContent &content = w_.Campaign.Content;
   std::string loss = w_.Campaign.FindLoss();
-  const TSignature *signature = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
-  if (bool isLost = false; loss.empty() && signature)
-    if (EncodeText(signature->Text, w_.Campaign.CodePage(), &isLost); isLost) loss = signature->Text;
+  const TMessageSnapshot message = w_.Snapshot(BuildPurpose::Preview);
+  for (const auto &added : {message.Signature, message.WebCopy})
+    if (bool isLost = false; loss.empty() && added)
+      if (EncodeText(added->Text, w_.Campaign.CodePage(), &isLost); isLost) loss = added->Text;
   if (loss.empty()) return true;
   constexpr size_t shown = 200;
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "publishing/WebCopyUpload.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -76,6 +77,8 @@ bool TWorkspace::CheckWorkFolders() {
   Try([&] { Folders.MemAllFolders(Settings); });
   Try([&] { Contents.LoadReferences(); });
   Try([&] { Signatures.LoadSignatures(data); });
+  if (!UploadSites.Load(data)) Ask.Tell(LocFormat("qsUploadSitesDamaged", data + TUploadSites::FileName + ".damaged"));
+  if (!WebCopies.Load(data)) Ask.Tell(LocFormat("qsWebCopiesDamaged", data + TWebCopies::FileName + ".damaged"));
   Try([&] { RecentCampaigns.MruCampaignsLoad(data); });
   Try([&] { CampaignIds.GenCIDDatabase(data, Folders.Campaigns); });
   return true;
@@ -92,6 +95,7 @@ void TWorkspace::CopyDataFiles() {
     for (const std::string &file : GetFiles(AssetsFolder() + "Sounds/", "*.*"))
       Try([&] { CopyFile(file, sounds + FileNameOf(file)); });
   for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
+  Spelling.PrepareDictionnaries();
   Try([&] { InitUserCharsetsCodePages(Folders.ApplicationData() + "UserCP.dat"); });
 }
 
@@ -115,6 +119,11 @@ bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCamp
 TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
   if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
   return w_.Blacklists.CreateRowlists(refreshSql);
+}
+
+std::string TWorkspace::TRoomsForSending::PublishWebCopy(const TTestAddresses &tests, bool isTest,
+                                                         std::shared_ptr<const TRowlists> lists) {
+  return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
 }
 
 void TWorkspace::TRoomsForSending::DeleteDatasOf(const std::vector<std::string> &addresses) {

@@ -14,6 +14,7 @@
 #include "sending/SendSession.h"
 #include "session/Session.h"
 #include "shared/Services.h"
+#include "spelling/Spelling.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
@@ -28,6 +29,7 @@ public:
   TRecipients Recipients{Campaign, Ask};     // what people do to the list
   TBlacklists Blacklists{*this, Recipients}; // who isn't written to
   TConditionalContents Contents{*this};      // texts that only some people read
+  TSpelling Spelling{*this};                 // right and wrong words
   TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
 
   TCheats Cheats; // other servers, for developers
@@ -54,6 +56,8 @@ private:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
     bool SaveCampaign() override;
     TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
+                               std::shared_ptr<const TRowlists> lists) override;
     void DeleteDatasOf(const std::vector<std::string> &addresses) override;
 
   private:

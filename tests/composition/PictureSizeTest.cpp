@@ -70,6 +70,16 @@ TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
               ElementsAre(Pair("height", "150"), Pair("style", "color: red"), Pair("width", "200")));
 }
 
+TEST(PictureProperties, APageFollowsTheProportionsOfAFile) {
+  const char *page = "<IMG src=a.png><img width='9' src=\"a.png\" height=8><img src=b.png><img src=a.png width=50%>";
+  TPictureSize size({400, 300});
+  EXPECT_EQ(WithPictureSize(page, "a.png", size),
+            "<IMG src=a.png><img width='400' src=\"a.png\" height=\"300\"><img src=b.png>"
+            "<img src=a.png width=50%>");
+  size.SetWidth(200);
+  EXPECT_EQ(WithPictureSize("<IMG src=a.png>", "a.png", size), "<IMG width=\"200\" height=\"150\" src=a.png>");
+}
+
 TEST(PictureProperties, ANewPhotoFitsIntoAMail) {
   EXPECT_EQ(TPictureProperties::New({5472, 3648}).Size.Pixels(), QSize(600, 400));
   const TPictureProperties small = TPictureProperties::New({300, 900});

@@ -50,6 +50,28 @@ TEST_F(MessageImport, APageOfTheWebTakesThePlaceOfTheMessage) {
   EXPECT_THAT(Content().GetText(), HasSubstr("News"));
 }
 
+TEST_F(MessageImport, APageFromElsewhereReachesNoServerOfThisMachine) {
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok("p{content:'secret'}"));
+  });
+  const std::string html = "<meta charset=utf-8><link rel=stylesheet href=\"" + server.Address("/a.css") + "\">Page";
+  WriteFile(session.Disk / "a.html", html);
+  session.Person.AnswerFile(session.Disk / "a.html");
+  session.Person.Answer(Modal::No);
+  EXPECT_TRUE(import.HtmlFromFile());
+  EXPECT_EQ(Content().GetSource(), html);
+  EXPECT_TRUE(server.Requests().empty());
+}
+
+TEST_F(MessageImport, AnEmptyCampaignReplacesNothing) {
+  Content().SetSource("former");
+  Content().SetText("former");
+  const std::string other = OtherCampaign("", "");
+  EXPECT_FALSE(import.HtmlFromCampaign(other));
+  EXPECT_FALSE(import.TextFromCampaign(other));
+  EXPECT_EQ(Content().GetSource() + Content().GetText(), "formerformer");
+}
+
 TEST_F(MessageImport, AnotherCampaignBringsItsPicturesAndTheMarksOfItsLinks) {
   WriteFile(session.Disk / "secret.png", "secret");
   const std::string winter = session.Disk / "Winter/Html/Included/a.png";

@@ -1,12 +1,18 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "message/HtmlForSending.h"
 #include "message/ObjectCache.h"
+#include "message/Template.h"
 #include "peers/Peers.h"
 #include "publishing/PublishedObjects.h"
+#include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
+#include "publishing/WebCopyUpload.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
+#include "support/PhpPage.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 
@@ -18,6 +24,8 @@ const std::string Gif = "GIF89a\x01\x01", OtherGif = "GIF89a\x02\x02";
 
 TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   TTemporaryFolder disk;
+  const std::string data = disk / "data/";
+  ForcePath(data);
   TUploadSites sites;
   for (const char *name : {"New site", "new site (1)"}) sites.Sites.emplace_back().NickName = name;
   SetLanguage("us");
@@ -33,14 +41,15 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   site.SetWebFolder("//example.com/news");
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.SetClearPassword("topsecret");
-  sites.Save(disk / "a.xml");
-  EXPECT_THAT(ReadFile(disk / "a.xml"), AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
-                                              HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));
+  sites.Save(data);
+  EXPECT_THAT(ReadFile(data + TUploadSites::FileName),
+              AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
+                    HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));
   TUploadSites read;
-  ASSERT_TRUE(read.Load(disk / "a.xml"));
+  ASSERT_TRUE(read.Load(data));
   const int index = read.ExistsNickName("NEW SITE (2)");
   ASSERT_EQ(index, 2);
-  const TFtpUpload upload = read.Sites[2].Upload({});
+  const TFtpUpload upload = ConnectionTo(read.Sites[2]);
   EXPECT_EQ(upload.Port, 2121);
   EXPECT_EQ(upload.NbRetries, 1);
   EXPECT_EQ(upload.Timeout, 5000);
@@ -89,10 +98,19 @@ protected:
     const auto &objects = session.Campaign.Content.ObjList();
     return PublishObjects(session, site, {objects.begin(), objects.end()});
   }
+  /// The HTML of the message as this recipient gets it.
+  std::string TemplateOf(const TRow &row, int index) {
+    const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+    TTemplateContext context(message);
+    std::vector<std::string_view> fields;
+    row.GetFields(fields);
+    const TRecipient recipient{fields, index};
+    return TTemplate(HtmlForSending(message, {}), context, TextForm::Html).Render(&recipient);
+  }
   std::string Server(const std::string &name) const { return ReadFile(ftp.Folder() + "www/07E8/" + name); }
 
   TTestSession session;
-  const TFtpPeer ftp{"MaxStoreFileSize 1 Kb"};
+  const TFtpPeer ftp{"MaxStoreFileSize 1 Mb"};
   const std::string web = "http://shop.example/";
   TUploadFtpSite site;
 };
@@ -105,18 +123,21 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   TObjectCache(session.Campaign.Folder).Put(longer, Gif + "longer");
   TMessageContent &content = session.Campaign.Content;
   const auto picture = [](const std::string &address) { return "<img src=\"" + address + "\">"; };
-  content.SetSource(picture(own) + picture(outside) + picture(longer) + picture(large) + picture(missing) +
-                    picture("file:///etc/hostname"));
+  const std::string people = FileUrl(session.Campaign.Folder + CampaignFile::Recipients);
+  WriteFile(*PathOfReference(people), "joe@a.example");
+  content.SetSource(picture(people) + picture(own) + picture(outside) + picture(longer) + picture(large) +
+                    picture(missing) + picture("file:///etc/hostname"));
   const TPublishedObjects result = Publish();
   EXPECT_EQ(result.Published, 3);
   EXPECT_FALSE(result.GaveUp);
-  EXPECT_THAT(result.Failed, UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname")));
+  EXPECT_THAT(result.Failed,
+              UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname"), Key("Recipients.txt")));
 
   // Three names that are alike, three files.
   EXPECT_THAT((std::vector{Server("a b.png"), Server("a b_1.png"), Server("a b_2.png")}),
               UnorderedElementsAre(Gif, OtherGif, Gif + "longer"));
   std::vector<std::string> embedded(content.EmbedList().begin(), content.EmbedList().end());
-  EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, "file:///etc/hostname"));
+  EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, people, "file:///etc/hostname"));
   for (const char *name : {"a%20b.png", "a%20b_1.png", "a%20b_2.png"}) {
     const std::string address = web + "07E8/" + name;
     EXPECT_TRUE(content.ObjList().contains(address)) << address;
@@ -138,6 +159,43 @@ TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
   EXPECT_EQ(session.Campaign.Content.EmbedList().size(), 2u);
   session.Person.AnswerCredentials({.userName = "me", .password = "secret"});
   EXPECT_EQ(Publish().Published, 2);
+}
+
+TEST_F(Publishing, EachRecipientOpensHisOwnWebCopy) {
+  session.UploadSites.Sites.push_back(site);
+  TWebCopyInfos copy;
+  copy.FTPNickName = "shop";
+  copy.Link.Text = "Read <on> line";
+  const std::string id = session.WebCopies.AddItem(copy);
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  TRecipients recipients(session.Campaign, session.Person);
+  std::string list = "Email\tName\n";
+  for (int i = 1; i <= 251; ++i) list += "p" + std::to_string(i) + "@a.example\tJoe " + std::to_string(i) + "\n";
+  ASSERT_EQ(recipients.ImportText(list), 251);
+  session.Campaign.Content.SetSource("<body>Dear {Name}<img src=\"" + Add("a.png", Gif) + "\"></body>");
+
+  const TTestAddresses tests("p251@a.example");
+  EXPECT_EQ(PublishWebCopy(session, {.Tests = tests}), "");
+  const std::string folder = ftp.Folder() + "www/" + WebCopyFolder("07E8") + "/";
+  EXPECT_EQ(ReadFile(folder + "a.png"), Gif);
+  const auto open = [&](int row) {
+    const TRow recipient = session.Campaign.Recipients.Get(row);
+    const std::string mail = TemplateOf(recipient, row + 1), address = web + WebCopyFolder("07E8") + "/newsletter.php?";
+    const size_t at = mail.find(address);
+    EXPECT_NE(at, std::string::npos) << mail;
+    const size_t from = at + address.size();
+    return ShownByPhp(folder, "newsletter.php", Replace(mail.substr(from, mail.find('"', from) - from), "&amp;", "&"));
+  };
+  EXPECT_THAT(open(0), HasSubstr("Dear Joe 1<img src=\"a.png\">"));
+  EXPECT_THAT(open(250), HasSubstr("Dear Joe 251<img"));
+  EXPECT_THAT(open(0), Not(HasSubstr("line")));
+
+  // A test replaces the copies; its people find theirs at the same place.
+  EXPECT_EQ(PublishWebCopy(session, {.Tests = tests, .IsTest = true}), "");
+  EXPECT_THAT(open(250), HasSubstr("Dear Joe 251"));
+  EXPECT_THAT(open(0), HasSubstr("400 Bad Request"));
+  session.UploadSites.Sites[0].SetClearPassword("wrong");
+  EXPECT_THAT(PublishWebCopy(session, {.Tests = tests}), StartsWith("530"));
 }
 
 TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {

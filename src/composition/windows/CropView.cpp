@@ -22,9 +22,10 @@ Qt::CursorShape CursorOf(TFrameHandle handle) {
 
 } // namespace
 
-TCropView::TCropView(const QImage &picture) : picture_(picture), crop_(picture.size()) {
+TCropView::TCropView(const QImage &shown, QSize picture)
+    : picture_(shown), crop_(picture, TPictureCrop::ShownSize(picture)) {
   setObjectName("Img");
-  setFixedSize(picture.size());
+  setFixedSize(TPictureCrop::ShownSize(picture));
   setMouseTracking(true);
   setFocusPolicy(Qt::StrongFocus);
   crop_.Frame().Select(true);
@@ -36,7 +37,8 @@ TCropView::TCropView(const QImage &picture) : picture_(picture), crop_(picture.s
 
 void TCropView::paintEvent(QPaintEvent *) {
   QPainter painter(this);
-  painter.drawImage(0, 0, picture_);
+  painter.setRenderHint(QPainter::SmoothPixmapTransform);
+  painter.drawImage(rect(), picture_);
   const TSizableGraphic &frame = crop_.Frame();
   const QRect visible = frame.VisibleFrame();
   painter.setClipRegion(QRegion(rect()) - visible);
@@ -72,7 +74,7 @@ void TCropView::mouseMoveEvent(QMouseEvent *event) {
   const QPoint at = event->position().toPoint();
   crop_.Frame().Move(InFrame(at));
   if (!(event->buttons() & Qt::LeftButton)) ShowCursor(at);
-  emit MouseOver(at);
+  emit MouseOver(crop_.InPicture(at));
 }
 
 void TCropView::mouseReleaseEvent(QMouseEvent *) { crop_.Frame().Release(); }

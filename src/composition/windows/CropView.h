@@ -8,12 +8,13 @@
 class TCropView : public QWidget {
   Q_OBJECT
 public:
-  explicit TCropView(const QImage &picture);
+  /// `shown` may have fewer pixels than the picture itself.
+  TCropView(const QImage &shown, QSize picture);
   TPictureCrop &Crop() { return crop_; }
 
 signals:
   void FrameChanged();
-  void MouseOver(const QPoint &position);
+  void MouseOver(const QPoint &pixel);
 
 protected:
   void paintEvent(QPaintEvent *event) override;

@@ -1,14 +1,10 @@
 #include "composition/windows/ImgEditorForm.h"
-#include "base/Errors.h"
-#include "base/Files.h"
-#include "composition/pictures/Picture.h"
 #include "composition/windows/CropView.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QActionGroup>
-#include <QApplication>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenu>
@@ -17,8 +13,8 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
-TImgEditorForm::TImgEditorForm(const QImage &picture, TAsk &ask)
-    : TTradForm("ImgEditorForm"), ask_(ask), view_(new TCropView(picture)), scroll_(new QScrollArea),
+TImgEditorForm::TImgEditorForm(const QImage &shown, QSize picture, TAsk &ask)
+    : TTradForm("ImgEditorForm"), ask_(ask), view_(new TCropView(shown, picture)), scroll_(new QScrollArea),
       mouse_(new QLabel), frame_(new QLabel) {
   frame_->setObjectName("LabelFrame");
   const auto proportion = new QToolButton;
@@ -68,7 +64,7 @@ TImgEditorForm::TImgEditorForm(const QImage &picture, TAsk &ask)
   TradControls();
   ShowFrame();
   view_->setFocus();
-  resize(picture.size().expandedTo({560, 240}).boundedTo({1000, 640}) + QSize(80, 120));
+  resize(view_->size().expandedTo({560, 240}).boundedTo({1000, 640}) + QSize(80, 120));
 }
 
 void TImgEditorForm::ShowFrame() { frame_->setText(QString::fromStdString(view_->Crop().RectText())); }
@@ -81,18 +77,4 @@ void TImgEditorForm::accept() {
   if (ask_.Ask(question).button != Modal::Yes) return;
   part_ = view_->Crop().Rect();
   TTradForm::accept();
-}
-
-bool CropImage(TAsk &ask, const std::string &file, QRect &part) {
-  try {
-    if (!FileExists(file)) throw ETovarelle(LocFormat("qsOpenError", file));
-    TImgEditorForm form(ReadPicture(ReadFile(file)).Pixels, ask);
-    if (form.ShowModal() != Modal::Ok) return false;
-    part = form.Part();
-    return true;
-  } catch (const ETovarelle &error) {
-    QApplication::beep();
-    ask.Ask({.text = error.what(), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped});
-    return false;
-  }
 }

@@ -3,7 +3,6 @@
 #include "ui/TradForm.h"
 #include <QImage>
 #include <QRect>
-#include <string>
 
 class QLabel;
 class QScrollArea;
@@ -13,7 +12,8 @@ class TCropView;
 class TImgEditorForm : public TTradForm {
   Q_OBJECT
 public:
-  TImgEditorForm(const QImage &picture, TAsk &ask);
+  /// `shown` may have fewer pixels than the picture itself.
+  TImgEditorForm(const QImage &shown, QSize picture, TAsk &ask);
   /// In pixels of the picture.
   QRect Part() const { return part_; }
 
@@ -26,6 +26,3 @@ private:
   QLabel *mouse_, *frame_;
   QRect part_;
 };
-
-/// False when the person gave up, or when there is no such picture, which is told.
-bool CropImage(TAsk &ask, const std::string &file, QRect &part);

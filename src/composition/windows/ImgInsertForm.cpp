@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "composition/pictures/PictureCrop.h"
 #include "composition/pictures/PicturesFX.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "shared/Loc.h"
@@ -27,6 +28,11 @@ constexpr TKindEntry Kinds[] = {{TPictureKind::ItNone, "qsItAutomatic"},
                                 {TPictureKind::itGif, "qsitGif"},
                                 {TPictureKind::itPng, "qsitPng"}};
 
+QImage NoLarger(const QImage &picture, QSize room) {
+  const bool fits = picture.width() <= room.width() && picture.height() <= room.height();
+  return fits ? picture : picture.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
+
 void FillList(QComboBox &box, const std::vector<std::string> &keys) {
   const QSignalBlocker quiet(box);
   const int chosen = box.count() > 0 ? box.currentIndex() : 0;
@@ -38,10 +44,10 @@ void FillList(QComboBox &box, const std::vector<std::string> &keys) {
 } // namespace
 
 TImgInsertForm::TImgInsertForm(TSession &session, const TInternetContext &internet,
-                               std::optional<TPictureProperties> picture)
+                               std::optional<TPictureProperties> picture, int room)
     : TTradForm("ImgInsertForm"), ui_(std::make_unique<Ui::ImgInsertForm>()), session_(session),
-      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_),
-      isNew_(!picture) {
+      source_(session, internet), picture_(picture.value_or(TPictureProperties())), before_(picture_), isNew_(!picture),
+      room_(room) {
   ui_->setupUi(this);
   for (QLabel *heading : {ui_->gbPoids, ui_->gbTransfo}) heading->setFont(Face(Type::Strong));
   ui_->LabelInfo->setFont(Face(Type::Small));
@@ -66,8 +72,10 @@ TImgInsertForm::TImgInsertForm(TSession &session, const TInternetContext &intern
 TImgInsertForm::~TImgInsertForm() = default;
 
 void TImgInsertForm::HideProperties() {
-  ui_->PC->setTabVisible(0, false);
-  ui_->PC->tabBar()->hide();
+  hasProperties_ = false;
+  ui_->halves->replaceWidget(ui_->PC, ui_->tsImageEdition);
+  ui_->tsImageEdition->show();
+  ui_->PC->hide();
   ui_->btnApplyWeight->setFocus();
 }
 
@@ -93,6 +101,8 @@ void TImgInsertForm::ConnectProperties() {
   connect(&TimerWaitChange_, &QTimer::timeout, this, &TImgInsertForm::SourceChanged);
   connect(ui_->Editurl, &QLineEdit::textChanged, this, [this] {
     look_.reset();
+    acceptsWhenFound_ = false;
+    EnableEdition();
     TimerWaitChange_.start();
   });
   connect(ui_->BrowseBtn, &QPushButton::clicked, this, &TImgInsertForm::Browse);
@@ -176,10 +186,10 @@ void TImgInsertForm::Examine(const std::string &file) {
       seen.Bytes = int64_t(bytes.size());
       seen.Info = ReadPictureInfo(bytes);
       seen.Transforms = QualityGraphicTransformsDetails(folder, file);
-      const QSize room = PreviewSize * scale;
-      const QImage picture = ReadPicture(bytes, room).Pixels;
-      const bool fits = picture.width() <= room.width() && picture.height() <= room.height();
-      seen.Small = fits ? picture : picture.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+      const QSize large = TPictureCrop::ShownSize(seen.Info.Size) * scale;
+      const QImage picture = ReadPicture(bytes, large).Pixels;
+      seen.ForCrop = NoLarger(picture, large);
+      seen.Small = NoLarger(seen.ForCrop, PreviewSize * scale);
     } catch (const ETovarelle &error) {
       seen.Error = error.what();
     }
@@ -192,7 +202,11 @@ void TImgInsertForm::Examined(const TLook &look) {
   look_ = look;
   file_ = look.Error.empty() ? look.File : "";
   if (!file_.empty() && isOther) {
-    picture_.Size = TPictureProperties::New(look.Info.Size).Size;
+    const TPictureSize::TMeasure former = before_.Size.Width();
+    picture_.Size = TPictureProperties::New(look.Info.Size, room_).Size;
+    // Another picture takes the room of the former one.
+    if (!former.IsPercent && former.Value > 0 && former.Value < look.Info.Size.width())
+      picture_.Size.SetWidth(former.Value);
     ui_->UserSizeCheckBox->setChecked(!picture_.Size.IsOwn());
     ShowSize();
   }
@@ -230,31 +244,36 @@ void TImgInsertForm::ConnectEdition() {
 }
 
 /// An animated picture would stand still.
-bool TImgInsertForm::CanEditFile() const { return !isWorking_ && !file_.empty() && !look_->Info.IsAnimated; }
+bool TImgInsertForm::CanEditFile() const { return !isWorking_ && look_ && !file_.empty() && !look_->Info.IsAnimated; }
 
 void TImgInsertForm::EnableEdition() {
   const bool can = CanEditFile();
-  for (QWidget *widget :
-       std::initializer_list<QWidget *>{ui_->ComboImageFileType, ui_->cb256c, ui_->btnApplyWeight, ui_->rbFlip,
-                                        ui_->rbCrop, ui_->btnApplyTransfo, ui_->cbResizeImageFile})
+  for (QWidget *widget : std::initializer_list<QWidget *>{ui_->ComboImageFileType, ui_->cb256c, ui_->btnApplyWeight,
+                                                          ui_->rbFlip, ui_->rbCrop, ui_->btnApplyTransfo})
     widget->setEnabled(can);
-  ui_->rbResetImage->setEnabled(can && PathOfReference(picture_.Address));
+  // One of the web stays there, unless its file is worked on.
+  for (QWidget *widget : std::initializer_list<QWidget *>{ui_->rbResetImage, ui_->cbResizeImageFile})
+    widget->setEnabled(can && PathOfReference(picture_.Address));
   for (QWidget *flip : {ui_->ckFlipHrz, ui_->ckFlipVert}) flip->setEnabled(can && ui_->rbFlip->isChecked());
   ui_->tsImageProperties->setEnabled(!isWorking_);
   ui_->buttons->setEnabled(!isWorking_);
 }
 
 void TImgInsertForm::ApplyTransformation() {
-  if (ui_->rbCrop->isChecked()) return Crop();
+  if (ui_->rbCrop->isChecked()) return CropImage();
   if (ui_->rbResetImage->isChecked()) return StartJob({.Job = TPictureJob::Reset});
   StartJob({.Job = TPictureJob::Mirror,
             .MirrorLeftRight = ui_->ckFlipHrz->isChecked(),
             .MirrorTopBottom = ui_->ckFlipVert->isChecked()});
 }
 
-void TImgInsertForm::Crop() {
-  QRect part;
-  if (CropImage(session_.Ask, file_, part)) StartJob({.Job = TPictureJob::Crop, .Crop = part});
+void TImgInsertForm::CropImage() {
+  if (!FileExists(file_)) {
+    QApplication::beep();
+    return session_.Ask.Tell(LocFormat("qsOpenError", file_), Picture::Stopped);
+  }
+  TImgEditorForm form(look_->ForCrop, look_->Info.Size, session_.Ask);
+  if (form.ShowModal() == Modal::Ok) StartJob({.Job = TPictureJob::Crop, .Crop = form.Part()});
 }
 
 void TImgInsertForm::StartJob(const TPictureOrder &order) {
@@ -286,8 +305,8 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
   picture_.Address = FileUrl(made.File);
   if (own != picture_.Size.Own()) {
     picture_.Size = TPictureSize(own);
-    // The untouched copy may be a photo of many pixels: its place in the message stays.
-    if (order.Job == TPictureJob::Reset && shownWidth < own.width()) picture_.Size.SetWidth(shownWidth);
+    // A photo may have many more pixels than its place in the message, which stays.
+    if (shownWidth > 0 && shownWidth < own.width()) picture_.Size.SetWidth(shownWidth);
   }
   {
     const QSignalBlocker quiet(ui_->Editurl);
@@ -305,7 +324,7 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
 
 /// An untouched picture keeps its file, whatever size it is shown in.
 bool TImgInsertForm::ResizesFile() const {
-  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked()) return false;
+  if (!CanEditFile() || !ui_->cbResizeImageFile->isChecked() || !PathOfReference(picture_.Address)) return false;
   const bool isOther = isNew_ || picture_.Address != before_.Address;
   if (isOther && look_->Info.IsTurned) return true; // not every mail program heeds the file's note
   const bool isSized =
@@ -315,7 +334,11 @@ bool TImgInsertForm::ResizesFile() const {
 
 void TImgInsertForm::accept() {
   if (isWorking_) return QApplication::beep();
-  if (!ui_->PC->isTabVisible(0)) return TTradForm::accept();
+  if (!hasProperties_) return TTradForm::accept();
+  if (isNew_ && ui_->Editurl->text().trimmed().isEmpty()) {
+    ui_->Editurl->setFocus();
+    return QApplication::beep();
+  }
   if (TimerWaitChange_.isActive() || !look_) {
     acceptsWhenFound_ = true;
     if (TimerWaitChange_.isActive()) SourceChanged();

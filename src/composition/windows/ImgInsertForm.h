@@ -17,8 +17,9 @@ class ImgInsertForm;
 class TImgInsertForm : public TTradForm {
   Q_OBJECT
 public:
-  /// Without properties it is for a picture that isn't in the message yet.
-  TImgInsertForm(TSession &session, const TInternetContext &internet, std::optional<TPictureProperties> picture);
+  /// Without properties it is for a picture that isn't in the message yet, where `room` is how wide it may be.
+  TImgInsertForm(TSession &session, const TInternetContext &internet, std::optional<TPictureProperties> picture,
+                 int room = TPictureProperties::UsualWidth);
   ~TImgInsertForm() override;
 
   /// Hears of each new file of the picture.
@@ -33,7 +34,7 @@ private:
     std::string File, Error;
     TPictureInfo Info;
     int64_t Bytes = 0;
-    QImage Small;
+    QImage Small, ForCrop;
     TPictureTransforms Transforms;
   };
   struct TMade {
@@ -56,7 +57,7 @@ private:
   void EnableEdition();
   bool CanEditFile() const;
   void ApplyTransformation();
-  void Crop();
+  void CropImage();
   void StartJob(const TPictureOrder &order);
   void JobDone(const TMade &made, const TPictureOrder &order);
   bool ResizesFile() const;
@@ -67,9 +68,10 @@ private:
   TPictureProperties picture_;
   const TPictureProperties before_;
   const bool isNew_;
+  const int room_;
   std::string file_; // of the picture; empty while there is none
   std::optional<TLook> look_;
   QTimer TimerWaitChange_;
   TJobHandle looking_, job_;
-  bool isWorking_ = false, acceptsWhenFound_ = false;
+  bool hasProperties_ = true, isWorking_ = false, acceptsWhenFound_ = false;
 };

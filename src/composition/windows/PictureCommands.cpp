@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "composition/PictureJobs.h"
+#include "composition/windows/Backgrounds.h"
 #include "composition/windows/ImgInsertForm.h"
 #include "composition/windows/Pictures.h"
 #include "editor/QualityCache.h"
@@ -52,6 +53,7 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
   });
   page.Design().OnPictureTaken = [this](const std::string &address) {
     taken_.push_back(address);
+    AskRoom([] {});
     PostOnce(this, "fit", [this] { FitTaken(std::exchange(taken_, {})); }); // once the page shows it
   };
   connect(&TheEditor(), &Editor::DoubleClicked, this, [this](const TEditorElement &element) {
@@ -96,13 +98,23 @@ QSize TPictureCommands::SizeOf(const std::string &address) const {
 
 void TPictureCommands::ImgDialog() {
   if (const TEditorElement *picture = Selected()) Edit(TEditorElement(*picture));
-  else Insert();
+  else AskRoom([this] { PostOnce(this, "insert", [this] { Insert(); }); });
   TheEditor().setFocus();
 }
 
+void TPictureCommands::AskRoom(const std::function<void()> &then) {
+  constexpr int Usable = 40; // less is an empty cell that will grow
+  TheEditor().AskRoomAtCaret(TPictureProperties::UsualWidth, [this, then](int width) {
+    room_ = width < Usable ? TPictureProperties::UsualWidth : width;
+    then();
+  });
+}
+
 void TPictureCommands::Insert() {
-  TImgInsertForm form(workspace_, workspace_.Internet, {});
-  if (form.ShowModal() != Modal::Ok) return;
+  TImgInsertForm form(workspace_, workspace_.Internet, {}, room_);
+  const int answer = form.ShowModal();
+  TheEditor().setFocus();
+  if (answer != Modal::Ok) return;
   const std::string address = page_.Design().Pictures().CheckFileName(form.Picture().Address, "", workspace_.Ask);
   if (address.empty()) return;
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
@@ -138,15 +150,16 @@ void TPictureCommands::Edit(const TEditorElement &picture) {
 // Another picture in its place
 
 void TPictureCommands::ImageChangeItemClick() {
+  if (!Selected()) return;
   const TEditorElement picture = *Selected();
-  TImgReplaceForm form(ShownSource(picture["src"]), workspace_.Program.Folders[size_t(DefaultFolder::Images)]);
+  TImgReplaceForm form(ShownSource(picture["src"]), PictureFolder(workspace_));
   if (form.ShowModal() == Modal::Ok && !form.NewAddress().empty())
     Replace(picture, AddressOfSource(form.NewAddress()), form.KeepsSize());
   TheEditor().setFocus();
 }
 
 void TPictureCommands::EditorDblClick(const TEditorElement &picture) {
-  std::string &folder = workspace_.Program.Folders[size_t(DefaultFolder::Images)];
+  std::string &folder = PictureFolder(workspace_);
   const auto file = workspace_.Ask.AskFile({.kinds = "img,all", .start = folder});
   if (!file) return;
   if (!BeginsNoCase(*file, workspace_.Folders.Campaigns)) folder = FolderOf(*file);
@@ -159,38 +172,36 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
     return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", ShownSource(source)), Picture::Stopped);
   const std::string address = page_.Design().Pictures().CheckFileName(source, "", workspace_.Ask);
   if (address.empty()) return;
-  TPictureProperties::TChanges changes{{"src", address}};
-  const QSize own = SizeOf(address);
-  QSize shown = TPictureProperties::New(own).Size.Pixels();
-  if (keepsSize) {
-    const TPictureSize former = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"])).Size;
-    if (!former.CanKeepProportions() || former.Pixels().isEmpty())
-      return TheEditor().SetAttributes({{picture.Id, changes}});
-    shown = former.Pixels();
-  }
-  // A picture of the web that was not fetched yet has no size.
-  for (const auto &[name, pixels] : {std::pair("width", shown.width()), {"height", shown.height()}})
-    changes[name] = pixels > 0 ? std::optional(std::to_string(pixels)) : std::nullopt;
+  const TPictureProperties before = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"]));
+  TPictureProperties after = before;
+  const QSize own = SizeOf(address); // none for one of the web that was not fetched yet
+  after.Size = keepsSize && !before.Size.Pixels().isEmpty() ? before.Size.For(own) : TPictureProperties::New(own).Size;
+  TPictureProperties::TChanges changes = after.ChangesSince(before, picture.Attributes);
+  changes["src"] = address;
   TheEditor().SetAttributes({{picture.Id, changes}});
-  if (shown != own) ImageResize(picture.Id, shown);
+  if (after.Size.CanKeepProportions() && !own.isEmpty()) ImageResize(picture.Id, after.Size.Pixels());
 }
 
 void TPictureCommands::EditIncluded() {
-  const TMessageObject object = *objects_->Object();
+  if (!objects_->Object()) return;
+  std::string address = objects_->Object()->Address;
   page_.Commit();
-  std::string address = object.Address;
   TPictureProperties picture;
   picture.Address = address;
   picture.Size = TPictureSize(SizeOf(address));
+  TMessageContent &content = workspace_.Campaign.Content;
   TImgInsertForm form(workspace_, workspace_.Internet, picture);
   form.HideProperties();
   form.OnFileChanged = [&](const TPictureProperties &now) {
     workspace_.Campaign.ReplaceEverywhere(address, now.Address);
+    if (now.Size.Own() != picture.Size.Own())
+      content.SetSource(WithPictureSize(content.GetSource(), now.Address, now.Size));
     address = now.Address;
+    picture = now;
+    objects_->Choose(address);
     workspace_.MessageBuilds.BuildMessage(true);
   };
   form.ShowModal();
-  objects_->Choose(address);
 }
 
 // Files follow their pictures
@@ -211,7 +222,7 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
       const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
                            PosFromNoCase("width", picture["style"]) != std::string::npos;
       const TPictureSize size =
-          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own).Size;
+          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
       if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
       if (!hasSize && !size.IsOwn()) {
         picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();

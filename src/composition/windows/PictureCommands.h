@@ -3,6 +3,7 @@
 #include "composition/PictureProperties.h"
 #include "jobs/Jobs.h"
 #include <QObject>
+#include <functional>
 #include <map>
 
 class Editor;
@@ -22,6 +23,7 @@ private:
   const TEditorElement *Selected() const;
   void ImgDialog();
   void Insert();
+  void AskRoom(const std::function<void()> &then);
   void Edit(const TEditorElement &picture);
   void ImageChangeItemClick();
   void EditorDblClick(const TEditorElement &picture);
@@ -41,5 +43,6 @@ private:
   TObjectsGrid *objects_;
   std::map<int, TJobHandle> resizing_; // by element
   std::vector<std::string> taken_;     // pasted or dropped a moment ago
+  int room_ = 0;                       // for a new picture at the caret
   TJobHandle restoring_;
 };

@@ -13,14 +13,18 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "spelling/windows/SpellCommands.h"
 #include "ui/DrawTab.h"
 #include "ui/FormTexts.h"
 #include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QApplication>
+#include <QClipboard>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
+#include <QRegularExpression>
 #include <QVBoxLayout>
 
 struct TContentTabs::TTexts {
@@ -60,6 +64,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
   source_ = new TSourceView(workspace, held(&TTexts::html));
   if (!isContent) text_ = new TTextView(workspace, held(&TTexts::text));
+  spelling_ = ConnectSpelling({.Commands = *commands_, .Design = design_->Editor(), .Text = text_}, workspace);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(pages_);
@@ -100,6 +105,7 @@ void TContentTabs::MakeTabs() {
     made->Add(own);
     if (kind_ == Kind::Content) made->AddMenu("TBXChamp2", fields_);
     made->AddStretch();
+    if (std::string_view(name) != "TBXToolbarMsgSource") made->AddMenu("TBXCorrecteur2", spelling_);
     made->Add({"TBXImport", "TBXItem9", "TBXNew", "-", "aShowSeek"});
     return made;
   };
@@ -117,6 +123,9 @@ void TContentTabs::MakeTabs() {
 
 void TContentTabs::ConnectCommands() {
   ConnectEditCommands(*commands_, [this] { return View(); });
+  commands_->Connect(
+      "TBXPaste", [this] { CleanClipboard(), View()->DoEditAction(EditItem::Paste); },
+      [this] { return View() && View()->CanDo(EditItem::Paste); });
   const auto isDesign = [this] { return View() == design_ && !design_->Editor().Busy(); };
   const auto isShown = [this] { return View() != nullptr; };
   commands_->Connect(
@@ -152,10 +161,26 @@ TEditView *TContentTabs::View() const {
 
 bool TContentTabs::eventFilter(QObject *object, QEvent *event) {
   const auto widget = event->type() == QEvent::KeyPress ? qobject_cast<QWidget *>(object) : nullptr;
-  const bool isRefused = kind_ == Kind::Content && widget && isAncestorOf(widget) &&
-                         static_cast<QKeyEvent *>(event)->text().contains(QChar(0xA4));
+  if (kind_ != Kind::Content || !widget || !isAncestorOf(widget)) return QWidget::eventFilter(object, event);
+  const auto key = static_cast<QKeyEvent *>(event);
+  const bool isRefused = key->text().contains(QChar(0xA4));
   if (isRefused) QApplication::beep();
-  return isRefused || QWidget::eventFilter(object, event);
+  else if ((key->key() == Qt::Key_V && key->modifiers() & Qt::ControlModifier) || key->matches(QKeySequence::Paste))
+    CleanClipboard();
+  return isRefused;
+}
+
+/// What can't be stored isn't pasted either.
+void TContentTabs::CleanClipboard() {
+  const QMimeData *data = QApplication::clipboard()->mimeData();
+  if (kind_ != Kind::Content || !data) return;
+  const QRegularExpression marks("\u00A4|\u001F|&curren;|&#164;|&#xA4;", QRegularExpression::CaseInsensitiveOption);
+  if (!data->text().contains(marks) && !data->html().contains(marks)) return;
+  const auto cleaned = new QMimeData;
+  cleaned->setText(data->text().remove(marks));
+  if (data->hasHtml()) cleaned->setHtml(data->html().remove(marks));
+  QApplication::beep();
+  QApplication::clipboard()->setMimeData(cleaned);
 }
 
 // The texts

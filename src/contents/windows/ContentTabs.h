@@ -52,6 +52,7 @@ private:
   void ConnectCommands();
   void ShowShownView();
   TEditView *View() const;
+  void CleanClipboard();
   void Clear();
   void Import();
   void Export();
@@ -66,6 +67,6 @@ private:
   TSourceView *source_;
   TTextView *text_ = nullptr;
   TDrawTab *pages_;
-  QMenu *fields_;
+  QMenu *fields_, *spelling_;
   std::map<std::string, TTab> tabs_;
 };

@@ -35,6 +35,20 @@ void TextForSome(TMessagePage &page, TWorkspace &workspace) {
   });
 }
 
+/// In a message that nobody has clicked into yet only the person knows the place.
+void InsertPlaceholder(TMessagePage &page, TWorkspace &workspace, const std::string &placeholder) {
+  const TMessageContent &content = workspace.Campaign.Content;
+  page.ShowTab(content.HasHtml() || content.GetText().empty() ? "tsWysiwyg" : "tsText");
+  const Editor &editor = page.Design().Editor();
+  const bool hasCaret = !editor.isVisible() || (!editor.Busy() && editor.State().Path.size() > 1);
+  if (hasCaret || !content.HasHtml()) {
+    if (TEditView *view = page.View()) view->InsertField(placeholder);
+    return;
+  }
+  workspace.Dialogs.CopyToClipboard(placeholder);
+  workspace.Ask.Tell(Loc("qsSUBClickWhere"));
+}
+
 } // namespace
 
 void ConnectContents(TMessagePage &page, TWorkspace &workspace) {
@@ -45,11 +59,8 @@ void ConnectContents(TMessagePage &page, TWorkspace &workspace) {
     TTextForSomeForm form(workspace.Contents, "");
     if (form.ShowModal() == Modal::Ok) frame->Select(workspace.Contents.AddForSome(form.Text()));
   });
-  QObject::connect(frame, &TFrameSubstitution::InsertWanted, frame, [&](const std::string &placeholder) {
-    page.ShowTab(workspace.Campaign.Content.HasHtml() || workspace.Campaign.Content.GetText().empty() ? "tsWysiwyg"
-                                                                                                      : "tsText");
-    if (TEditView *view = page.View()) view->InsertField(placeholder);
-  });
+  QObject::connect(frame, &TFrameSubstitution::InsertWanted, frame,
+                   [&](const std::string &placeholder) { InsertPlaceholder(page, workspace, placeholder); });
 
   const auto add = new QAction(Icon("user-plus"), "", &page);
   QObject::connect(add, &QAction::triggered, &page,

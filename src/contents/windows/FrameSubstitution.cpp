@@ -26,9 +26,12 @@ TFrameSubstitution::TFrameSubstitution(TWorkspace &workspace)
     : workspace_(workspace), references_(new QListWidget), contents_(new TContentList("LBContenu")),
       rules_(new TRuleGrid), name_(new TNameBox("chat-circle-text")), pages_(new QStackedWidget) {
   setObjectName("FrameSubstitution");
-  MakeActions();
+  MakeReferenceActions();
+  MakeContentActions();
+  MakeRuleActions();
   const auto none = new TNoContents;
   connect(none, &TNoContents::NewWanted, this, &TFrameSubstitution::TextForSomeWanted);
+  connect(none, &TNoContents::EmptyWanted, Action("AcAddItem"), &QAction::trigger);
   pages_->addWidget(none);
   pages_->addWidget(MakeLists());
   const auto column = new QVBoxLayout(this);
@@ -76,20 +79,13 @@ QAction *TFrameSubstitution::Add(const char *name, const char *icon, std::functi
 
 QAction *TFrameSubstitution::Action(const char *name) const { return findChild<QAction *>(name); }
 
-void TFrameSubstitution::MakeActions() {
+bool TFrameSubstitution::HasContent() const { return !current_.empty() && !contents_->Selected().empty(); }
+
+void TFrameSubstitution::MakeReferenceActions() {
   TConditionalContents &all = workspace_.Contents;
   const auto always = [] { return true; };
   const auto hasReference = [this] { return !SelectedReferences().empty(); };
   const auto hasOne = [this] { return SelectedReferences().size() == 1; };
-  const auto hasContent = [this] { return !current_.empty() && !contents_->Selected().empty(); };
-  const auto isMovable = [this](int edge) {
-    return [this, edge] {
-      return contents_->currentRow() >= 0 && contents_->currentRow() != (edge ? contents_->count() - 1 : 0);
-    };
-  };
-  const auto rule = [this] { return rules_->SelectedRule(); };
-  const auto hasRules = [this] { return rules_->GetRowCount() > 0; };
-
   Add(
       "AcTextForSome", "user-plus", [this] { emit TextForSomeWanted(); }, always);
   Add(
@@ -104,17 +100,31 @@ void TFrameSubstitution::MakeActions() {
   Add(
       "AcDeleteItem", "trash", [this, &all] { all.DeleteReferences(SelectedReferences()); }, hasReference, references_,
       Qt::Key_Delete);
+}
 
+void TFrameSubstitution::MakeContentActions() {
+  TConditionalContents &all = workspace_.Contents;
+  const auto isMovable = [this](int edge) {
+    return [this, edge] {
+      return contents_->currentRow() >= 0 && contents_->currentRow() != (edge ? contents_->count() - 1 : 0);
+    };
+  };
   const auto move = [this, &all](bool up) {
     return [this, &all, up] { all.MoveContent(current_, contents_->Selected(), up); };
   };
   Add("AcMoveUpContent", "arrow-up", move(true), isMovable(0), contents_, Qt::ALT | Qt::Key_Up);
   Add("AcMoveDownContent", "arrow-down", move(false), isMovable(1), contents_, Qt::ALT | Qt::Key_Down);
   Add(
-      "AcInvertContent", "swap", [this, &all] { all.InvertContent(current_, contents_->Selected()); }, hasContent,
-      contents_)
+      "AcInvertContent", "swap", [this, &all] { all.InvertContent(current_, contents_->Selected()); },
+      [this] { return HasContent(); }, contents_)
       ->setCheckable(true);
+}
 
+void TFrameSubstitution::MakeRuleActions() {
+  TConditionalContents &all = workspace_.Contents;
+  const auto hasContent = [this] { return HasContent(); };
+  const auto rule = [this] { return rules_->SelectedRule(); };
+  const auto hasRules = [this] { return rules_->GetRowCount() > 0; };
   const auto onRules = [this, &all](bool (TConditionalContents::*run)(const std::string &, const std::string &)) {
     return [this, &all, run] { (all.*run)(current_, contents_->Selected()); };
   };

@@ -36,7 +36,10 @@ protected:
 private:
   QAction *Add(const char *name, const char *icon, std::function<void()> run, std::function<bool()> can,
                QWidget *place = nullptr, QKeySequence key = {});
-  void MakeActions();
+  bool HasContent() const;
+  void MakeReferenceActions();
+  void MakeContentActions();
+  void MakeRuleActions();
   QWidget *MakeLists();
   QToolButton *MenuButton(const char *name, const char *icon, const std::vector<const char *> &actions);
   QAction *Action(const char *name) const;

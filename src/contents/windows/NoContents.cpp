@@ -21,6 +21,10 @@ TNoContents::TNoContents() {
   button->setObjectName("BtnFirstText");
   button->setDefault(true);
   connect(button, &QPushButton::clicked, this, &TNoContents::NewWanted);
+  const auto empty = new QPushButton;
+  empty->setObjectName("BtnFirstEmpty");
+  empty->setFlat(true);
+  connect(empty, &QPushButton::clicked, this, &TNoContents::EmptyWanted);
 
   const auto card = new QWidget;
   card->setFixedWidth(480);
@@ -31,6 +35,7 @@ TNoContents::TNoContents() {
   column->addWidget(label("lblNoneText", Type::Body, QPalette::PlaceholderText));
   column->addSpacing(Space::Near);
   column->addWidget(button, 0, Qt::AlignHCenter);
+  column->addWidget(empty, 0, Qt::AlignHCenter);
   const auto page = new QVBoxLayout(this);
   page->addStretch(2);
   const auto middle = new QHBoxLayout; // knows how high the text gets

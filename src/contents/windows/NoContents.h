@@ -9,4 +9,5 @@ public:
 
 signals:
   void NewWanted();
+  void EmptyWanted();
 };

@@ -4,17 +4,23 @@
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
+#include <QApplication>
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTextDocument>
 #include <QVBoxLayout>
 
 namespace {
 
-/// Without the characters that the stored files need for themselves.
-std::string TypedIn(const QPlainTextEdit &edit) {
-  return Replace(Replace(edit.toPlainText().toStdString(), "¤", ""), "\x1F", "");
+/// The stored files need these characters for themselves.
+void RefuseMarks(const QPlainTextEdit &edit) {
+  for (const char16_t mark : {u'\u00A4', u'\u001F'})
+    for (QTextCursor found; !(found = edit.document()->find(QString(QChar(mark)))).isNull();) {
+      QApplication::beep();
+      found.removeSelectedText();
+    }
 }
 
 } // namespace
@@ -52,7 +58,11 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
   connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(who_, &TRuleFields::Edited, this, &TTextForSomeForm::Update);
-  connect(text_, &QPlainTextEdit::textChanged, this, &TTextForSomeForm::Update);
+  for (QPlainTextEdit *edit : {text_, otherwise_})
+    connect(edit, &QPlainTextEdit::textChanged, this, [this, edit] {
+      RefuseMarks(*edit);
+      Update();
+    });
 
   text_->setPlainText(QString::fromStdString(plain_));
   TRegle rule{.Field = contents.LikelyField(), .Kind = SeekKind::Equal};
@@ -67,7 +77,7 @@ void TTextForSomeForm::Update() {
 }
 
 TTextForSome TTextForSomeForm::Text() const {
-  const std::string typed = TypedIn(*text_);
+  const std::string typed = text_->toPlainText().toStdString();
   return {who_->Rule().value_or(TRegle{}), typed == plain_ ? html_ : HtmlToText(typed),
-          HtmlToText(TypedIn(*otherwise_))};
+          HtmlToText(otherwise_->toPlainText().toStdString())};
 }

@@ -303,6 +303,11 @@ void Editor::FindElements(const std::string &selector, std::function<void(const 
       });
 }
 
+void Editor::AskRoomAtCaret(int most, std::function<void(int width)> then) {
+  Ask(QString("editor.roomAtCaret(%1)").arg(most),
+      [then = std::move(then)](const QVariant &width) { then(width.toInt()); });
+}
+
 void Editor::InsertTable(int rows, int columns, const std::string &tableAttributes, const std::string &cellAttributes) {
   Run("InsertTable", {rows, columns, QString::fromStdString(tableAttributes), QString::fromStdString(cellAttributes)});
 }

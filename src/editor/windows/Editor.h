@@ -138,6 +138,8 @@ public:
   void ReplaceElement(int id, const std::string &html) { Run("ReplaceElement", {id, QString::fromStdString(html)}); }
   void CreateHyperlink(const std::string &url) { Run("CreateHyperlink", {QString::fromStdString(url)}); }
   void RemoveHyperlink() { Run("RemoveHyperlink"); }
+  /// How wide a picture may be at the caret, up to `most`, before it pushes the page apart.
+  void AskRoomAtCaret(int most, std::function<void(int width)> then);
   void InsertHorizontalLine() { Run("InsertHorizontalLine"); }
   void InsertLineBreak() { Run("InsertLineBreak"); }
   void InsertParagraph() { Run("InsertParagraph"); }

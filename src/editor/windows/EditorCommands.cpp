@@ -94,6 +94,10 @@ constexpr TEntry Commands[] = {
     {"SpellOnDemand", "check-fat"},
     {"SpellCountWord", "hash"},
     {"SpellOptions", "gear"},
+    {"SelectFrenchDico", ""},
+    {"SelectAmericanDico", ""},
+    {"SelectGermanDico", ""},
+    {"SelectSpanishDico", ""},
 
     // Pictures that travel with the message, attachments and links, on their tabs
     {"TBXItem3", "check-square"},

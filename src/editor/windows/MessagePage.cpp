@@ -66,7 +66,8 @@ void TMessagePage::MakeMenus() {
                            {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
                             "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
                             "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
-  previews_ = commands.Menu("TBXSubmenuItem10", "eye", {"TBXIEPreview", "TBXOEPreview", "Afficherlesource1"});
+  previews_ = commands.Menu("TBXSubmenuItem10", "eye",
+                            {"TBXIEPreview", "TBXOEPreview", "TBXPrintPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
   connect(tracking, &TTrackingMenu::PropertiesWanted, this, [this] { Workspace().Dialogs.ShowSendProperties(); });
   message_->addSeparator();
@@ -153,7 +154,7 @@ void TMessagePage::MakeTabs() {
               "TBXLine", "-"});
   addFields(first, "TBXChampHtml", "TBXReferenceHtml");
   first->AddStretch();
-  first->Add({"TBXPrint", "TBXPrintPreview"});
+  first->Add({"TBXPrint"});
   first->AddMenu("TBXSubmenuItem10", previews_);
   first->Add({"TbxLSTestWysiwyg", "-", "aShowSeek"});
   second->AddWidget(design_->FontBox());

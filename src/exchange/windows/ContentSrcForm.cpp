@@ -1,4 +1,5 @@
 #include "exchange/windows/ContentSrcForm.h"
+#include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QDialogButtonBox>
@@ -10,7 +11,10 @@ TContentSrcForm::TContentSrcForm()
     : TContentSrcForm("ContentSrcForm", {{ContentSource::LocalFile, "LinkLocal", "file-html"},
                                          {ContentSource::WebPage, "LinkWeb", "globe-simple"},
                                          {ContentSource::Campaign, "LinkArchive", "envelope-open"},
-                                         {ContentSource::Templates, "LinkTemplate", "layout", false}}) {}
+                                         {ContentSource::Templates, "LinkTemplate", "layout", false},
+                                         {ContentSource::Studio, "LinkStudio", "paint-brush"}}) {
+  findChild<QWidget *>("LinkStudio")->setVisible(InterfaceLanguage() != "es"); // its pages aren't in Spanish
+}
 
 TContentSrcTextForm::TContentSrcTextForm()
     : TContentSrcForm("ContentSrcTextForm", {{ContentSource::LocalFile, "LinkLocal", "file-txt"},

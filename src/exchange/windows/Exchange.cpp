@@ -57,6 +57,7 @@ private:
       isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
       break;
     }
+    case ContentSource::Studio: BrowseUrl(LocUrl("~TovarelleStudio")); break;
     default: break;
     }
     if (isTaken && page_.ActiveTab() != "tsSource") Show("tsWysiwyg");

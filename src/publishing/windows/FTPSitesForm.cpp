@@ -133,12 +133,12 @@ void TFTPSitesForm::Test() {
 }
 
 void TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
-  const std::string path = session_.Folders.ApplicationData() + TUploadSites::FileName;
-  if (!sites_.Load(path)) session_.Ask.Tell(LocFormat("qsUploadSitesDamaged", path + ".damaged"), Picture::Error);
+  sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
   ShowModal();
+  session_.UploadSites = sites_;
   try {
-    sites_.Save(path);
+    sites_.Save(session_.Folders.ApplicationData());
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
   }

@@ -1,7 +1,7 @@
 // The FTP sites on which people publish: their settings, and a test of one.
 #pragma once
-#include "publishing/UploadSites.h"
 #include "session/Session.h"
+#include "session/UploadSites.h"
 #include "ui/SitesForm.h"
 
 class QCheckBox;

@@ -1,5 +1,6 @@
 #include "publishing/windows/PublishMenu.h"
 #include "editor/windows/ObjectsGrid.h"
+#include "message/MergeFields.h"
 #include "publishing/PublishedObjects.h"
 #include "publishing/windows/FTPSitesForm.h"
 #include "shared/Loc.h"
@@ -25,9 +26,7 @@ TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget
 
 void TPublishMenu::InitSiteMenu() {
   qDeleteAll(std::exchange(sites_, {}));
-  TUploadSites sites;
-  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName); // the manager tells what is wrong with it
-  for (const TUploadFtpSite &site : sites.Sites) {
+  for (const TUploadFtpSite &site : workspace_.UploadSites.Sites) {
     const auto action = new QAction(icon(), QString::fromStdString(site.NickName).replace("&", "&&"), this);
     action->setEnabled(objects_.Object());
     connect(action, &QAction::triggered, this, [this, name = site.NickName] {
@@ -42,6 +41,12 @@ void TPublishMenu::InitSiteMenu() {
   manager_->setText(QString::fromStdString(Loc("FTPSitesForm.Caption") + "…"));
 }
 
+/// The menu stays open behind the tick: a site is chosen next.
+void TPublishMenu::mouseReleaseEvent(QMouseEvent *event) {
+  if (activeAction() == all_ && all_->isEnabled()) all_->toggle();
+  else QMenu::mouseReleaseEvent(event);
+}
+
 void TPublishMenu::PopupAtObject(const QPoint &at, QAction *editPicture) {
   const QList<QAction *> others{line_, all_, managerLine_, manager_};
   for (QAction *action : others) action->setVisible(false);
@@ -53,21 +58,23 @@ void TPublishMenu::PopupAtObject(const QPoint &at, QAction *editPicture) {
 
 void TPublishMenu::Publish(const std::string &nickName, bool all) {
   TAsk &ask = workspace_.Ask;
-  TUploadSites sites;
-  sites.Load(workspace_.Folders.ApplicationData() + TUploadSites::FileName);
-  const int index = sites.ExistsNickName(nickName);
-  if (index < 0 || !objects_.Object()) return;
-  const TUploadFtpSite &site = sites.Sites[static_cast<size_t>(index)];
-  if (site.HostWebFolder.empty()) return ask.Tell(LocFormat("qsSiteHaveWrongParameters", nickName), Picture::Error);
+  const TUploadFtpSite *site = workspace_.UploadSites.Find(nickName);
+  if (!site || !objects_.Object()) return;
+  if (site->HostWebFolder.empty()) return ask.Tell(LocFormat("qsSiteHaveWrongParameters", nickName), Picture::Error);
   emit workspace_.Campaign.FlushEdits();
-  const auto &objects = workspace_.Campaign.Content.ObjList();
-  std::vector<std::string> wanted;
-  if (all) wanted.assign(objects.begin(), objects.end());
-  else wanted.push_back(objects_.Object()->Address);
-  const TPublishedObjects result = PublishObjects(workspace_, site, wanted);
+  std::vector<std::string> wanted{objects_.Object()->Address};
+  if (all) {
+    const auto &objects = workspace_.Campaign.Content.ObjList();
+    wanted.assign(objects.begin(), objects.end());
+    std::erase_if(wanted, [](const std::string &address) { return !FieldsOf(address).empty(); }); // one for each person
+  }
+  const TPublishedObjects result = PublishObjects(workspace_, *site, wanted);
   if (result.Failed.empty()) return;
-  const auto &[name, reason] = result.Failed.front();
-  if (!all) return ask.Tell(LocFormat("qsObjectNotPublished", name, reason), Picture::Stopped);
-  emit StatusChanged(
-      QString::fromStdString(LocFormat("qsObjectsNotPublished", static_cast<int>(result.Failed.size()), name)));
+  if (!all) {
+    const auto &[name, reason] = result.Failed.front();
+    return ask.Tell(LocFormat("qsObjectNotPublished", name, reason), Picture::Stopped);
+  }
+  std::string names;
+  for (const auto &[name, reason] : result.Failed) names += (names.empty() ? "" : ", ") + name;
+  emit StatusChanged(QString::fromStdString(LocFormat("qsObjectsNotPublished", names)));
 }

@@ -17,6 +17,9 @@ signals:
   /// What couldn't be published when all were wanted.
   void StatusChanged(const QString &text);
 
+protected:
+  void mouseReleaseEvent(QMouseEvent *event) override;
+
 private:
   void InitSiteMenu();
   void Publish(const std::string &nickName, bool all);

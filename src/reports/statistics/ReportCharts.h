@@ -26,8 +26,8 @@ struct TPieChart {
 
 /// Pixels in rows from the top, three bytes each: blue, green, red.
 struct TReportBitmap {
-  int Width = 0, Height = 0; // as it is shown
-  int Sharpness = 1;         // it has so many pixels for each of those, in both directions
+  int Width = 0, Height = 0;           // in pixels
+  int ShownWidth = 0, ShownHeight = 0; // on a screen of ordinary density
   std::string Pixels;
 };
 

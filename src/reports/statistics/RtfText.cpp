@@ -82,11 +82,10 @@ private:
 
 /// A bitmap of whole rows from the bottom, each filled up to four bytes.
 void WriteBitmap(THexWriter &out, const TReportBitmap &picture) {
-  const int width = picture.Width * picture.Sharpness, height = picture.Height * picture.Sharpness;
-  out.Long(40), out.Long(width), out.Long(height), out.Word(1), out.Word(24);
+  out.Long(40), out.Long(picture.Width), out.Long(picture.Height), out.Word(1), out.Word(24);
   for (int i = 0; i < 6; ++i) out.Long(0); // no compression, no palette
-  const size_t row = static_cast<size_t>(width) * 3;
-  for (int y = height - 1; y >= 0; --y) {
+  const size_t row = static_cast<size_t>(picture.Width) * 3;
+  for (int y = picture.Height - 1; y >= 0; --y) {
     for (const char c : std::string_view(picture.Pixels).substr(static_cast<size_t>(y) * row, row))
       out.Byte(static_cast<uint8_t>(c));
     for (size_t i = row; i % 4 != 0; ++i) out.Byte(0);
@@ -94,18 +93,18 @@ void WriteBitmap(THexWriter &out, const TReportBitmap &picture) {
 }
 
 std::string Metafile(const TReportBitmap &picture) {
-  const int width = picture.Width * picture.Sharpness, height = picture.Height * picture.Sharpness;
-  const int64_t rows = (int64_t(width) * 3 + 3) / 4 * 4 * height;
+  const int width = picture.ShownWidth, height = picture.ShownHeight;
+  const int64_t rows = (int64_t(picture.Width) * 3 + 3) / 4 * 4 * picture.Height;
   const int64_t stretch = 3 + 10 + (40 + rows) / 2; // words of the record, which holds the bitmap
   THexWriter out;
   out.Reserve(static_cast<size_t>(rows) + 200);
   // Header: type, its own words, version, words of all, objects, words of the longest record, a reserved one
   out.Word(1), out.Word(9), out.Word(0x300), out.Long(9 + 5 + 5 + stretch + 3), out.Word(0), out.Long(stretch),
       out.Word(0);
-  out.Long(5), out.Word(0x020B), out.Word(0), out.Word(0);                          // SetWindowOrg
-  out.Long(5), out.Word(0x020C), out.Word(picture.Height), out.Word(picture.Width); // SetWindowExt
-  out.Long(stretch), out.Word(0x0B41), out.Long(0x00CC0020);                        // DibStretchBlt, copying
-  for (const int value : {height, width, 0, 0, picture.Height, picture.Width, 0, 0}) out.Word(value);
+  out.Long(5), out.Word(0x020B), out.Word(0), out.Word(0);          // SetWindowOrg
+  out.Long(5), out.Word(0x020C), out.Word(height), out.Word(width); // SetWindowExt
+  out.Long(stretch), out.Word(0x0B41), out.Long(0x00CC0020);        // DibStretchBlt, copying
+  for (const int value : {picture.Height, picture.Width, 0, 0, height, width, 0, 0}) out.Word(value);
   WriteBitmap(out, picture);
   out.Long(3), out.Word(0);
   return out.Take();
@@ -116,6 +115,6 @@ std::string Metafile(const TReportBitmap &picture) {
 std::string Bitmap2RTF(const TReportBitmap &picture) {
   if (picture.Pixels.empty()) return "";
   const auto metric = [](int pixels) { return std::to_string(std::lround(double(pixels) * MetricInch / ScreenDpi)); };
-  return "{\\pict\\wmetafile8\\picw" + metric(picture.Width) + "\\pich" + metric(picture.Height) + " " +
+  return "{\\pict\\wmetafile8\\picw" + metric(picture.ShownWidth) + "\\pich" + metric(picture.ShownHeight) + " " +
          Metafile(picture) + "}";
 }

@@ -45,7 +45,9 @@ std::string SetColour(const std::vector<std::string> &parameters, TTrackingRepor
 std::string_view TitleKey(std::string_view page) {
   constexpr std::string_view Begin = "<title>";
   const size_t begin = PosFromNoCase(Begin, page), end = PosFromNoCase("</title>", page);
-  return begin == page.npos || end == page.npos || end < begin ? "" : page.substr(begin + 7, end - begin - 7);
+  return begin == page.npos || end == page.npos || end < begin
+             ? ""
+             : page.substr(begin + Begin.size(), end - begin - Begin.size());
 }
 
 std::string TitleOfChart(const std::string &word, const TChartPeriod &period) {
@@ -65,6 +67,8 @@ std::optional<std::string> TextOfTemplate(const std::string &name) {
   return Loc(name);
 }
 
+std::string ReportTemplates() { return AssetsFolder() + "Loc/trktpl/"; }
+
 TTrackingReport::TTrackingReport(TReportSetup setup) : setup_(std::move(setup)) {
   figures_.Links = setup_.Links;
   if (setup_.FirstDate) figures_.Period = TReportPeriod(setup_.FirstDate);
@@ -74,7 +78,7 @@ TReportSetup SetupOf(TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<TLinkResult> links = LinksOf(session);
   return {.ResultsFile = campaign.Folder + CampaignFile::TrackingResults,
-          .TemplatePath = AssetsFolder() + "Loc/trktpl/",
+          .TemplatePath = ReportTemplates(),
           .OutputPath = campaign.Folder + CampaignFolder::Tracking + "Report/",
           .CampaignName = campaign.Name(),
           .LinksList = links,
@@ -106,6 +110,7 @@ void TTrackingReport::BuildPage(ReportPage page, const TReportPainter &painter) 
   switch (page) {
   case ReportPage::Global: return BuildBoardChart(painter);
   case ReportPage::Links: return BuildLinkPie(painter);
+  case ReportPage::LinksList: return;
   default: BuildCharts(state.Kind, painter); return BuildChartFrames(state.Kind);
   }
 }
@@ -164,8 +169,8 @@ std::string TTrackingReport::FileOf(ReportPage page) {
   }
 }
 
-std::string TTrackingReport::GetHtmlPageTitle(const std::string &templatePath, ReportPage page) {
-  const std::string file = FileOf(page), text = ReadFileIfExists(templatePath + file).value_or("");
+std::string TTrackingReport::GetHtmlPageTitle(ReportPage page) {
+  const std::string file = FileOf(page), text = ReadFileIfExists(ReportTemplates() + file).value_or("");
   const std::string_view key = TitleKey(text);
   return key.empty() ? file : Loc(key);
 }

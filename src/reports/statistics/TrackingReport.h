@@ -26,6 +26,9 @@
 enum class ReportPage { Global = 0, Clicks = 1, Opens = 2, Links = 3, LinksList = 255 };
 constexpr ReportPage HtmlPages[] = {ReportPage::Global, ReportPage::Clicks, ReportPage::Opens, ReportPage::Links};
 
+/// The folder of the templates.
+std::string ReportTemplates();
+
 struct TReportSetup {
   std::string ResultsFile;
   std::string TemplatePath, OutputPath; // folders
@@ -77,7 +80,7 @@ public:
   /// "clicks.htm"
   static std::string FileOf(ReportPage page);
   /// The name of the page for people, as its template says.
-  static std::string GetHtmlPageTitle(const std::string &templatePath, ReportPage page);
+  static std::string GetHtmlPageTitle(ReportPage page);
 
   // For the templates
   struct TPageState {

@@ -1,4 +1,5 @@
 #include "sending/windows/ProgressView.h"
+#include "routing/SessionTexts.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/HintZones.h"
@@ -188,7 +189,7 @@ void TProgressView::ShowStage() {
   if (stage == SendStage::Waiting) {
     const TDateTime time = workspace_.Sending.View().ScheduledTime;
     wait_ = SecondsBetween(TDateTime::Now(), time);
-    scheduledStart_->setText(QString::fromStdString(LocFormat("qsScheduledFor", InterfaceDateTime(time))));
+    scheduledStart_->setText(QString::fromStdString(GetScheduledSendDateTime(time)));
   }
   ShowProgress();
 }

@@ -1,9 +1,11 @@
 #include "sending/windows/SendCommands.h"
 #include "recipients/windows/SelectAutoColLng.h"
+#include "routing/SessionTexts.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "shared/Programs.h"
 #include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -57,6 +59,18 @@ void TSendCommands::SmtpSetupButClick() {
   });
 }
 
+void TSendCommands::DisplayRoutingCost() {
+  const int recipients = w_.Sending.CalcDest().Send;
+  cost_ = w_.Tracking.CheckRegister(
+      {.TotalRout = recipients, .MsgSize = static_cast<int>(w_.MessageBuilds.MessageSize())},
+      [this, recipients](const TTrackingAnswer &answer) {
+        PostOnce(&w_.RoutingSessions, "cost", [this, recipients, isAnswered = answer.Result == TrackingResult::Done] {
+          if (!isAnswered) return w_.Ask.Tell(Loc("qsTrackingAccessError"), Picture::Error);
+          HtmlModalMessage(RoutingCostText(w_.Account, recipients), Loc("qsDialogCaptionAttention"));
+        });
+      });
+}
+
 void TSendCommands::InitSentFlags() {
   const auto isWanted = [](const char *question) {
     return ModalMessage(Loc(question), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false, Picture::Question,
@@ -80,6 +94,47 @@ void TSendCommands::DeleteSignature() {
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
+}
+
+void TSendCommands::ChooseWebCopy(const std::string &id) {
+  const std::string former = w_.Campaign.Preferences.WebCopyId;
+  const auto choose = [&](const std::string &chosen) {
+    settings_.SetValue("ComboWebCopyInclude", chosen);
+    if (!w_.Campaigns.FitCharset()) settings_.SetValue("ComboWebCopyInclude", former);
+  };
+  if (id != "-1" && id != TWebCopies::DefaultId) return choose(id);
+  TWebCopyInfos copy;
+  if (const TWebCopyInfos *model = w_.WebCopies.GetItemByID(id)) {
+    copy = *model;
+    copy.Link.Text = Loc(copy.Link.Text);
+    copy.ID.clear();
+  }
+  if (!EditWebCopy || !EditWebCopy(copy)) return;
+  const std::string added = w_.WebCopies.AddItem(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  choose(added);
+}
+
+bool TSendCommands::EditOwnCopy() {
+  const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!stored) return QApplication::beep(), false;
+  TWebCopyInfos copy = *stored;
+  if (!EditWebCopy || !EditWebCopy(copy)) return false;
+  w_.WebCopies.Replace(copy);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  w_.Campaign.SetDirty(true);
+  return true;
+}
+
+void TSendCommands::DeleteOwnCopy() {
+  const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
+  if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
+  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "",
+                   false, Picture::Question, Modal::No) != Modal::Yes)
+    return;
+  w_.WebCopies.DeleteItemByID(copy->ID);
+  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
 }
 
 void TSendCommands::EditSignature() {

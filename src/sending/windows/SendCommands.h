@@ -1,9 +1,11 @@
 // The commands of the send pages that ask people something. They open dialogs, so they are called from posted code.
 #pragma once
+#include "jobs/Jobs.h"
 #include "sending/SendSettings.h"
 #include <functional>
 
 struct TSignature;
+class TWebCopyInfos;
 class TWorkspace;
 
 /// What the main button of the page starts.
@@ -17,7 +19,16 @@ public:
   void SmtpSetupButClick();
   /// Everybody counts as not written to again, after a question; a second one when results go with it.
   void InitSentFlags();
+  /// What the platform would take for a send, after the account service was asked.
+  void DisplayRoutingCost();
   void DeleteSignature();
+  /// `id` is what was chosen in the list of web copies: "-1" and "-3" stand for a new one, empty or made from the model.
+  void ChooseWebCopy(const std::string &id);
+  /// True when it was confirmed.
+  bool EditOwnCopy();
+  void DeleteOwnCopy();
+  /// Lets a person edit a web copy; true when it was confirmed. Given by the room that has the editor.
+  std::function<bool(TWebCopyInfos &copy)> EditWebCopy;
   void EditSignature();
   /// The campaign gets the new one when the person makes it.
   void NewSignature();
@@ -34,4 +45,5 @@ private:
   void SendScheduled();
   TWorkspace &w_;
   TSendSettings settings_;
+  TJobHandle cost_;
 };

@@ -8,12 +8,18 @@
 
 TSendPage::TSendPage(TWorkspace &workspace)
     : TMainPage("SendPage", workspace), dialogs_(workspace), views_(new TSendViews(workspace, this)),
-      progress_(new TProgressView(workspace)), menu_(new TSendMenu(workspace, *progress_, this)) {
+      progress_(new TProgressView(workspace)), routing_(new TRoutingInfosView(workspace)),
+      menu_(new TSendMenu(workspace, *progress_, this)) {
   AddTab(views_->Sendwb, "tsSendProperties");
   AddTab(new QWidget, "tsPreview");
   Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes previews yet
   AddTab(views_->Sendwb2, "tsTestOrSend");
   AddTab(progress_, "tsSuivi");
+  AddTab(routing_, "tsRoutingInfos");
+  Tabs().OnIsTabVisible = [this](const std::string &tab) { return tab != "tsRoutingInfos" || routing_->IsWanted(); };
+  const auto showTabs = [this] { Tabs().ReCreateTabs(); };
+  connect(&workspace.Campaign, &TCampaign::Opened, this, showTabs);
+  connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, showTabs);
   TradControls();
   connect(&dialogs_, &TSendWindows::PageWanted, this, &TMainPage::PageWanted);
   connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
@@ -26,6 +32,7 @@ std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }
 bool TSendPage::StaysDuringSend(const QMenu *menu) const { return menu == menu_; }
 
 void TSendPage::Entered() {
+  Tabs().ReCreateTabs();
   if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
   if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }

@@ -1,6 +1,7 @@
 // The page of the sending: its settings, test or send, and the progress of a send.
 #pragma once
 #include "sending/windows/ProgressView.h"
+#include "sending/windows/RoutingInfosView.h"
 #include "sending/windows/SendViews.h"
 #include "sending/windows/SendWindows.h"
 #include "workspace/windows/MainPage.h"
@@ -12,6 +13,11 @@ class TSendPage : public TMainPage {
 public:
   explicit TSendPage(TWorkspace &workspace);
 
+  /// Gives the page the editor of web copies.
+  void EditWebCopy(std::function<bool(TWebCopyInfos &copy)> edit) {
+    views_->Commands().EditWebCopy = std::move(edit);
+    dialogs_.EditOwnCopy = [this] { return views_->Commands().EditOwnCopy(); };
+  }
   /// Gives the page the editor of signatures.
   void EditContent(std::function<bool(TSignature &signature)> edit) {
     views_->Commands().EditContent = std::move(edit);
@@ -28,5 +34,6 @@ private:
   TSendWindows dialogs_;
   TSendViews *views_;
   TProgressView *progress_;
+  TRoutingInfosView *routing_;
   TSendMenu *menu_;
 };

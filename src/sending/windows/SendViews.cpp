@@ -74,6 +74,10 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
   for (const TSignature &signature : workspace_.Signatures.Items())
     signatures.push_back({signature.Id, signature.Name});
   page.Options("ComboIncludeSignature", signatures);
+  std::vector<TPageChanges::TOption> copies;
+  for (const TWebCopyInfos &copy : workspace_.WebCopies.Items())
+    if (copy.ID != TWebCopies::DefaultId) copies.push_back({copy.ID, copy.Name});
+  page.Options("ComboWebCopyInclude", copies);
   page.Options("ComboUnsubscribeKind", Numbered(TTrackingSettings::Kinds()));
   page.Options("ComboUnsubscribeTheme", Numbered(TTrackingSettings::Themes()));
 }
@@ -82,6 +86,8 @@ void TSendViews::ShowSettings(TPageChanges &page) const {
   for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
   if (!workspace_.Signatures.SignatureExists(settings_.GetValue("ComboIncludeSignature")))
     page.Value("ComboIncludeSignature", TCampaignPreferences::NoId);
+  if (!workspace_.WebCopies.ExistsID(settings_.GetValue("ComboWebCopyInclude")))
+    page.Value("ComboWebCopyInclude", TCampaignPreferences::NoId);
   for (const std::string &name : TSendSettings::Boxes())
     if (name != "CheckDelStatsForTestEmails") page.Checked(name, settings_.GetChecked(name));
   for (const std::string &name : TSendSettings::Controls()) {
@@ -194,6 +200,11 @@ void TSendViews::ComboChanged(const std::string &name, const std::string &value)
       UpdateSendPage();
     });
   }
+  if (EqualNoCase(name, "ComboWebCopyInclude"))
+    return Later(name, [this, value] {
+      commands_.ChooseWebCopy(value);
+      UpdateSendPage();
+    });
   if (EqualNoCase(name, "ComboIncludeSignature"))
     return Later(name, [this, value] {
       value == "-1" ? commands_.NewSignature() : commands_.ChooseSignature(value);
@@ -214,6 +225,13 @@ TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argu
   };
   run("BtnSMTPProperties", &TSendCommands::SmtpSetupButClick);
   run("BtnInitSentFlags", &TSendCommands::InitSentFlags);
+  run("BtnRoutCost", &TSendCommands::DisplayRoutingCost);
+  run("BtnDeleteOwnCopy", &TSendCommands::DeleteOwnCopy);
+  if (EqualNoCase(name, "BtnEditOwnCopy"))
+    Later(name, [this] {
+      commands_.EditOwnCopy();
+      UpdateSendPage();
+    });
   if (EqualNoCase(name, "BtnEditSignature"))
     Later(name, [this] {
       commands_.EditSignature();

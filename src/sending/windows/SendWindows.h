@@ -2,6 +2,7 @@
 #pragma once
 #include "sending/SendDialogs.h"
 #include <QObject>
+#include <functional>
 #include <string>
 
 class TWorkspace;
@@ -14,6 +15,8 @@ public:
   void ShowPlace(SendPlace place) override { place_ = place; }
   void ShowMarkedRecipients() override { isMarkedWanted_ = true; }
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
+  bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
+  std::function<bool()> EditOwnCopy;
   bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
 
 signals:

@@ -21,6 +21,9 @@ namespace {
 // The engine takes new schemes only before the application object exists, and runs as root only without its sandbox.
 const bool webPrepared = [] {
   if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+  // Marks in a page that are no part of it; engines from Chromium 105 on have them anyway.
+  qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
+          qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --enable-blink-features=HighlightAPI");
   QWebEngineUrlScheme app("app");
   app.setSyntax(QWebEngineUrlScheme::Syntax::Host);
   app.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);

@@ -96,6 +96,17 @@ TEST(Crop, ARatioActsAtOnceAndOnlyRealChangesAreReported) {
   EXPECT_EQ(sized, 1);
 }
 
+TEST(Crop, APhotoIsSeenSmallerAndCutInItsOwnPixels) {
+  EXPECT_EQ(TPictureCrop::ShownSize({400, 300}), QSize(400, 300));
+  EXPECT_EQ(TPictureCrop::ShownSize({600, 6000}), QSize(300, 3000));
+  const QSize photo(3648, 5472), shown = TPictureCrop::ShownSize(photo);
+  EXPECT_EQ(shown, QSize(400, 600));
+  TPictureCrop crop(photo, shown);
+  EXPECT_EQ(crop.Rect(), QRect(0, 0, 401, 401));
+  Drag(crop.Frame(), MiddleOf(crop.Frame(), BottomRight), {900, 900});
+  EXPECT_EQ(crop.Rect(), QRect(QPoint(), photo));
+}
+
 TEST(Crop, APictureSmallerThanTheFrameIsTakenWhole) {
   for (const QSize size : {QSize(1, 1), QSize(5, 400), QSize(20, 10)}) {
     const TPictureCrop picture(size);

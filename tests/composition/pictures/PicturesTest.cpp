@@ -162,6 +162,43 @@ TEST(Pictures, ReducedColorsStayCloseToThePicture) {
     }
 }
 
+TEST(Pictures, ReducedDrawingsKeepTheirSoftEdges) {
+  QImage drawing = Photo(160, 120, QImage::Format_ARGB32);
+  for (int y = 0; y < 120; y++)
+    for (int x = 0; x < 160; x++) drawing.setPixel(x, y, (drawing.pixel(x, y) & RGB_MASK) | QRgb(x * 255 / 159) << 24);
+  const TPicture picture = ReadPicture(FileOf(drawing, "png"));
+  const std::string whole = OptimizeImage(picture, {}, ItNone).Bytes,
+                    reduced = OptimizeImage(picture, {}, ItNone, true).Bytes;
+  EXPECT_LT(reduced.size() * 2, whole.size());
+  EXPECT_EQ(ReadPicture(whole).Pixels, picture.Pixels);
+  const QImage result = ReadPicture(reduced).Pixels;
+  for (const int x : {0, 40, 80, 159}) EXPECT_NEAR(result.pixelColor(x, 60).alpha(), x * 255 / 159, 20) << x;
+}
+
+TEST(Pictures, NotesInAFileStayThere) {
+  QImage photo = Photo(40, 30);
+  photo.setText("Location", "at home");
+  const std::string file = FileOf(photo, "png");
+  ASSERT_THAT(file, HasSubstr("at home"));
+  for (const TPictureKind kind : {itJpeg, itPng})
+    EXPECT_THAT(OptimizeImage(ReadPicture(file), {}, kind).Bytes, testing::Not(HasSubstr("at home")));
+}
+
+TEST(Pictures, AFileTellsItsPictureWithoutBeingRead) {
+  const std::string photo = FileOf(Photo(1200, 900), "jpeg");
+  const TPictureInfo info = ReadPictureInfo(photo);
+  EXPECT_EQ(info.Size, QSize(1200, 900));
+  EXPECT_EQ(info.Kind, itJpeg);
+  EXPECT_FALSE(info.IsTurned);
+  const QImage part = ReadPicture(photo, {100, 75}).Pixels; // twice what is needed, at least
+  EXPECT_EQ(part.size(), QSize(300, 225));
+  std::string still = WriteGif(QuantizePicture(Photo(8, 8)));
+  EXPECT_FALSE(ReadPictureInfo(still).IsAnimated);
+  const size_t frame = still.find("," + std::string(4, '\0'));
+  still.insert(still.size() - 1, still.substr(frame, still.size() - 1 - frame));
+  EXPECT_TRUE(ReadPictureInfo(still).IsAnimated);
+}
+
 TEST(Pictures, PhotosOfTelephonesComeUpright) {
   const std::string jpeg = FileOf(Halves(64, 32, Red, Blue).convertToFormat(QImage::Format_RGB32), "jpeg");
   const struct {

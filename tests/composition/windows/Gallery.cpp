@@ -59,7 +59,7 @@ int main(int argc, char **argv) {
         form.findChild<QTabWidget *>("PC")->setCurrentIndex(tab);
         Save(form, folder + "picture" + QString::number(tab) + ".png");
       }
-      TImgEditorForm crop(QImage(QString::fromStdString(hero)), ask);
+      TImgEditorForm crop(QImage(QString::fromStdString(hero)), {1200, 520}, ask);
       crop.show();
       Save(crop, folder + "crop.png");
       crop.hide();

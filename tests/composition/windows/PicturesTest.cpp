@@ -31,12 +31,15 @@ protected:
     const std::string address = TIncludedPictures(workspace.Campaign.Folder).Take(FileUrl(photo));
     Show(("<p>Hello <img src=\"" + address + "\"" + attributes + "></p>").c_str());
   }
-  /// As a click does it.
-  const TEditorElement &ChoosePicture() {
+  void Choose(const char *element) {
     int id = 0;
-    Editor().FindElements("img", [&](const std::vector<TEditorElement> &found) { id = found.at(0).Id; });
+    Editor().FindElements(element, [&](const std::vector<TEditorElement> &found) { id = found.at(0).Id; });
     EXPECT_TRUE(WaitUntil([&] { return id != 0; }));
     Editor().SelectElement(id);
+  }
+  /// As a click does it.
+  const TEditorElement &ChoosePicture() {
+    Choose("img");
     EXPECT_TRUE(WaitUntil([&] { return Editor().State().IsImageSelected; }));
     return Editor().State().Path[0];
   }
@@ -56,14 +59,19 @@ TEST_F(Pictures, APersonInsertsAPhotoInASensibleSize) {
     Press(form, Qt::Key_Return);
     ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
     EXPECT_TRUE(form.isVisible());
-    ask.AnswerFile(photo);
-    Click(form, "BrowseBtn");
-    ASSERT_TRUE(IsExamined(form));
+    for (int i = 0; i < 2; i++) { // work on a file ends when another is being typed
+      TypeInto(form, "Editurl", "/tm");
+      EXPECT_FALSE(form.findChild<QPushButton *>("btnApplyWeight")->isEnabled());
+      ask.AnswerFile(photo);
+      Click(form, "BrowseBtn");
+      ASSERT_TRUE(IsExamined(form));
+    }
     EXPECT_EQ(form.findChild<QSpinBox *>("EditImageHeight")->value(), 450);
     TypeInto(form, "Editalt", "Roses & \"more\"");
     Press(form, Qt::Key_Return);
   });
   Run("TBXImage");
+  ASSERT_TRUE(WaitUntil([&] { return Source().find("<img") != std::string::npos; }));
   EXPECT_THAT(Source(), HasSubstr("<img src=\"" + Included("my photo0001.Jpg") +
                                   "\" alt=\"Roses &amp; &quot;more&quot;\" border=\"0\">"));
   EXPECT_EQ(FileSizeOf(Included("my photo0001.Jpg")), QSize(600, 450));
@@ -92,6 +100,25 @@ TEST_F(Pictures, NumbersResizeTheFileAndAnUntouchedDialogChangesNothing) {
   EXPECT_THAT(after, testing::Not(HasSubstr("width"))); // the file has that size
   EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(200, 150));
   EXPECT_TRUE(FileExists(*PathOfReference(Included("photo.jpg"))));
+}
+
+TEST_F(Pictures, ANewPictureLeavesTheColumnsAsTheyAre) {
+  Show("<table width=600><tr><td width=200 style='padding:10px'>Hello<td>World</table>");
+  const std::string before = Source();
+  Choose("td");
+  const std::string photo = MakePhoto("photo.jpg", 1200, 900);
+  bool isSeen = false;
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "Editurl", photo.c_str());
+    ASSERT_TRUE(IsExamined(form));
+    EXPECT_NEAR(form.findChild<QSpinBox *>("EditImageWidth")->value(), 190, 12);
+    Press(form, Qt::Key_Escape);
+    isSeen = true;
+  });
+  Run("TBXImage");
+  ASSERT_TRUE(WaitUntil([&] { return isSeen; }));
+  EXPECT_EQ(Source(), before);
+  EXPECT_FALSE(Editor().State().CanUndo);
 }
 
 TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
@@ -185,7 +212,7 @@ TEST_F(Pictures, EveryTextFitsInEachLanguage) {
   picture.Address = FileUrl(photo);
   picture.Size = TPictureSize({400, 300});
   TImgInsertForm form(workspace, workspace.Internet, picture);
-  TImgEditorForm crop(QImage(90, 70, QImage::Format_RGB32), ask);
+  TImgEditorForm crop(QImage(90, 70, QImage::Format_RGB32), {90, 70}, ask);
   form.show();
   crop.show();
   for (const char *language : {"fr", "us", "de", "es"}) {

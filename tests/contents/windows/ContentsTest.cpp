@@ -7,18 +7,25 @@
 #include "contents/windows/EditRefTextSUB.h"
 #include "contents/windows/FrameSubstitution.h"
 #include "contents/windows/RuleGrid.h"
+#include "contents/windows/TextForSomeForm.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "editor/windows/SourceView.h"
+#include "support/CutOff.h"
 #include "support/MailServer.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
+#include "ui/DrawTab.h"
 #include <QAction>
+#include <QClipboard>
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QToolButton>
+#include <Qsci/qsciscintilla.h>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -182,6 +189,37 @@ TEST_F(Contents, AQuestionWithoutAColumnIsNoRule) {
   });
   EXPECT_EQ(form.ShowModal(), Modal::Ok);
   EXPECT_EQ(form.Rule(), (TRegle{true, "City", SeekKind::EndsWith, "land"}));
+}
+
+TEST_F(Contents, WhatTheFilesNeedIsRefusedTypedAndPasted) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.show();
+  tabs.Show("a");
+  QApplication::setActiveWindow(&tabs);
+  tabs.Pages().SetActivePage("tsSource");
+  const auto memo = tabs.Source().findChild<QsciScintilla *>();
+  QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, "¤");
+  QApplication::sendEvent(memo, &typed);
+  QApplication::clipboard()->setText("b¤c\u001Fd");
+  QTest::keyClick(memo, Qt::Key_V, Qt::ControlModifier);
+  EXPECT_EQ(tabs.Html(), "bcda");
+}
+
+TEST_F(Contents, AllTextsFitInEveryLanguage) {
+  workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", "New"});
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    TFEditRefTextSUB contents(*workspace, "Salem");
+    TFAddOptionSUB rule(workspace->Contents, "Salem", "Salem");
+    TTextForSomeForm some(workspace->Contents, "");
+    for (QWidget *window : std::initializer_list<QWidget *>{&Frame(), &contents, &rule, &some}) {
+      window->show();
+      QCoreApplication::processEvents();
+      EXPECT_EQ(CutOff(*window), "") << language;
+      EXPECT_LE(window->minimumSizeHint().width(), 840) << language;
+    }
+  }
 }
 
 TEST_F(Contents, TheCloseBoxDropsWhatWasTyped) {

@@ -3,6 +3,7 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "publishing/windows/LinksView.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -63,11 +64,10 @@ int main(int argc, char **argv) {
       workspace.Campaign.Content.SetSource(html +
                                            "<a href='http://YourUnsubscribeLink'>u</a><a href='mailto:me@shop.eg'>"
                                            "m</a><a href='javascript:x()'>j</a><img src='http://x.eg/a.png'>");
-      TUploadSites sites;
+      TUploadSites &sites = workspace.UploadSites;
       for (const char *host : {"ftp.exemple.fr", "www.example.com"}) sites.AddSite().HostName = host;
       sites.Sites[0].SetFolder("www/news");
       sites.Sites[0].SetWebFolder("www.exemple.fr/news");
-      sites.Save(workspace.Folders.ApplicationData() + TUploadSites::FileName);
 
       TMessagePage page(workspace);
       ConnectPublishing(page, workspace);
@@ -92,5 +92,13 @@ int main(int argc, char **argv) {
         form.close();
       });
       form.ShowFTPSites();
+      TWebCopyInfos copy = *workspace.WebCopies.GetItemByID(TWebCopies::DefaultId);
+      copy.FTPNickName = sites.Sites[0].NickName;
+      for (const bool advanced : {false, true}) {
+        copy.UseAdvanced = advanced;
+        TWebCopyEdit edit(workspace, copy);
+        edit.show();
+        Save(edit, folder + (advanced ? "webcopy-all.png" : "webcopy.png"));
+      }
     }
 }

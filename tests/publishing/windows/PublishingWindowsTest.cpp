@@ -4,6 +4,7 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "publishing/windows/LinksGrid.h"
 #include "publishing/windows/Publishing.h"
+#include "publishing/windows/WebCopyEdit.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -13,6 +14,7 @@
 #include "workspace/windows/CampaignWindows.h"
 #include <QAbstractButton>
 #include <QAction>
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <gmock/gmock.h>
@@ -104,7 +106,7 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   manager->trigger();
   ASSERT_TRUE(WaitUntil([&] { return FileExists(SitesFile()); }));
   TUploadSites sites;
-  ASSERT_TRUE(sites.Load(SitesFile()));
+  ASSERT_TRUE(sites.Load(workspace.Folders.ApplicationData()));
   ASSERT_EQ(sites.Sites.size(), 1u);
   EXPECT_EQ(sites.Sites[0].ClearPassword(), "topsecret");
   EXPECT_EQ(sites.Sites[0].Timeout, 5);
@@ -123,8 +125,41 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
     Click(form, "BtnClose");
   });
   TFTPSitesForm(workspace).ShowFTPSites();
-  EXPECT_TRUE(sites.Load(SitesFile()));
+  EXPECT_TRUE(sites.Load(workspace.Folders.ApplicationData()));
   EXPECT_TRUE(sites.Sites.empty());
+}
+
+TEST_F(PublishingWindows, AWebCopyNeedsASiteAndANameOfItsOwn) {
+  workspace.UploadSites.AddSite().NickName = "Shop";
+  TWebCopyInfos first;
+  first.Name = "Mine";
+  first.FTPNickName = "Shop";
+  workspace.WebCopies.AddItem(first);
+  person.Then([&](QWidget &form) {
+    const auto refused = [&](const char *key) {
+      QMetaObject::invokeMethod(&form, "accept");
+      EXPECT_EQ(ask.Asked.back(), Loc(key));
+      EXPECT_TRUE(form.isVisible());
+    };
+    refused("qsWebCopyMustSelectFTP");
+    form.findChild<QComboBox *>("CbFTP")->setCurrentIndex(0);
+    refused("qsWebCopyAddMissed");
+    TypeInto(form, "EdNameContent", "mine");
+    refused("qsWebCopySameNameExists");
+    TypeInto(form, "EdNameContent", "Other");
+    TypeInto(form, "edLink", "Read \"me\" online");
+    QMetaObject::invokeMethod(&form, "accept");
+  });
+  TWebCopyInfos copy;
+  ASSERT_TRUE(TWebCopyEdit::EditWebCopy(workspace, copy));
+  const std::string id = workspace.WebCopies.AddItem(copy);
+  workspace.WebCopies.Save(workspace.Folders.ApplicationData());
+  TWebCopies stored;
+  ASSERT_TRUE(stored.Load(workspace.Folders.ApplicationData()));
+  ASSERT_TRUE(stored.GetItemByID(id));
+  EXPECT_EQ(stored.GetItemByID(id)->Link.Text, "Read \"me\" online");
+  EXPECT_EQ(stored.GetItemByID(id)->FTPNickName, "Shop");
+  EXPECT_TRUE(stored.GetItemByID(TWebCopies::DefaultId));
 }
 
 } // namespace

@@ -32,7 +32,9 @@ struct TNotingPainter : TReportPainter {
   void Draw(const TPieChart &, const std::string &path) const override {
     Pies.push_back(path.substr(path.rfind('/') + 1));
   }
-  TReportBitmap Read(const std::string &) const override { return {.Width = 1, .Height = 1, .Pixels = "abc"}; }
+  TReportBitmap Read(const std::string &) const override {
+    return {.Width = 1, .Height = 1, .ShownWidth = 1, .ShownHeight = 1, .Pixels = "abc"};
+  }
 };
 
 /// Hits are given in UTC, which is this machine's time here.
@@ -67,7 +69,7 @@ protected:
   TSteps steps;
   TNotingPainter painter;
   TReportSetup setup{.ResultsFile = disk / "Results.txt",
-                     .TemplatePath = AssetsFolder() + "Loc/trktpl/",
+                     .TemplatePath = ReportTemplates(),
                      .OutputPath = disk / "Report/",
                      .CampaignName = "Spring & <Co>",
                      .LinksList = {},
@@ -267,7 +269,8 @@ TEST(RtfText, BlocksAreFoundByTheirMarks) {
 /// Two pixels: red above blue. A metafile's header, then the records for the window, the bitmap and the end.
 TEST(RtfText, APictureIsAMetafile) {
   const std::string pixels("\0\0\xFF\xFF\0\0", 6);
-  const std::string picture = Bitmap2RTF({.Width = 1, .Height = 2, .Pixels = pixels});
+  const std::string picture =
+      Bitmap2RTF({.Width = 1, .Height = 2, .ShownWidth = 1, .ShownHeight = 2, .Pixels = pixels});
   EXPECT_TRUE(picture.starts_with("{\\pict\\wmetafile8\\picw26\\pich53 0100090000033b0000000000250000000000"))
       << picture;
   EXPECT_TRUE(picture.ends_with("ff0000000000ff00030000000000}")) << picture;

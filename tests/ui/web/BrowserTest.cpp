@@ -223,6 +223,23 @@ TEST_F(TBrowserTest, APersonsHtmlRunsNothingAndShowsOnlyTheFilesItIsGiven) {
   EXPECT_EQ(tracker.Requests, 0);
 }
 
+TEST_F(TBrowserTest, APageThatMayNotGoElsewhereStays) {
+  TIE4WebBrowser program(PageKind::Program), content(PageKind::Content);
+  program.OnBeforeNavigate2([](const std::string &address) { return address.find("DLL?") == std::string::npos; });
+  program.Navigate2("calls.html");
+  content.ShowHtml("<title>Mine</title>");
+  ASSERT_TRUE(Loads(program) && Loads(content));
+  const std::string before = Read(program, "document.title").Text();
+  for (const auto browser : {&program, &content}) {
+    browser->RunScript(
+        "{ const a = document.createElement('a'); a.href = 'DLL?people'; document.body.append(a); a.click(); }");
+    WaitUntil([] { return false; }, 300);
+    EXPECT_FALSE(browser->Busy() || browser->HasFailed());
+  }
+  EXPECT_EQ(Read(program, "document.title").Text(), before);
+  EXPECT_EQ(Read(content, "document.title").Text(), "Mine");
+}
+
 TEST_F(TBrowserTest, APageThatCannotBeLoadedCountsAsEnded) {
   TIE4WebBrowser missing(PageKind::Program), silent(PageKind::Web);
   missing.Navigate2("../../etc/passwd");

@@ -1,6 +1,7 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "sending/CampaignChecks.h"
 #include "shared/Loc.h"
@@ -194,6 +195,41 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+}
+
+TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
+  MakeList(2);
+  const TFtpPeer ftp;
+  TUploadFtpSite &site = workspace->UploadSites.AddSite();
+  site.NickName = "Shop";
+  site.HostName = "127.0.0.1";
+  site.HostPort = static_cast<uint16_t>(ftp.Port());
+  site.HostWebFolder = "http://shop.example/";
+  site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
+  site.UserName = "me";
+  site.SetClearPassword("wrong");
+  TWebCopyInfos copy;
+  copy.FTPNickName = "Shop";
+  copy.Link.Text = "Online";
+  const std::string id = workspace->WebCopies.AddItem(copy);
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
+  EXPECT_THAT(Send(), HasSubstr("530")) << "why it couldn't be published";
+  EXPECT_THAT(server.Mails(), IsEmpty()) << "nobody gets a dead link";
+
+  site.SetClearPassword("secret");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string page = WebCopyFolder(campaign().Preferences.CampaignId) + "/newsletter.php";
+  EXPECT_TRUE(FileExists(ftp.Folder() + page));
+  EXPECT_THAT(server.Mails().at(1).Text, HasSubstr("Online"));
+
+  // Its site is gone: the person goes on without a copy, or not at all.
+  list().AddLine("late@x.example\tLate");
+  workspace->UploadSites.Sites.clear();
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails().at(2).Text, Not(HasSubstr("Online")));
 }
 
 TEST_F(SendSession, AScheduledSendWaitsAndCanBeStopped) {

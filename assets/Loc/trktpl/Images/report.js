@@ -19,6 +19,17 @@
     if (tell) external.onselectchange = show;
   }
 
+  // Such links are the program's; the engine would take them for those of other programs.
+  document.addEventListener('click', event => {
+    const link = event.target.closest('a[href^="chm:"], a[href^="page:"]');
+    if (!link || !tell) return;
+    event.preventDefault();
+    external.WebClick(link.getAttribute('href'));
+  });
+
+  const ways = document.querySelector('nav');
+  if (ways && tell) ways.hidden = true;
+
   // The help is the program's, when it has one.
   const help = document.getElementById('LinkMoreInfos');
   if (help && tell && external.loc('~Help')) help.hidden = false;

@@ -166,6 +166,30 @@
     stateChanged();
   }
 
+  // How wide a picture may be at the caret, up to `most`, before it pushes the page apart.
+  editor.roomAtCaret = most => {
+    const block = caretElement()?.closest('td,th,div,p,li,blockquote,body') || document.body, fixed = [];
+    for (let e = block; e && e !== document.body; e = e.parentElement)
+      if (e.style.width || e.hasAttribute('width')) fixed.push([e, e.offsetWidth]);
+    const probe = document.createElement('div');
+    const fits = width => {
+      probe.style.cssText = `width:${width}px;height:1px;padding:0;border:0;margin:0;max-width:none`;
+      const style = getComputedStyle(block), sides = parseFloat(style.paddingLeft) + parseFloat(style.paddingRight);
+      return block.clientWidth - sides >= width && fixed.every(([e, before]) => e.offsetWidth <= before);
+    };
+    let low = 0, high = most;
+    editor.silently(() => {
+      block.append(probe);
+      while (low < high) {
+        const middle = Math.ceil((low + high) / 2);
+        if (fits(middle)) low = middle;
+        else high = middle - 1;
+      }
+      probe.remove();
+    });
+    return low;
+  };
+
   // Commands
 
   const run = (name, value) => editor.step(() => document.execCommand(name, false, value));

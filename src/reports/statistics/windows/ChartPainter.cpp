@@ -166,10 +166,10 @@ void DrawPie(const TPieChart &pie, QPainter &p) {
   p.fillRect(QRect({}, size), Qt::white);
   const auto slices = SlicesOf(pie);
   constexpr int Diameter = 300, Margin = 12;
-  const QRectF circle(Margin, (size.height() - Diameter) / 2.0, Diameter, Diameter);
+  const QRectF circle(Margin, (LowestPie - Diameter) / 2.0, Diameter, Diameter); // at the top of a long legend
   int64_t all = 0;
   for (const auto &slice : slices) all += slice.Slice->Value;
-  p.setPen(QPen(Qt::white, 2));
+  p.setPen(QPen(Qt::white, slices.size() > 12 ? 0.5 : 2)); // many slices are narrow
   if (all == 0) {
     p.setBrush(Grid);
     p.drawEllipse(circle);
@@ -218,13 +218,20 @@ void Write(const QSize &size, const std::string &path, const std::function<void(
   WriteFile(path + ".bmp", bitmap.data().toStdString());
 }
 
+/// A long message becomes small rather than longer than a sheet of paper.
 TReportBitmap BitmapOf(const QImage &picture, int sharpness) {
+  constexpr int HighestShown = 880;
   const QImage image = picture.convertToFormat(QImage::Format_BGR888);
-  TReportBitmap bitmap{
-      .Width = image.width() / sharpness, .Height = image.height() / sharpness, .Sharpness = sharpness};
-  const qsizetype row = qsizetype(bitmap.Width) * sharpness * 3;
-  for (int y = 0; y < bitmap.Height * sharpness; ++y)
-    bitmap.Pixels.append(reinterpret_cast<const char *>(image.constScanLine(y)), static_cast<size_t>(row));
+  QSize shown = image.size() / sharpness;
+  if (shown.height() > HighestShown) shown.scale(shown.width(), HighestShown, Qt::KeepAspectRatio);
+  TReportBitmap bitmap{.Width = image.width(),
+                       .Height = image.height(),
+                       .ShownWidth = shown.width(),
+                       .ShownHeight = shown.height(),
+                       .Pixels = {}};
+  const auto row = static_cast<size_t>(bitmap.Width) * 3;
+  for (int y = 0; y < bitmap.Height; ++y)
+    bitmap.Pixels.append(reinterpret_cast<const char *>(image.constScanLine(y)), row);
   return bitmap;
 }
 

@@ -8,8 +8,8 @@
 #include <QLabel>
 #include <QPushButton>
 
-TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::string &templatePath,
-                                         const std::map<ReportPage, size_t> &periods, bool openTracking)
+TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods,
+                                         bool openTracking)
     : TTradForm("FormPrintMoreStats"), purpose_(purpose) {
   const bool isExport = purpose == Purpose::Export;
   const auto grid = new QGridLayout(this);
@@ -24,8 +24,7 @@ TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::string &tem
        {ReportPage::Links, ReportPage::Clicks, ReportPage::Opens, ReportPage::Global, ReportPage::LinksList}) {
     const std::string code = std::to_string(static_cast<int>(page));
     const int row = grid->rowCount();
-    TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(templatePath, page))),
-                   nullptr};
+    TChoice choice{page, new QCheckBox(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(page))), nullptr};
     choice.Box->setObjectName(QString::fromStdString(page == ReportPage::LinksList ? "chkLinksList" : "chk" + code));
     grid->addWidget(choice.Box, row, 0);
     const bool canChoose = (page != ReportPage::Opens || openTracking) && !(isExport && page == ReportPage::Global);

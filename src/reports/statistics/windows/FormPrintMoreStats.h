@@ -13,8 +13,7 @@ class TFormPrintMoreStats : public TTradForm {
 public:
   enum class Purpose { Print, Export };
   /// `periods` are those that the pages show now. Without followed openings their page can't be chosen.
-  TFormPrintMoreStats(Purpose purpose, const std::string &templatePath, const std::map<ReportPage, size_t> &periods,
-                      bool openTracking);
+  TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods, bool openTracking);
 
   /// In the order of the boxes, but for an export the global page, on which the others hang, comes first.
   std::vector<TDocumentPage> Chosen() const;

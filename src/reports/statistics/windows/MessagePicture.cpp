@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int TimeLimit = 10'000, LeastWidth = 640, MostWidth = 4000;
+constexpr int LeastWidth = 640, MostWidth = 4000;
 constexpr int WidthInReport = 350;
 
 /// Each link with its places. An area has the place that its map gives it on a picture; a picture inside a link is larger

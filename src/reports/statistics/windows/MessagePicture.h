@@ -25,6 +25,7 @@ class TMessagePicture {
 public:
   /// Calls back in any case, unless this object goes before; without HTML at once.
   void Take(const TMessageToPaint &message, std::function<void(TPaintedMessage)> then);
+  int TimeLimit = 10'000; // milliseconds; a message that takes longer has no picture
 
 private:
   void Paint();

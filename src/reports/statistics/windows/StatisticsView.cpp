@@ -107,12 +107,6 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   column->addWidget(stack_, 1);
 
   PageServer()->AddMade(Made, this, [this](const std::string &name) { return Serve(name); });
-  browser_->OnBeforeNavigate2([this](const std::string &address) {
-    const size_t topic = address.find("chm:");
-    if (topic == std::string::npos) return true;
-    PostOnce(this, "help", [name = address.substr(topic + 4, 256)] { ShowHelp(name); });
-    return false;
-  });
   browser_->OnNewWindow2([](const std::string &address) { BrowseUrl(address); });
   connect(reporting_, &TReportingForm::PageBuilt, this, [this](int page) { PageBuilt(static_cast<ReportPage>(page)); });
   connect(reporting_, &TReportingForm::Ended, this, [this](bool done, const QString &problem) {
@@ -137,6 +131,14 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   texts_->Fill();
   FillTexts();
   Tell("", false);
+}
+
+/// Templates lead to the help ("chm:topic") and to each other ("page:clicks").
+void TStatisticsView::Follow(const std::string &address) {
+  if (address.starts_with("chm:")) PostOnce(this, "help", [name = address.substr(4, 256)] { ShowHelp(name); });
+  for (const ReportPage page : HtmlPages)
+    if (address == "page:" + ExtractFilenameNoExt(TTrackingReport::FileOf(page)) && built_.contains(page))
+      PostOnce(this, "page", [this, page] { ShowPage(page); });
 }
 
 // Commands
@@ -188,9 +190,8 @@ QToolButton *TStatisticsView::MakeMenu(const char *name, const char *icon,
 }
 
 void TStatisticsView::FillTexts() {
-  const std::string templates = AssetsFolder() + "Loc/trktpl/";
   for (const auto &[page, button] : pageButtons_)
-    button->setText(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(templates, page)));
+    button->setText(QString::fromStdString(TTrackingReport::GetHtmlPageTitle(page)));
 }
 
 void TStatisticsView::ShowCommands() {
@@ -207,12 +208,22 @@ void TStatisticsView::ShowCommands() {
 
 // The report
 
+/// Only of campaigns that went through the routing platform: what became of others isn't known.
+int TStatisticsView::CountListed(int (TBlacklists::*count)(std::string_view) const) const {
+  const TCampaignPreferences &campaign = workspace_.Campaign.Preferences;
+  if (!campaign.Routing.Use) return 0;
+  workspace_.Blacklists.Load();
+  return (workspace_.Blacklists.*count)(campaign.CampaignId);
+}
+
 std::string TStatisticsView::State() const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
+  for (const auto count : {&TBlacklists::GetCampaignNPAICount, &TBlacklists::GetCampaignAbusesCount})
+    state += "\n" + std::to_string(CountListed(count));
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
@@ -237,8 +248,8 @@ void TStatisticsView::Build() {
   made_ = State();
   const TCampaign &campaign = workspace_.Campaign;
   TReportSetup setup = SetupOf(workspace_);
-  setup.NPAI = workspace_.Blacklists.GetCampaignNPAICount(campaign.Preferences.CampaignId);
-  setup.Abuses = workspace_.Blacklists.GetCampaignAbusesCount(campaign.Preferences.CampaignId);
+  setup.NPAI = CountListed(&TBlacklists::GetCampaignNPAICount);
+  setup.Abuses = CountListed(&TBlacklists::GetCampaignAbusesCount);
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
   reporting_->Execute(std::move(setup), MessageOf(workspace_));
@@ -316,6 +327,10 @@ std::shared_ptr<TIEExternalAutoObject> TStatisticsView::MakeExternal() {
       period->second = static_cast<size_t>(std::clamp<int>(call[0].Integer(), 0, std::size(ChartPeriods) - 1));
     return "";
   });
+  external->AddMethod("WebClick", [this](TPageCall &call) {
+    Follow(call[0].Text());
+    return "";
+  });
   external->AddMethod("loc", [](TPageCall &call) { return Loc(call[0].Text()); });
   return external;
 }
@@ -335,23 +350,20 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
 }
 
 void TStatisticsView::PrintMore() {
-  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Print, AssetsFolder() + "Loc/trktpl/", periods_,
-                             workspace_.Campaign.Content.OpenTracking);
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Print, periods_, workspace_.Campaign.Content.OpenTracking);
   if (dialog.ShowModal() == Modal::Ok) Print(dialog.Chosen());
 }
 
 void TStatisticsView::ExportMore(RtfForm form) {
-  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Export, AssetsFolder() + "Loc/trktpl/", periods_,
-                             workspace_.Campaign.Content.OpenTracking);
+  TFormPrintMoreStats dialog(TFormPrintMoreStats::Purpose::Export, periods_, workspace_.Campaign.Content.OpenTracking);
   if (dialog.ShowModal() == Modal::Ok) Export(dialog.Chosen(), form);
 }
 
 void TStatisticsView::Export(const std::vector<TDocumentPage> &pages, RtfForm form) {
   const bool isWord = form == RtfForm::Word;
   const std::string mask = Loc(isWord ? "qsDOCEXT" : "qsRTFExt"), all = Loc("qsAllExt"), extension = mask.substr(2);
-  const std::string name = pages.size() > 1
-                               ? Loc("qsReportAllinOne")
-                               : TTrackingReport::GetHtmlPageTitle(AssetsFolder() + "Loc/trktpl/", pages[0].Page);
+  const std::string name =
+      pages.size() > 1 ? Loc("qsReportAllinOne") : TTrackingReport::GetHtmlPageTitle(pages[0].Page);
   TFileDialog dialog{.filter = Loc(isWord ? "qsRTFWORDFILES" : "qsRtfSimpleFiles") + " (" + mask + ")|" + mask + "|" +
                                Loc("qsAllFiles") + " (" + all + ")|" + all,
                      .save = true,

@@ -16,6 +16,7 @@ class QLabel;
 class QPushButton;
 class QStackedWidget;
 class QToolButton;
+class TBlacklists;
 class TFormTexts;
 class TReportingForm;
 class TToolRow;
@@ -48,11 +49,14 @@ private:
   QToolButton *MakeMenu(const char *name, const char *icon,
                         const std::vector<std::pair<const char *, std::function<void()>>> &entries);
   std::shared_ptr<TIEExternalAutoObject> MakeExternal();
+  void Follow(const std::string &address);
   std::optional<TContentFile> Serve(const std::string &name) const;
 
+  int CountListed(int (TBlacklists::*count)(std::string_view) const) const;
   std::string State() const;
   void Build();
   void PageBuilt(ReportPage page);
+  /// Where the pages would be. What can be repeated has left no report.
   void Tell(const std::string &text, bool canRepeat);
   void ShowCommands();
   void FillTexts();

@@ -52,8 +52,14 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
   for (const auto &[form, name] : {std::pair(RtfForm::Word, "word.rtf"), std::pair(RtfForm::Simple, "simple.rtf")})
     WriteFile(folder + name, ExportPages(*reporting->Report(), pages, form, TChartPainter(), progress));
   CopyTree(workspace.Campaign.Folder + "Tracking/Report", folder + "Report");
+  QWebEngineView elsewhere; // the pages as somebody sees them who was sent the folder
+  elsewhere.resize(900, 900);
+  elsewhere.show();
+  elsewhere.load(QUrl::fromLocalFile(QString::fromStdString(folder + "Report/clicks.htm")));
+  WaitUntil([] { return false; }, 1500);
+  elsewhere.grab().save(QString::fromStdString(folder + "elsewhere.png"));
   for (const auto purpose : {TFormPrintMoreStats::Purpose::Print, TFormPrintMoreStats::Purpose::Export}) {
-    TFormPrintMoreStats form(purpose, AssetsFolder() + "Loc/trktpl/", {{ReportPage::Clicks, 2}}, true);
+    TFormPrintMoreStats form(purpose, {{ReportPage::Clicks, 2}}, true);
     form.show();
     form.grab().save(QString::fromStdString(
         folder + (purpose == TFormPrintMoreStats::Purpose::Print ? "print" : "export") + "-more.png"));

@@ -70,13 +70,31 @@ TEST_F(StatisticsView, ThePeriodStaysWhenPagesChange) {
   EXPECT_EQ(InPage("document.querySelector('select').selectedIndex").Integer(), 3);
 }
 
-/// No page of help is known here: the person stays where they were.
-TEST_F(StatisticsView, ALinkToTheHelpLeavesThePage) {
+TEST(MessagePicture, AMessageThatIsNotThereInTimeHasNone) {
+  TMessagePicture picture;
+  picture.TimeLimit = 1; // no page is that fast
+  int calls = 0;
+  picture.Take({.Html = "<a href=\"http://a.example/\">A</a>"}, [&](const TPaintedMessage &message) {
+    ++calls;
+    EXPECT_TRUE(message.Picture.isNull() && message.Links.empty());
+  });
+  QTest::qWait(500);
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(StatisticsView, PagesLeadToHelpAndToEachOther) {
   Make();
-  InPage("{ const a = document.createElement('a'); a.href = 'DLL?chm:topic'; document.body.append(a); a.click(); }");
-  QTest::qWait(300);
+  const auto follow = [&](const std::string &address) {
+    InPage("{ const a = document.createElement('a'); a.href = '" + address +
+           "'; document.body.append(a); a.click(); }");
+    QTest::qWait(300);
+  };
+  follow("chm:topic"); // no page of help is known here: the person stays where they were
   EXPECT_FALSE(Browser().HasFailed());
-  EXPECT_EQ(InPage("document.querySelectorAll('select').length").Integer(), 1);
+  EXPECT_EQ(InPage("document.title").Text(), "Overview");
+  follow("page:links");
+  EXPECT_EQ(InPage("document.title").Text(), "Links");
+  EXPECT_TRUE(static_cast<QAbstractButton *>(Find(*view, "BtnLinks"))->isChecked());
 }
 
 TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {

@@ -1,6 +1,5 @@
 // The FTP sites on which people publish files: "UploadSites.xml" of the application-data folder.
 #pragma once
-#include "online/FtpUpload.h"
 #include "shared/SiteList.h"
 #include <cstdint>
 #include <string>
@@ -21,6 +20,7 @@ public:
   std::string Password;              // enciphered, as it is stored
   bool AuthenticateNotSaved = false; // asked for before each upload instead
   int32_t NbRetry = 2;
+  static constexpr int32_t LowestTimeout = 5;
   int32_t Timeout = 60; // seconds
 
   std::string ClearPassword() const;
@@ -33,8 +33,6 @@ public:
   void SetWebFolder(std::string_view text);
 
   bool NeedsLogin() const { return AuthenticateMode == TFtpAuthenticateMode::famNormal && AuthenticateNotSaved; }
-  /// The connection to this site; `login` is what was asked for.
-  TFtpUpload Upload(const TCredentials &login) const;
   void Publish(TXmlProperties &properties) override;
 };
 
@@ -43,9 +41,11 @@ public:
   static constexpr const char *FileName = "UploadSites.xml";
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
-  bool Load(const std::string &path);
+  bool Load(const std::string &applicationData);
   /// Throws EFileError.
-  void Save(const std::string &path);
+  void Save(const std::string &applicationData);
+  /// None when a site of that name is gone.
+  const TUploadFtpSite *Find(std::string_view nickName) const;
   /// With a name that no other has.
   TUploadFtpSite &AddSite();
   void Publish(TXmlProperties &properties) override { properties.Items("UploadFTPSite", Sites); }

@@ -1,12 +1,10 @@
-#include "publishing/UploadSites.h"
+#include "session/UploadSites.h"
 #include "base/Paths.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include <charconv>
 
 namespace {
-
-constexpr int LowestTimeout = 5;
 
 /// `missing` for a text that is no number, `lowest` for one below it.
 int Typed(std::string_view text, int missing, int lowest, int highest) {
@@ -41,22 +39,6 @@ void TUploadFtpSite::SetTimeout(std::string_view text) {
 void TUploadFtpSite::SetFolder(std::string_view text) { HostFolder = AsFolder(text); }
 void TUploadFtpSite::SetWebFolder(std::string_view text) { HostWebFolder = AddHttpToWebAccessPath(AsFolder(text)); }
 
-TFtpUpload TUploadFtpSite::Upload(const TCredentials &login) const {
-  TFtpUpload upload;
-  upload.HostName = Trim(HostName);
-  upload.Port = HostPort;
-  upload.Passive = TransfertMode == TFtpTransfertMode::ftmPassive;
-  upload.Timeout = std::max(Timeout, LowestTimeout) * 1000;
-  upload.NbRetries = std::max(NbRetry, 1);
-  if (AuthenticateMode == TFtpAuthenticateMode::famAnonymous) {
-    upload.LogInAnonymously();
-  } else {
-    upload.UserName = AuthenticateNotSaved ? login.userName : UserName;
-    upload.Password = AuthenticateNotSaved ? login.password : ClearPassword();
-  }
-  return upload;
-}
-
 void TUploadFtpSite::Publish(TXmlProperties &properties) {
   properties.Text("NickName", NickName);
   properties.Text("HostName", HostName);
@@ -72,12 +54,19 @@ void TUploadFtpSite::Publish(TXmlProperties &properties) {
   properties.Integer("Timeout", Timeout);
 }
 
-bool TUploadSites::Load(const std::string &path) {
+bool TUploadSites::Load(const std::string &applicationData) {
   Sites.clear();
-  return TXmlClassManager::Load(path, *this, "UploadSites");
+  return TXmlClassManager::Load(applicationData + FileName, *this, "UploadSites");
 }
 
-void TUploadSites::Save(const std::string &path) { TXmlClassManager::Save(path, *this, "UploadSites"); }
+void TUploadSites::Save(const std::string &applicationData) {
+  TXmlClassManager::Save(applicationData + FileName, *this, "UploadSites");
+}
+
+const TUploadFtpSite *TUploadSites::Find(std::string_view nickName) const {
+  const int index = ExistsNickName(nickName);
+  return index < 0 ? nullptr : &Sites[static_cast<size_t>(index)];
+}
 
 TUploadFtpSite &TUploadSites::AddSite() { return TSiteList::AddSite(Loc("qsNewSiteInManager")); }
 

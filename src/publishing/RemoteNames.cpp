@@ -1,0 +1,39 @@
+#include "publishing/RemoteNames.h"
+#include "base/Paths.h"
+#include "editor/PastedHtml.h"
+#include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+constexpr std::string_view PictureNames[] = {"png", "jpg", "jpeg", "gif", "bmp", "webp"};
+/// What servers hand out as it is.
+constexpr std::string_view PlainNames[] = {"css", "js",  "htm",  "html", "txt",  "svg",   "ico", "mp3",
+                                           "wav", "mid", "midi", "ttf",  "woff", "woff2", "otf", "swf"};
+
+template <class TNames> bool IsOneOf(std::string_view extension, const TNames &names) {
+  return std::find(std::begin(names), std::end(names), extension) != std::end(names);
+}
+
+} // namespace
+
+std::string SafeRemoteName(std::string_view name, std::string_view content) {
+  std::string safe = GetFileName(TrimCtrlChars(name)), extension = ExtensionOf(safe);
+  const std::string kind = PictureExtension(content);
+  const bool fits = kind.empty() ? IsOneOf(extension, PlainNames) : IsOneOf(extension, PictureNames);
+  // Some servers look at each part between dots.
+  std::string stem = fits ? ExtractFilenameNoExt(safe) : safe;
+  if (!fits) extension = kind;
+  std::replace(stem.begin(), stem.end(), '.', '_');
+  if (Trim(stem).empty()) stem = "object";
+  return extension.empty() ? stem : stem + "." + extension;
+}
+
+std::string TRemoteNames::Take(const std::string &name) {
+  const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
+  std::string free = name;
+  for (int number = 1; !names_.insert(LowerText(free)).second; ++number)
+    free = stem + "_" + std::to_string(number) + extension;
+  return free;
+}

@@ -1,0 +1,19 @@
+// Names of files on a web site.
+#pragma once
+#include <set>
+#include <string>
+#include <string_view>
+
+/// The name under which an object may lie there. Objects come from strangers' pages too: what they call "a.php" must not
+/// become a program of that site.
+std::string SafeRemoteName(std::string_view name, std::string_view content);
+
+/// Gives each file a name of its own. Letter case doesn't count, since it doesn't on some servers.
+class TRemoteNames {
+public:
+  /// "a.png", "a_1.png" ...
+  std::string Take(const std::string &name);
+
+private:
+  std::set<std::string> names_; // in lower case
+};

@@ -1,0 +1,153 @@
+#include "sending/windows/RoutingInfosView.h"
+#include "routing/SessionTexts.h"
+#include "shared/Programs.h"
+#include "ui/DrawHintZone.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/ImGauge.h"
+#include "ui/Look.h"
+#include "ui/ToolRow.h"
+#include "workspace/Workspace.h"
+#include <QHBoxLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QToolButton>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+namespace {
+
+enum Column { Date, Id, NbDest, Caption, NbNPAI, Columns };
+constexpr const char *ColumnTexts[] = {"qsRoutingColumnDate", "qsRoutingColumnId", "qsRoutingColumnPeople",
+                                       "qsRoutingColumnState", "qsRoutingColumnBounces"};
+constexpr const char *StateName = "state", *GaugeName = "gauge";
+
+QString Number(std::optional<int> value) {
+  if (!value) return "";
+  const TFormatValue number = *value;
+  return QString::fromStdString(FormatText("%d", &number, 1));
+}
+
+/// What a session is at, with a gauge and a link where there is one.
+QWidget *StateCell(const TSessionText &text) {
+  const auto cell = new QWidget;
+  const auto row = new QHBoxLayout(cell);
+  row->setContentsMargins(Space::Tight, Space::Tight, Space::Near, Space::Tight);
+  row->setSpacing(Space::Row);
+  if (text.Percent) {
+    const auto gauge = new TimGauge;
+    gauge->setObjectName(GaugeName);
+    gauge->SetRange(0, 100);
+    gauge->SetPosition(*text.Percent);
+    gauge->setFixedWidth(120);
+    row->addWidget(gauge);
+  }
+  const auto state = new QLabel(QString::fromStdString(text.State));
+  state->setObjectName(StateName);
+  state->setTextFormat(Qt::PlainText); // the platform may have written it
+  if (text.IsFault) {
+    QPalette palette = state->palette();
+    palette.setColor(QPalette::WindowText, Colors().danger);
+    state->setPalette(palette);
+  }
+  row->addWidget(state);
+  if (!text.Link.empty()) {
+    const auto link = new QToolButton;
+    link->setText(QString::fromStdString(text.LinkText));
+    link->setToolButtonStyle(Qt::ToolButtonTextOnly);
+    QObject::connect(link, &QToolButton::clicked, link, [address = text.Link] { BrowseUrl(address); });
+    row->addWidget(link);
+  }
+  row->addStretch();
+  return cell;
+}
+
+} // namespace
+
+TRoutingInfosView::TRoutingInfosView(TWorkspace &workspace)
+    : workspace_(workspace), sessions_(new QTreeWidget), language_([this] { ShowSessions(); }) {
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  const auto hint = new TDrawHintZone(this);
+  hint->setObjectName("hzRoutingInfos");
+  const auto bar = new TToolRow;
+  const auto refresh = new QToolButton;
+  refresh->setObjectName("tbxRefreshRoutingInfos");
+  refresh->setIcon(Icon("arrows-clockwise"));
+  connect(refresh, &QToolButton::clicked, &workspace.RoutingSessions, &TRoutingSessions::Refresh);
+  bar->Add(refresh);
+  bar->AddStretch();
+  sessions_->setObjectName("wbRoutingInfos");
+  sessions_->setColumnCount(Columns);
+  sessions_->setRootIsDecorated(false);
+  sessions_->header()->setStretchLastSection(false);
+  column->addWidget(bar);
+  column->addWidget(hint);
+  column->addWidget(sessions_, 1);
+  (new TFormTexts(this, "RoutingInfosView"))->Fill();
+  connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, &TRoutingInfosView::ShowSessions);
+  connect(&workspace.RoutingSessions, &TRoutingSessions::TimeLeftChanged, this, &TRoutingInfosView::ShowTimeLeft);
+  ShowSessions();
+}
+
+bool TRoutingInfosView::IsWanted() const {
+  const auto &routing = workspace_.Campaign.Preferences.Routing;
+  return workspace_.Campaign.IsOpen() && (routing.Use || !routing.Ids.empty());
+}
+
+void TRoutingInfosView::showEvent(QShowEvent *event) {
+  QWidget::showEvent(event);
+  causes_ = TIni::FromFile(workspace_.Folders.ApplicationData() + "ModerationRejectCauses.dat");
+  workspace_.RoutingSessions.SetShown(true);
+  ShowSessions();
+}
+
+void TRoutingInfosView::hideEvent(QHideEvent *event) {
+  QWidget::hideEvent(event);
+  workspace_.RoutingSessions.SetShown(false);
+}
+
+void TRoutingInfosView::ShowSessions() {
+  QStringList titles;
+  for (const char *key : ColumnTexts) titles.push_back(QString::fromStdString(Loc(key)));
+  sessions_->setHeaderLabels(titles);
+  const QTreeWidgetItem *current = sessions_->currentItem();
+  const QString chosen = current ? current->text(Id) : "";
+  sessions_->clear();
+  for (const TRoutingSession &session : workspace_.RoutingSessions.Items()) {
+    const auto row = new QTreeWidgetItem(sessions_);
+    ShowSession(*row, session);
+    if (row->text(Id) == chosen) sessions_->setCurrentItem(row);
+  }
+  for (const Column column : {Date, Id, NbDest, NbNPAI}) sessions_->resizeColumnToContents(column);
+  sessions_->header()->setSectionResizeMode(Caption, QHeaderView::Stretch);
+}
+
+void TRoutingInfosView::ShowSession(QTreeWidgetItem &row, const TRoutingSession &session) {
+  row.setText(Date, QString::fromStdString(session.Date));
+  row.setText(Id, QString::fromStdString(session.Id));
+  row.setText(NbDest, Number(session.Recipients));
+  const bool isSending = session.State == RoutingState::Sending && session.Percent.value_or(0) != 0;
+  row.setText(NbNPAI, isSending ? Number(session.Npai) : "-");
+  row.setTextAlignment(NbDest, Qt::AlignRight | Qt::AlignVCenter);
+  row.setTextAlignment(NbNPAI, Qt::AlignCenter);
+  if (session.SendDate) {
+    const QString time = QString::fromStdString(GetScheduledSendDateTime(session.SendDate));
+    for (int column = 0; column < Columns; ++column) row.setToolTip(column, time);
+  }
+  sessions_->setItemWidget(&row, Caption,
+                           StateCell(SessionText(session, causes_, workspace_.Options.AllRejectCausesInDat)));
+}
+
+/// Each second: only the texts and gauges of scheduled sessions move.
+void TRoutingInfosView::ShowTimeLeft() {
+  for (int i = 0; i < sessions_->topLevelItemCount(); ++i) {
+    QTreeWidgetItem *row = sessions_->topLevelItem(i);
+    const TRoutingSession *session = workspace_.RoutingSessions.Find(row->text(Id).toStdString());
+    if (!session || session->State != RoutingState::Scheduled) continue;
+    const QWidget *cell = sessions_->itemWidget(row, Caption);
+    cell->findChild<QLabel *>(StateName)->setText(QString::fromStdString(session->TimeLeft()));
+    if (const auto gauge = cell->findChild<TimGauge *>(GaugeName)) gauge->SetPosition(session->PercentWaited());
+  }
+}

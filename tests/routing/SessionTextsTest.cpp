@@ -1,0 +1,53 @@
+#include "routing/SessionTexts.h"
+#include "shared/Loc.h"
+#include <gtest/gtest.h>
+
+class SessionTexts : public testing::Test {
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+  }
+};
+
+TEST_F(SessionTexts, CostTellsWhatIsLeft) {
+  struct TCase {
+    int type, month, more, cost;
+    const char *expired, *text;
+  };
+  for (const TCase &item : {TCase{0, 500, 0, 10, "", "doesn't include"},
+                            {1, 0, 0, 10, "", "no credits"},
+                            {5, 500, 0, 10, "01/01/2001", "expired"},
+                            {5, 500, 0, 501, "", "Your 500 credits aren't enough."},
+                            {5, 500, 100, 601, "", "Your 600 credits aren't enough (500 of the month and 100"},
+                            {5, 500, 0, 100, "", "You have 500 credits this month; 400 would be left"},
+                            {5, 500, 0, 450, "", "only 50 credits left this month"},
+                            {5, 500, 100, 550, "", "only 50 credits left (0 of the month and 50"}}) {
+    TAccountAnswer account;
+    account.AccountType = item.type;
+    account.RoutMonth = item.month;
+    account.RoutYear = item.more;
+    account.RoutPerMonth = 1000;
+    account.RoutCost = 1;
+    account.Exp = item.expired;
+    const std::string text = RoutingCostText(account, item.cost);
+    EXPECT_NE(text.find(item.text), std::string::npos) << text;
+  }
+}
+
+TEST_F(SessionTexts, StatesAndRefusals) {
+  const TIni causes("[us]\n3=No way out\n6=Not allowed\n");
+  TRoutingSession session{.Id = "A-5", .State = RoutingState::Moderated, .AuthId = "x&y", .Server = "http://s/"};
+  EXPECT_EQ(SessionText(session, causes, true).Link, "http://s/cancelCampaign2?id=A-5&authid=x%26y");
+  session.AuthId.clear();
+  EXPECT_TRUE(SessionText(session, causes, true).IsFault);
+  session.State = RoutingState::Stopped;
+  session.Reason = 3;
+  EXPECT_EQ(SessionText(session, causes, true).State, "No way out");
+  EXPECT_EQ(SessionText(session, causes, false).State, Loc("qsKDW_17"));
+  session.Reason = 42;
+  EXPECT_EQ(SessionText(session, causes, false).State, "Not allowed (42)");
+  EXPECT_EQ(SessionText(session, TIni(), true).State, Loc("qsKDW_20") + " (42)");
+  session.State = RoutingState::Sending;
+  session.Percent = 40;
+  EXPECT_EQ(SessionText(session, causes, true).Percent, 40);
+}
