@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "shared/Loc.h"
+#include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/ScriptedDialogs.h"
@@ -13,17 +14,8 @@ public:
   TOpenWorkspace() : settings(disk / "settings") {
     SetLanguage("us");
     EXPECT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    TIni options;
-    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
-      ForcePath(disk / key);
-      options.WriteString("Options", key, disk / key);
-    }
-    ForcePath(disk / "data/");
-    options.SaveTo(disk / "data/Options.Ini");
-    services.Activated = true; // none, else each send looks for one
-    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
-    services.ApplyCheatsHosts();
+    StoreFolders(settings, disk);
+    SwitchOffServices(services);
     Restart();
     EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Spring/"));
     EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\tCity\r\nann@x.example\tAnn\tPortland\r\n"

@@ -4,6 +4,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
+#include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/ScriptedDialogs.h"
@@ -20,14 +21,7 @@ protected:
   Workspace() : settings(disk / "settings") {
     SetLanguage("us");
     LoadLanguage();
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    TIni options;
-    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
-      ForcePath(disk / key);
-      options.WriteString("Options", key, disk / key);
-    }
-    ForcePath(disk / "data/");
-    options.SaveTo(disk / "data/Options.Ini");
+    StoreFolders(settings, disk);
     workspace.emplace(settings, ask, dialogs);
     EXPECT_TRUE(workspace->CheckWorkFolders());
   }

@@ -2,23 +2,18 @@
 #include "app/Pages.h"
 #include "sending/windows/CheckForm.h"
 #include "shared/Loc.h"
-#include "support/TemporaryFolder.h"
+#include "support/OffscreenProgram.h"
 #include "support/WaitUntil.h"
 #include "ui/BoxAsk.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
-#include <QApplication>
 #include <QDir>
 
 int main(int argc, char **argv) {
   if (argc < 2) return 1;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
+  const TOffscreenProgram program(argc, argv);
+  const TTemporaryFolder &home = program.Home;
   for (const auto language : {"fr", "us", "de", "es"}) {
     SetLanguage(language);
     LoadLanguage();

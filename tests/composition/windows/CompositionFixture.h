@@ -10,21 +10,13 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
 
-class Composition : public testing::Test {
+class Composition : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
     page = std::make_unique<TMessagePage>(workspace);
     ConnectHyperlinks(*page, workspace);
@@ -54,11 +46,6 @@ protected:
   TMessageContent &Content() { return workspace.Campaign.Content; }
   ::Editor &Editor() const { return page->Design().Editor(); }
 
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TMessagePage> page;
   TPerson person;
 };

@@ -6,12 +6,9 @@
 #include "deliverability/windows/PopSitesForm.h"
 #include "shared/Loc.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
 #include <QLabel>
 #include <QListWidget>
@@ -20,25 +17,14 @@
 
 using namespace testing;
 
-class CollectionForms : public Test {
+class CollectionForms : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     workspace.CopyDataFiles();
     workspace.Folders.Blacklists = disk / "lists/";
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
   }
   std::string Accounts() const { return workspace.Folders.ApplicationData() + TPOPSites::FileName; }
-
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
 };
 
 TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {

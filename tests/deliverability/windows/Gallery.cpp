@@ -1,3 +1,4 @@
+#include "support/Gallery.h"
 #include "base/Files.h"
 #include "deliverability/MemoryOutlook.h"
 #include "deliverability/lists/ListChange.h"
@@ -9,27 +10,13 @@
 #include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
-#include "shared/Loc.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "support/WaitUntil.h"
-#include "ui/Look.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QAction>
-#include <QApplication>
-#include <QDir>
 #include <QLineEdit>
 #include <QMenu>
 #include <QTimer>
 #include <QTreeWidget>
 
 namespace {
-
-void Save(QWidget &widget, const QString &path) {
-  WaitUntil([] { return false; }, 120);
-  widget.grab().save(path);
-}
 
 /// What half a year of sending brings.
 void FillLists(const std::string &folder, const std::string &campaign) {
@@ -57,97 +44,77 @@ void FillLists(const std::string &folder, const std::string &campaign) {
 } // namespace
 
 int main(int argc, char **argv) {
-  if (argc < 2) return 1;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
-  for (const auto language : {"fr", "us", "de", "es"})
-    for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
-      SetLanguage(language);
-      LoadLanguage();
-      SetScheme(scheme);
-      const auto folder = QString("%1/%2-%3-").arg(argv[1], language, name);
-      QDir().mkpath(argv[1]);
-      const auto own = home / (std::string(language) + name);
-      TSettings settings(own + ".ini");
-      settings.Write("\\Paths", "AppData", own + "/");
-      TScriptedAsk ask;
-      TCampaignWindows dialogs;
-      TWorkspace workspace(settings, ask, dialogs);
-      dialogs.Serve(workspace);
-      workspace.CheckWorkFolders();
-      workspace.CopyDataFiles();
-      workspace.Folders.Blacklists = own + "/lists/";
-      workspace.Campaigns.NewCampaign(own + "/Test/");
-      FillLists(workspace.Folders.Blacklists, workspace.Campaign.Preferences.CampaignId);
-      workspace.Blacklists.Pool.InitPool();
+  return MakeGallery(argc, argv, [&](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
+    TWorkspace &workspace = windows.workspace;
+    workspace.CopyDataFiles();
+    workspace.Folders.Blacklists = own + "/lists/";
+    workspace.Campaigns.NewCampaign(own + "/Test/");
+    FillLists(workspace.Folders.Blacklists, workspace.Campaign.Preferences.CampaignId);
+    workspace.Blacklists.Pool.InitPool();
 
-      TListsPage page(workspace);
-      page.resize(960, 640);
-      page.show();
-      page.Entered();
+    TListsPage page(workspace);
+    page.resize(960, 640);
+    page.show();
+    page.Entered();
+    QCoreApplication::processEvents();
+    const auto view = [&page]() -> TListView & {
+      for (TListView *each : page.findChildren<TListView *>())
+        if (each->isVisible()) return *each;
+      throw std::logic_error("no list is seen");
+    };
+    view().Grid().SetSelectedRow(2);
+    Save(page, folder + "1-blacklist.png");
+    page.findChild<TPoolView *>()->Open(1);
+    Save(page, folder + "2-domains.png");
+    for (const auto &[tab, group] : {std::pair("tsBounces", "aIndexCampaign"),
+                                     {"tsRoutingBounces", "aIndexDomain"},
+                                     {"tsAbuses", "aIndexCampaign"}}) {
+      page.ShowTab(tab);
+      view().Grid().SetSelectedRow(1);
+      view().Grid().GetRow(2).SetFlag(RowFlag::Marked, true);
+      Save(page, folder + "3-" + tab + ".png");
+      view().Action(group)->trigger();
       QCoreApplication::processEvents();
-      const auto view = [&page]() -> TListView & {
-        for (TListView *each : page.findChildren<TListView *>())
-          if (each->isVisible()) return *each;
-        throw std::logic_error("no list is seen");
-      };
-      view().Grid().SetSelectedRow(2);
-      Save(page, folder + "1-blacklist.png");
-      page.findChild<TPoolView *>()->Open(1);
-      Save(page, folder + "2-domains.png");
-      for (const auto &[tab, group] : {std::pair("tsBounces", "aIndexCampaign"),
-                                       {"tsRoutingBounces", "aIndexDomain"},
-                                       {"tsAbuses", "aIndexCampaign"}}) {
-        page.ShowTab(tab);
-        view().Grid().SetSelectedRow(1);
-        view().Grid().GetRow(2).SetFlag(RowFlag::Marked, true);
-        Save(page, folder + "3-" + tab + ".png");
-        view().Action(group)->trigger();
-        QCoreApplication::processEvents();
-        view().Action("aShowHideSeekBar")->trigger();
-        Save(page, folder + "4-" + tab + "-groups.png");
-      }
-      page.ShowTab("tsBounces");
-      for (const auto menu : {"CTNImport", "CTNMark", "CTNIndex", "CTNLines", "PopupMenu"}) {
-        auto &shown = *view().findChild<QMenu *>(menu);
-        shown.popup({0, 0});
-        Save(shown, folder + "5-" + menu + ".png");
-        shown.close();
-      }
-      TBounceCausesPage causes(workspace);
-      causes.resize(560, 420);
-      causes.show();
-      Save(causes, folder + "6-causes.png");
-
-      TPOPSites sites;
-      for (const char *host : {"pop.exemple.fr", "mail.example.com"}) sites.AddSite().HostName = host;
-      sites.Sites[0].UserName = "retours@exemple.fr";
-      sites.Sites[0].SetClearPassword("secret");
-      sites.Save(workspace.Folders.ApplicationData() + TPOPSites::FileName);
-      TPOPSitesForm accounts(workspace, workspace.Collections, true);
-      QTimer::singleShot(150, [&] {
-        Save(accounts, folder + "7-accounts.png");
-        accounts.close();
-      });
-      accounts.Run();
-      TFormOutlookSelFolder outlook(workspace.Collections, MemoryOutlook(), true);
-      outlook.findChild<QTreeWidget *>()->topLevelItem(1)->setCheckState(0, Qt::Checked);
-      outlook.show();
-      Save(outlook, folder + "9-outlook.png");
-      outlook.close();
-      // No such server: the report of a failure.
-      TCollectionForm collection(workspace.Collections,
-                                 [](const TBouncesResults &results) { return BounceReport(results, false); });
-      QTimer::singleShot(400, [&] {
-        Save(collection, folder + "8-report.png");
-        collection.close();
-      });
-      collection.Run([&](TCollections::TCallbacks callbacks) {
-        return workspace.Collections.UpdateBounces({.MessageFolder = own + "/none/"}, std::move(callbacks));
-      });
+      view().Action("aShowHideSeekBar")->trigger();
+      Save(page, folder + "4-" + tab + "-groups.png");
     }
+    page.ShowTab("tsBounces");
+    for (const auto menu : {"CTNImport", "CTNMark", "CTNIndex", "CTNLines", "PopupMenu"}) {
+      auto &shown = *view().findChild<QMenu *>(menu);
+      shown.popup({0, 0});
+      Save(shown, folder + "5-" + menu + ".png");
+      shown.close();
+    }
+    TBounceCausesPage causes(workspace);
+    causes.resize(560, 420);
+    causes.show();
+    Save(causes, folder + "6-causes.png");
+
+    TPOPSites sites;
+    for (const char *host : {"pop.exemple.fr", "mail.example.com"}) sites.AddSite().HostName = host;
+    sites.Sites[0].UserName = "retours@exemple.fr";
+    sites.Sites[0].SetClearPassword("secret");
+    sites.Save(workspace.Folders.ApplicationData() + TPOPSites::FileName);
+    TPOPSitesForm accounts(workspace, workspace.Collections, true);
+    QTimer::singleShot(150, [&] {
+      Save(accounts, folder + "7-accounts.png");
+      accounts.close();
+    });
+    accounts.Run();
+    TFormOutlookSelFolder outlook(workspace.Collections, MemoryOutlook(), true);
+    outlook.findChild<QTreeWidget *>()->topLevelItem(1)->setCheckState(0, Qt::Checked);
+    outlook.show();
+    Save(outlook, folder + "9-outlook.png");
+    outlook.close();
+    // No such server: the report of a failure.
+    TCollectionForm collection(workspace.Collections,
+                               [](const TBouncesResults &results) { return BounceReport(results, false); });
+    QTimer::singleShot(400, [&] {
+      Save(collection, folder + "8-report.png");
+      collection.close();
+    });
+    collection.Run([&](TCollections::TCallbacks callbacks) {
+      return workspace.Collections.UpdateBounces({.MessageFolder = own + "/none/"}, std::move(callbacks));
+    });
+  });
 }

@@ -9,12 +9,9 @@
 #include "deliverability/windows/PoolView.h"
 #include "shared/Loc.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "support/WindowWorkspace.h"
 #include "ui/NumberEdit.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QAction>
 #include <QApplication>
 #include <QCheckBox>
@@ -24,14 +21,9 @@
 
 using testing::ElementsAre;
 
-class ListsPage : public testing::Test {
+class ListsPage : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     workspace.CopyDataFiles();
     folder = workspace.Folders.Blacklists = disk / "lists/";
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
@@ -71,12 +63,7 @@ protected:
     QCoreApplication::processEvents();
   }
 
-  TTemporaryFolder disk;
   std::string folder;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  mutable TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TListsPage> page;
 };
 

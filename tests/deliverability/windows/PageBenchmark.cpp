@@ -5,14 +5,9 @@
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
-#include "shared/Loc.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "ui/Look.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/OffscreenProgram.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
-#include <QApplication>
 #include <chrono>
 #include <cstdio>
 
@@ -56,20 +51,10 @@ void Use(TListsPage &page, const char *tab, const char *group) {
 } // namespace
 
 int main(int argc, char **argv) {
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
-  SetLanguage("us");
-  LoadLanguage();
-  TSettings settings(home / "settings.ini");
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
-  dialogs.Serve(workspace);
-  workspace.CheckWorkFolders();
+  const TOffscreenProgram program(argc, argv);
+  const TTemporaryFolder &home = program.Home;
+  TWindowWorkspace windows(home.Path());
+  TWorkspace &workspace = windows.workspace;
   workspace.CopyDataFiles();
   workspace.Campaigns.NewCampaign(home / "Test/");
   const std::string folder = workspace.Folders.Blacklists;

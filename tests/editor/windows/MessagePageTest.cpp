@@ -4,12 +4,9 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/HeaderView.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>
@@ -19,14 +16,9 @@
 
 namespace {
 
-class MessagePage : public testing::Test {
+class MessagePage : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
     page = std::make_unique<TMessagePage>(workspace);
     page->resize(900, 600);
@@ -48,12 +40,7 @@ protected:
   QsciScintilla &Source() const { return *page->findChild<QsciScintilla *>("HtmlMemo"); }
   QPlainTextEdit &Text() const { return *page->findChild<QPlainTextEdit *>("TextMemo"); }
 
-  TTemporaryFolder disk;
   const std::string folder = disk / "Spring/";
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TMessagePage> page;
 };
 

@@ -6,9 +6,7 @@
 #include "shared/Loc.h"
 #include "support/OpenedFiles.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
 #include <gmock/gmock.h>
 
@@ -16,14 +14,9 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 
-class Exchange : public testing::Test {
+class Exchange : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(workspace.Folders.Campaigns + "Spring/"));
     const std::string programs = qgetenv("XDG_DATA_HOME").toStdString() + "/applications/";
     ForcePath(programs);
@@ -46,11 +39,6 @@ protected:
   }
   TMessageContent &Content() { return workspace.Campaign.Content; }
 
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TMessagePage> page;
   TPerson person;
 };

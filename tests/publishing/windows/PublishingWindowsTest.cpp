@@ -6,12 +6,9 @@
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "support/WindowWorkspace.h"
 #include "ui/web/IE4WebBrowser.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QComboBox>
@@ -21,23 +18,11 @@
 
 namespace {
 
-class PublishingWindows : public testing::Test {
+class PublishingWindows : public TWindowTest {
 protected:
-  void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
-    ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/"));
-  }
+  void SetUp() override { ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Spring/")); }
   std::string SitesFile() const { return workspace.Folders.ApplicationData() + TUploadSites::FileName; }
 
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace{settings, ask, dialogs};
   TPerson person;
 };
 

@@ -1,3 +1,4 @@
+#include "support/Gallery.h"
 #include "base/Files.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
@@ -8,16 +9,8 @@
 #include "recipients/windows/SelectAutoColLng.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "support/WaitUntil.h"
-#include "ui/Look.h"
 #include "ui/grids/SeekBar.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QAction>
-#include <QApplication>
-#include <QDir>
 #include <QLineEdit>
 #include <QMenu>
 
@@ -36,71 +29,44 @@ std::string SomePeople() {
   return text;
 }
 
-void Save(QWidget &widget, const QString &path) {
-  WaitUntil([] { return false; }, 120);
-  widget.grab().save(path);
-}
-
 } // namespace
 
 int main(int argc, char **argv) {
-  if (argc < 2) return 1;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
-  WriteFile(home / "contacts.csv", SomePeople());
-  for (const auto language : {"fr", "us", "de", "es"})
-    for (const auto &[scheme, name] : {std::pair(Scheme::Light, "light"), std::pair(Scheme::Dark, "dark")}) {
-      SetLanguage(language);
-      LoadLanguage();
-      SetScheme(scheme);
-      const auto folder = QString("%1/%2-%3-").arg(argv[1], language, name);
-      QDir().mkpath(argv[1]);
-      const auto own = home / (std::string(language) + name);
-      TSettings settings(own + ".ini");
-      settings.Write("\\Paths", "AppData", own + "/");
-      TScriptedAsk ask;
-      TCampaignWindows dialogs;
-      TWorkspace workspace(settings, ask, dialogs);
-      dialogs.Serve(workspace);
-      workspace.CheckWorkFolders();
-      workspace.CopyDataFiles();
-      workspace.Campaigns.NewCampaign(own + "/Test/");
-      TRecipientsPage page(workspace);
-      page.resize(880, 620);
-      page.show();
-      Save(page, folder + "1-empty.png");
-      workspace.Recipients.SrcSelectText(home / "contacts.csv");
-      workspace.Recipients.MarkDest(MarkRule::All);
-      auto &view = *page.findChild<TRecipientsView *>();
-      view.Grid().SetSelectedRow(3);
-      Save(page, folder + "2-list.png");
-      view.IndexationBtnClick(Indexation::Domains);
-      view.ShowSeek(true);
-      view.SeekBar().findChild<QLineEdit *>()->setText("nguyen");
-      Save(page, folder + "3-groups.png");
-      for (const auto menu : {"TBXMarquer", "TBXBtnColonne", "TBXSource", "SousMenuDeTri"}) {
-        auto &shown = *page.findChild<QMenu *>(menu);
-        shown.popup({0, 0});
-        Save(shown, folder + "4-" + menu + ".png");
-        shown.close();
-      }
-      TFormColNaming naming;
-      naming.ColName().setText("Ville");
-      naming.SelectItem(ContentKind::City);
-      naming.show();
-      Save(naming, folder + "5-naming.png");
-      TFSelectColumnDest column({"Email", "Prénom", "Nom"}, Loc("qsSelectColumnDestMsg"),
-                                Loc("qsSelectColumnDestTitle"));
-      column.show();
-      Save(column, folder + "6-column.png");
-      TSelectAutoColLng rules({"Ville", "Pays"}, {.Column = "Pays"},
-                              workspace.Folders.ApplicationData() + "lngrules.dat",
-                              AssetsFolder() + "Loc/lngrules.dat");
-      rules.show();
-      Save(rules, folder + "7-language.png");
+  return MakeGallery(argc, argv, [&](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
+    TWorkspace &workspace = windows.workspace;
+    WriteFile(own + "contacts.csv", SomePeople());
+    workspace.CopyDataFiles();
+    workspace.Campaigns.NewCampaign(own + "/Test/");
+    TRecipientsPage page(workspace);
+    page.resize(880, 620);
+    page.show();
+    Save(page, folder + "1-empty.png");
+    workspace.Recipients.SrcSelectText(own + "contacts.csv");
+    workspace.Recipients.MarkDest(MarkRule::All);
+    auto &view = *page.findChild<TRecipientsView *>();
+    view.Grid().SetSelectedRow(3);
+    Save(page, folder + "2-list.png");
+    view.IndexationBtnClick(Indexation::Domains);
+    view.ShowSeek(true);
+    view.SeekBar().findChild<QLineEdit *>()->setText("nguyen");
+    Save(page, folder + "3-groups.png");
+    for (const auto menu : {"TBXMarquer", "TBXBtnColonne", "TBXSource", "SousMenuDeTri"}) {
+      auto &shown = *page.findChild<QMenu *>(menu);
+      shown.popup({0, 0});
+      Save(shown, folder + "4-" + menu + ".png");
+      shown.close();
     }
+    TFormColNaming naming;
+    naming.ColName().setText("Ville");
+    naming.SelectItem(ContentKind::City);
+    naming.show();
+    Save(naming, folder + "5-naming.png");
+    TFSelectColumnDest column({"Email", "Prénom", "Nom"}, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
+    column.show();
+    Save(column, folder + "6-column.png");
+    TSelectAutoColLng rules({"Ville", "Pays"}, {.Column = "Pays"}, workspace.Folders.ApplicationData() + "lngrules.dat",
+                            AssetsFolder() + "Loc/lngrules.dat");
+    rules.show();
+    Save(rules, folder + "7-language.png");
+  });
 }

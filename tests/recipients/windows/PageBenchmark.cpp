@@ -5,39 +5,23 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
-#include "shared/Loc.h"
 #include "support/LargeList.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "ui/Look.h"
+#include "support/OffscreenProgram.h"
+#include "support/WindowWorkspace.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QAction>
-#include <QApplication>
 #include <QLineEdit>
 #include <chrono>
 #include <cstdio>
 
 int main(int argc, char **argv) {
   const int rows = argc > 1 ? std::atoi(argv[1]) : 1'000'000;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
-  SetLanguage("us");
-  LoadLanguage();
+  const TOffscreenProgram program(argc, argv);
+  const TTemporaryFolder &home = program.Home;
   WriteFile(home / "list.txt", MakeLargeList(rows));
-  TSettings settings(home / "settings.ini");
-  settings.Write("\\Paths", "AppData", home / "data/");
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
-  dialogs.Serve(workspace);
-  workspace.CheckWorkFolders();
+  TWindowWorkspace windows(home.Path());
+  TWorkspace &workspace = windows.workspace;
   workspace.Campaigns.NewCampaign(home / "Test/");
   TRecipientsPage page(workspace);
   page.resize(1000, 700);
@@ -78,7 +62,7 @@ int main(int argc, char **argv) {
     page.hide();
     page.show();
   });
-  ask.Answer(Modal::Yes);
+  windows.ask.Answer(Modal::Yes);
   step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(); });
   std::printf("%d rows left\n", list.GetCount());
 }

@@ -7,22 +7,14 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "support/WindowWorkspace.h"
 #include "ui/grids/SeekBar.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <gmock/gmock.h>
 
-class RecipientsPage : public testing::Test {
+class RecipientsPage : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
     page = std::make_unique<TRecipientsPage>(workspace);
     page->resize(900, 600);
@@ -54,11 +46,6 @@ protected:
   }
   int Marked() const { return List().GetFlagCount(RowFlag::Marked); }
 
-  TTemporaryFolder disk;
   const std::string folder = disk / "Spring/";
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  mutable TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TRecipientsPage> page;
 };

@@ -6,32 +6,17 @@
 #include "reports/MergedCampaign.h"
 #include "reports/ResultsMerge.h"
 #include "reports/windows/ResultsPage.h"
-#include "shared/Loc.h"
+#include "support/OffscreenProgram.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "ui/Look.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <chrono>
 
 int main(int argc, char **argv) {
   const int hits = argc > 1 ? std::atoi(argv[1]) : 2'000'000;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
-  SetLanguage("us");
-  LoadLanguage();
-  TSettings settings(home / "settings.ini");
-  settings.Write("\\Paths", "AppData", home / "data/");
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
-  dialogs.Serve(workspace);
-  workspace.CheckWorkFolders();
+  const TOffscreenProgram program(argc, argv);
+  const TTemporaryFolder &home = program.Home;
+  TWindowWorkspace windows(home.Path());
+  TWorkspace &workspace = windows.workspace;
   const std::string folder = home / "Test/";
   workspace.Campaigns.NewCampaign(folder);
   workspace.Campaign.Content.SetSource("<a href=\"http://a.example/\">A</a> <a href=\"http://b.example/\">B</a> "
@@ -55,7 +40,7 @@ int main(int argc, char **argv) {
   ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, files.delivered);
   step("merge", [&] { MergeNewResults(folder, workspace.Folders.Blacklists); });
-  step("read the merged files", [&] { TakeMergedResults(workspace.Campaign, workspace.Recipients, ask); });
+  step("read the merged files", [&] { TakeMergedResults(workspace.Campaign, workspace.Recipients, windows.ask); });
   step("come back to the page", [&] { page.Entered(); });
   step("first dates", [&] { Click(page, "BtnFirstDates"); });
   step("last dates", [&] { Click(page, "BtnLastDates"); });

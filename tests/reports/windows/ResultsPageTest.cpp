@@ -5,11 +5,8 @@
 #include "reports/ScriptedService.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QAction>
 #include <QLabel>
 #include <QListWidget>
@@ -23,14 +20,9 @@ using testing::IsEmpty;
 
 namespace {
 
-class ResultsPage : public testing::Test {
+class ResultsPage : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
     workspace.Campaign.ChangePreferences([](TCampaignPreferences &preferences) {
       preferences.Tracking.Id = "c1";
@@ -66,13 +58,8 @@ protected:
   }
   int Openings() const { return workspace.Campaign.Content.Links.FindId(TTrackedLinks::OpeningId)->Hits; }
 
-  TTemporaryFolder disk;
   const std::string folder = disk / "Spring/";
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
   TScriptedService service;
-  mutable TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TResultsPage> page;
 };
 

@@ -6,6 +6,7 @@
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
+#include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/OpenedFiles.h"
 #include "support/Person.h"
@@ -33,19 +34,9 @@ protected:
   SendPage() : settings(disk / "settings") {
     SetLanguage("us");
     LoadLanguage();
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    TIni options;
-    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
-      ForcePath(disk / key);
-      options.WriteString("Options", key, disk / key);
-    }
-    ForcePath(disk / "data/");
-    options.SaveTo(disk / "data/Options.Ini");
+    StoreFolders(settings, disk);
     TCheats withoutService;
-    withoutService.Activated = true;
-    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"})
-      withoutService.Addresses[key] = "";
-    withoutService.ApplyCheatsHosts();
+    SwitchOffServices(withoutService);
     workspace.emplace(settings, ask, dialogs);
     EXPECT_TRUE(workspace->CheckWorkFolders());
     EXPECT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Spring/"));

@@ -2,6 +2,7 @@
 #pragma once
 #include "base/Files.h"
 #include "shared/Loc.h"
+#include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -24,17 +25,8 @@ protected:
   SendSession() : settings(disk / "settings") {
     SetLanguage("us");
     LoadLanguage();
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    TIni options;
-    for (const char *key : {"CampaignPath", "ArchivePath", "BlacklistPath", "CRMPath", "SUBPath"}) {
-      ForcePath(disk / key);
-      options.WriteString("Options", key, disk / key);
-    }
-    ForcePath(disk / "data/");
-    options.SaveTo(disk / "data/Options.Ini");
-    services.Activated = true; // none, else each send looks for one
-    for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
-    services.ApplyCheatsHosts();
+    StoreFolders(settings, disk);
+    SwitchOffServices(services);
     Start();
     EXPECT_TRUE(workspace->Campaigns.NewCampaign(Folder()));
     campaign().Content.SetText("Hello {Name}");

@@ -6,13 +6,12 @@
 #include "reports/statistics/windows/StatisticsPrint.h"
 #include "reports/statistics/windows/StatisticsView.h"
 #include "shared/FileTrees.h"
-#include "support/TemporaryFolder.h"
+#include "support/OffscreenProgram.h"
 #include "support/WaitUntil.h"
 #include "ui/BoxAsk.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
-#include <QApplication>
 #include <QElapsedTimer>
 #include <cstdio>
 
@@ -96,12 +95,8 @@ void TellTimes(TWorkspace &workspace) {
 
 int main(int argc, char **argv) {
   if (argc < 2) return 1;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const TTemporaryFolder home;
-  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-    qputenv(variable, home.Path().c_str());
-  QApplication application(argc, argv);
-  StartLook();
+  const TOffscreenProgram program(argc, argv);
+  const TTemporaryFolder &home = program.Home;
   for (const std::string language : {"fr", "us", "de", "es"}) {
     if (argc > 2 && language != argv[2]) continue;
     SetLanguage(language);

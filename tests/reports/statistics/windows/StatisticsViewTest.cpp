@@ -3,10 +3,8 @@
 #include "reports/statistics/windows/ReportingForm.h"
 #include "reports/statistics/windows/StatisticsPrint.h"
 #include "support/Person.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
-#include "workspace/windows/CampaignWindows.h"
+#include "support/WindowWorkspace.h"
 #include <QLabel>
 #include <QPdfDocument>
 #include <QToolButton>
@@ -16,14 +14,9 @@ using testing::HasSubstr;
 
 namespace {
 
-class StatisticsView : public testing::Test {
+class StatisticsView : public TWindowTest {
 protected:
   void SetUp() override {
-    SetLanguage("us");
-    ASSERT_TRUE(LoadLanguage());
-    settings.Write("\\Paths", "AppData", disk / "data/");
-    dialogs.Serve(workspace);
-    ASSERT_TRUE(workspace.CheckWorkFolders());
     workspace.CopyExampleCampaign();
     OpenClickedExample(workspace, 200);
     view = std::make_unique<TStatisticsView>(workspace);
@@ -45,11 +38,6 @@ protected:
   }
   std::string ReportFolder() const { return workspace.Campaign.Folder + "Tracking/Report/"; }
 
-  TTemporaryFolder disk;
-  TSettings settings{disk / "settings.ini"};
-  TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  mutable TWorkspace workspace{settings, ask, dialogs};
   std::unique_ptr<TStatisticsView> view;
 };
 

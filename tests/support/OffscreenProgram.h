@@ -1,0 +1,22 @@
+// For programs that show windows without a display: galleries and benchmarks. They find an empty home.
+#pragma once
+#include "support/TemporaryFolder.h"
+#include "ui/Look.h"
+#include <QApplication>
+
+class TOffscreenProgram {
+public:
+  TOffscreenProgram(int &argc, char **argv) : application_(argc, InHome(argv)) { StartLook(); }
+
+  const TTemporaryFolder Home;
+
+private:
+  /// The application reads these when it is made.
+  char **InHome(char **argv) const {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+      qputenv(variable, Home.Path().c_str());
+    return argv;
+  }
+  QApplication application_;
+};
