@@ -1,4 +1,5 @@
 #include "support/Gallery.h"
+#include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/HtmlOptionsPage.h"
 #include "editor/windows/MessagePage.h"
@@ -12,6 +13,8 @@ int main(int argc, char **argv) {
     TMessagePage page(workspace);
     page.resize(820, 700); // what the smallest window leaves
     page.show();
+    page.ShowTab("tsWysiwyg"); // a view that nobody sees doesn't load
+    WaitUntil([&] { return !page.Design().Editor().Busy(); });
     for (const char *tab : {"tsHeader", "tsWysiwyg", "tsSource", "tsText", "tsObjects"}) {
       page.ShowTab(tab);
       if (std::string(tab) != "tsHeader" && std::string(tab) != "tsObjects")
