@@ -71,4 +71,14 @@ TEST_F(Pictures, UntouchedCopiesAreKnownByTheirFiles) {
   EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "");
 }
 
+TEST_F(Pictures, TheListOfAStrangersCampaignReachesNoOtherFile) {
+  File("letter.odt", "mine");
+  const TQualityCache cache(campaign);
+  ForcePath(cache.GetQualityFolder());
+  WriteFile(cache.GetQualityFolder() + "Infos.data", "[Entries]\r\n../../../../out/letter.odt=a.png¤0¤\r\n");
+  EXPECT_EQ(cache.GetQualityNameInCache("a.png"), "");
+  cache.CleanQualityCacheEntries();
+  EXPECT_TRUE(FileExists(disk / "out/letter.odt"));
+}
+
 } // namespace
