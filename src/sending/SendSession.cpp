@@ -486,6 +486,7 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
 void TSendSession::RunEnded(const std::string &status) {
   const auto mail = std::dynamic_pointer_cast<TMailRun>(run_);
   if (!mail || !mail->HasFoundRelay()) return EndRun(status);
+  clock_.stop(); // the person may think for a while, and there is no run to show
   run_.reset();
   if (const std::string refusal = WhyNotRelay(); !refusal.empty()) {
     EndRun(refusal);
