@@ -80,6 +80,12 @@ bool TRoutingSessions::IsModerated() const {
                      [](const TRoutingSession &item) { return item.State == RoutingState::Moderated; });
 }
 
+int TRoutingSessions::UnreachedPeople() const {
+  int people = 0;
+  for (const TRoutingSession &item : items_) people += item.Npai.value_or(0);
+  return people;
+}
+
 std::vector<std::string> TRoutingSessions::Ids() const {
   return ParseTokens(CleanUpRoutIDs(session_.Campaign.Preferences.Routing.Ids), ";");
 }
@@ -104,7 +110,11 @@ void TRoutingSessions::SetShown(bool shown) {
 }
 
 void TRoutingSessions::Refresh() {
-  if (!isShown_ || pending_ > 0 || !session_.Campaign.IsOpen()) return;
+  if (isShown_) Ask();
+}
+
+void TRoutingSessions::Ask() {
+  if (pending_ > 0 || !session_.Campaign.IsOpen()) return;
   if (!session_.Flags.GetAppFlag(AppFlag::Sending) && !resolving_.Running()) ResolveUploads([] {});
   const std::vector<std::string> ids = Ids();
   std::erase_if(items_, [&](const TRoutingSession &item) { return !Contains(ids, item.Id); });

@@ -58,6 +58,10 @@ public:
   void SetShown(bool shown);
   /// Asks now, if somebody looks.
   void Refresh();
+  /// Asks now in any case, once.
+  void Ask();
+  /// How many people the platform couldn't reach, as far as it has told.
+  int UnreachedPeople() const;
 
   // For a send
   /// The platform that takes campaigns; none while the account service hasn't named it.
