@@ -93,7 +93,8 @@ private:
   void Take(const std::string &id, const std::string &server, const TIni &answer);
   void TakeFinished(const TFinishedRoutingID &record);
   void Put(TRoutingSession session);
-  void Follow(const TRoutingSession &session);
+  bool Follow(const TRoutingSession &session);
+  bool Free(const std::vector<std::string> &people);
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
