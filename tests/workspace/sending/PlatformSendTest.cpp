@@ -335,7 +335,7 @@ TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
 
   campaign().Reached.RazSent(list(), false);
-  campaign().References.Items = {{"offer", {{"a", "b", false, {}}}}};
+  campaign().References.Items = {{"offer", {{"a", "b", false, {{.Field = "Name", .Value = "N"}}}}}};
   campaign().Content.SetText("{ref_offer}");
   EXPECT_EQ(Send(), Loc("qsDrovantaWithRef"));
   EXPECT_THAT(SentFlags(), Each(""));
