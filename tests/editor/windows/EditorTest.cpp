@@ -169,6 +169,23 @@ TEST_F(TEditorTest, EachCommandIsOneStep) {
   }
 }
 
+/// An imported message is set again a moment later: that may fall into any moment of the first load. Whoever was typing in
+/// the page before goes on in the new one.
+TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
+  Show("<p>before</p>");
+  for (int pause = 0; pause < 40; pause += 4) {
+    const std::string source = "<p>Nr" + std::to_string(pause) + "</p>";
+    editor.SetSource("<p>first</p>");
+    QTest::qWait(pause);
+    editor.SetSource(source);
+    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }, 3000)) << pause;
+    ASSERT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000)) << pause;
+    GoTo("Nr", Behind);
+    Type("x");
+    ASSERT_EQ(editor.GetSource(), "<p>Nrx" + std::to_string(pause) + "</p>");
+  }
+}
+
 TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
   Show("<p>text</p>");
   GoTo("text", Behind);
