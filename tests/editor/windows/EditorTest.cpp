@@ -186,6 +186,19 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
   }
 }
 
+TEST_F(TEditorTest, TabGoesFromCellToCell) {
+  Show("<table><tr><td>one</td><td>two</td></tr></table>");
+  GoTo("one", Behind);
+  Press(Qt::Key_Tab);
+  Type("x");
+  Press(Qt::Key_Tab);
+  Type("y");
+  Press(Qt::Key_Backtab, Qt::ShiftModifier);
+  Type("z");
+  EXPECT_EQ(Eval("[...document.querySelectorAll('td')].map(cell => cell.textContent.trim()).join()").toString(),
+            "one,z,y,");
+}
+
 TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
   Show("<p>text</p>");
   GoTo("text", Behind);
