@@ -134,6 +134,10 @@ void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {
   const std::string id = request.get_param_value("id");
+  if (!IsSessionId(id)) {
+    response.status = 400;
+    return;
+  }
   const std::lock_guard lock(taking_); // an upload that is being looked at comes first
   const bool isStopped = store_.Refuse(id) || (request.get_param_value("all") == "1" && store_.Stop(id));
   const std::optional<TSessionRow> session = store_.Find(id);

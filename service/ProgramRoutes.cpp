@@ -1,16 +1,21 @@
 #include "service/ProgramRoutes.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/Dates.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <charconv>
 #include <fmt/format.h>
+#include <fstream>
 
 namespace {
 
 constexpr std::string_view linksCommand = "UpdateLinksDatabase";
 constexpr std::string_view newSession = "2", results = "3"; // kinds of requests
 
-void SetText(httplib::Response &response, const std::string &text) {
+void SendText(httplib::Response &response, const std::string &text) {
   response.set_content(text, "text/plain; charset=utf-8");
 }
 
@@ -52,10 +57,13 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
+  server.Route("POST", "/qv/session", bind(&TProgramRoutes::Session));
+  server.Route("POST", "/qv/use", bind(&TProgramRoutes::Usage));
+  server.Route("GET", "/qv/hot", bind(&TProgramRoutes::Support));
   server.Route("GET", "/getallbounces", bind(&TProgramRoutes::Bounces));
   server.Route("GET", "/qv/abuses", bind(&TProgramRoutes::Complaints));
   server.Route(
-      "GET", "/", [](const httplib::Request &, httplib::Response &response) { SetText(response, "Tovarelle\r\n"); },
+      "GET", "/", [](const httplib::Request &, httplib::Response &response) { SendText(response, "Tovarelle\r\n"); },
       RouteFor::Everybody);
 }
 
@@ -83,7 +91,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   answer += RoutingAnswer(request);
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
-  SetText(response, EncodeURLBase64(answer + "|", false));
+  SendText(response, EncodeURLBase64(answer + "|", false));
 }
 
 void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Response &response) {
@@ -91,15 +99,15 @@ void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Respons
   const TStore::TLinks links = ReadLinks(request.body, campaign);
   if (!request.body.starts_with(linksCommand)) {
     response.status = 400;
-    return SetText(response, "No list of links\r\n");
+    return SendText(response, "No list of links\r\n");
   }
-  if (links.empty()) return SetText(response, "Empty LinksList not saved\r\n");
+  if (links.empty()) return SendText(response, "Empty LinksList not saved\r\n");
   if (!store_.HasCampaign(campaign)) {
     response.status = 404;
-    return SetText(response, "Unknown campaign\r\n");
+    return SendText(response, "Unknown campaign\r\n");
   }
   store_.SaveLinks(campaign, links);
-  SetText(response, "LinksList Saved\r\nID=" + campaign + "\r\n");
+  SendText(response, "LinksList Saved\r\nID=" + campaign + "\r\n");
 }
 
 void TProgramRoutes::Results(const httplib::Request &request, httplib::Response &response) {
@@ -110,17 +118,17 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
   const std::string command = fields.size() == 3 && fields[0] == "01" ? fields[1] : "";
   if (command != "GetResults" && command != "DelResults") {
     response.status = 400;
-    return SetText(response, "Unknown command\r\n");
+    return SendText(response, "Unknown command\r\n");
   }
-  if (!store_.HasCampaign(fields[2])) return SetText(response, command + " : Unknown campaign\r\n");
+  if (!store_.HasCampaign(fields[2])) return SendText(response, command + " : Unknown campaign\r\n");
   if (command == "DelResults") {
     // Also when there is nothing left: the answer to the first request may have got lost.
     store_.DeleteDelivery(fields[2]);
-    return SetText(response, "DelResults : OK.");
+    return SendText(response, "DelResults : OK.");
   }
   const TPreparedResults delivery = store_.PrepareDelivery(fields[2]);
-  SetText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
-                                delivery.Count, EncodeURLBase64(delivery.Name, true)));
+  SendText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
+                                 delivery.Count, EncodeURLBase64(delivery.Name, true)));
 }
 
 void TProgramRoutes::Download(const httplib::Request &request, httplib::Response &response) {
@@ -148,17 +156,47 @@ void TProgramRoutes::Download(const httplib::Request &request, httplib::Response
 void TProgramRoutes::Statistics(const httplib::Request &request, httplib::Response &response) {
   const size_t query = std::min(request.target.find('?'), request.target.size());
   store_.SaveStatistics(Base64Param(request, "CampaignID"), request.target.substr(query));
-  SetText(response, "OK\r\n");
+  SendText(response, "OK\r\n");
+}
+
+void TProgramRoutes::Session(const httplib::Request &request, httplib::Response &response) {
+  const std::string known = request.get_param_value("StatID");
+  store_.SaveStatistics(request.get_param_value("TRKID"), request.body);
+  SendText(response, "statid=" + HTTPEncode(known.empty() ? NewSecretName() : known) + "\r\n");
+}
+
+void TProgramRoutes::Usage(const httplib::Request &request, httplib::Response &response) {
+  if (!request.body.starts_with("PK")) {
+    response.status = 400;
+    return SendText(response, "No archive\r\n");
+  }
+  const std::string folder = AddEndSlash(settings_.Data) + "Usage/";
+  ForcePath(folder);
+  WriteFile(folder + FormatDateTime("yyyymmdd-", TDateTime::Now()) + NewSecretName() + ".zip", request.body);
+  SendText(response, "use OK");
+}
+
+void TProgramRoutes::Support(const httplib::Request &request, httplib::Response &response) {
+  if (request.get_param_value("code").empty()) {
+    response.status = 400;
+    return SendText(response, "No code\r\n");
+  }
+  std::string line = FormatDateTime("yyyy-mm-dd hh:nn:ss", TDateTime::Now());
+  for (const auto &[name, value] : request.params) line += "\t" + TrimCtrlChars(name + "=" + value);
+  const std::lock_guard lock(supportMutex_);
+  std::ofstream file(AddEndSlash(settings_.Data) + "Support.txt", std::ios::app | std::ios::binary);
+  if (!(file << line << "\r\n" << std::flush)) response.status = 500;
+  SendText(response, "OK\r\n");
 }
 
 void TProgramRoutes::Bounces(const httplib::Request &request, httplib::Response &response) {
   std::string lines;
   for (const std::string &session : SessionsParam(request)) lines += store_.ReadBounces(session);
-  SetText(response, lines);
+  SendText(response, lines);
 }
 
 void TProgramRoutes::Complaints(const httplib::Request &request, httplib::Response &response) {
   int64_t last = converttoint(request.get_param_value("after"));
   const std::string lines = store_.ReadComplaints(last);
-  SetText(response, std::to_string(last) + "\r\n" + lines);
+  SendText(response, std::to_string(last) + "\r\n" + lines);
 }

@@ -6,6 +6,9 @@
 //                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
 //   /qv/results/    the lines of a delivery, under its name
 //   /qv/statistics  how a campaign did
+//   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
+//   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"
+//   /qv/hot         what the support must know of a program, sent by a person; a line in "Support.txt"
 //
 // What the platform learns of the messages it sent. A session is one run of a campaign; several are joined by "+".
 //   /getallbounces?ids=  "address TAB cause" of those that weren't delivered
@@ -15,6 +18,7 @@
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "service/WebServer.h"
+#include <mutex>
 
 class TProgramRoutes {
 public:
@@ -28,6 +32,9 @@ private:
   void Results(const httplib::Request &request, httplib::Response &response);
   void Download(const httplib::Request &request, httplib::Response &response);
   void Statistics(const httplib::Request &request, httplib::Response &response);
+  void Session(const httplib::Request &request, httplib::Response &response);
+  void Usage(const httplib::Request &request, httplib::Response &response);
+  void Support(const httplib::Request &request, httplib::Response &response);
   void Bounces(const httplib::Request &request, httplib::Response &response);
   void Complaints(const httplib::Request &request, httplib::Response &response);
   /// What the account may have delivered.
@@ -35,4 +42,5 @@ private:
   TStore &store_;
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
+  std::mutex supportMutex_;
 };

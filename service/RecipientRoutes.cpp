@@ -37,18 +37,18 @@ THit HitOf(const TTrackedAddress &address, const TRegisteredLink &link) {
 
 } // namespace
 
-TAnswer TRecipientRoutes::AnswerOf(const TVisit &visit) const {
+TVisitAnswer TRecipientRoutes::AnswerOf(const TVisit &visit) const {
   const std::string_view path = PathOf(visit);
   if (path == "/qv/ev") return Hit(visit);
   if (path == "/qv/ub") return Question(visit);
   return path.starts_with("/usb/") ? ShowPage(visit) : NoLink(visit);
 }
 
-TAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
+TVisitAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
   const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
   const auto link = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
   if (!link) return NoLink(visit);
-  TAnswer answer;
+  TVisitAnswer answer;
   if (address->Link != -1) {
     const std::optional<TLinkTarget> target = TargetOf(*address, link->Address);
     if (!target) return NoLink(visit);
@@ -70,7 +70,7 @@ std::optional<TLinkTarget> TRecipientRoutes::TargetOf(const TTrackedAddress &add
   return ReadPageAddress(address.Own) ? std::optional(TLinkTarget{address.Own}) : std::nullopt;
 }
 
-TAnswer TRecipientRoutes::Question(const TVisit &visit) const {
+TVisitAnswer TRecipientRoutes::Question(const TVisit &visit) const {
   if (ReadPageAddress(QueryOf(visit))) return ShowPage(visit);
   const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
   const auto link = address && address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
@@ -78,8 +78,9 @@ TAnswer TRecipientRoutes::Question(const TVisit &visit) const {
   return Unsubscribe(visit, VisitorOf(*address, visit), *address, *link, Confirmation::ByPerson);
 }
 
-TAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
-                                      const TRegisteredLink &link, Confirmation confirmation) const {
+TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisitor &visitor,
+                                           const TTrackedAddress &address, const TRegisteredLink &link,
+                                           Confirmation confirmation) const {
   if (address.Recipient.empty()) return {.Status = 404, .Page = pages_.Damaged(visitor)};
   // The page posts to where it was opened, which a web server before this one may have under another path.
   const std::string here = "?" + std::string(QueryOf(visit));
@@ -89,7 +90,7 @@ TAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisitor &v
           .PageIfLost = pages_.Question(visitor, here, Confirmation::ByPerson)};
 }
 
-TAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
+TVisitAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
   const std::optional<TUnsubscribePageAddress> address = ReadPageAddress(visit.Target);
   if (!address) return NoLink(visit);
   const TPageVisitor visitor = VisitorOf(*address, visit);
@@ -99,6 +100,6 @@ TAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
   return {.Page = pages_.Question(visitor, next, Confirmation::Preview)};
 }
 
-TAnswer TRecipientRoutes::NoLink(const TVisit &visit) const {
+TVisitAnswer TRecipientRoutes::NoLink(const TVisit &visit) const {
   return {.Status = 404, .Page = pages_.NoLink(VisitorOf(visit))};
 }

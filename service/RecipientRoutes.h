@@ -17,17 +17,17 @@ class TRecipientRoutes {
 public:
   TRecipientRoutes(const TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
 
-  TAnswer AnswerOf(const TVisit &visit) const;
+  TVisitAnswer AnswerOf(const TVisit &visit) const;
 
 private:
-  TAnswer Hit(const TVisit &visit) const;
+  TVisitAnswer Hit(const TVisit &visit) const;
   /// Where a hit leads; none when its own address isn't the registered one.
   static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);
-  TAnswer Question(const TVisit &visit) const;
-  TAnswer Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
-                      const TRegisteredLink &link, Confirmation confirmation) const;
-  TAnswer ShowPage(const TVisit &visit) const;
-  TAnswer NoLink(const TVisit &visit) const;
+  TVisitAnswer Question(const TVisit &visit) const;
+  TVisitAnswer Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
+                           const TRegisteredLink &link, Confirmation confirmation) const;
+  TVisitAnswer ShowPage(const TVisit &visit) const;
+  TVisitAnswer NoLink(const TVisit &visit) const;
   const TStore &store_;
   const TRecipientPages &pages_;
 };

@@ -80,7 +80,7 @@ struct TRecipientServer::TRequest {
   std::string target;
   size_t bodySize = 0;
   bool begun = false, decided = false, lost = false;
-  TAnswer answer;
+  TVisitAnswer answer;
 };
 
 class TRecipientServer::TLoop {
@@ -225,7 +225,7 @@ bool TRecipientServer::TLoop::Handle(MHD_Connection *connection, TRequest &reque
 }
 
 bool TRecipientServer::TLoop::Send(MHD_Connection *connection, const TRequest &request) const {
-  const TAnswer &answer = request.answer;
+  const TVisitAnswer &answer = request.answer;
   const bool isPicture = answer.Status == 200 && answer.Page.empty();
   int status = answer.Status;
   std::string_view body = isPicture ? openingPicture : answer.Page;

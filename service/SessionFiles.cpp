@@ -15,10 +15,18 @@ constexpr int64_t largestMessage = int64_t{8} << 30;
 
 std::string SessionsFolder(const std::string &data) { return AddEndSlash(data) + "Sessions/"; }
 
+std::string FolderOfSession(const std::string &data, const std::string &id) {
+  if (!IsSessionId(id)) throw EBadUpload("\"" + id + "\" is no session");
+  return SessionsFolder(data) + id + "/";
+}
+
 } // namespace
 
-TSessionFiles::TSessionFiles(const std::string &data, const std::string &id)
-    : folder_(SessionsFolder(data) + id + "/") {}
+bool IsSessionId(std::string_view id) {
+  return !id.empty() && id.size() < 40 && id.find_first_not_of("0123456789-") == std::string_view::npos;
+}
+
+TSessionFiles::TSessionFiles(const std::string &data, const std::string &id) : folder_(FolderOfSession(data, id)) {}
 
 int64_t TSessionFiles::Take(const std::string &archive) const {
   Delete();

@@ -8,10 +8,14 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
+
+/// Ids come from outside and name a folder, which may be deleted.
+bool IsSessionId(std::string_view id);
 
 class TSessionFiles {
 public:
-  /// `id` is one of the store's.
+  /// Throws EBadUpload for what is no id.
   TSessionFiles(const std::string &data, const std::string &id);
   std::string Message() const { return folder_ + "PowerMTA.eml"; }
   std::string Recipients() const { return folder_ + "Recipients.txt"; }

@@ -10,7 +10,7 @@ struct TVisit {
   std::string_view AcceptLanguage;
 };
 
-struct TAnswer {
+struct TVisitAnswer {
   int Status = 200;
   std::string Location = {};    // the address to go to
   std::string Page = {};        // or a page; without both it is the picture that tells of an opening

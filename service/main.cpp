@@ -2,6 +2,7 @@
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
+#include "service/FileRoutes.h"
 #include "service/PlatformRoutes.h"
 #include "service/ProgramRoutes.h"
 #include "service/RecipientServer.h"
@@ -34,6 +35,8 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
   TProgramRoutes programRoutes(store, sessions, settings);
   programRoutes.AddTo(programs);
+  TFileRoutes fileRoutes(settings);
+  fileRoutes.AddTo(programs);
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
     deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);

@@ -25,7 +25,7 @@ static void RazSent(TWorkspace &workspace, bool sent) {
   workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
 }
 
-THelpMenu::THelpMenu(TWorkspace &workspace) {
+THelpMenu::THelpMenu(TWorkspace &workspace) : supportReport_(workspace) {
   setObjectName("TBXSubmenuItem9");
   const auto help = addAction(Icon("question"), "");
   help->setObjectName("Aide1");
@@ -34,6 +34,7 @@ THelpMenu::THelpMenu(TWorkspace &workspace) {
   connect(help, &QAction::triggered, this, &THelpMenu::HelpWanted);
   addSeparator();
   AddPage("Questionsrponses1", "lifebuoy", "~Hotline");
+  AddCommand("TbxHotlineCode", "headset", [this] { supportReport_.SendWithCode(); });
   AddPage("TBXEmailReference", "book-open", "~EmailReference");
   const auto courses = AddPage("Formations1", "student", "~Formations");
   AddPage("WebBrixSoftware1", "globe", "~G");
@@ -80,15 +81,16 @@ void THelpMenu::AddAccount(TWorkspace &workspace) {
   });
 }
 
+QAction *THelpMenu::AddCommand(const char *name, const char *icon, std::function<void()> run) {
+  const auto action = addAction(Icon(icon), "");
+  action->setObjectName(name);
+  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
+  return action;
+}
+
 void THelpMenu::AddUpdates(TWorkspace &workspace) {
-  const auto add = [this](const char *name, const char *icon, std::function<void()> run) {
-    const auto action = addAction(Icon(icon), "");
-    action->setObjectName(name);
-    connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
-    return action;
-  };
-  add("TBXCheckUpdates", "arrows-clockwise", [this, &workspace] { CheckUpdates(workspace); });
-  add("aVersionNews", "megaphone-simple", [] {
+  AddCommand("TBXCheckUpdates", "arrows-clockwise", [this, &workspace] { CheckUpdates(workspace); });
+  AddCommand("aVersionNews", "megaphone-simple", [] {
     TVersionNewsForm().ShowModal();
   })->setVisible(!Loc("~qvserviceVersionNews").empty());
   AddPage("aProductBlog", "newspaper", "~ProductBlog");

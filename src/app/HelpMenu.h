@@ -1,9 +1,8 @@
 // The menu of help: what the program does, whom to ask, what it is. What the installation has no page for is left out.
 #pragma once
 #include "jobs/Jobs.h"
+#include "workspace/SupportReport.h"
 #include <QMenu>
-
-class TWorkspace;
 
 class THelpMenu : public QMenu {
   Q_OBJECT
@@ -18,6 +17,9 @@ private:
   void AddAccount(TWorkspace &workspace);
   void AddUpdates(TWorkspace &workspace);
   void CheckUpdates(TWorkspace &workspace);
+  /// Runs when the menu has closed.
+  QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QAction *AddPage(const char *name, const char *icon, const char *service);
+  TSupportReport supportReport_;
   TJobHandle update_;
 };

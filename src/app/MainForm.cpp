@@ -183,7 +183,13 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account}).Detach();
+         account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+                                                      [this](const TTrackingAnswer &) {
+                                                        QTimer::singleShot(WorkOptionsPause, this, [this] {
+                                                          addons_.DownloadAddons();
+                                                          usage_.UploadActionsIfNecessary();
+                                                        });
+                                                      });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},

@@ -2,6 +2,8 @@
 // sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
 #include "ui/FormTexts.h"
+#include "workspace/AddonDownloads.h"
+#include "workspace/UsageUpload.h"
 #include "workspace/WorkOptionsDownload.h"
 #include <QMainWindow>
 #include <deque>
@@ -68,6 +70,9 @@ private:
 
   TWorkspace &workspace_;
   TWorkOptionsDownload workOptions_{workspace_};
+  TAddonDownloads addons_{workspace_};
+  TUsageUpload usage_{workspace_};
+  TJobHandle account_;
   TFormTexts *texts_;
   TCampaignMenu *campaignMenu_;
   TSideBar *sideBar_;

@@ -170,15 +170,15 @@ const std::vector<std::string> &TSendSettings::Controls() {
 
 std::string TSendSettings::WhyDisabled(std::string_view name) const {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
+  // Without an answer of the service nobody knows; then it is asked before the send.
+  const bool hasNoPlatform = session_.Account.AccountType != 0 && !session_.Account.CanRout;
+  if (EqualNoCase(name, "CheckUseRouting"))
+    return hasNoPlatform && !preferences.Routing.Use ? "qsRoutingCostDlgFree" : "";
   if (IsOneOf(name, {"BtnDeleteOwnCopy", "BtnEditOwnCopy"}))
     return session_.WebCopies.GetItemByID(preferences.WebCopyId) ? "" : "qsSendOffWebCopy";
   if (IsOneOf(name, {"EditNbBeforeSuspend", "ComboSuspendDuration", "PlusNbBeforeSuspend", "MinusNbBeforeSuspend",
                      "EditSMTP", "BtnSMTPProperties", "EditSender"}))
     return preferences.Routing.Use ? "qsSendOffRouting" : "";
-  // Without an answer of the service nobody knows; then it is asked before the send.
-  const bool isExcluded = session_.Account.AccountType != 0 && !session_.Account.CanRout;
-  if (EqualNoCase(name, "CheckUseRouting")) return isExcluded && !preferences.Routing.Use ? "qsSendOffAccount" : "";
-  if (EqualNoCase(name, "CheckKDWAuthenticate")) return preferences.Routing.Use ? "" : "qsSendOffDirect";
   if (IsOneOf(name, {"BtnDeleteSignature", "BtnEditSignature"}))
     return session_.Signatures.SignatureExists(preferences.SignatureId) ? "" : "qsSendOffSignature";
   if (EqualNoCase(name, "BtnEditLngCol")) return preferences.Language.Mode == -1 ? "" : "qsSendOffColumn";

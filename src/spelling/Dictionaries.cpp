@@ -68,6 +68,10 @@ bool TDictionaries::Knows(const std::string &word) {
 std::vector<std::string> TDictionaries::Suggest(const std::string &word) {
   const std::lock_guard lock(mutex_);
   Load();
+  // A busy machine finds fewer within the time that the library gives itself: the first answer holds.
+  const auto [known, isNew] = suggested_.try_emplace(word);
+  std::vector<std::string> &suggestions = known->second;
+  if (!isNew) return suggestions;
   std::vector<std::pair<double, std::string>> found;
   for (const auto &dictionary : dictionaries_) {
     bool lost = false;
@@ -81,7 +85,6 @@ std::vector<std::string> TDictionaries::Suggest(const std::string &word) {
     }
   }
   std::ranges::stable_sort(found, {}, &std::pair<double, std::string>::first);
-  std::vector<std::string> suggestions;
   for (auto &[distance, text] : found)
     if (suggestions.size() < MostSuggestions && std::ranges::find(suggestions, text) == suggestions.end())
       suggestions.push_back(std::move(text));

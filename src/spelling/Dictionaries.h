@@ -24,6 +24,7 @@ private:
   const std::vector<std::string> paths_;
   std::vector<std::unique_ptr<TDictionary>> dictionaries_;
   std::unordered_map<std::string, bool> known_; // judged before
+  std::unordered_map<std::string, std::vector<std::string>> suggested_;
   std::mutex mutex_;
   bool isLoaded_ = false;
 };

@@ -105,6 +105,16 @@ TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   EXPECT_EQ(Numbers(late).Text(), "");
 }
 
+TEST_F(Platform, AnIdNamesNoOtherFolder) {
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  for (const char *other : {"", "..", "../..", ".", "%2e%2e%2f"})
+    Ask(service, std::string("/withdrawUpload?id=") + other, "x");
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(mails.Mails().size(), 2U);
+}
+
 TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   std::map<std::string, int> tries;
   mails.OnRecipient = [&](const std::string &address) {

@@ -29,20 +29,26 @@ std::string JoinCodes(const std::vector<std::string> &codes) {
 
 } // namespace
 
-void TBounceCauses::LoadBouncesDef(const std::string &applicationData) {
-  causes_.clear();
-  const std::optional<std::string> text = ReadFileIfExists(applicationData + fileName);
-  if (!text) return;
-  for (const auto &[key, value] : TIni(*text).Values(causesSection)) {
+std::vector<TBounceCause> TBounceCauses::ReadCauses(std::string_view text) {
+  std::vector<TBounceCause> causes;
+  for (const auto &[key, value] : TIni(text).Values(causesSection)) {
     const std::string bytes = EncodeText(DecodeMixed(value), WindowsCodePage); // some copies are UTF-8
     std::vector<std::string> fields = ExtractHTTPFields(fieldEnd, bytes, true);
     if (fields.size() < 4) continue;
     for (std::string &field : fields) field = DecodeMixed(field);
-    causes_.push_back({.Name = fields[0],
-                       .Codes = ExtractHTTPFields(",", fields[2], false),
-                       .Hard = EqualNoCase(fields[1], "hard"),
-                       .Configurable = EqualNoCase(fields[3], "cfg")});
+    causes.push_back({.Name = fields[0],
+                      .Codes = ExtractHTTPFields(",", fields[2], false),
+                      .Hard = EqualNoCase(fields[1], "hard"),
+                      .Configurable = EqualNoCase(fields[3], "cfg")});
   }
+  return causes;
+}
+
+void TBounceCauses::LoadBouncesDef(const std::string &applicationData) {
+  causes_.clear();
+  const std::optional<std::string> text = ReadFileIfExists(applicationData + fileName);
+  if (!text) return;
+  causes_ = ReadCauses(*text);
   causes_.push_back({.Name = std::string(OtherCause)});
 }
 

@@ -25,6 +25,8 @@ public:
   /// The code that stands for a bounce of a campaign without one.
   static constexpr std::string_view NoCode = "-100";
 
+  /// What such a file says, without OtherCause.
+  static std::vector<TBounceCause> ReadCauses(std::string_view text);
   /// A missing file gives no causes at all; lines that are none are skipped. Throws EFileError.
   void LoadBouncesDef(const std::string &applicationData);
   void SaveBouncesDef(const std::string &applicationData) const;

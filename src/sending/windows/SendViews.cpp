@@ -107,6 +107,8 @@ void TSendViews::ShowTests(TPageChanges &page) const {
   page.Checked("CheckDelStatsForTestEmails", settings_.GetChecked("CheckDelStatsForTestEmails"));
   page.Checked("RadioTest", kind_ == SendKind::Test).Checked("RadioSend", kind_ == SendKind::Now);
   page.Checked("RadioScheduledSend", kind_ == SendKind::Scheduled);
+  const bool isRouted = workspace_.Campaign.Preferences.Routing.Use;
+  page.Text("LaterHint", Loc(isRouted ? "qsSendRadioLaterHintRouting" : "qsSendRadioLaterHint"));
 }
 
 void TSendViews::ChangeSendBtn() {

@@ -2,6 +2,7 @@
 #include "shared/Loc.h"
 #include "spelling/windows/SpelledView.h"
 #include "ui/Look.h"
+#include <QEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>

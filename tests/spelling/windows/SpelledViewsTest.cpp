@@ -1,4 +1,6 @@
 #include "contents/OpenWorkspace.h"
+#include "contents/windows/ContentEdit.h"
+#include "contents/windows/ContentTabs.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
@@ -11,8 +13,10 @@
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 #include <QPushButton>
 #include <QTest>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -159,8 +163,34 @@ TEST_F(TSpelledViews, TheDialogWalksTheMessage) {
   by->setText("test");
   press("ChangeAllButton");
   press("AddButton"); // the last one
-  EXPECT_TRUE(WaitUntil([&] { return !open.ask.Asked.empty(); }));
+  EXPECT_TRUE(WaitUntil([&] { return !open.ask.Asked.empty() && open.ask.Asked.back() == Loc("qsSpellFinished"); }));
   EXPECT_EQ(editor.GetSource(), "<table><tr><td>a test<td><i>test</i></table><p>wordzq</p>");
+}
+
+/// Else it would write the message as it was over what is edited there.
+TEST_F(TSpelledViews, TheDialogGoesWhenAnotherTabIsShown) {
+  ShowHtml("<p>a tset</p>");
+  page.Commands().Update();
+  page.Commands().Action("SpellOnDemand")->trigger();
+  QPointer<TTovarelleSpellDialog> dialog;
+  ASSERT_TRUE(WaitUntil([&] { return (dialog = page.findChild<TTovarelleSpellDialog *>()) && dialog->isVisible(); }));
+  page.ShowTab("tsSource");
+  EXPECT_TRUE(WaitUntil([&] { return dialog.isNull(); }));
+  EXPECT_THAT(open.ask.Asked, testing::Not(testing::Contains(Loc("qsSpellFinished"))));
+}
+
+TEST_F(TSpelledViews, SignaturesAreCheckedToo) {
+  TSignature signature;
+  signature.Html = "<p>a tset</p>";
+  TContentEdit form(workspace, signature);
+  form.show();
+  auto &own = form.Tabs().Design().Editor();
+  QString underlined;
+  EXPECT_TRUE(WaitUntil([&] {
+    own.Ask("[...CSS.highlights.get('spelling')].join()",
+            [&](const QVariant &words) { underlined = words.toString(); });
+    return underlined == "tset";
+  }));
 }
 
 } // namespace
