@@ -46,7 +46,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isPersonal_(CheckPerso(session.Snapshot(BuildPurpose::Send), html)),
-      hasTrackedLinks_(session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
+      hasTrackedLinks_(session.Campaign.Content.TrackingActive &&
+                       session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),

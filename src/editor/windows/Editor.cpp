@@ -112,7 +112,7 @@ void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
   stateText_.clear();
-  hadFocus_ |= hasFocus();
+  hadFocus_ |= focusProxy() && window()->focusWidget() == focusProxy(); // perhaps behind a dialog
   if (std::exchange(isLoading_, true)) {
     isReplaced_ = true;
     return;

@@ -7,6 +7,7 @@
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
+#include <QDialog>
 #include <QDragEnterEvent>
 #include <QImage>
 #include <QMimeData>
@@ -184,6 +185,19 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
     Type("x");
     ASSERT_EQ(editor.GetSource(), "<p>Nrx" + std::to_string(pause) + "</p>");
   }
+}
+
+TEST_F(TEditorTest, KeepsTheKeyboardWhenADialogImports) {
+  Show("<p>before</p>");
+  QDialog dialog(&editor);
+  dialog.show();
+  dialog.activateWindow();
+  ASSERT_TRUE(WaitUntil([&] { return dialog.isActiveWindow(); }));
+  editor.SetSource("<p>after</p>");
+  ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+  dialog.close();
+  editor.activateWindow();
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000));
 }
 
 TEST_F(TEditorTest, TabGoesFromCellToCell) {
