@@ -200,6 +200,12 @@ TEST_F(TEditorTest, KeepsTheKeyboardWhenADialogImports) {
   EXPECT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000));
 }
 
+TEST_F(TEditorTest, TypingBeginsInFrontOfWhatIsSeen) {
+  Show("<div style=\"display:none\">preview</div><table><tr><td>seen</td></tr></table>");
+  Type("x");
+  EXPECT_EQ(Eval("document.body.innerText.trim().replace(/\\s+/g, ' ')").toString(), "x seen");
+}
+
 TEST_F(TEditorTest, TabGoesFromCellToCell) {
   Show("<table><tr><td>one</td><td>two</td></tr></table>");
   GoTo("one", Behind);
