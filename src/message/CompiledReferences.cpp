@@ -53,7 +53,8 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
           if (!lost) ready.windowsPattern = PatternOrNone(windows);
           ready.utf8Pattern = PatternOrNone(pattern);
         } else {
-          ready.value = FoldText(rule.Value);
+          const bool isWhole = rule.Kind == SeekKind::Equal || rule.Kind == SeekKind::NotEqual;
+          ready.value = FoldText(isWhole ? TrimView(rule.Value) : rule.Value);
         }
         compiled.rules.push_back(std::move(ready));
       }
@@ -79,8 +80,9 @@ bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
     if (!lost && rule.windowsPattern) return TRegExpr(rule.windowsPattern).Matches(windows);
     return rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
   }
-  if (rule.kind == SeekKind::Equal) return CompareFolded(value, rule.value) == 0;
-  if (rule.kind == SeekKind::NotEqual) return CompareFolded(value, rule.value) != 0;
+  // A blank behind a word can't be seen in the list.
+  if (rule.kind == SeekKind::Equal) return CompareFolded(TrimView(value), rule.value) == 0;
+  if (rule.kind == SeekKind::NotEqual) return CompareFolded(TrimView(value), rule.value) != 0;
   const std::string folded = FoldText(value);
   switch (rule.kind) {
   case SeekKind::Contains: return !rule.value.empty() && folded.find(rule.value) != std::string::npos;

@@ -48,6 +48,24 @@ std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
   return fields;
 }
 
+/// The references that the message shows, also those within the contents of others.
+std::vector<const TReference *> UsedReferences(const TMessageSnapshot &campaign) {
+  std::vector<const TReference *> used;
+  if (!campaign.References) return used;
+  const auto look = [&](std::string_view text) {
+    for (const std::string_view field : FieldsOf(text)) {
+      const TReference *reference = campaign.References->GetReferenceWithID(DecodeEntities(field));
+      if (reference && std::find(used.begin(), used.end(), reference) == used.end()) used.push_back(reference);
+    }
+  };
+  for (const auto &line : campaign.HeaderLines) look(line.second);
+  look(campaign.Text);
+  if (campaign.HasHtml) ForEachShown(campaign.Html, look);
+  for (size_t i = 0; i < used.size(); ++i)
+    for (const TContenu &content : used[i]->Contents) look(content.Text);
+  return used;
+}
+
 } // namespace
 
 SystemVariable SystemVariableNamed(std::string_view name) {
@@ -118,6 +136,19 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
   for (const auto &line : campaign.HeaderLines) look(line.second);
   look(campaign.Text);
   if (campaign.HasHtml) ForEachShown(campaign.Html, look);
+  for (const TReference *reference : UsedReferences(campaign))
+    for (const TContenu &content : reference->Contents) ForEachShown(content.Text, look);
+  return names;
+}
+
+std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign) {
+  const auto isGone = [&](const TRegle &rule) { return ColumnNamed(campaign, rule.Field) < 0; };
+  const auto isFaulty = [&](const TContenu &content) {
+    return content.Rules.empty() || std::any_of(content.Rules.begin(), content.Rules.end(), isGone);
+  };
+  std::vector<std::string> names;
+  for (const TReference *reference : UsedReferences(campaign))
+    if (std::any_of(reference->Contents.begin(), reference->Contents.end(), isFaulty)) names.push_back(reference->Name);
   return names;
 }
 

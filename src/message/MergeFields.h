@@ -37,8 +37,11 @@ bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &ca
 std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessageSnapshot &campaign);
 
 /// What recipients would read as it stands: names between braces that neither the list nor the campaign knows
-/// ("{Nmae}"), and names whose brace is never closed ("{Name").
+/// ("{Nmae}"), and names whose brace is never closed ("{Name"). Texts that only some recipients read count too.
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
+/// The names of the message's references with a content that its rules give to nobody, or with a rule whose column is
+/// gone: somebody would read nothing there, or what is meant for others.
+std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign);
 
 /// The text with `newName` in the fields that bear the old one. In HTML names may hold character references.
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html);

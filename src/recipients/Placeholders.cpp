@@ -49,7 +49,14 @@ std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vecto
   const TMessageContent &content = campaign.Content;
   const std::string texts =
       content.GetSource() + content.GetText() + content.HeaderInfos.Subject + content.HeaderInfos.ToName;
-  const std::vector<std::string_view> fields = FieldsOf(texts);
+  std::vector<std::string_view> fields = FieldsOf(texts);
+  // The texts for some that stand in the message use the columns of their rules as well.
+  for (size_t i = 0, written = fields.size(); i < written; ++i)
+    if (const TReference *reference = campaign.References.GetReferenceWithID(fields[i]))
+      for (const TContenu &text : reference->Contents) {
+        for (const TRegle &rule : text.Rules) fields.push_back(rule.Field);
+        for (const std::string_view field : FieldsOf(text.Text)) fields.push_back(field);
+      }
   std::string used;
   for (const std::string &caption : captions)
     if (std::any_of(fields.begin(), fields.end(), [&](std::string_view field) { return SameCaption(field, caption); }))

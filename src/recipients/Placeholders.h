@@ -8,7 +8,7 @@
 /// True when something had to be replaced.
 bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &names);
 
-/// Those of the captions that the message uses as fields, "{Ville}, {Nom}"; empty when it uses none.
+/// Those of the captions that the message or the rules of its texts for some use, "{Ville}, {Nom}"; empty without one.
 std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vector<std::string> &captions);
 
 /// Makes a loaded campaign's list one that sending and tracking can use (see ColumnRules.h), and mends its

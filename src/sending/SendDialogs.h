@@ -17,6 +17,7 @@ enum class SendPlace {
   Links,
   Objects,
   Attachments,
+  TextsForSome,
   Recipients,
   SendProperties,
   TestOrSend

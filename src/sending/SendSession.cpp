@@ -48,7 +48,14 @@ std::string OneOrMore(const char *one, const char *more, int count) { return Loc
 TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients,
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
-      registration_(session, tracking) {}
+      registration_(session, tracking) {
+  // What was sent of one campaign says nothing about another.
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
+    if (stage_ != SendStage::Idle) return;
+    view_ = {};
+    emit ProgressChanged();
+  });
+}
 
 /// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
 /// the journal.
@@ -179,7 +186,7 @@ bool TSendSession::Check() {
     Refuse(refusal->Text, refusal->Place, refusal->Html);
     return false;
   }
-  if (!isTest_ && !MayLeaveFields(message)) return false;
+  if (!isTest_ && (!MayLeaveFields(message) || !MayLeaveReaders(message))) return false;
   if (!MayPublishWebCopy()) return false;
   session_.Flags.SetAppFlag(AppFlag::TestSend, isTest_);
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(scheduled_));
@@ -200,20 +207,31 @@ bool TSendSession::Check() {
 /// After another list was imported, say, "Dear {First name}" would go to everybody.
 bool TSendSession::MayLeaveFields(const TMessageSnapshot &message) {
   const std::vector<std::string> fields = FieldsWithoutValue(message);
-  if (fields.empty()) return true;
-  std::string names;
-  for (const std::string &field : fields) names += (names.empty() ? "" : ", ") + field;
-  const TQuestion question{.text = LocFormat("qsSendFieldsWithoutColumn", names),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .defaultButton = Modal::No};
-  if (session_.Ask.Ask(question).button == Modal::Yes) return true;
+  if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", fields)) return true;
   const bool isInHeader = std::any_of(message.HeaderLines.begin(), message.HeaderLines.end(), [&](const auto &line) {
     return line.second.find(fields[0]) != std::string::npos;
   });
   Dialogs->ShowPlace(isInHeader ? SendPlace::Header : message.HasHtml ? SendPlace::Html : SendPlace::Text);
   return false;
+}
+
+/// Rules are lost with their column. Then "for our customers in Lyon" would go to nobody, or to everybody else.
+bool TSendSession::MayLeaveReaders(const TMessageSnapshot &message) {
+  const std::vector<std::string> references = ReferencesWithoutReaders(message);
+  if (references.empty() || MaySend("qsSendTextsWithoutReaders", references)) return true;
+  Dialogs->ShowPlace(SendPlace::TextsForSome);
+  return false;
+}
+
+bool TSendSession::MaySend(const char *doubt, const std::vector<std::string> &names) {
+  std::string list;
+  for (const std::string &name : names) list += (list.empty() ? "" : ", ") + name;
+  const TQuestion question{.text = LocFormat(doubt, list),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  return session_.Ask.Ask(question).button == Modal::Yes;
 }
 
 bool TSendSession::CheckTestAddresses() {
@@ -486,6 +504,7 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
 void TSendSession::RunEnded(const std::string &status) {
   const auto mail = std::dynamic_pointer_cast<TMailRun>(run_);
   if (!mail || !mail->HasFoundRelay()) return EndRun(status);
+  clock_.stop(); // the person may think for a while, and there is no run to show
   run_.reset();
   if (const std::string refusal = WhyNotRelay(); !refusal.empty()) {
     EndRun(refusal);

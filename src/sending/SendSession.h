@@ -89,6 +89,8 @@ private:
   bool Check();
   bool CheckLists();
   bool MayLeaveFields(const TMessageSnapshot &message);
+  bool MayLeaveReaders(const TMessageSnapshot &message);
+  bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
   bool CheckRows();
   bool JudgeRows(const TRecipientPassResult &result);

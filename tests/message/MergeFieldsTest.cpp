@@ -47,3 +47,17 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   campaign.Html = "<style>p {x</style><!-- p {color:red} --><p>{Nmae} Chère {Pr&eacute;nom!</p>";
   EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}"}));
 }
+
+TEST(MergeFields, TextsForSomeAreLookedThrough) {
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Email", ContentKind::Email}, {"City", ContentKind::City}};
+  const TRegle city{true, "City", SeekKind::Equal, "Paris"}, gone{true, "Town", SeekKind::Equal, "Paris"};
+  campaign.References =
+      std::make_shared<TReferences>(TReferences{{{"Good", {{"A", "{ref_Inner}", false, {city}}}},
+                                                 {"Gone", {{"A", "{Nmae}", false, {city}}, {"B", "", false, {gone}}}},
+                                                 {"Inner", {{"A", "{ref_Good}", false, {}}}},
+                                                 {"Unused", {{"A", "{Other}", false, {}}}}}});
+  campaign.Text = "{ref_good} {ref_Gone}";
+  EXPECT_EQ(ReferencesWithoutReaders(campaign), (std::vector<std::string>{"Gone", "Inner"}));
+  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Nmae}"}));
+}

@@ -35,7 +35,9 @@ TEST(References, EachComparison) {
       {SeekKind::Equal, "Élodie", "elodie", true},
       {SeekKind::Equal, "", "", true},
       {SeekKind::Equal, "", "x", false},
+      {SeekKind::Equal, "Paris", "Paris ", true}, // as it comes from spreadsheets
       {SeekKind::NotEqual, "Paris", "PARIS", false},
+      {SeekKind::NotEqual, "Paris", " Paris", false},
       {SeekKind::Contains, "èv", "Genève", true},
       {SeekKind::Contains, "", "Lyon", false},
       {SeekKind::BeginsWith, "ge", "Genève", true},

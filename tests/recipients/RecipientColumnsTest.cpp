@@ -83,6 +83,19 @@ TEST_F(RecipientColumns, TheSentColumnIsNeverDeleted) {
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
 }
 
+TEST_F(RecipientColumns, DeletingAColumnTellsThatATextForSomeNeedsIt) {
+  Open("Email\tVille\tNom\r\na@x.example\tLyon\tA\r\n");
+  campaign.References.AddReference("offer");
+  campaign.References.AddContentReference("offer", "c", "text", false);
+  campaign.References.GetContentWithName("offer", "c")->AddRule({.Field = "Ville", .Value = "Lyon"});
+  campaign.Content.SetText("{ref_offer}");
+  for (const char *caption : {"Nom", "Ville"}) {
+    ask.Answer(Modal::No);
+    EXPECT_FALSE(columns.ColumnDeletion(Field(caption)));
+  }
+  EXPECT_THAT(ask.Asked, ElementsAre(testing::Not(HasSubstr("{")), HasSubstr("{Ville}")));
+}
+
 TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {
   Open("Email\tPrenoms\r\na@x.example\tJean-Pierre\r\nb@x.example\tMaria\r\nc@x.example\tXqz\r\nd@x.example\t\r\ne@x."
        "example\tDominique\r\n");

@@ -81,6 +81,7 @@ TProgressView::TProgressView(TWorkspace &workspace)
     if (!historyTimer_->isActive()) historyTimer_->start(HistoryInterval);
   };
   connect(&workspace.Campaign, &TCampaign::Opened, this, historyChanged);
+  connect(&workspace.Campaign, &TCampaign::Opened, this, [this] { ShowAction(""); });
   connect(&workspace.Sending, &TSendSession::HistoryChanged, this, historyChanged);
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
   connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);

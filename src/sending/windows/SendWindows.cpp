@@ -19,6 +19,7 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::Links: return {"nbpMessage", "tsLinks"};
   case SendPlace::Objects: return {"nbpMessage", "tsObjects"};
   case SendPlace::Attachments: return {"nbpMessage", "tsAttachements"};
+  case SendPlace::TextsForSome: return {"nbpMessage", "tsSubstitutions"};
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};

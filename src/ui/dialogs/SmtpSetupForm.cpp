@@ -6,6 +6,7 @@ TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
   ui_->setupUi(this);
   TradControls();
   ui_->PortEdit->setValue(fields.port);
+  ui_->PortEdit->selectAll(); // "587" typed before a "25" would make another port
   ui_->TimeoutEdit->setValue(fields.timeout);
   ui_->AuthUsername->setText(QString::fromStdString(fields.userName));
   ui_->AuthPassword->setText(QString::fromStdString(fields.password));

@@ -176,6 +176,12 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "BtnInitSentFlags");
   EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
+  EXPECT_TRUE(WaitUntil([&] {
+    return Property("SuiviNormalwb", "stSessionCount", "textContent") == "00000 (00%) / 00000";
+  })) << "nothing of it was sent";
 }
 
 TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {

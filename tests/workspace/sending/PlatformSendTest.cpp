@@ -286,6 +286,33 @@ private:
 
 } // namespace
 
+TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
+  struct TSlowPerson : TScriptedAsk {
+    TAnswer Ask(const TQuestion &question) override {
+      WaitUntil([] { return false; }, 300);
+      return TScriptedAsk::Ask(question);
+    }
+  } person;
+  TRelay relay;
+  MakeList(2);
+  campaign().Content.SetSource("<html><body><a href=\"http://shop.example/\">x</a></body></html>");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.Links.UnsubscribeTrackedLink("http://shop.example/", true);
+  });
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Port = relay.Port(); });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  services.Addresses["~relay"] = "campaigns@relay.example";
+  services.ApplyCheatsHosts();
+  workspace.emplace(settings, person, dialogs);
+  workspace->Program.CheckList = 0;
+  workspace->Sending.Dialogs = &windows;
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  person.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
+  workspace.reset();
+}
+
 TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   TRelay relay;
   MakeList(3);

@@ -80,6 +80,18 @@ TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
   EXPECT_THAT(server.Mails(), SizeIs(2));
 }
 
+TEST_F(SendSession, ATextForSomeWithoutReadersLeavesOnlyWhenThePersonWantsIt) {
+  MakeList(2);
+  campaign().References.AddReference("Lyon");
+  campaign().References.AddContentReference("Lyon", "c", "text", false);
+  campaign().Content.SetText("{ref_Lyon}");
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(": Lyon.")));
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::TextsForSome));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+}
+
 TEST_F(SendSession, OneMessageServesAHundredWhenItIsTheSameForAll) {
   MakeList(250);
   campaign().Content.SetText("Hello");
