@@ -196,11 +196,15 @@ TEST_F(Checklist, TellsEachFaultAlone) {
        {TFault{"HeaderSenderMail", [](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop"; }},
         {"HeaderSender", [](TMessageRecords &message) { message.HeaderInfos.FromMail = ""; }},
         {"HeaderReplyTo", [](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = ""; }},
-        {"HeaderSubject", [](TMessageRecords &message) { message.HeaderInfos.Subject = ""; }}}) {
+        {"HeaderSubject", [](TMessageRecords &message) { message.HeaderInfos.Subject = ""; }},
+        {"TrackingNone", [](TMessageRecords &message) { message.TrackingActive = false; }}}) {
     const THeaderInfos good = session.Campaign.Content.HeaderInfos;
     session.Campaign.Content.Change(spoil);
     EXPECT_THAT(Faults(), ElementsAre(section));
-    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = good; });
+    session.Campaign.Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos = good;
+      message.TrackingActive = true;
+    });
   }
   using TSetting = std::pair<const char *, std::function<void(TCampaignPreferences &)>>;
   for (const auto &[section, spoil] :

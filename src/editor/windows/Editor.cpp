@@ -94,6 +94,7 @@ Editor::Editor(QWidget *parent) : QWebEngineView(parent), page_(new TEditorPage(
     if (modified_) GetSource([this](const std::string &html) { emit SourceChanged(html); });
   });
   connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] {
+    isLoading_ = isReplaced_ = false;
     if (map_) QTimer::singleShot(0, this, [this] { SetSource(map_->Source()); });
   });
   connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &Editor::CleanClipboard, Qt::QueuedConnection);
@@ -111,6 +112,11 @@ void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
   stateText_.clear();
+  hadFocus_ |= focusProxy() && window()->focusWidget() == focusProxy(); // perhaps behind a dialog
+  if (std::exchange(isLoading_, true)) {
+    isReplaced_ = true;
+    return;
+  }
   page_->Filter()->Folders = Folders;
   page_->UseScripts(scripts_, ++document_, showBorders_, showDetails_);
   content_ = std::make_unique<QObject>();
@@ -149,8 +155,11 @@ void Editor::OnTold(const std::string &kind, std::function<void(const QJsonValue
 
 void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   if (kind == "ready") {
+    isLoading_ = false;
+    if (std::exchange(isReplaced_, false)) return Load();
     ready_ = true;
     if (focusProxy()) focusProxy()->installEventFilter(this);
+    if (std::exchange(hadFocus_, false)) setFocus();
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
   } else if (kind == "moved") {

@@ -229,6 +229,9 @@ private:
   bool isTouched_ = false;                     // keys or commands are on their way to the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
        isForeignDrag_ = false;
+  // The engine may drop a load that comes while another begins: the next one waits until the page is there.
+  bool isLoading_ = false, isReplaced_ = false;
+  bool hadFocus_ = false; // each page has a widget of its own, and the focus goes with the last one
   int document_ = 0, edits_ = 0;
   QString stateText_;
   QTimer pause_, moved_;

@@ -7,6 +7,7 @@
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
+#include <QDialog>
 #include <QDragEnterEvent>
 #include <QImage>
 #include <QMimeData>
@@ -167,6 +168,55 @@ TEST_F(TEditorTest, EachCommandIsOneStep) {
     EXPECT_EQ(editor.GetSource(), edited);
     editor.Undo();
   }
+}
+
+/// An imported message is set again a moment later: that may fall into any moment of the first load. Whoever was typing in
+/// the page before goes on in the new one.
+TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
+  Show("<p>before</p>");
+  for (int pause = 0; pause < 40; pause += 4) {
+    const std::string source = "<p>Nr" + std::to_string(pause) + "</p>";
+    editor.SetSource("<p>first</p>");
+    QTest::qWait(pause);
+    editor.SetSource(source);
+    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }, 3000)) << pause;
+    ASSERT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000)) << pause;
+    GoTo("Nr", Behind);
+    Type("x");
+    ASSERT_EQ(editor.GetSource(), "<p>Nrx" + std::to_string(pause) + "</p>");
+  }
+}
+
+TEST_F(TEditorTest, KeepsTheKeyboardWhenADialogImports) {
+  Show("<p>before</p>");
+  QDialog dialog(&editor);
+  dialog.show();
+  dialog.activateWindow();
+  ASSERT_TRUE(WaitUntil([&] { return dialog.isActiveWindow(); }));
+  editor.SetSource("<p>after</p>");
+  ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+  dialog.close();
+  editor.activateWindow();
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000));
+}
+
+TEST_F(TEditorTest, TypingBeginsInFrontOfWhatIsSeen) {
+  Show("<div style=\"display:none\">preview</div><table><tr><td>seen</td></tr></table>");
+  Type("x");
+  EXPECT_EQ(Eval("document.body.innerText.trim().replace(/\\s+/g, ' ')").toString(), "x seen");
+}
+
+TEST_F(TEditorTest, TabGoesFromCellToCell) {
+  Show("<table><tr><td>one</td><td>two</td></tr></table>");
+  GoTo("one", Behind);
+  Press(Qt::Key_Tab);
+  Type("x");
+  Press(Qt::Key_Tab);
+  Type("y");
+  Press(Qt::Key_Backtab, Qt::ShiftModifier);
+  Type("z");
+  EXPECT_EQ(Eval("[...document.querySelectorAll('td')].map(cell => cell.textContent.trim()).join()").toString(),
+            "one,z,y,");
 }
 
 TEST_F(TEditorTest, TypingIsTakenBackInSteps) {

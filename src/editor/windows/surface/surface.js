@@ -349,5 +349,6 @@
   document.execCommand('defaultParagraphSeparator', false, 'div');
   editor.startHistory();
   selection().setPosition(document.body, 0);
+  selection().modify('move', 'backward', 'documentboundary'); // to where one can type: hidden text often comes first
   tell('ready');
 })(globalThis.editor ||= {});

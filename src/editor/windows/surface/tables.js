@@ -125,6 +125,19 @@
 
   editor.cell = () => around('td') && around('th') ? (around('td').contains(around('th')) ? around('th') : around('td'))
                                                    : around('td') || around('th');
+  // Tab goes on to the next cell, as everywhere; behind the last one the table grows by a row.
+  document.addEventListener('keydown', event => {
+    const cell = editor.cell();
+    if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell) return;
+    event.preventDefault();
+    const table = cell.closest('table'), next = () => {
+      const cells = [...table.rows].flatMap(row => [...row.cells]);
+      return cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
+    };
+    if (!next() && !event.shiftKey) editor.commands.TableInsertRow();
+    if (next()) document.getSelection().selectAllChildren(next());
+  });
+
   const onTable = run => () => {
     const cell = editor.cell(), table = cell && cell.closest('table');
     if (table) editor.step(() => run(table, place(grid(table), cell), cell));
