@@ -53,10 +53,19 @@ std::string WithoutLocalFiles(std::string_view html) {
   });
 }
 
+/// Whoever made the page chose the names in it: a key or a list of customers must not leave with the message.
+bool IsShownByPages(const std::string &file) {
+  static constexpr std::string_view kinds[] = {"png",  "jpg", "jpeg", "jpe", "jfif", "gif",  "bmp",
+                                               "webp", "svg", "ico",  "css", "wav",  "mid",  "midi",
+                                               "mp3",  "ogg", "ttf",  "otf", "woff", "woff2"};
+  return std::find(std::begin(kinds), std::end(kinds), ExtensionOf(file)) != std::end(kinds);
+}
+
 std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder) {
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
+    if (!IsShownByPages(*file)) return "about:blank";
     return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, *file));
   });
 }

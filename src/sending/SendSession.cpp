@@ -5,6 +5,7 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
+#include "routing/SessionTexts.h"
 #include "sending/CampaignChecks.h"
 #include "sending/JobDescription.h"
 #include "sending/RelayRun.h"
@@ -676,6 +677,7 @@ void TSendSession::WriteSummary(const std::string &status) {
     History(LocFormat("qsLastEmailResult", view_.Mail.Address));
     History(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }
+  if (IsRouted() && scheduled_ && view_.Mail.Counts.Delivered > 0) History(GetScheduledSendDateTime(scheduled_));
   History(LocFormat(isTest_ ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
 }
 

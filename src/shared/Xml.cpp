@@ -142,7 +142,7 @@ std::string TXmlClassManager::Write(TXmlDomObject &object, const char *rootName,
 
 void TXmlClassManager::Save(const std::string &path, TXmlDomObject &object, const char *rootName,
                             const char *declaredEncoding) {
-  WriteFile(path, Write(object, rootName, declaredEncoding));
+  WritePrivateFile(path, Write(object, rootName, declaredEncoding));
 }
 
 bool TXmlClassManager::Load(const std::string &path, TXmlDomObject &object, const char *rootName) {
@@ -154,7 +154,7 @@ bool TXmlClassManager::Load(const std::string &path, TXmlDomObject &object, cons
     const pugi::xml_node root = XmlChild(document, rootName);
     if (root) XmlElementToObject(object, root);
     if (whole && root) return true;
-    WriteFile(path + ".damaged", *bytes);
+    WritePrivateFile(path + ".damaged", *bytes);
   } catch (const EFileError &) {
   }
   return false;

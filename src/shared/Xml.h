@@ -61,6 +61,7 @@ public:
 
   /// The file's text, in UTF-8. `declaredEncoding` appears in its first line; without it none does.
   static std::string Write(TXmlDomObject &object, const char *rootName, const char *declaredEncoding = "");
+  /// For the person alone: servers have passwords.
   static void Save(const std::string &path, TXmlDomObject &object, const char *rootName,
                    const char *declaredEncoding = "");
 

@@ -60,6 +60,11 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
             head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
   EXPECT_EQ(ReadFile(copy), "picture");
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
+
+  WriteFile(folder / "id_key", "secret");
+  WriteFile(folder / "sly.html", "<img src=id_key><img src='a%20b.png'>");
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "sly.html"), {}, ask));
+  EXPECT_FALSE(FileExists(campaign / "Html/Included/id_key")) << "who made the page doesn't choose what leaves";
 }
 
 TEST(PageImport, PagesFromTheWebBringNoLocalFile) {

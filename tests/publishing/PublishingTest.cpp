@@ -14,6 +14,7 @@
 #include "shared/StoredPaths.h"
 #include "support/PhpPage.h"
 #include "support/TestSession.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using namespace testing;
@@ -42,6 +43,9 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.SetClearPassword("topsecret");
   sites.Save(data);
+  EXPECT_EQ(std::filesystem::status(data + TUploadSites::FileName).permissions(),
+            std::filesystem::perms::owner_read | std::filesystem::perms::owner_write)
+      << "it holds passwords";
   EXPECT_THAT(ReadFile(data + TUploadSites::FileName),
               AllOf(HasSubstr("<UploadFTPSite>"), HasSubstr("<AuthenticateMode>famNormal<"),
                     HasSubstr("<TransfertMode>ftmPassive<"), Not(HasSubstr("topsecret"))));

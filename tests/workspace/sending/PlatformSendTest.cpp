@@ -185,6 +185,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   const TRoutingSession scheduled = sessions.Items().front();
   EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
   EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sending scheduled for"));
 
   ask.Answer(Modal::No);
   EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "") << "one of them waits already";
@@ -334,7 +335,7 @@ TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
 
   campaign().Reached.RazSent(list(), false);
-  campaign().References.Items = {{"offer", {{"a", "b", false, {}}}}};
+  campaign().References.Items = {{"offer", {{"a", "b", false, {{.Field = "Name", .Value = "N"}}}}}};
   campaign().Content.SetText("{ref_offer}");
   EXPECT_EQ(Send(), Loc("qsDrovantaWithRef"));
   EXPECT_THAT(SentFlags(), Each(""));
