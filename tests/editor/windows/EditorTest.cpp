@@ -179,7 +179,7 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
     editor.SetSource("<p>first</p>");
     QTest::qWait(pause);
     editor.SetSource(source);
-    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }, 3000)) << pause;
+    ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); })) << pause;
     ASSERT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000)) << pause;
     GoTo("Nr", Behind);
     Type("x");
@@ -201,7 +201,7 @@ TEST_F(TEditorTest, KeepsTheKeyboardWhenADialogImports) {
 }
 
 TEST_F(TEditorTest, TypingBeginsInFrontOfWhatIsSeen) {
-  Show("<div style=\"display:none\">preview</div><table><tr><td>seen</td></tr></table>");
+  Show("<body>\n<!-- preview --><div style=\"display:none\">preview</div>\n<table><tr><td>seen</td></tr></table>");
   Type("x");
   EXPECT_EQ(Eval("document.body.innerText.trim().replace(/\\s+/g, ' ')").toString(), "x seen");
 }

@@ -349,6 +349,6 @@
   document.execCommand('defaultParagraphSeparator', false, 'div');
   editor.startHistory();
   selection().setPosition(document.body, 0);
-  selection().modify('move', 'backward', 'documentboundary'); // to where one can type: hidden text often comes first
+  selection().modify('move', 'backward', 'documentboundary'); // to where one can type: comments and hidden text often come first
   tell('ready');
 })(globalThis.editor ||= {});
