@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "message/ObjectCache.h"
+#include "message/PhotoNotes.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -30,6 +31,13 @@ std::string PathFor(const std::string &folder, const std::string &name, std::str
     if (taken == folder || (taken == path && ReadFile(path) == content)) return path;
     path = folder + stem + "-" + std::to_string(number) + extension;
   }
+}
+
+std::string Keep(const std::string &folder, const std::string &name, std::string_view content) {
+  ForcePath(folder);
+  const std::string path = PathFor(folder, name, content);
+  if (!FileExists(path)) WriteFile(path, content);
+  return path;
 }
 
 } // namespace
@@ -93,19 +101,14 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
   const std::string folder =
       campaignFolder + (part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included);
   if (FolderOf(source) == folder) return source;
-  ForcePath(folder);
-  const std::string target = PathFor(folder, FileNameOf(source), ReadFile(source));
-  if (!FileExists(target)) CopyFile(source, target);
-  return target;
+  const std::string content = ReadFile(source);
+  return Keep(folder, FileNameOf(source), part == CampaignPart::Included ? WithoutPhotoNotes(content) : content);
 }
 
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content) {
   if (KindOfReference(nameOrAddress) == ReferenceKind::Web)
     return TObjectCache(campaignFolder).Put(nameOrAddress, content);
-  const std::string folder = campaignFolder + CampaignFolder::Included;
-  ForcePath(folder);
-  const std::string path = PathFor(folder, FileNameOf(WithForwardSlashes(nameOrAddress)), content);
-  if (!FileExists(path)) WriteFile(path, content);
-  return path;
+  return Keep(campaignFolder + CampaignFolder::Included, FileNameOf(WithForwardSlashes(nameOrAddress)),
+              WithoutPhotoNotes(content));
 }

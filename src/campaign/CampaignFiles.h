@@ -43,7 +43,7 @@ void NormaliseNames(const std::string &folder);
 void MakeCampaignFolders(const std::string &folder);
 
 /// Brings an outside file into the campaign and gives its path there: its own name, or a free one when another file
-/// holds that name. The recipient list alone replaces the one that is there.
+/// holds that name. The recipient list alone replaces the one that is there. Photos of the message lose their notes.
 enum class CampaignPart { Recipients, Attached, Included };
 std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source);
 /// The same for the content of an object of the message. That of an outside address becomes its local copy, whose

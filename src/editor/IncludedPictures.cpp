@@ -7,6 +7,7 @@
 #include "editor/QualityCache.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
+#include "message/PhotoNotes.h"
 #include "message/PhysicalUrl.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -32,8 +33,8 @@ std::string BytesOfData(std::string_view address) {
 } // namespace
 
 bool SameCRC(const std::string &file1, const std::string &file2) {
-  return FileExists(file1) && FileExists(file2) && FileSize(file1) == FileSize(file2) &&
-         ReadFile(file1) == ReadFile(file2);
+  return FileExists(file1) && FileExists(file2) &&
+         WithoutPhotoNotes(ReadFile(file1)) == WithoutPhotoNotes(ReadFile(file2));
 }
 
 std::string TIncludedPictures::Take(const std::string &reference) const {
@@ -109,7 +110,7 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
   }
   if (file != target && !FileExists(target)) {
     ForcePath(included);
-    CopyFile(file, target);
+    WriteFile(target, WithoutPhotoNotes(ReadFile(file)));
   }
   if (file != target) TQualityCache(folder_).CopyToQualityCache(target);
   return FileUrl(target);

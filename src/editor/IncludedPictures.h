@@ -32,5 +32,5 @@ private:
   std::string folder_;
 };
 
-/// Both files are there and hold the same.
+/// Both files are there and hold the same, the notes in photos apart.
 bool SameCRC(const std::string &file1, const std::string &file2);

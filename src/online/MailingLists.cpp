@@ -10,6 +10,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <filesystem>
 #include <fmt/format.h>
@@ -68,13 +69,16 @@ void WriteRows(TJob &job, const TMailingListJob &request, const std::string &dow
   const TMailingListCipher cipher(request.PassPhrase);
   std::ifstream rows(downloaded, std::ios::binary);
   TSafeFile output(request.OutputFile);
+  int count = 0;
   for (std::string row; std::getline(rows, row);) {
     if (row.empty()) continue;
     if (job.Stop().stop_requested()) throw EAbort();
     output.Write(LocalMailingListRow(cipher.Decipher(row), request.Lng) + "\r\n");
-    ++result.Count;
+    ++count;
   }
+  if (rows.bad()) throw EFileError(downloaded, EIO);
   output.Commit();
+  result.Count = count;
   result.Code = 0;
 }
 

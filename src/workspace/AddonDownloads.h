@@ -10,7 +10,7 @@
 #pragma once
 #include "online/AddonDownload.h"
 #include "workspace/Workspace.h"
-#include <array>
+#include <vector>
 
 /// Reads a value of [AddonsDownload]. No dates for what is none.
 void GetAddonLastDates(std::string_view value, TDateTime &fileDate, TDateTime &checkDate);

@@ -6,6 +6,42 @@
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
+using namespace std::string_literals;
+
+/// Everybody who gets the message could read where a photo was taken.
+TEST(CampaignFiles, PhotosOfTheMessageTellNothingOfWhoTookThem) {
+  const auto segment = [](char marker, std::string_view content) {
+    return "\xFF"s + marker + '\0' + static_cast<char>(content.size() + 2) + std::string(content);
+  };
+  const auto exif = [&](char orientation) {
+    return segment('\xE1', "Exif\0\0II\x2A\0\x08\0\0\0\x02\0"
+                           "\x25\x88\x04\0\x01\0\0\0GPS!"
+                           "\x12\x01\x03\0\x01\0\0\0"s +
+                               orientation + "\0\0\0\0\0\0\0"s);
+  };
+  const std::string start = "\xFF\xD8" + segment('\xE0', "JFIF\0\x01"s);
+  const std::string notes = segment('\xE1', "http://ns.adobe.com/xap/1.0/\0<Lyon>"s) +
+                            segment('\xED', "Photoshop 3.0\0Lyon"s) + segment('\xE2', "MPF\0"s) +
+                            segment('\xFE', "Lyon");
+  const std::string pixels = segment('\xE2', "ICC_PROFILE\0red"s) + segment('\xEE', "Adobe\0d"s) +
+                             segment('\xDB', "table") + segment('\xDA', "scan") + "a\xFF\0b\xFF\xD0\xFF\xD7" +
+                             segment('\xC4', "next") + segment('\xDA', "scan") + "c\xFF\xD9"s;
+  const std::string isTurned =
+      segment('\xE1', "Exif\0\0MM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0"s);
+
+  TTemporaryFolder disk;
+  const std::string photo = disk / "photo.jpg", campaign = disk / "c/";
+  WriteFile(photo, start + exif(1) + notes + pixels + "\xFF\xD8 a film of Lyon");
+  const std::string upright = CopyFile2Campaign(campaign, CampaignPart::Included, photo);
+  EXPECT_EQ(ReadFile(upright), start + pixels);
+  EXPECT_EQ(CopyFile2Campaign(campaign, CampaignPart::Included, photo), upright) << "the same again";
+  EXPECT_EQ(ReadFile(CopyFile2Campaign(campaign, "turned.jpg", start + notes + exif(6) + pixels)),
+            start + isTurned + pixels);
+  EXPECT_EQ(ReadFile(CopyFile2Campaign(campaign, CampaignPart::Attached, photo)), ReadFile(photo)) << "a file as it is";
+  const std::string cut = start + pixels.substr(0, pixels.size() - 3);
+  EXPECT_EQ(ReadFile(CopyFile2Campaign(campaign, "cut.jpg", cut)), cut);
+}
+
 TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   TTemporaryFolder disk;
   const std::string campaign = disk / "c/";

@@ -71,4 +71,13 @@ TEST_F(Pictures, UntouchedCopiesAreKnownByTheirFiles) {
   EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "");
 }
 
+TEST_F(Pictures, OfOneNameAreTheSameWhateverTheirNotes) {
+  const std::string start = "\xFF\xD8", pixels = "\xFF\xDB table \xFF\xD9",
+                    note = "\xFF\xFE" + std::string("\0\x06Lyon", 6);
+  const std::string photo = File("photo.jpg", start + note + pixels);
+  EXPECT_EQ(pictures.CheckFileName(photo, "", ask), Included("photo.jpg"));
+  EXPECT_EQ(ReadFile(campaign + "Html/Included/photo.jpg"), start + pixels);
+  EXPECT_EQ(pictures.CheckFileName(photo, "", ask), Included("photo.jpg")) << "nobody is asked";
+}
+
 } // namespace

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Finds texts that people would miss: a key used in code, forms or pages that the tables lack, format
-places that differ between the languages, characters that Windows-1252 lacks.
+places that differ between the languages, characters that Windows-1252 lacks, French signs that a line could begin with.
 
 usage: check_texts.py REPOSITORY"""
 import itertools
@@ -14,6 +14,7 @@ sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "cmake"))
 from texts import LANGUAGES, read_texts
 
 PLACE = re.compile(r"%%|%[-0+]*\d*(?:\.\d+)?([sduxXfg])")
+FRENCH_BREAK = re.compile(r" [:;?!»]|« ")  # with a no-break space, U+00A0, they stay together
 KEY = re.compile(r"(?<![\w~.-])(?:qs[A-Za-z]\w*(?:-\d+)?|~[A-Za-z@]\w*)(?![\w.]*\.\.\.)")
 CODE_TOKEN = re.compile(r'''//[^\n]*|/\*.*?\*/|R"(?P<mark>\w*)\((?P<raw>.*?)\)(?P=mark)"|"(?P<text>(?:\\.|[^"\\\n])*)"|'(?:\\.|[^'\\\n])+\'''', re.S)
 PAGE_STRING = re.compile(r'''"([^"\n]*)"|'([^'\n]*)\'''')
@@ -31,6 +32,8 @@ def places(text):
 def faults_of_rows(rows):
     for row in rows.values():
         first = places(row.texts[0])
+        if FRENCH_BREAK.search(row.texts[0]):
+            yield f"{row.place}: {row.key}: French needs no-break spaces before : ; ? ! and inside « »"
         for language, text in zip(LANGUAGES, row.texts):
             if text and row.texts[0] and places(text) != first:
                 yield f"{row.place}: {row.key}: {language} has the places {places(text)}, {LANGUAGES[0]} has {first}"

@@ -25,6 +25,7 @@ FAULTS = [
     ("texts/a.tsv", "OK\tOK\tOK\tOK", "OK\tOK\tOK\t", "texts/a.tsv:1: qsOk has no text for es"),
     ("texts/a.tsv", "OK\tOK\tOK\tOK", "OK\tOK\tOK", "texts/a.tsv:1: 4 columns instead of key, fr, us, de, es and perhaps a fallback key"),
     ("texts/a.tsv", "OK\tOK\tOK\tOK", "OK\tOK\tOK\t→", "texts/a.tsv:1: qsOk: Windows-1252 has no '→' (es)"),
+    ("texts/a.tsv", "OK\tOK\tOK\tOK", "OK ?\tOK\tOK\tOK", "texts/a.tsv:1: qsOk: French needs no-break spaces before : ; ? ! and inside « »"),
     ("texts/a.tsv", "\t\tqsOk", "\t\tqsNone", "texts/a.tsv:2: qsSame falls back to qsNone, which no table has"),
     ("texts/families.txt", "1..2", "1..3", "texts/families.txt:2: no table has the text qsDay_3"),
     ("assets/pages/a.html", "'qsOk'", "'qsLost'", "assets/pages/a.html:1: no table has the text qsLost"),
