@@ -1,6 +1,7 @@
 #include "service/DeliveryRecord.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -26,9 +27,11 @@ TDeliveryRecord::TDeliveryRecord(const std::string &path, int64_t recipients) : 
   const std::string start = Trim(ReadFileIfExists("/proc/sys/kernel/random/boot_id").value_or(""));
   char now[sizeof head_->start] = {};
   start.copy(now, sizeof now - 1);
+  SyncFolder(FolderOf(path));
   const bool isOther = head_->start[0] != '\0' && std::memcmp(head_->start, now, sizeof now) != 0;
   for (int64_t i = head_->first; isOther && i < std::min(head_->last, recipients); ++i)
     if (Get(i) == Delivery::Waiting) Set(i, Delivery::Sent);
+  if (isOther) Flush(); // before the group is forgotten
   std::memcpy(head_->start, now, sizeof now);
   head_->first = head_->last = 0;
   Flush();

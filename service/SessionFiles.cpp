@@ -35,7 +35,8 @@ int64_t TSessionFiles::Take(const std::string &archive) const {
   TMergeMessage message(Message());
   message.ExtractRecipients(Recipients());
   const TBuiltMessage recipients = TBuiltMessage::OfFile(Recipients());
-  const std::string_view lines = recipients.Pieces().empty() ? std::string_view() : recipients.Pieces().front();
+  if (recipients.Pieces().empty()) throw EBadUpload("The message has no recipients");
+  const std::string_view lines = recipients.Pieces().front();
   message.SetColumns(lines.substr(0, lines.find("\r\n")));
   return std::max<int64_t>(std::count(lines.begin(), lines.end(), '\n') - 1, 0);
 }

@@ -30,7 +30,7 @@ private:
   std::counting_semaphore<> free_{mostConnections};
 };
 
-constexpr size_t largestUpload = size_t{4} << 30;
+constexpr size_t largestUpload = size_t{4} << 30, largestOfStrangers = 64 << 10;
 
 } // namespace
 
@@ -46,10 +46,10 @@ TWebServer::TWebServer(std::string secret, size_t largestBody, TFaults *faults)
   server_.new_task_queue = [] { return new TThreads; };
   server_.set_payload_max_length(largestUpload);
   server_.set_pre_routing_handler([this](const httplib::Request &request, httplib::Response &response) {
-    const bool isTooLarge = IsTooLarge(request);
-    if (MayAsk(request) && !isTooLarge) return httplib::Server::HandlerResponse::Unhandled;
-    response.status = isTooLarge ? 413 : 403;
-    if (isTooLarge) return httplib::Server::HandlerResponse::Handled;
+    const bool mayAsk = MayAsk(request);
+    if (mayAsk && !IsTooLarge(request)) return httplib::Server::HandlerResponse::Unhandled;
+    response.status = mayAsk ? 413 : 403;
+    if (mayAsk) return httplib::Server::HandlerResponse::Handled;
     response.set_content("This service answers only programs that know its secret\r\n", "text/plain");
     return httplib::Server::HandlerResponse::Handled;
   });
@@ -64,15 +64,21 @@ TWebServer::TWebServer(std::string secret, size_t largestBody, TFaults *faults)
       });
 }
 
+bool TWebServer::KnowsSecret(const httplib::Request &request) const {
+  return IsSecret(request.get_header_value(ServiceSecretHeader), ServiceSecretValue(secret_));
+}
+
 bool TWebServer::MayAsk(const httplib::Request &request) const {
-  return IsSecret(request.get_header_value(ServiceSecretHeader), ServiceSecretValue(secret_)) ||
+  return KnowsSecret(request) ||
          std::ranges::any_of(open_, [&](const std::regex &path) { return std::regex_match(request.path, path); });
 }
 
-/// Bodies are held in memory, but for uploads.
+/// Bodies are held in memory, but for uploads. One that is sent in chunks or packed doesn't tell how much it will need.
 bool TWebServer::IsTooLarge(const httplib::Request &request) const {
-  const auto length = request.get_header_value<uint64_t>("Content-Length");
-  return length > largestBody_ && std::ranges::find(uploads_, request.path) == uploads_.end();
+  if (request.method == "POST" && std::ranges::find(uploads_, request.path) != uploads_.end()) return false;
+  if (request.has_header("Transfer-Encoding") || request.has_header("Content-Encoding")) return true;
+  return request.get_header_value<uint64_t>("Content-Length") >
+         (KnowsSecret(request) ? largestBody_ : largestOfStrangers);
 }
 
 void TWebServer::Upload(const std::string &path, httplib::Server::HandlerWithContentReader handler) {

@@ -46,6 +46,7 @@ private:
     bool process_and_close_socket(socket_t socket) override;
     TWebServer &owner_;
   };
+  bool KnowsSecret(const httplib::Request &request) const;
   bool MayAsk(const httplib::Request &request) const;
   bool IsTooLarge(const httplib::Request &request) const;
 

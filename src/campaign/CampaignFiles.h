@@ -11,6 +11,7 @@
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
+//   Sessions/                             people of sessions that the routing platform may still stop
 //
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
 // the files the names above before a campaign is read; from then on these names can be relied upon.
@@ -32,7 +33,7 @@ struct CampaignFile {
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",
                               *Text = "Text/", *Recipients = "Recipients/", *Tracking = "Tracking/",
-                              *Captures = "Captures/";
+                              *Captures = "Captures/", *Sessions = "Sessions/";
 };
 
 /// Finishes an interrupted save, drops what it left behind and gives the files their names. False when the

@@ -126,10 +126,12 @@ void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, Sen
   }
 }
 
-void TReceivedJournal::TakeBack(std::span<const std::string> addresses) {
+bool TReceivedJournal::TakeBack(std::span<const std::string> addresses) {
   try {
     EmailsDbWrite(addresses, SentState::NotSent);
+    return true;
   } catch (const EFileError &) {
+    return false;
   }
 }
 

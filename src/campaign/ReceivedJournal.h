@@ -41,7 +41,8 @@ public:
   /// Unwritten.
   void EmailsDbWrite(std::span<const std::string> addresses, SentState state = SentState::Sent);
   /// They weren't reached after all. When that can't be written they stay reached: nobody is written to twice.
-  void TakeBack(std::span<const std::string> addresses);
+  /// False then.
+  bool TakeBack(std::span<const std::string> addresses);
   /// Addresses that the disk didn't take, for the merge of this run.
   const std::vector<std::string> &Unwritten() const { return unwritten_; }
 

@@ -19,6 +19,9 @@ struct TUse {
   std::string Digest; // empty: the file wasn't there yet
 };
 
+/// A campaign may come from a stranger: its list may name no file but those beside it.
+bool IsNameOfCopy(const std::string &name) { return !name.empty() && FileNameOf(name) == name && name != ".."; }
+
 std::string DigestOf(const std::string &path) {
   if (!FileExists(path)) return "";
   const std::string bytes = ReadFile(path);
@@ -97,7 +100,7 @@ std::pair<std::string, int> TQualityCache::Find(const std::string &file) const {
   const TIni infos = TIni::FromFile(InfosFile());
   for (const auto &[name, value] : infos.Values("Entries"))
     for (const TUse &use : ReadUses(value)) {
-      if (!EqualNoCase(use.File, FileNameOf(file)) || !FileExists(folder_ + name)) continue;
+      if (!EqualNoCase(use.File, FileNameOf(file)) || !IsNameOfCopy(name) || !FileExists(folder_ + name)) continue;
       const std::string digest = use.Digest.empty() ? "" : DigestOf(included_ + use.File);
       if (digest.empty() || digest == use.Digest) return {name, use.Transformations};
     }
@@ -116,7 +119,7 @@ void TQualityCache::CleanQualityCacheEntries() const {
       continue;
     }
     infos.EraseKey("Entries", name);
-    if (FileExists(folder_ + name)) DeleteFile(folder_ + name);
+    if (IsNameOfCopy(name) && FileExists(folder_ + name)) DeleteFile(folder_ + name);
   }
   infos.SaveTo(InfosFile());
 }

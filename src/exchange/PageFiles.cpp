@@ -28,7 +28,8 @@ std::string WithHead(std::string_view html, std::string_view tags) {
     const std::string_view rest = html.substr(at);
     const std::string_view end = rest.starts_with("<!--") ? "-->" : BeginsNoCase(rest, "<!doctype") ? ">" : "";
     const size_t found = end.empty() ? std::string_view::npos : rest.find(end);
-    if (found == std::string_view::npos) break;
+    // Browsers end a comment there, too: nothing of the page may come before its rules.
+    if (found == std::string_view::npos || rest.substr(0, found).find("--!>") != std::string_view::npos) break;
     at += found + end.size();
   }
   return std::string(html.substr(0, at)) + std::string(tags) + std::string(html.substr(at));

@@ -185,14 +185,19 @@ std::string TWebCopyCode::GetWriteInit(int lastGrid, const std::vector<std::stri
   return code + "else\r\n  bad\r\nend if\r\n%>\r\n";
 }
 
-/// A message from elsewhere may hold what servers run.
+/// A message from elsewhere may hold what servers run, also cut by a field: what the text only begins, the value or text
+/// behind it may end.
 std::string TWebCopyCode::GetWriteText(std::string_view text, bool inString) const {
   if (inString) return InString(text);
   const auto isRun = [this](std::string_view at) {
-    if (at.starts_with("<?") || at.starts_with("<%") || BeginsNoCase(at, "<script")) return true;
+    const auto begins = [at](std::string_view mark) { return BeginsNoCase(at, mark.substr(0, at.size())); };
+    if (begins("<?") || begins("<%") || begins("<script")) return true;
     if (isPhp_) return false;
-    const size_t inside = at.starts_with("<!--") ? at.find_first_not_of(" \t\r\n", 4) : std::string_view::npos;
-    return BeginsNoCase(at, "<object") || (inside != std::string_view::npos && at[inside] == '#');
+    if (begins("<object") || begins("<!--")) {
+      const size_t inside = at.starts_with("<!--") ? at.find_first_not_of(" \t\r\n", 4) : std::string_view::npos;
+      return inside == std::string_view::npos || at[inside] == '#';
+    }
+    return false;
   };
   // PHP drops a line end that follows its code.
   std::string page = isPhp_ && (text.starts_with('\r') || text.starts_with('\n')) ? " " : "";

@@ -7,6 +7,7 @@
 #include "message/ObjectCache.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -48,7 +49,8 @@ void Replace(TSession &session, const TPublishing &object) {
 TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
                                  const std::vector<std::string> &addresses) {
   const TMessageContent &content = session.Campaign.Content;
-  const std::string subFolder = session.Campaign.Preferences.CampaignId;
+  // A campaign from elsewhere may bear any id: it must lead to no other folder of the site.
+  const std::string subFolder = AsFolderName(session.Campaign.Preferences.CampaignId);
   const std::string target = site.HostWebFolder + (subFolder.empty() ? "" : AddEndSlash(subFolder));
   TRemoteNames taken = TakenIn(content, target);
   TPublishedObjects result;

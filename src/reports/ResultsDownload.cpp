@@ -191,7 +191,7 @@ TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded") + TextOf(result.Counters), true};
   case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty"), true};
   case DownloadCode::Stopped: return {Loc("qsTrackingStopped")};
-  case DownloadCode::NoRightsAnswer:
+  case DownloadCode::NoRightsAnswer: return {result.ErrorText.empty() ? Loc("qsUpdateUnreachable") : result.ErrorText};
   case DownloadCode::NotAllowed: return {Loc("qsTrackingNoResultsAccess")};
   case DownloadCode::ServiceRefused:
   case DownloadCode::NoCampaignsFolder:

@@ -18,7 +18,8 @@ void TPlatformUpload::SetState(UploadState state, const std::string &text) {
 /// The platform has a clock of its own, perhaps in another time zone: it is told the same distance from now.
 void TPlatformUpload::AddSchedule() {
   const TDateTime now = TDateTime::Now(), server = platform_.ServerDate(stop_.get_token());
-  const int64_t wait = request_.Scheduled > now ? SecondsBetween(now, request_.Scheduled) : 0;
+  // Its clock tells whole seconds, so a begun one counts: people chose a minute, and the second before is another.
+  const int64_t wait = std::max<int64_t>(0, (request_.Scheduled.Milliseconds() - now.Milliseconds() + 999) / 1000);
   uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(IncSecond(server ? server : now, wait)));
 }
 

@@ -80,6 +80,12 @@ bool TRoutingSessions::IsModerated() const {
                      [](const TRoutingSession &item) { return item.State == RoutingState::Moderated; });
 }
 
+int TRoutingSessions::UnreachedPeople() const {
+  int people = 0;
+  for (const TRoutingSession &item : items_) people += item.Npai.value_or(0);
+  return people;
+}
+
 std::vector<std::string> TRoutingSessions::Ids() const {
   return ParseTokens(CleanUpRoutIDs(session_.Campaign.Preferences.Routing.Ids), ";");
 }
@@ -104,7 +110,11 @@ void TRoutingSessions::SetShown(bool shown) {
 }
 
 void TRoutingSessions::Refresh() {
-  if (!isShown_ || pending_ > 0 || !session_.Campaign.IsOpen()) return;
+  if (isShown_) Ask();
+}
+
+void TRoutingSessions::Ask() {
+  if (pending_ > 0 || !session_.Campaign.IsOpen()) return;
   if (!session_.Flags.GetAppFlag(AppFlag::Sending) && !resolving_.Running()) ResolveUploads([] {});
   const std::vector<std::string> ids = Ids();
   std::erase_if(items_, [&](const TRoutingSession &item) { return !Contains(ids, item.Id); });
@@ -196,7 +206,9 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
     session.EmitDate = delayed->EmitDate;
     if (!session.AuthId.empty() && session.AuthId != std::exchange(delayed->AuthId, session.AuthId)) SaveDelayed();
   }
-  if (EqualNoCase(answer.ReadString(id, "finished"), "true")) {
+  Put(session);
+  // Whoever is to be freed must be so before nobody asks for the session any more.
+  if (Follow(session) && EqualNoCase(answer.ReadString(id, "finished"), "true")) {
     const TFinishedRoutingID missing;
     records_.AddFinished({.Id = id,
                           .Date = session.Date,
@@ -206,32 +218,39 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Npai = session.Npai.value_or(0),
                           .Percent = session.Percent.value_or(0),
                           .Reason = session.Reason.value_or(missing.Reason)});
-    // Whoever was freed must be so before nobody asks for the session any more.
-    Follow(session);
     records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
-  } else {
-    Follow(session);
   }
-  Put(std::move(session));
 }
 
 // What follows from an answer
 
-void TRoutingSessions::Follow(const TRoutingSession &session) {
-  // A send that is at work with its session looks after it itself.
-  if (session_.Flags.GetAppFlag(AppFlag::Sending) || !IsRoutingId(session.Id)) return;
+/// False when something is left for the next answer.
+bool TRoutingSessions::Follow(const TRoutingSession &session) {
+  if (!IsRoutingId(session.Id)) return true;
+  // A send that is at work looks after its session itself, and its list stays as it is.
+  if (session_.Flags.GetAppFlag(AppFlag::Sending)) return false;
   const TSessionPeople people(session_.Campaign.Folder, session.Id);
   if (people.AreInDoubt()) Confirm(people);
-  if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return;
+  if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return true;
   if (people.Exist()) {
     if (session.State == RoutingState::Stopped) {
       const std::vector<std::string> addresses = people.Read();
-      if (!recipients_.FreePeople(addresses)) return; // the next answer tries again
+      if (!Free(addresses)) return false;
       Stopped(session, addresses);
     }
     people.Delete();
   }
   if (records_.DeleteDelayedRoutingID(session.Id)) SaveDelayed();
+  return true;
+}
+
+/// Not while the list is read, filled or saved: answers also come while a dialog waits for that. False when it is left for
+/// the next answer.
+bool TRoutingSessions::Free(const std::vector<std::string> &people) {
+  for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving})
+    if (session_.Flags.GetAppFlag(flag)) return false;
+  const TFlagged saving(session_.Flags, AppFlag::Saving);
+  return recipients_.FreePeople(people);
 }
 
 /// The platform has the session after all.
@@ -356,7 +375,7 @@ void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
     Try([this, &id = id, verdict = verdict] {
       const TSessionPeople people(session_.Campaign.Folder, id);
       if (verdict == RoutingVerdict::Confirmed) Confirm(people);
-      if (verdict != RoutingVerdict::Refused || !recipients_.FreePeople(people.Read())) return;
+      if (verdict != RoutingVerdict::Refused || !Free(people.Read())) return;
       people.Delete();
       DeleteFromRoutIDs(id);
     });

@@ -58,6 +58,10 @@ public:
   void SetShown(bool shown);
   /// Asks now, if somebody looks.
   void Refresh();
+  /// Asks now in any case, once.
+  void Ask();
+  /// How many people the platform couldn't reach, as far as it has told.
+  int UnreachedPeople() const;
 
   // For a send
   /// The platform that takes campaigns; none while the account service hasn't named it.
@@ -89,7 +93,8 @@ private:
   void Take(const std::string &id, const std::string &server, const TIni &answer);
   void TakeFinished(const TFinishedRoutingID &record);
   void Put(TRoutingSession session);
-  void Follow(const TRoutingSession &session);
+  bool Follow(const TRoutingSession &session);
+  bool Free(const std::vector<std::string> &people);
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);

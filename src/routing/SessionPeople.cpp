@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -10,7 +11,7 @@
 
 namespace {
 
-constexpr std::string_view sessionsFolder = "Sessions/", inDoubtEnding = ".new";
+constexpr std::string_view sessionsFolder = CampaignFolder::Sessions, inDoubtEnding = ".new";
 
 std::string PathOf(const std::string &campaignFolder, const std::string &id, std::string_view ending) {
   if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");

@@ -59,6 +59,7 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
             .LinkText = Loc("qsKDW_10")};
   case RoutingState::Sending:
     if (session.Percent.value_or(0) == 0) return {.State = Loc("qsSuivi01"), .Percent = {}};
+    if (*session.Percent >= 100) return {.State = Loc("qsRoutingAllSent"), .Percent = {}};
     return {.State = LocFormat("qsKDW_11", *session.Percent), .Percent = session.Percent};
   case RoutingState::Stopped: {
     const int reason = session.Reason.value_or(otherReason);

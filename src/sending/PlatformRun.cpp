@@ -97,9 +97,9 @@ void TPlatformRun::WriteDown() {
   areWrittenDown_ = true;
 }
 
-void TPlatformRun::TakeBack() {
-  if (!std::exchange(areWrittenDown_, false)) return;
-  TReceivedJournal(plan_.CampaignFolder).TakeBack(addresses_);
+bool TPlatformRun::TakeBack() {
+  if (!std::exchange(areWrittenDown_, false)) return true;
+  return TReceivedJournal(plan_.CampaignFolder).TakeBack(addresses_);
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {

@@ -25,8 +25,8 @@ protected:
   virtual std::string HandOver(const std::string &file) = 0;
   /// From now on these people count as reached. Throws EFileError. Nothing for a test.
   void WriteDown();
-  /// They weren't.
-  void TakeBack();
+  /// They weren't. False when that can't be written: then they stay so.
+  bool TakeBack();
   std::string WorkFile(const char *name) const { return work_ + name; }
   const TMailPlan &Plan() const { return plan_; }
   const std::vector<std::string> &Addresses() const { return addresses_; }

@@ -96,10 +96,7 @@ std::string TRoutingRun::Judge() {
   if (!Plan().IsTest) {
     const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
     if (result_ == UploadState::Confirmed) people.Confirm();
-    if (isFree) {
-      TakeBack();
-      people.Delete();
-    }
+    if (isFree && TakeBack()) people.Delete(); // else they are freed when the platform is asked again
   }
   if (result_ == UploadState::Confirmed) return "OK";
   if (result_ == UploadState::Withdrawn) return "";

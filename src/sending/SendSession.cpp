@@ -5,6 +5,7 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
+#include "routing/SessionTexts.h"
 #include "sending/CampaignChecks.h"
 #include "sending/JobDescription.h"
 #include "sending/RelayRun.h"
@@ -504,6 +505,7 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
 void TSendSession::RunEnded(const std::string &status) {
   const auto mail = std::dynamic_pointer_cast<TMailRun>(run_);
   if (!mail || !mail->HasFoundRelay()) return EndRun(status);
+  clock_.stop(); // the person may think for a while, and there is no run to show
   run_.reset();
   if (const std::string refusal = WhyNotRelay(); !refusal.empty()) {
     EndRun(refusal);
@@ -675,6 +677,7 @@ void TSendSession::WriteSummary(const std::string &status) {
     History(LocFormat("qsLastEmailResult", view_.Mail.Address));
     History(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }
+  if (IsRouted() && scheduled_ && view_.Mail.Counts.Delivered > 0) History(GetScheduledSendDateTime(scheduled_));
   History(LocFormat(isTest_ ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
 }
 

@@ -1,8 +1,12 @@
 #include "sending/SentFlags.h"
 #include "campaign/Campaign.h"
+#include "campaign/CampaignFiles.h"
 #include <filesystem>
 
 void EmailsDbClear(TCampaign &campaign) {
+  // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
+  std::error_code ignored;
+  if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp.clear(); });
   campaign.Reached.RazSent(campaign.Recipients, false);
   campaign.SetDirty(true);

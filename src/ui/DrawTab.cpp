@@ -43,5 +43,9 @@ void TDrawTab::SetActivePage(const std::string &name) {
 
 void TDrawTab::ReCreateTabs() {
   if (!OnIsTabVisible) return;
-  for (int i = 0; i < count(); ++i) setTabVisible(i, OnIsTabVisible(widget(i)->objectName().toStdString()));
+  for (int i = 0; i < count(); ++i) {
+    const bool isVisible = OnIsTabVisible(widget(i)->objectName().toStdString());
+    // A hidden bar that is told what it knows forgets that its texts have changed.
+    if (isVisible != isTabVisible(i)) setTabVisible(i, isVisible);
+  }
 }

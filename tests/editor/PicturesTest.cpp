@@ -71,6 +71,16 @@ TEST_F(Pictures, UntouchedCopiesAreKnownByTheirFiles) {
   EXPECT_EQ(cache.GetQualityNameInCache("smaller.gif"), "");
 }
 
+TEST_F(Pictures, TheListOfAStrangersCampaignReachesNoOtherFile) {
+  File("letter.odt", "mine");
+  const TQualityCache cache(campaign);
+  ForcePath(cache.GetQualityFolder());
+  WriteFile(cache.GetQualityFolder() + "Infos.data", "[Entries]\r\n../../../../out/letter.odt=a.png¤0¤\r\n");
+  EXPECT_EQ(cache.GetQualityNameInCache("a.png"), "");
+  cache.CleanQualityCacheEntries();
+  EXPECT_TRUE(FileExists(disk / "out/letter.odt"));
+}
+
 TEST_F(Pictures, OfOneNameAreTheSameWhateverTheirNotes) {
   const std::string start = "\xFF\xD8", pixels = "\xFF\xDB table \xFF\xD9",
                     note = "\xFF\xFE" + std::string("\0\x06Lyon", 6);

@@ -32,6 +32,12 @@ TEST_F(PersonalMessage, IsAPageWithItsPicturesBesideIt) {
   EXPECT_THAT(message.WebArchive(), AllOf(HasSubstr("multipart/related"), HasSubstr("Content-ID: <a%20b.png>")));
 }
 
+TEST_F(PersonalMessage, RunsNoScriptFromBeforeItsRules) {
+  Content().SetSource("<!-- a --!><script>b</script> --><body>Hello");
+  const std::string page = TPersonalMessage(session, row).Page("").Html;
+  EXPECT_LT(page.find("script-src 'none'"), page.find("<script>"));
+}
+
 TEST_F(PersonalMessage, IsNeitherAnOpeningNorAClick) {
   session.Account.HitUrl = "http://count.example/qv/ev?";
   Content().SetSource("<a href=\"http://shop.example/\">x</a><a href=\"http://shop.example/out\">out</a>"

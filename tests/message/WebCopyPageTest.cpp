@@ -64,6 +64,24 @@ TEST(WebCopyPage, ShowsEachRecipientHisOwnValues) {
   EXPECT_EQ(TWebCopyPage::GridOf({ann, 251}), 1);
 }
 
+TEST(WebCopyPage, NoCodeArisesWhereTextAndValuesMeet) {
+  TMessageSnapshot campaign =
+      Campaign("<{*none}?php echo 6*7; ?> <{*code}?> <scr{*none}ipt language=php>echo 6*7;</script>");
+  campaign.GlobalVariables = {{"none", ""}, {"code", "?php echo 6*7;"}};
+  const TTemporaryFolder folder;
+  const TWebCopyPage page(campaign, TWebCopyPageType::wcptPHP, {});
+  std::string grid = page.GridHeader();
+  const std::string_view joe[] = {Joe, "Joe", "", "", ""};
+  page.AppendLine({joe, 1}, grid);
+  WriteFile(folder / "grille0.php", grid + page.Code().GetGridFooter());
+  WriteFile(folder / "newsletter.php", page.Page(0));
+  EXPECT_THAT(Shown(folder.Path(), Query(Joe)), AllOf(HasSubstr("<?php echo 6*7;"), Not(HasSubstr("42"))));
+
+  campaign.Html = "<{*none}% x %> <!-- {*none}#include file=x -->";
+  const std::string asp = TWebCopyPage(campaign, TWebCopyPageType::wcptASP, {}).Page(0);
+  EXPECT_THAT(asp, AllOf(Not(HasSubstr("<% x %>")), Not(HasSubstr("<!-- #include file=x"))));
+}
+
 TEST(WebCopyPage, EscapesForAsp) {
   const TWebCopyPage page(Campaign("<!-- #include file=x --><% x %>{Name}"), TWebCopyPageType::wcptASP, {});
   std::string grid = page.GridHeader();

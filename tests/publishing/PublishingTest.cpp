@@ -152,6 +152,13 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   EXPECT_EQ(content.GetSource(), before);
 }
 
+TEST_F(Publishing, TheIdOfAStrangersCampaignLeadsToNoOtherFolder) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.CampaignId = "../shop"; });
+  session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'>");
+  EXPECT_EQ(Publish().Published, 1);
+  EXPECT_FALSE(FileExists(ftp.Folder() + "shop/a.gif"));
+}
+
 TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
   site.AuthenticateNotSaved = true;
   session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");

@@ -91,6 +91,11 @@ TEST_F(ResultsDownload, TellsWhichRequestFailed) {
   }
 }
 
+TEST_F(ResultsDownload, AServiceThatIsOffDeniesNothing) {
+  LetServiceBe("http://127.0.0.1:1");
+  EXPECT_EQ(ReportOf(Run()).Text, Loc("qsUpdateUnreachable"));
+}
+
 TEST_F(ResultsDownload, AnOwedDeletionComesBeforeTheNextHits) {
   TScriptedService service;
   LetServiceBe(service.Address());

@@ -83,3 +83,13 @@ TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
     EXPECT_LE(SecondsBetween(told, IncMinute(now, knowsClock ? 130 : 120)), 2);
   }
 }
+
+TEST_F(PlatformUpload, AChosenMinuteIsNotTheOneBefore) {
+  const TDateTime::TFields today = TDateTime::Now().Fields();
+  const TDateTime chosen(today.year + 1, today.month, 1, 11, 28);
+  // An answer tells whole seconds.
+  platform.Clock = TDateTime::FromUnixTime(TDateTime::Now().Milliseconds() / 1000 * 1000);
+  platform.Verdicts = {Verdict::Confirmed};
+  EXPECT_EQ(Upload(chosen)->Run(), UploadState::Confirmed);
+  EXPECT_EQ(FormatDateTime("hh:nn", DecodeDateISO8601(platform.Fields.back().second)), "11:28");
+}

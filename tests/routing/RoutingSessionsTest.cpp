@@ -132,6 +132,22 @@ TEST_F(RoutingSessions, AStoppedOneFreesItsPeopleAndABegunOneDoesNot) {
   EXPECT_EQ(stored.SentCount(), 2) << "it is on the disk before their file goes";
 }
 
+TEST_F(RoutingSessions, OneThatIsStoppedWhileTheListIsInUseFreesItsPeopleAfterwards) {
+  Reach({0});
+  const TSessionPeople people(Folder(), "1-8");
+  people.Write(std::vector<std::string>{"a@x.example"});
+  people.Confirm();
+  answer = "[1-8]\r\nstate=2\r\nreason=5\r\nfinished=true\r\n";
+  for (const AppFlag use : {AppFlag::Sending, AppFlag::Importing, AppFlag::Saving}) {
+    const TFlagged inUse(session.Flags, use);
+    Ask();
+    EXPECT_EQ(SentFlags()[0], "1");
+  }
+  Ask();
+  EXPECT_EQ(SentFlags()[0], "");
+  EXPECT_FALSE(people.Exist());
+}
+
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
   for (const auto &[verdict, isFree, isKnown] :
        {std::tuple(RoutingVerdict::NoAnswer, false, true), {RoutingVerdict::Refused, true, false}}) {

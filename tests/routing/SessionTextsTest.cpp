@@ -50,4 +50,6 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   session.State = RoutingState::Sending;
   session.Percent = 40;
   EXPECT_EQ(SessionText(session, causes, true).Percent, 40);
+  session.Percent = 100;
+  EXPECT_EQ(SessionText(session, causes, true).State, "Sending has ended");
 }

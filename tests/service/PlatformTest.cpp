@@ -25,10 +25,11 @@ protected:
     const size_t at = answer.find("|RoutID=") + 8;
     return answer.substr(at, answer.find('|', at) - at);
   }
-  std::string Archive(const std::string &text, const std::string &recipients) const {
+  std::string Archive(const std::string &text, const std::string &recipients,
+                      const std::string &to = "<{Email}>") const {
     TMessageSnapshot campaign;
     campaign.Mode = SendMode::Routing;
-    campaign.HeaderLines = {{"From", "<shop@x.example>"}, {"To", "<{Email}>"}};
+    campaign.HeaderLines = {{"From", "<shop@x.example>"}, {"To", to}};
     campaign.Columns = {{"Email", ContentKind::Email}, {"Name"}};
     campaign.Text = text;
     WriteFile(folder / "Recipients.txt", recipients);
@@ -98,6 +99,9 @@ TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
     EXPECT_EQ(Submit(id, archive), 200);
     EXPECT_EQ(Confirm(id), "Upload Refused") << archive;
   }
+  const std::string none = Announce();
+  EXPECT_EQ(Submit(none, Archive("Hello", "", "<us@x.example>"), {}, 0), 200);
+  EXPECT_EQ(Confirm(none), "Upload Refused") << "without any recipients, not even a line";
   const std::string late = Announce();
   EXPECT_EQ(Withdraw(late), "Upload Refused");
   EXPECT_EQ(Submit(late, Archive("Hello", people)), 200);

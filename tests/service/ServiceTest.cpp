@@ -329,6 +329,14 @@ TEST(Service, ObeysOnlyWhoKnowsItsSecret) {
   EXPECT_EQ(Follow(service.ProgramsUrl() + "/").status, 200) << "what a browser opens";
 }
 
+TEST(Service, HoldsNoLargeBodyOfStrangers) {
+  const std::string url = Service().ProgramsUrl() + "/cancelCampaign2", large(100'000, 'x');
+  EXPECT_EQ(Follow(url, "x").status, 404);
+  EXPECT_EQ(Follow(url, large).status, 413);
+  EXPECT_EQ(Follow(url, "x", "Transfer-Encoding: chunked\r\n").status, 413) << "it could be endless";
+  EXPECT_EQ(Follow(url, "x", "Content-Encoding: gzip\r\n").status, 413);
+}
+
 TEST(Service, CountsOnlyVisitsOfPeople) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);

@@ -12,6 +12,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QPainter>
+#include <QTabBar>
 #include <QToolButton>
 
 namespace {
@@ -33,6 +34,19 @@ TEST_F(TControlsTest, TabsComeAndGoAndKeepAnActivePage) {
   tabs.ReCreateTabs();
   EXPECT_FALSE(tabs.ActivePageIs("tsPreview"));
   EXPECT_NE(tabs.ActivePage(), "");
+}
+
+TEST_F(TControlsTest, TabsHaveRoomForTextsThatCameWhileTheyWereHidden) {
+  TDrawTab tabs;
+  for (const auto name : {"one", "two"}) tabs.AddPage(new QWidget, name);
+  tabs.OnIsTabVisible = [](const std::string &) { return true; };
+  tabs.show();
+  const int narrow = tabs.tabBar()->tabRect(0).width();
+  tabs.hide();
+  tabs.setTabText(0, "A much longer text in another language");
+  tabs.ReCreateTabs();
+  tabs.show();
+  EXPECT_GT(tabs.tabBar()->tabRect(0).width(), narrow + 50);
 }
 
 /// As an editor does.

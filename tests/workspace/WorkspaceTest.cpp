@@ -143,6 +143,9 @@ TEST_F(Workspace, ACopyWasNeverSent) {
   MakeSentCampaign("Spring");
   const std::string id = Campaign().Preferences.CampaignId;
   WriteFile(Folder("Spring") + CampaignFile::Received, "b@x.example\r\n");
+  WriteFile(Folder("Spring") + CampaignFile::Announced, "a former start\r\na@x.example\r\nb@x.example\r\n");
+  ForcePath(Folder("Spring") + "Sessions/");
+  WriteFile(Folder("Spring") + "Sessions/1-5.new", "a@x.example\r\n");
   ForcePath(Folder("Spring") + CampaignFolder::Tracking);
   WriteFile(Folder("Spring") + CampaignFile::TrackingResults, "hits");
   WriteFile(Folder("Spring") + "Other room.dat", "kept");
@@ -161,7 +164,8 @@ TEST_F(Workspace, ACopyWasNeverSent) {
     EXPECT_THAT(Campaign().History.Nodes, IsEmpty());
     EXPECT_NE(Campaign().Preferences.CampaignId, id);
     const TFiles files = FilesBelow(Folder(name));
-    EXPECT_FALSE(files.contains(CampaignFile::Received));
+    for (const std::string file : {CampaignFile::Received, CampaignFile::Announced, "Sessions/1-5.new"})
+      EXPECT_FALSE(files.contains(file)) << file;
     EXPECT_FALSE(files.contains(CampaignFile::TrackingResults));
     EXPECT_EQ(FilesBelow(Folder("Spring")), before);
   };

@@ -1,4 +1,5 @@
 #include "sending/windows/SendViews.h"
+#include "routing/SessionTexts.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -129,7 +130,12 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     if (isModerated) return Loc("qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
     if (people == 0) return Loc("qsSendNobody");
-    if (isAllSent) return Loc("qsSendAllDone");
+    if (isAllSent) {
+      for (const TRoutingSession &session : workspace_.RoutingSessions.Items())
+        if (session.State == RoutingState::Scheduled && session.SendDate)
+          return GetScheduledSendDateTime(session.SendDate);
+      return Loc("qsSendAllDone");
+    }
     return LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
   };
   page.Text("qsSendpage2_14", label());

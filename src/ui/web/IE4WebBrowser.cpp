@@ -179,8 +179,18 @@ void TIE4WebBrowser::TakePicture(int width, std::function<void(const QImage &)> 
       // The view itself hears of the height only after the first painting.
       RunScript("document.documentElement.scrollHeight", [this, then](const TPageValue &height) {
         resize(size().width(), std::clamp(height.Integer(), 1, HighestPicture));
-        QTimer::singleShot(PaintTime, this, [this, then] { TakePainted({}, MostPaintTimes, then); });
+        WaitForHeight(MostPaintTimes, [this, then] { TakePainted({}, MostPaintTimes, then); });
       });
+    });
+  });
+}
+
+/// Until the page has heard of its new height it is painted no further than before.
+void TIE4WebBrowser::WaitForHeight(int tries, std::function<void()> then) {
+  QTimer::singleShot(PaintTime, this, [this, tries, then = std::move(then)] {
+    RunScript("innerHeight", [this, tries, then](const TPageValue &known) {
+      if (tries == 0 || known.Integer() == height()) QTimer::singleShot(PaintTime, this, then);
+      else WaitForHeight(tries - 1, then);
     });
   });
 }

@@ -240,6 +240,19 @@ TEST_F(TBrowserTest, APageThatMayNotGoElsewhereStays) {
   EXPECT_EQ(Read(content, "document.title").Text(), "Mine");
 }
 
+TEST_F(TBrowserTest, APictureShowsThePageToItsEnd) {
+  TIE4WebBrowser browser(PageKind::Content);
+  browser.resize(640, 800);
+  browser.ShowHtml("<body bgcolor=#f2f5ee style='margin: 0'><div style='height: 2400px; background: blue'></div>"
+                   "<div style='height: 100px; background: red'></div></body>");
+  QImage picture;
+  browser.WhenReady([&](bool) { browser.TakePicture(640, [&](const QImage &taken) { picture = taken; }); });
+  ASSERT_TRUE(WaitUntil([&] { return !picture.isNull(); }));
+  EXPECT_EQ(picture.height(), 2500);
+  EXPECT_EQ(picture.pixelColor(300, 2000), QColor(Qt::blue));
+  EXPECT_EQ(picture.pixelColor(300, picture.height() - 50), QColor(Qt::red));
+}
+
 TEST_F(TBrowserTest, APageThatCannotBeLoadedCountsAsEnded) {
   TIE4WebBrowser missing(PageKind::Program), silent(PageKind::Web);
   missing.Navigate2("../../etc/passwd");

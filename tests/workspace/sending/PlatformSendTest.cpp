@@ -185,6 +185,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   const TRoutingSession scheduled = sessions.Items().front();
   EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
   EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sending scheduled for"));
 
   ask.Answer(Modal::No);
   EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "") << "one of them waits already";
@@ -286,6 +287,33 @@ private:
 
 } // namespace
 
+TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
+  struct TSlowPerson : TScriptedAsk {
+    TAnswer Ask(const TQuestion &question) override {
+      WaitUntil([] { return false; }, 300);
+      return TScriptedAsk::Ask(question);
+    }
+  } person;
+  TRelay relay;
+  MakeList(2);
+  campaign().Content.SetSource("<html><body><a href=\"http://shop.example/\">x</a></body></html>");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.Links.UnsubscribeTrackedLink("http://shop.example/", true);
+  });
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Port = relay.Port(); });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  services.Addresses["~relay"] = "campaigns@relay.example";
+  services.ApplyCheatsHosts();
+  workspace.emplace(settings, person, dialogs);
+  workspace->Program.CheckList = 0;
+  workspace->Sending.Dialogs = &windows;
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  person.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
+  workspace.reset();
+}
+
 TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   TRelay relay;
   MakeList(3);
@@ -307,7 +335,7 @@ TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
 
   campaign().Reached.RazSent(list(), false);
-  campaign().References.Items = {{"offer", {{"a", "b", false, {}}}}};
+  campaign().References.Items = {{"offer", {{"a", "b", false, {{.Field = "Name", .Value = "N"}}}}}};
   campaign().Content.SetText("{ref_offer}");
   EXPECT_EQ(Send(), Loc("qsDrovantaWithRef"));
   EXPECT_THAT(SentFlags(), Each(""));

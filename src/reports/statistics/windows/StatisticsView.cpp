@@ -116,6 +116,11 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
     emit ReportChanged();
   });
   connect(repeat_, &QPushButton::clicked, this, &TStatisticsView::Build);
+  connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, [this] {
+    PostOnce(this, "sessions", [this] {
+      if (isVisible() && !made_.empty() && ParamsChanged()) Build();
+    });
+  });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     reporting_->GiveUp();
     made_.clear();
@@ -216,20 +221,27 @@ int TStatisticsView::CountListed(int (TBlacklists::*count)(std::string_view) con
   return (workspace_.Blacklists.*count)(campaign.CampaignId);
 }
 
+/// The platform knows them before anybody has collected its bounces.
+int TStatisticsView::CountReturned() const {
+  if (!workspace_.Campaign.Preferences.Routing.Use) return 0;
+  return std::max(CountListed(&TBlacklists::GetCampaignNPAICount), workspace_.RoutingSessions.UnreachedPeople());
+}
+
 std::string TStatisticsView::State() const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
-  for (const auto count : {&TBlacklists::GetCampaignNPAICount, &TBlacklists::GetCampaignAbusesCount})
-    state += "\n" + std::to_string(CountListed(count));
+  for (const int count : {CountReturned(), CountListed(&TBlacklists::GetCampaignAbusesCount)})
+    state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
 }
 
 void TStatisticsView::Entered() {
+  if (workspace_.Campaign.Preferences.Routing.Use) workspace_.RoutingSessions.Ask();
   const std::string results = workspace_.Campaign.Folder + CampaignFile::TrackingResults;
   if (!workspace_.Campaign.IsOpen() || FileSize(results) <= static_cast<int64_t>(StoredHitsHeader.size() + 2)) {
     reporting_->GiveUp();
@@ -245,10 +257,11 @@ void TStatisticsView::Entered() {
 void TStatisticsView::Build() {
   emit workspace_.Campaign.FlushEdits();
   built_.clear();
+  ++builds_;
   made_ = State();
   const TCampaign &campaign = workspace_.Campaign;
   TReportSetup setup = SetupOf(workspace_);
-  setup.NPAI = CountListed(&TBlacklists::GetCampaignNPAICount);
+  setup.NPAI = CountReturned();
   setup.Abuses = CountListed(&TBlacklists::GetCampaignAbusesCount);
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
@@ -288,8 +301,13 @@ std::shared_ptr<const TTrackingReport> TStatisticsView::Report() const {
   return std::make_shared<const TTrackingReport>(SetupOf(workspace_));
 }
 
-std::string TStatisticsView::AddressOf(const TDocumentPage &page) {
-  return Made + TTrackingReport::FileOf(page.Page) + "?period=" + std::to_string(page.Period);
+/// Each report has a folder of its own there: the browser would show the pictures of the one before.
+std::string TStatisticsView::Served(const std::string &file) const {
+  return Made + std::to_string(builds_) + "/" + file;
+}
+
+std::string TStatisticsView::AddressOf(const TDocumentPage &page) const {
+  return Served(TTrackingReport::FileOf(page.Page) + "?period=" + std::to_string(page.Period));
 }
 
 TDocumentPage TStatisticsView::Shown() const {
@@ -305,7 +323,8 @@ void TStatisticsView::ShowPage(ReportPage page) {
 }
 
 /// Only what the report has written, and what is made for printing.
-std::optional<TContentFile> TStatisticsView::Serve(const std::string &name) const {
+std::optional<TContentFile> TStatisticsView::Serve(const std::string &path) const {
+  const std::string name = path.substr(path.find('/') + 1);
   const auto report = Report();
   constexpr std::string_view Footers = "footers-";
   const std::string folder = report->Setup().OutputPath, file = folder + name;
@@ -343,7 +362,7 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
   for (const TDocumentPage &page : pages) addresses.push_back(AddressOf(page));
   const auto print = new TStatisticsPrint(
       this, workspace_.Campaign.Name(), addresses,
-      [](int sheets) { return Made + ("footers-" + std::to_string(sheets)); }, pdf);
+      [this](int sheets) { return Served("footers-" + std::to_string(sheets)); }, pdf);
   connect(print, &TStatisticsPrint::Failed, this, [this] {
     PostOnce(this, "tell", [this] { workspace_.Ask.Tell(Loc("qsReportNotPrinted"), Picture::Error); });
   });

@@ -50,9 +50,10 @@ private:
                         const std::vector<std::pair<const char *, std::function<void()>>> &entries);
   std::shared_ptr<TIEExternalAutoObject> MakeExternal();
   void Follow(const std::string &address);
-  std::optional<TContentFile> Serve(const std::string &name) const;
+  std::optional<TContentFile> Serve(const std::string &path) const;
 
   int CountListed(int (TBlacklists::*count)(std::string_view) const) const;
+  int CountReturned() const;
   std::string State() const;
   void Build();
   void PageBuilt(ReportPage page);
@@ -63,7 +64,8 @@ private:
 
   /// Without one there is at least the list of links.
   std::shared_ptr<const TTrackingReport> Report() const;
-  static std::string AddressOf(const TDocumentPage &page);
+  std::string Served(const std::string &file) const;
+  std::string AddressOf(const TDocumentPage &page) const;
   TDocumentPage Shown() const;
   void PrintMore();
   void Export(const std::vector<TDocumentPage> &pages, RtfForm form);
@@ -82,5 +84,6 @@ private:
   std::map<ReportPage, size_t> periods_{{ReportPage::Global, 0}, {ReportPage::Clicks, 0}, {ReportPage::Opens, 0}};
   ReportPage page_ = ReportPage::Global;
   std::set<ReportPage> built_;
+  int builds_ = 0;
   std::string made_; // State when the report was begun; empty without one
 };

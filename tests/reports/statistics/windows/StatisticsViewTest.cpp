@@ -70,6 +70,21 @@ TEST_F(StatisticsView, ThePeriodStaysWhenPagesChange) {
   EXPECT_EQ(InPage("document.querySelector('select').selectedIndex").Integer(), 3);
 }
 
+TEST_F(StatisticsView, PicturesAreThoseOfTheNewReport) {
+  Make();
+  Click(*view, "BtnLinks");
+  const auto pie = [&] {
+    EXPECT_TRUE(WaitUntil([&] { return InPage("document.querySelector('.chart')?.naturalWidth > 0").Flag(); }));
+    return InPage("(() => { const c = document.createElement('canvas'); c.width = 300; c.height = 200;"
+                  "c.getContext('2d').drawImage(document.querySelector('.chart'), 0, 0); return c.toDataURL(); })()")
+        .Text();
+  };
+  const std::string before = pie(), results = workspace.Campaign.Folder + CampaignFile::TrackingResults;
+  WriteFile(results, ReadFile(results).substr(0, 2000)); // fewer have clicked
+  Make();
+  EXPECT_NE(pie(), before);
+}
+
 TEST(MessagePicture, AMessageThatIsNotThereInTimeHasNone) {
   TMessagePicture picture;
   picture.TimeLimit = 1; // no page is that fast
