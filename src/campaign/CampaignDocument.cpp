@@ -174,7 +174,7 @@ bool TCampaignDocument::Load(const std::string &folder) {
     message.HeaderInfos = fields.Infos;
     message.HeaderUse = fields.Use;
   });
-  LoadRuleFromFile(References, folder + CampaignFile::Rules, Captions());
+  LoadRuleFromFile(References, folder + CampaignFile::Rules, RuleCaptions());
   LoadHistory();
   return changed;
 }

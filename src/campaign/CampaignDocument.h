@@ -22,6 +22,10 @@ public:
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
   std::vector<std::string> Captions() const; // of the list's columns
+  /// Those that rules may name. None before there are people: the columns come with their list.
+  std::vector<std::string> RuleCaptions() const {
+    return Recipients.GetCount() ? Captions() : std::vector<std::string>();
+  }
 
   /// Opens the folder. What an older file doesn't say stays as it is here. True when something was mended or added
   /// that the next save stores. Throws EFileError, or ETovarelle for a folder that is no campaign.

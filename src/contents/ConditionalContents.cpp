@@ -41,7 +41,7 @@ void TConditionalContents::LoadReferences() {
   TReferences &references = session_.Campaign.References;
   const std::string rules = RulesFileContent(references);
   LoadReferenceContentFromFile(references, session_.Folders.Sub + referencesFile);
-  ReadRules(references, rules, session_.Campaign.Captions());
+  ReadRules(references, rules, session_.Campaign.RuleCaptions());
   TakePictures();
   TellChange();
 }
@@ -71,6 +71,7 @@ void TConditionalContents::AddExamples(const std::string &folder) {
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
   TReferences changed = session_.Campaign.References;
   edit(changed);
+  TakeForeignRules(changed, session_.Campaign.RuleCaptions());
   SaveReferenceContentIntoFile(changed, session_.Folders.Sub + referencesFile);
   session_.Campaign.References = std::move(changed);
   TellChange();

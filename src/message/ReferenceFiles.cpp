@@ -120,8 +120,9 @@ void AddRule(TContenu *content, const std::vector<std::string> &fields, const TC
   const auto *rule = fields.data() + fields.size() - 4;
   const auto join = ReadCode(rule[0]), kind = ReadCode(rule[2]);
   if (!content || !join || !kind) return;
-  const bool known =
-      std::any_of(captions.begin(), captions.end(), [&](const auto &caption) { return EqualNoCase(caption, rule[1]); });
+  const bool known = captions.empty() || std::any_of(captions.begin(), captions.end(), [&](const auto &caption) {
+                       return EqualNoCase(caption, rule[1]);
+                     });
   content->Rules.push_back({*join != 0, known ? rule[1] : "", static_cast<SeekKind>(*kind), rule[3]});
 }
 
@@ -195,6 +196,18 @@ ReadState ReadRules(TReferences &references, std::string_view bytes, const TCapt
       else references.ForeignRules.push_back(line);
     }
   return state;
+}
+
+void TakeForeignRules(TReferences &references, const TCaptions &captions) {
+  std::vector<TContenu *> taking; // several rules may be for one content
+  std::erase_if(references.ForeignRules, [&](const std::string &line) {
+    const auto fields = StringToList(line, FieldEnd);
+    TContenu *content = references.GetContentWithName(fields[0], fields[1]);
+    if (!content) return false;
+    if (content->Rules.empty()) taking.push_back(content);
+    if (std::find(taking.begin(), taking.end(), content) != taking.end()) AddRule(content, fields, captions);
+    return true;
+  });
 }
 
 std::string RulesFileContent(const TReferences &references) {

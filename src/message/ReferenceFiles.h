@@ -31,7 +31,8 @@ void SaveReferenceContentIntoFile(const TReferences &references, const std::stri
 /// Adds what "References.dat" of the folder has more: new references, and new contents to those that are there.
 void AddDemoReferences(TReferences &references, const std::string &folder);
 
-// Rules of a column that isn't among the captions are kept without it. Lines that make no sense are skipped.
+// Rules of a column that isn't among the captions are kept without it; without any caption all columns count as known.
+// Lines that make no sense are skipped.
 using TCaptions = std::vector<std::string>;
 
 /// "Rules.dat", "LastRules.dat": replaces the rules of all contents, with a missing file by none.
@@ -39,6 +40,8 @@ ReadState LoadRuleFromFile(TReferences &references, const std::string &path, con
 void SaveRuleIntoFile(const TReferences &references, const std::string &path);
 /// The same from the bytes of such a file.
 ReadState ReadRules(TReferences &references, std::string_view bytes, const TCaptions &captions);
+/// Gives the foreign rules to contents that exist by now, unless those have got rules of their own.
+void TakeForeignRules(TReferences &references, const TCaptions &captions);
 /// What SaveRuleIntoFile writes, for those who replace several files as one.
 std::string RulesFileContent(const TReferences &references);
 bool IsRulesFileOfOtherVersion(const std::string &path);

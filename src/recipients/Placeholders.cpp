@@ -17,8 +17,9 @@ void ReplaceField(TCampaignDocument &campaign, const std::string &from, const st
 
 /// Rules name columns as they are called now: those of a column whose caption was only mended mustn't lose it.
 void ReadRulesAnew(TCampaignDocument &campaign, const TEquivNames &names) {
-  if (std::all_of(names.begin(), names.end(),
-                  [](const auto &name) { return name.Initial.empty() || name.Initial == name.Modified; }))
+  if (!campaign.Recipients.GetCount() || std::all_of(names.begin(), names.end(), [](const auto &name) {
+        return name.Initial.empty() || name.Initial == name.Modified;
+      }))
     return;
   TCaptions captions;
   for (const auto &[initial, modified] : names) {

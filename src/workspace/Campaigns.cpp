@@ -48,7 +48,7 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
 
 /// A campaign without rules begins with those that were saved last. True when there are any.
 bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
-  LoadRuleFromFile(document.References, folder + lastRulesFile, document.Captions());
+  LoadRuleFromFile(document.References, folder + lastRulesFile, document.RuleCaptions());
   for (const TReference &reference : document.References.Items)
     for (const TContenu &content : reference.Contents)
       if (!content.Rules.empty()) return true;

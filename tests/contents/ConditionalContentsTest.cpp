@@ -108,6 +108,31 @@ TEST_F(ConditionalContents, ANewCampaignBeginsWithTheLastRules) {
   EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
   EXPECT_TRUE(campaign().IsDirty());
   EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland}) << "its list comes later";
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Summer/"));
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+}
+
+TEST_F(ConditionalContents, ARenameTakenBackFindsItsRulesAgain) {
+  contents().AddForSome({inPortland, "Our shop", ""});
+  EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
+  const auto rename = [&](const char *from, const char *to) {
+    ask.AnswerText(to);
+    EXPECT_EQ(contents().RenameReference(from), to);
+  };
+  rename("Portland", "Shops");
+  Restart(); // the program was killed before the campaign was saved
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_THAT(Content("Shops", "Portland").Rules, testing::IsEmpty());
+  rename("Shops", "Portland");
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+  EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
 }
 
 TEST_F(ConditionalContents, WhatCannotBeStoredIsNotChanged) {
