@@ -88,6 +88,7 @@ std::string GetScheduledSendDateTime(TDateTime time, TDateTime now) {
 
 std::string RoutingCostText(const TAccountAnswer &account, int recipients) {
   const int64_t cost = int64_t{account.RoutCost} * recipients;
+  if (cost == 0 && account.AccountType != 0) return LocFormat("qsRoutingCostDlgHeader", cost); // whatever is left
   return LocFormat("qsRoutingCostDlgHeader", cost) + "<br><br>" + CostBody(account, cost) + "<br><br>" +
          Loc("qsRoutingCostDlgFooter");
 }

@@ -20,6 +20,9 @@ TSendPage::TSendPage(TWorkspace &workspace)
   const auto showTabs = [this] { Tabs().ReCreateTabs(); };
   connect(&workspace.Campaign, &TCampaign::Opened, this, showTabs);
   connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, showTabs);
+  connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, [=, this](const TCampaignPreferences &before) {
+    if (before.Routing.Use != Workspace().Campaign.Preferences.Routing.Use) showTabs();
+  });
   TradControls();
   connect(&dialogs_, &TSendWindows::PageWanted, this, &TMainPage::PageWanted);
   connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
