@@ -1,5 +1,6 @@
 #include "reports/statistics/ReportFigures.h"
 #include "shared/Loc.h"
+#include <utility>
 
 std::string TChartPeriod::Name() const {
   return IsHourly() ? std::to_string(Hours) + "h" : std::to_string(Weeks()) + "w";
