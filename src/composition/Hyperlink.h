@@ -48,6 +48,8 @@ public:
 
   /// A file of this machine, which nobody else could open.
   bool IsLocalFile() const;
+  /// A new unsubscribe link without an address. An old one is removed that way.
+  bool LeadsNowhere() const { return former_.empty() && Unsubscribes() && Result().Address.empty(); }
   /// Another address of the person's own that is the unsubscribe link now; empty when there is none.
   std::string OtherUnsubscribeLink() const;
   THyperlink Result() const;

@@ -69,6 +69,7 @@ void THyperlinkForm::Show(bool withText) {
 
 void THyperlinkForm::accept() {
   if (link_.IsLocalFile()) return ask_.Tell(Loc("qsLinkToLocalFile"), Picture::Stopped);
+  if (link_.LeadsNowhere()) return ask_.Tell(Loc("qsUnsubscribeLinkWithoutAddress"), Picture::Stopped);
   if (const std::string other = link_.OtherUnsubscribeLink(); !other.empty()) {
     const int answer = ask_.Ask({.text = LocFormat("qsTrackingUSBOtherLink", other),
                                  .caption = Loc("qsDialogCaptionAttention"),

@@ -14,8 +14,12 @@ TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
     Press(form, Qt::Key_Return);
     EXPECT_TRUE(form.isVisible()); // refused
     EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("on your computer"));
-    TypeInto(form, "EditUrl", "http://www.example.com/bye?a=1&b=2");
+    TypeInto(form, "EditUrl", "http://");
     Click(form, "cbUSB");
+    Press(form, Qt::Key_Return);
+    EXPECT_TRUE(form.isVisible());
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("address of your unsubscribe page"));
+    TypeInto(form, "EditUrl", "http://www.example.com/bye?a=1&b=2");
     Press(form, Qt::Key_Return);
   });
   Run("TBXLink");
