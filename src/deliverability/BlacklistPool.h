@@ -27,6 +27,13 @@ public:
 
   /// Reads the folder again, which may be another one now.
   void InitPool() { ReadFolder(false); }
+  /// The person had lists with entries, and the folder holds none at all: a disk that isn't there, or another folder.
+  /// Nothing is made in it then, since an empty list frees everybody.
+  bool AreListsGone() const;
+  /// Asks whether to begin with empty lists when they are gone. False: they still are.
+  bool HasLists();
+  /// They were gone when the folder was read.
+  bool AreListsBack() const { return wereGone_ && !AreListsGone(); }
   /// The lists that everybody has, then the others by name.
   const std::vector<TDataItem> &Items() const { return pool_; }
   int IndexOf(std::string_view path) const;
@@ -63,6 +70,7 @@ private:
   /// Takes the ticks from the campaign. Lists whose files are gone are told when wanted.
   void LoadPrefs(bool tellMissing);
   void MakeDefaults();
+  void RememberLists();
   void SetTicked(const std::vector<std::string> &names);
   bool IsLatestBlacklistType(ListKind kind, bool inPool) const;
   std::string AskName(const std::string &proposal, ListKind kind);
@@ -78,4 +86,5 @@ private:
   std::vector<TDataItem> pool_;
   std::vector<std::string> ticked_, missing_; // names of files
   std::vector<TCount> counts_;
+  bool wereGone_ = false, isAsking_ = false;
 };

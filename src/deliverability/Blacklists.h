@@ -75,6 +75,9 @@ public:
 
   // Who may be written to
   TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+  /// Asks about people whose mail server may have clicked the unsubscribe link: after results came, and at the latest
+  /// before the next send. False when the person doesn't say.
+  bool SettleDoubts();
   /// After a test send: its people get the campaign too.
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
   /// Rows of the list that name the campaign.
@@ -91,6 +94,7 @@ private:
   void ReadChangedFiles();
   void RemoveExpired();
   std::string UpdateSQLBlacklists();
+  std::string SettleBeforeSend();
   void Tell(const std::string &text, int picture);
   int CountOfCampaign(const TList &list, std::string_view campaignId) const;
   std::string LineForExport(const TList &list, const TRow &row) const;

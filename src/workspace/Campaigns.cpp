@@ -146,7 +146,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
   try {
-    MergeNewResults(document.Folder, w_.Folders.Blacklists, progress);
+    MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {
