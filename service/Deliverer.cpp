@@ -1,5 +1,6 @@
 #include "service/Deliverer.h"
 #include "base/Files.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
 #include "shared/Strings.h"
@@ -19,9 +20,9 @@ std::string CauseOf(const std::string &reply) {
   const std::string_view status = std::string_view(reply).substr(std::min<size_t>(reply.size(), 4));
   const bool isDetailed =
       status.size() >= 5 && status[1] == '.' && status[3] == '.' && (status[0] == '4' || status[0] == '5');
-  if (isDetailed) return {status[0], status[2], status[4]};
-  const std::string code = reply.substr(0, 3);
-  return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all
+  const std::string code(isDetailed ? status.substr(0, 5) : std::string_view(reply).substr(0, 3));
+  if (code.find_first_not_of("0123456789.") != std::string::npos) return "501"; // no address at all
+  return Replace(CauseOfAnswer(code, reply), ".", "");
 }
 
 } // namespace

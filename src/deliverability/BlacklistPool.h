@@ -44,6 +44,8 @@ public:
   std::string InfoTip(const TDataItem &item);
 
   // Ticks
+  /// They belong to this campaign alone; empty while none is open.
+  std::string CampaignName() const { return session_.Campaign.Name(); }
   bool ListsAlreadySelected(const TDataItem &item) const;
   /// The last list of its kind can't be unticked: the person is told, and it stays.
   void Tick(const TDataItem &item, bool ticked);

@@ -80,6 +80,8 @@ public:
   bool SettleDoubts();
   /// After a test send: its people get the campaign too.
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
+  /// The account includes the routing platform, which knows of bounces and complaints.
+  bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
   /// Rows of the list that name the campaign.
   int GetCampaignNPAICount(std::string_view campaignId) const { return CountOfCampaign(Bounces, campaignId); }
   int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }

@@ -49,6 +49,14 @@ std::vector<std::string> TakeValues(std::string_view &lines) {
   return StringToList(line, '\t');
 }
 
+/// The first ones in full: people see whether they mean the same person.
+std::string TextOfCorrected(const std::vector<std::string> &corrected) {
+  constexpr size_t shown = 10;
+  std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
+  for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
+  return corrected.size() > shown ? text + "|..." : text;
+}
+
 std::string NumberToDelete(const std::vector<TRow> &rows) {
   return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
 }
@@ -114,7 +122,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
     ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
   };
   TImportedList imported;
-  std::vector<std::string> lost = campaign_.Captions();
+  std::vector<std::string> lost = campaign_.Captions(), corrected;
   try {
     RunLong("qsImportReading", rows, [&](TProgress *progress) {
       imported = read();
@@ -122,7 +130,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
     });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, true)) return -1;
+    if (!Replace(imported.List, true, &corrected)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -133,6 +141,7 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
@@ -143,12 +152,12 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
 }
 
 /// False when the person gave up, and then this list stays.
-bool TRecipients::Replace(TDataList &list, bool isImport) {
+bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed) {
   list.SetCodePage(List().GetCodePage());
   NormaliseColumns(list, campaign_.Content.Links,
                    isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
-    CorrectAddresses(list, progress);
+    CorrectAddresses(list, progress, changed);
     ShareSentFlags(list);
   });
   if (isImport) MarkUnusableAddresses(list);
@@ -183,11 +192,11 @@ void TRecipients::OfferToClean() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question};
   if (ask_.Ask(question).button != Modal::Yes) return;
-  MarkDest(MarkRule::All);
+  const int listed = MarkDest(MarkRule::All);
   const std::vector<TRow> marked = MarkedRows();
-  if (!marked.empty() &&
-      MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
-    Delete(marked);
+  std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
+  if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -264,7 +273,7 @@ void TRecipients::MarkLostLetters() {
   emit RowsMarked();
 }
 
-void TRecipients::MarkDest(unsigned rules) {
+int TRecipients::MarkDest(unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
@@ -275,7 +284,7 @@ void TRecipients::MarkDest(unsigned rules) {
     RunLong("qsCheckingAddresses", list.GetCount(),
             [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
-    return;
+    return 0;
   }
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
@@ -294,6 +303,7 @@ void TRecipients::MarkDest(unsigned rules) {
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
               .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
+  return marks.Listed;
 }
 
 std::vector<TRow> TRecipients::MarkedRows() const {

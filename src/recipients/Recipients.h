@@ -36,7 +36,8 @@ public:
 
   // Marks
 
-  void MarkDest(unsigned rules);
+  /// Returns how many of them are fine and stand on a list of people not to write to.
+  int MarkDest(unsigned rules);
   /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
   void MarkLostLetters();
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
@@ -90,7 +91,7 @@ private:
   bool IsTracked() const;
   bool MayForgetTracking();
   int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
-  bool Replace(TDataList &list, bool isImport);
+  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();

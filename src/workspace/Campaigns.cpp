@@ -15,6 +15,7 @@
 #include "shared/Strings.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <cerrno>
@@ -183,6 +184,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  if (!original.empty()) {
+    SeparateFromOriginal(document);
+    preferences.CampaignId.clear();
+  }
   if (preferences.CampaignId.empty()) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
@@ -201,6 +207,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   return true;
 }
