@@ -1,4 +1,5 @@
 #include "workspace/windows/ConnectionOptionsPage.h"
+#include "online/TrackingActions.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
