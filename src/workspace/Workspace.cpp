@@ -5,6 +5,7 @@
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "exchange/sheets/ListSources.h"
 #include "online/TrackingActions.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
@@ -63,6 +64,7 @@ struct TWorkspace::TRooms {
   TWorkspace &w;
   TRecentCampaigns RecentCampaigns;
   TRecipients Recipients{w.Campaign, w.Ask};
+  TListSources Sources;
   TBlacklists Blacklists{w, Recipients};
   TConditionalContents Contents{w};
   TSpelling Spelling{w};
@@ -78,10 +80,12 @@ struct TWorkspace::TRooms {
 
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
     : TSession(settings, ask), rooms_(std::make_unique<TRooms>(*this)), Dialogs(dialogs),
-      RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Blacklists(rooms_->Blacklists),
-      Contents(rooms_->Contents), Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats),
-      Internet(rooms_->Internet), Tracking(rooms_->Tracking), Collections(rooms_->Collections),
-      RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {}
+      RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Sources(rooms_->Sources),
+      Blacklists(rooms_->Blacklists), Contents(rooms_->Contents), Spelling(rooms_->Spelling),
+      Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking),
+      Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
+  AddFileSources(Sources, Ask);
+}
 
 TWorkspace::~TWorkspace() = default;
 

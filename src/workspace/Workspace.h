@@ -16,6 +16,7 @@ class TCheats;
 class TCollections;
 class TConditionalContents;
 class TInternetContext;
+class TListSources;
 class TRecentCampaigns;
 class TRecipients;
 class TRoutingSessions;
@@ -36,6 +37,7 @@ public:
   TCampaignDialogs &Dialogs;
   TRecentCampaigns &RecentCampaigns;
   TRecipients &Recipients;        // what people do to the list
+  TListSources &Sources;          // where lists come in from
   TBlacklists &Blacklists;        // who isn't written to
   TConditionalContents &Contents; // texts that only some people read
   TSpelling &Spelling;            // right and wrong words
