@@ -1,6 +1,7 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
 #include "message/MergeFields.h"
+#include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"

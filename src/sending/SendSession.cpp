@@ -1,6 +1,7 @@
 #include "sending/SendSession.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
+#include "routing/SessionPeople.h"
 #include "routing/SessionTexts.h"
 #include "sending/JobDescription.h"
 #include "sending/RelayRun.h"
@@ -161,6 +162,7 @@ TMailPlan TSendSession::Plan() const {
   plan.Maximum = order_.Numbers.TotalDest;
   plan.PauseCount = preferences.PauseCount;
   plan.PauseLength = std::chrono::seconds(PauseLengths[pause]);
+  plan.RetryPause = RetryPause;
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
@@ -178,7 +180,8 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
                            .CampaignId = preferences.CampaignId,
                            .JobDescription = CalcRoutingInfoStream(session_, order_.IsTest(), Scheduled()),
                            .Authenticated = preferences.Routing.Authenticated,
-                           .Scheduled = Scheduled()});
+                           .Scheduled = Scheduled(),
+                           .ConfirmPause = ConfirmPause});
 }
 
 void TSendSession::StartRun() {

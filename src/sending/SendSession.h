@@ -45,6 +45,8 @@ public:
 
   /// Set by the windows that have these dialogs.
   TSendDialogs *Dialogs = &nobody_;
+  /// Servers get time to recover; those of tests need none.
+  std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});

@@ -132,7 +132,7 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
   SCOPED_TRACE("SEED=" + std::to_string(seed));
   std::mt19937 random(static_cast<std::mt19937::result_type>(seed));
   for (int i = 0; i < kills; ++i) {
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 1'000'000));
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 400'000));
     service.Kill();
     service.Start();
   }
