@@ -28,9 +28,9 @@ bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences
       const TContenu *brought = known.GetContentWithName(reference->Name, content.Name);
       if (!own || own->Rules == brought->Rules) continue;
       if (!own->Rules.empty())
-        differences += LocFormat("qsRulesDiffer", reference->Name + ", " + content.Name, SentenceOf(content),
-                                 SentenceOf(*own)) +
-                       "\n";
+        differences +=
+            LocFormat("qsRulesDiffer", reference->Name + ", " + content.Name, SentenceOf(content), SentenceOf(*own)) +
+            "\n";
       taken.push_back({reference->Name, content.Name, brought->Rules});
     }
   if (taken.empty()) return true;

@@ -37,7 +37,8 @@ struct TMailRun::TSubject {
 };
 
 TMailRun::TMailRun(TMailPlan plan)
-    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
+    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog),
+      walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
       scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
   if (plan_.IsTest) client_.RetryPause = TestRetryPause;

@@ -10,8 +10,7 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   campaign.Html = "<style>p {x</style><!-- p {color:red} --><p>{Nmae} Chère {Pr&eacute;nom!</p>"
                   "<!-- {Old} --><!--[if mso]><style>@media x{td{a:b}}</style>{Outlook}<![endif]-->";
   campaign.Signature = {"{Shop}", "{In the text}"};
-  EXPECT_EQ(FieldsWithoutValue(campaign),
-            (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
+  EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
 }
 
 TEST(MergeFields, TextsForSomeAreLookedThrough) {

@@ -25,7 +25,8 @@
 
 TFrameSubstitution::TFrameSubstitution(TWorkspace &workspace)
     : workspace_(workspace), references_(new QListWidget), contents_(new TContentList("LBContenu")),
-      rules_(new TRuleGrid), sentence_(new QLabel), name_(new TNameBox("chat-circle-text")), pages_(new QStackedWidget) {
+      rules_(new TRuleGrid), sentence_(new QLabel), name_(new TNameBox("chat-circle-text")),
+      pages_(new QStackedWidget) {
   setObjectName("FrameSubstitution");
   MakeReferenceActions();
   MakeContentActions();
@@ -218,6 +219,7 @@ QWidget *TFrameSubstitution::MakeLists() {
   name_->setContentsMargins(Space::Row, 0, Space::Row, 0);
 
   sentence_->setObjectName("LRuleSentence");
+  sentence_->setTextFormat(Qt::PlainText);
   sentence_->setWordWrap(true);
   sentence_->setTextInteractionFlags(Qt::TextSelectableByMouse);
   sentence_->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);

@@ -163,7 +163,8 @@ bool TDesignView::CanDo(EditItem item) const {
 void TDesignView::Paste() {
   const QClipboard &clipboard = *QApplication::clipboard();
   const QMimeData *data = clipboard.mimeData();
-  if (data && MayPasteText(data->text().toStdString(), workspace_)) PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
+  if (data && MayPasteText(data->text().toStdString(), workspace_))
+    PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
 }
 
 void TDesignView::PasteTextOnly() {

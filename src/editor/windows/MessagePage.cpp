@@ -59,7 +59,8 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
 void TMessagePage::RememberCopied() {
   const QClipboard &clipboard = *QApplication::clipboard();
   const bool isOwn = clipboard.ownsClipboard() && clipboard.text().contains("{ref_", Qt::CaseInsensitive);
-  Workspace().Copied = isOwn ? TCopiedText{Workspace().Campaign.Folder, Workspace().Campaign.References} : TCopiedText();
+  Workspace().Copied =
+      isOwn ? TCopiedText{Workspace().Campaign.Folder, Workspace().Campaign.References} : TCopiedText();
 }
 
 // Building the page
