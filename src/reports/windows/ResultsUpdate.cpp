@@ -1,5 +1,6 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "base/Errors.h"
+#include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "reports/MergedCampaign.h"
