@@ -25,7 +25,7 @@ struct TPopMailbox::TSession {
     transfer.OnHeader = [this](std::string_view line) {
       if (reply.empty() && !connected && onConnected) onConnected();
       connected = true;
-      reply = TrimView(line);
+      if (!reply.starts_with(Refusal)) reply = TrimView(line); // libcurl then says goodbye, which is answered, too
     };
   }
 

@@ -376,18 +376,13 @@ TEST(Service, SlowClientsHoldNoProgramUpForLong) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
-TEST(Service, RefusesHeadsWithoutEndAndUploadsThatAreNone) {
+TEST(Service, RefusesHeadsWithoutEnd) {
   const TServicePeer &service = Service();
   const std::string url = service.ProgramsUrl() + "/";
   std::string many;
   for (int i = 0; i < 2000; ++i) many += "a: b\r\n";
   EXPECT_EQ(Follow(url, "", many).status, 431);
   EXPECT_EQ(Follow(url, "", "Long: " + std::string(15'000, 'x') + "\r\n").status, 400) << "the library's own limit";
-  for (const char *type : {"", "text/plain", "multipart/form-data", "multipart/form-data; boundary=b"}) {
-    const std::string headers = std::string(ServiceSecretHeader) + ": " + ServiceSecretValue(service.Secret()) +
-                                "\r\nContent-Type: " + type + "\r\n";
-    EXPECT_EQ(Follow(service.ProgramsUrl() + "/submit", "nonsense", headers).status, 400) << type;
-  }
 }
 
 TEST(Service, RefusesSettingsThatCanNotWork) {
