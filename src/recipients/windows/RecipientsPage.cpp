@@ -68,8 +68,6 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
   connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
   connect(view_, &TRecipientsView::MarksChanged, this, &TRecipientsPage::ShowCounts);
-  connect(&view_->Grid(), &TCustomGrille::Selected, this,
-          [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
           [this] { view_->IndexationBtnClick(Indexation::Marks); });
@@ -215,7 +213,7 @@ void TRecipientsPage::ShowCounts() {
   std::string status;
   if (list.GetCount())
     status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
+             LocFormat("qsMarkedCount", number(Workspace().Recipients.View.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 
@@ -224,6 +222,7 @@ void TRecipientsPage::ShowCounts() {
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
   if (source != RecipientSource::Text || !workspace.Campaign.IsOpen()) return;
+  emit PageWanted("nbpDestinataires", "tsDestinataires");
   if (workspace.Recipients.List().GetCount()) {
     const TQuestion question{.text = Loc("qsReplaceDests"),
                              .caption = Loc("qsDialogCaptionAttention"),
