@@ -1,5 +1,7 @@
 // The menu bar stays when the page changes: its commands work on what is seen, or are disabled.
 #include "RunningProgram.h"
+#include "deliverability/Blacklists.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "ui/grids/SeekBar.h"
