@@ -89,6 +89,7 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
   if (checkAddresses)
     if (const auto fault = checks.CheckHeaderEmails()) {
       const std::string label = LabelOf(fault->Header);
+      if (fault->Value.empty()) return TSendRefusal{LocFormat("qsHeaderAddressMissing", label), SendPlace::Header};
       const std::string key = fmt::format("qsHeadFailMsg_err{:02}", static_cast<int>(fault->Error));
       const std::string error = LocFormat(key, fault->Position, label);
       return TSendRefusal{LocFormat("qsHeadFailMsg", HtmlToText(label), HtmlToText(fault->Value), HtmlToText(error)),
@@ -100,20 +101,31 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
 
 } // namespace
 
-std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
+std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessageSnapshot &message) {
   const TCampaign &campaign = session.Campaign;
   const TCampaignPreferences &preferences = campaign.Preferences;
-  if (auto refusal = CheckTracking(campaign)) return refusal;
+  const bool isTracked = campaign.Content.TrackingActive;
+  std::vector<TSendRefusal> faults;
+  const auto add = [&](TRefusal refusal) {
+    if (refusal) faults.push_back(std::move(*refusal));
+  };
+  add(CheckTracking(campaign));
   if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
-    return TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links};
-  if (campaign.Content.HaveYourUnsubscribeLinkInText())
-    return TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text};
-  if (campaign.Content.TrackingActive)
-    if (auto refusal = CheckLinksLength(message)) return refusal;
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links});
+  // With a link in the HTML the text version takes it over.
+  if (!(isTracked && campaign.Content.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text});
+  if (isTracked) add(CheckLinksLength(message));
   if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
-    return TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties};
-  if (HasReferenceInTrackedLink(message)) return TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links};
-  return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
+    add(TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties});
+  if (HasReferenceInTrackedLink(message)) add(TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links});
+  add(CheckHeader(message, session.Options.checkHeaderEmailOnSend));
+  return faults;
+}
+
+std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
+  const std::vector<TSendRefusal> faults = CampaignFaults(session, message);
+  return faults.empty() ? std::nullopt : std::optional(faults.front());
 }
 
 bool TextVersionIsCorrect(std::string_view text) {

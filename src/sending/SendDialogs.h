@@ -20,7 +20,8 @@ enum class SendPlace {
   TextsForSome,
   Recipients,
   SendProperties,
-  TestOrSend
+  TestOrSend,
+  ServiceAddress // where recipients reach the online service
 };
 
 /// Whom the checks have left out, or found reached already.

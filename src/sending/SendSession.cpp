@@ -13,6 +13,7 @@
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/StatisticsPost.h"
+#include "sending/UnsubscribeLine.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -182,6 +183,7 @@ void TSendSession::DoSend() {
 bool TSendSession::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  if (!PrepareUnsubscribing(session_, *Dialogs)) return false;
   const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, message)) {
     Refuse(refusal->Text, refusal->Place, refusal->Html);

@@ -1,4 +1,5 @@
 #include "sending/windows/SendWindows.h"
+#include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
 #include "sending/windows/CheckForm.h"
@@ -7,6 +8,8 @@
 #include <QTimer>
 
 namespace {
+
+constexpr int ConnectionOptions = 3; // page of the options dialog
 
 struct TPlace {
   const char *page, *tab;
@@ -25,6 +28,7 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};
+  case SendPlace::ServiceAddress:
   case SendPlace::None: break;
   }
   return {"", ""};
@@ -42,9 +46,22 @@ int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address)
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
 }
 
-bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) {
+bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) { return DoCheck(html, faults, false); }
+
+void TSendWindows::ShowChecklist() {
+  emit workspace_.Campaign.EndCellEdits();
+  emit workspace_.Campaign.FlushEdits();
+  DoCheck(workspace_.Campaign.Content.HasHtml(), {}, true);
+  SendEnded();
+}
+
+bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, bool onlyShows) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
-  TCheckForm form(checklist);
+  std::vector<TSendRefusal> missing = CampaignFaults(workspace_, workspace_.Snapshot(BuildPurpose::Send));
+  if (workspace_.Campaign.Content.TrackingActive)
+    if (const std::string warning = LinksWarning(workspace_.Account); !warning.empty())
+      missing.push_back({warning, SendPlace::ServiceAddress});
+  TCheckForm form(checklist, missing, onlyShows);
   const int result = form.ShowModal();
   if (form.Place() != SendPlace::None) ShowPlace(form.Place());
   return result == Modal::Ok;
@@ -54,6 +71,7 @@ void TSendWindows::SendEnded() {
   const SendPlace place = std::exchange(place_, SendPlace::None);
   const bool isMarkedWanted = std::exchange(isMarkedWanted_, false);
   if (place == SendPlace::None) return;
+  if (place == SendPlace::ServiceAddress) return emit OptionsWanted(ConnectionOptions);
   const auto [page, tab] = PageOf(place);
   emit PageWanted(page, tab);
   if (isMarkedWanted) emit workspace_.Recipients.MarkedWanted();

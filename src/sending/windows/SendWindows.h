@@ -18,13 +18,18 @@ public:
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
   std::function<bool()> EditOwnCopy;
   bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
+  /// The checklist for somebody who isn't sending: it names all that is missing.
+  void ShowChecklist();
 
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
+  /// See TMainPage.
+  void OptionsWanted(int page);
 
 private:
   /// Pages can't change during a send: the place is shown when it has ended.
   void SendEnded();
+  bool DoCheck(bool html, const TRowFaults &faults, bool onlyShows);
   TWorkspace &workspace_;
   SendPlace place_ = SendPlace::None;
   bool isMarkedWanted_ = false;
