@@ -13,6 +13,9 @@ struct TSendRefusal {
   bool Html = false;
 };
 
+/// Says so, and shows the place.
+void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal);
+
 /// All that keeps the campaign from being sent, in the order in which it is told.
 std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessageSnapshot &message);
 /// The first of them.

@@ -132,7 +132,7 @@ def all_words(repository):
 def is_named(key, words):
     """Whether the program may ask for it: by the whole key, or by the names of a form and its component, which code may put
     together from two ("lbl" + name)."""
-    if key in words:
+    if key in words or re.sub(r"[-_]?\d+$", "", key) in words:
         return True
     *components, _ = key.split(".")
     return bool(components) and all(
@@ -147,12 +147,16 @@ def needless_texts(repository, rows, families):
                   if line.endswith("*"))
     named = {key.lower() for key in families} | {row.fallback.lower() for row in rows.values()}
     words = all_words(repository)
+
+    def covers(entry, key):
+        return key.startswith(entry[:-1]) if entry.endswith("*") else key == entry
+
     needless = {key: row for key, row in rows.items()
                 if key not in named and not (stars and key.startswith(stars)) and not is_named(key, words)}
     yield from (f"{row.place}: nothing names {row.key}: delete it, or say in texts/waiting.txt why it waits"
-                for key, row in needless.items() if key not in kept)
+                for key, row in needless.items() if not any(covers(entry, key) for entry in kept))
     yield from (f"texts/waiting.txt:{number}: {key} is named now, or gone: take the line out"
-                for key, number in kept.items() if key and key not in needless)
+                for key, number in kept.items() if key and not any(covers(key, needed) for needed in needless))
 
 
 def find_faults(repository):
