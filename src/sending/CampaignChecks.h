@@ -11,6 +11,7 @@ struct TSendRefusal {
   std::string Text;
   SendPlace Place = SendPlace::None;
   bool Html = false;
+  const char *Field = ""; // where the caret belongs, by its id on that page
 };
 
 /// Says so, and shows the place.

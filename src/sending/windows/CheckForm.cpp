@@ -18,10 +18,10 @@ constexpr std::string_view PlaceLink = "DLL?place=";
 
 std::string AsHtml(const std::vector<TSendRefusal> &missing) {
   std::string html;
-  for (const auto &[text, place, isHtml] : missing) {
-    html += (html.empty() ? "" : "<br><br>") + (isHtml ? text : Replace(HtmlToText(text), "|", "<br>"));
-    if (place != SendPlace::None)
-      html += " <a href=\"" + std::string(PlaceLink) + std::to_string(static_cast<int>(place)) + "\">" +
+  for (const TSendRefusal &each : missing) {
+    html += (html.empty() ? "" : "<br><br>") + (each.Html ? each.Text : Replace(HtmlToText(each.Text), "|", "<br>"));
+    if (each.Place != SendPlace::None)
+      html += " <a href=\"" + std::string(PlaceLink) + std::to_string(static_cast<int>(each.Place)) + "\">" +
               Loc("qsCheckMend") + "</a>";
   }
   return html;

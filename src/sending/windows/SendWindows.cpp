@@ -5,6 +5,7 @@
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
+#include <QApplication>
 #include <QTimer>
 
 namespace {
@@ -32,6 +33,17 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::None: break;
   }
   return {"", ""};
+}
+
+/// On the page that is in sight now.
+void FocusField(const std::string &field) {
+  for (QWidget *window : QApplication::topLevelWidgets())
+    for (const auto browser : window->findChildren<TIE4WebBrowser *>()) {
+      if (!browser->isVisible()) continue;
+      browser->setFocus();
+      browser->RunScript("{ const field = document.getElementById('" + field +
+                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); } }");
+    }
 }
 
 } // namespace
@@ -69,10 +81,12 @@ bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, bool onlyShows) 
 
 void TSendWindows::SendEnded() {
   const SendPlace place = std::exchange(place_, SendPlace::None);
+  const std::string field = std::exchange(field_, "");
   const bool isMarkedWanted = std::exchange(isMarkedWanted_, false);
   if (place == SendPlace::None) return;
   if (place == SendPlace::ServiceAddress) return emit OptionsWanted(ConnectionOptions);
   const auto [page, tab] = PageOf(place);
   emit PageWanted(page, tab);
+  if (!field.empty()) FocusField(field);
   if (isMarkedWanted) emit workspace_.Recipients.MarkedWanted();
 }

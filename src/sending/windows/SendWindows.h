@@ -13,6 +13,7 @@ public:
   explicit TSendWindows(TWorkspace &workspace);
 
   void ShowPlace(SendPlace place) override { place_ = place; }
+  void ShowField(const std::string &field) override { field_ = field; }
   void ShowMarkedRecipients() override { isMarkedWanted_ = true; }
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
@@ -32,5 +33,6 @@ private:
   bool DoCheck(bool html, const TRowFaults &faults, bool onlyShows);
   TWorkspace &workspace_;
   SendPlace place_ = SendPlace::None;
+  std::string field_;
   bool isMarkedWanted_ = false;
 };
