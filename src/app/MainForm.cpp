@@ -191,6 +191,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        [this] { // nobody waits for the answer: the service may be far away or gone
          account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
                                                       [this](const TTrackingAnswer &) {
+                                                        PostOnce(this, "news", [this] { news_.Show(); });
                                                         QTimer::singleShot(WorkOptionsPause, this, [this] {
                                                           addons_.DownloadAddons();
                                                           usage_.UploadActionsIfNecessary();

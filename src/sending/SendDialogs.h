@@ -20,7 +20,8 @@ enum class SendPlace {
   TextsForSome,
   Recipients,
   SendProperties,
-  TestOrSend
+  TestOrSend,
+  ServiceAddress // where recipients reach the online service
 };
 
 /// Whom the checks have left out, or found reached already.
@@ -47,6 +48,8 @@ class TSendDialogs {
 public:
   virtual ~TSendDialogs() = default;
   virtual void ShowPlace(SendPlace place) { (void)place; }
+  /// The field of that place, by its id on the page.
+  virtual void ShowField(const std::string &field) { (void)field; }
   /// The recipients page with its index on the marks.
   virtual void ShowMarkedRecipients() {}
   /// 1 to 3: the button, of which 1 goes on. Leaving the page is the last one.

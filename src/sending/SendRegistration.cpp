@@ -1,5 +1,6 @@
 #include "sending/SendRegistration.h"
 #include "engine/blocks/Md5.h"
+#include "online/AccountTexts.h"
 #include "online/LinksList.h"
 #include "sending/CampaignChecks.h"
 #include "shared/Html.h"
@@ -125,6 +126,21 @@ bool TSendRegistration::MayUseAnalytics() {
   return true;
 }
 
+/// A service that was never given a public address can be tried by the person at this machine, and by nobody else.
+bool TSendRegistration::LinksReachPeople() {
+  const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
+  if (warning.empty()) return true;
+  const TAnswer answer = session_.Ask.Ask({.text = warning,
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNoCancel,
+                                           .picture = Picture::Stopped,
+                                           .buttonCaptions = "YesBut=qsSetLinksAddress\r\nNoBut=qsSendAnyway"});
+  if (!answer.closed && answer.button == Modal::No) return true;
+  if (answer.button == Modal::Yes) dialogs_->ShowPlace(SendPlace::ServiceAddress);
+  End(false);
+  return false;
+}
+
 void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   const TAccountAnswer &account = session_.Account;
   if (answer.Result != TrackingResult::Done) {
@@ -137,7 +153,7 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (!MaySendTracked(true) || !MaySendRouted()) return;
   if (IsRouted() && !account.ComUrlRouting.empty())
     dialogs_->ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);
-  if (!MayUseAnalytics()) return;
+  if (!MayUseAnalytics() || !LinksReachPeople()) return;
   if ((IsTracked() && account.CanTrack) || (IsRouted() && account.CanRout)) CheckPersoTrkLinks();
   else TrackingEvent2(answer); // nothing to register
 }

@@ -30,6 +30,7 @@ private:
   bool MaySendTracked(bool isCheck);
   bool MaySendRouted();
   bool MayUseAnalytics();
+  bool LinksReachPeople();
   void CheckPersoTrkLinks();
   void TestOwnLink(OwnLink link, const std::string &address);
   void OwnLinkAnswered(OwnLink link, const TTrackingAnswer &answer);

@@ -302,7 +302,6 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);
     for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
       if (FileExists(source + file)) CopyFile(source + file, folder + file);
-    WriteFile(folder + CampaignFile::Journal, "");
   });
 }
 
@@ -314,6 +313,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
+      WriteFile(folder + CampaignFile::Journal, "");
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);

@@ -153,6 +153,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   });
   std::optional<std::string> ended;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  ask.Answer(Modal::No); // the service is on this machine
   workspace.Sending.DoSendCampaign(false);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   ASSERT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);

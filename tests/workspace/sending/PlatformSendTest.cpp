@@ -107,6 +107,8 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
       settings.Routing.Use = false;
     });
     const size_t before = server.Mails().size();
+    ask.Answer(Modal::No); // the service is on this machine
+    ask.Answer(Modal::No);
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     campaign().Reached.RazSent(list(), false);
     UseRouting(true);
@@ -316,6 +318,7 @@ TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
   workspace->Program.CheckList = 0;
   workspace->Sending.Dialogs = &windows;
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  person.Answer(Modal::No); // the service is on this machine
   person.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
   workspace.reset();

@@ -8,6 +8,7 @@
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
+#include "sending/UnsubscribeLine.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
@@ -240,12 +241,42 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   MakeList(3);
   campaign().ChangePreferences(
       [](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org;" + Address(1); });
+  ask.Answer(Modal::No); // also without values
   EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), "me@example.org"));
   EXPECT_THAT(server.Mails()[1].Text, HasSubstr("Hello N1"));
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+}
+
+TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {
+  MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org"; });
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(true), "");
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::Recipients));
+  ASSERT_EQ(list().GetCount(), 2);
+  EXPECT_EQ(list().Get(1).GetField(list().GetFieldByContent(ContentKind::Email)), "me@example.org");
+  campaign().Content.SetText("The same for everybody");
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "News"; });
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = "you@example.org"; });
+  EXPECT_EQ(Send(true), "OK") << "nothing would be missing";
+}
+
+TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
+  Track(campaign(), 1, false);
+  campaign().Content.SetText("Hello");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  const TTrackedLink *link = campaign().Content.Links.IsLinkForUSB();
+  ASSERT_TRUE(link);
+  EXPECT_NE(link->Url, "http://shop.example/0") << "the shop's own link stays one";
+  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "shop@example.org");
+  EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("Unsubscribe</a></p>\r\n</body>"));
+  EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
@@ -354,7 +385,8 @@ class RefusedSend : public SendSession, public testing::WithParamInterface<TRefu
 TEST_P(RefusedSend, TellsWhyAndWhere) {
   MakeList(2);
   GetParam().spoil(campaign());
-  if (GetParam().place == SendPlace::Recipients) { // offered to be marked, then to be shown
+  if (GetParam().place == SendPlace::Links) ask.Answer(Modal::No); // the person wants to set the link by hand
+  if (GetParam().place == SendPlace::Recipients) {                 // offered to be marked, then to be shown
     ask.Answer(Modal::Yes);
     ask.Answer(Modal::Yes);
   }
@@ -378,7 +410,7 @@ const TRefusedSend refusedSends[] = {
      [](TCampaign &campaign) {
        campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop.example.org"; });
      }},
-    {"NoUnsubscribeLink", "qsUSBLinkNeededError", SendPlace::Links,
+    {"NoUnsubscribeLink", "qsAddUnsubscribeLine", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 1, false); }},
     {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 151, true); }},
