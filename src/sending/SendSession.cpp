@@ -42,8 +42,6 @@ constexpr const char *EngineName(SendMode engine) {
   return engine == SendMode::Routing ? "KDW" : engine == SendMode::Relay ? "Drovanta" : "SMTP";
 }
 
-std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
-
 } // namespace
 
 TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecipients &recipients,
@@ -667,13 +665,13 @@ void TSendSession::WriteSummary(const std::string &status) {
   if (status != "OK") History(Loc("qsSendError") + " " + status);
   if (status != "OK" || (run_ && run_->IsStopped())) History(Loc("qsSessionAborted"));
   if (run_) {
-    History(OneOrMore("qsDoneResult", "qsDoneResults", counts.Processed));
+    History(LocFormat("qsDoneResult", counts.Processed));
     if (run_->Engine() == SendMode::Routing)
-      History(OneOrMore("qsSentResultKDW", "qsSentResultsKDW", counts.Delivered));
-    else History(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
-    if (counts.Errors > 0) History(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
-    if (counts.Later > 0) History(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
-    if (counts.WithoutAddress > 0) History(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
+      History(LocFormat("qsSentResultKDW", counts.Delivered));
+    else History(LocFormat("qsSentResult", counts.Delivered));
+    if (counts.Errors > 0) History(LocFormat("qsErrorResult", counts.Errors));
+    if (counts.Later > 0) History(LocFormat("qsLaterResult", counts.Later));
+    if (counts.WithoutAddress > 0) History(LocFormat("qsNoMailResult", counts.WithoutAddress));
     History(LocFormat("qsLastEmailResult", view_.Mail.Address));
     History(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }
