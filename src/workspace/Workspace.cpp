@@ -20,7 +20,9 @@ void MakeFolder(const std::string &folder) {
 } // namespace
 
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
-    : TSession(settings, ask), Dialogs(dialogs) {}
+    : TSession(settings, ask), Dialogs(dialogs) {
+  AddFileSources(Sources, Ask);
+}
 
 void TWorkspace::Try(const std::function<void()> &work) {
   try {

@@ -8,6 +8,7 @@
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "exchange/sheets/ListSources.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
@@ -27,6 +28,7 @@ public:
   TCampaignDialogs &Dialogs;
   TRecentCampaigns RecentCampaigns;
   TRecipients Recipients{Campaign, Ask};     // what people do to the list
+  TListSources Sources;                      // where lists come in from
   TBlacklists Blacklists{*this, Recipients}; // who isn't written to
   TConditionalContents Contents{*this};      // texts that only some people read
   TSpelling Spelling{*this};                 // right and wrong words
