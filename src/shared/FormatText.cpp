@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <optional>
-#include <unicode/uplrule.h>
+#include <unicode/upluralrules.h>
 
 namespace {
 
