@@ -43,8 +43,7 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {
     HistoryWrite(LocFormat("qsDoneResult", counts.Processed));
-    if (run->Engine() == SendMode::Routing)
-      HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
+    if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
     else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
     if (counts.Errors > 0) HistoryWrite(LocFormat("qsErrorResult", counts.Errors));
     if (counts.Later > 0) HistoryWrite(LocFormat("qsLaterResult", counts.Later));

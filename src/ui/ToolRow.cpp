@@ -21,7 +21,9 @@ int WidthOf(const QToolButton &button, bool withText) {
   return like.sizeHint().width();
 }
 
-bool AreOneChoice(const QToolButton &one, const QToolButton &other) { return one.group() && one.group() == other.group(); }
+bool AreOneChoice(const QToolButton &one, const QToolButton &other) {
+  return one.group() && one.group() == other.group();
+}
 
 } // namespace
 

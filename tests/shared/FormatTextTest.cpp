@@ -36,7 +36,9 @@ TEST(FormatText, ChoosesTheWordThatGoesWithTheNumber) {
   const struct {
     const char *language;
     const char *none, *one, *two;
-  } rows[] = {{"fr", "0 jour", "1 jour", "2 jours"}, {"us", "0 jours", "1 jour", "2 jours"}, {"de", "0 jours", "1 jour", "2 jours"}};
+  } rows[] = {{"fr", "0 jour", "1 jour", "2 jours"},
+              {"us", "0 jours", "1 jour", "2 jours"},
+              {"de", "0 jours", "1 jour", "2 jours"}};
   for (const auto &row : rows) {
     SetLanguage(row.language);
     EXPECT_EQ(Filled("%d %(jour/jours)", 0), row.none) << row.language;

@@ -83,9 +83,7 @@ TProgressView::TProgressView(TWorkspace &workspace)
   connect(&workspace.Sending, &TSendSession::HistoryChanged, this, historyChanged);
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
   connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);
-  connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) {
-    ShowEnd(status);
-  });
+  connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) { ShowEnd(status); });
   Load();
 }
 

@@ -16,7 +16,9 @@ void TMessageSizeLabel::Show() {
   constexpr const char *Hints[] = {"qsMsgSizeLight", "qsMsgSizeHeavy", "qsMsgSizeTooHeavy"};
   const int64_t size = builds_.MessageSize();
   const bool isBuilt = builds_.Problem().empty();
-  setText(QString::fromStdString(!isBuilt ? builds_.Problem() : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size)) : ""));
+  setText(QString::fromStdString(!isBuilt   ? builds_.Problem()
+                                 : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size))
+                                            : ""));
   setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text());
   if (text().isEmpty() || !isWanted_) hide();
   else if (parentWidget()) show();

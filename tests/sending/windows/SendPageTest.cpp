@@ -171,9 +171,8 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
 
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
-  EXPECT_TRUE(WaitUntil([&] {
-    return Property("SuiviNormalwb", "stSessionCount", "textContent") == "0 of 0";
-  })) << "nothing of it was sent";
+  EXPECT_TRUE(WaitUntil([&] { return Property("SuiviNormalwb", "stSessionCount", "textContent") == "0 of 0"; }))
+      << "nothing of it was sent";
 }
 
 TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
