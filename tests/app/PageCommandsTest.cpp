@@ -1,5 +1,7 @@
 // The menu bar stays when the page changes: its commands work on what is seen, or are disabled.
 #include "RunningProgram.h"
+#include "deliverability/Blacklists.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "ui/grids/SeekBar.h"
@@ -58,6 +60,7 @@ TEST_F(PageCommands, TheSearchKeyOpensTheSearchOfEachPage) {
   lists.Load();
   lists.Blacklist.Edited.Paste({}, "no@x.example"); // an empty list has no search
   lists.Refresh(lists.Blacklist);
+  lists.Blacklist.Edited.Rows.SetDirty(false);
   for (const char *page : {"nbpDestinataires", "nbpResultats", "nbpFiltres", "nbpDestinataires"}) {
     ASSERT_TRUE(program->Window.ShowPage(page));
     TRunningProgram::Settle();
