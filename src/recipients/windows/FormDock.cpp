@@ -71,7 +71,7 @@ void TFormDock::Show(FormPlace place) {
   setStretchFactor(index, 0);
   setStretchFactor(1 - index, 1);
   form_.Fields().SetAtSide(IsAtSide());
-  const int room = IsAtSide() ? width() : height(), extent = Extent();
+  const int room = IsAtSide() ? width() : height(), extent = std::min(Extent(), room / 2);
   setSizes(index ? QList<int>{room - extent, extent} : QList<int>{extent, room - extent});
   form_.Refresh();
 }

@@ -9,14 +9,15 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
 #include "workspace/Workspace.h"
-#include <QHBoxLayout>
 #include <QHideEvent>
 #include <QMenu>
 #include <QScrollBar>
 #include <QTimer>
 #include <QToolButton>
+#include <QVBoxLayout>
 #include <algorithm>
 #include <map>
 
@@ -36,16 +37,14 @@ TPersonForm::TPersonForm(TWorkspace &workspace, TRecipientsView &view, bool forR
   const auto close = new QToolButton;
   close->setObjectName("BtnCloseFrmDest");
   close->setIcon(Icon("x"));
-  close->setAutoRaise(true);
-  const auto bar = new QHBoxLayout;
-  bar->setContentsMargins(Space::Near, Space::Tight, Space::Tight, 0);
-  bar->addWidget(MenuButton("cmd_add", "plus", &TPersonForm::FillAddMenu));
-  bar->addWidget(MenuButton("cmd_delete", "minus", &TPersonForm::FillDeleteMenu));
-  bar->addStretch();
-  bar->addWidget(close);
+  const auto bar = new TToolRow;
+  bar->Add(MenuButton("cmd_add", "plus", &TPersonForm::FillAddMenu));
+  bar->Add(MenuButton("cmd_delete", "minus", &TPersonForm::FillDeleteMenu));
+  bar->AddStretch();
+  bar->Add(close);
   column_->setContentsMargins(0, 0, 0, 0);
   column_->setSpacing(0);
-  column_->addLayout(bar);
+  column_->addWidget(bar);
   column_->addWidget(fields_, 1);
   const auto texts = new TFormTexts(this, "frm_destinataires");
   texts->Fill();
@@ -269,8 +268,6 @@ QToolButton *TPersonForm::MenuButton(const char *name, const char *icon, void (T
   const auto button = new QToolButton;
   button->setObjectName(name);
   button->setIcon(Icon(icon));
-  button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-  button->setAutoRaise(true);
   button->setPopupMode(QToolButton::InstantPopup);
   const auto menu = new QMenu(button);
   button->setMenu(menu);

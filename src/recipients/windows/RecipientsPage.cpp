@@ -16,6 +16,7 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -166,10 +167,7 @@ QToolButton *TRecipientsPage::MenuButton(const char *name, QMenu *menu) {
 }
 
 QWidget *TRecipientsPage::MakeToolBar() {
-  const auto bar = new QFrame;
-  const auto row = new QHBoxLayout(bar);
-  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
-  row->setSpacing(Space::Tight);
+  const auto row = new TToolRow;
   const auto command = [this](const char *name, const char *action, const QIcon &icon) {
     const auto button = new QToolButton;
     button->setObjectName(name);
@@ -180,22 +178,17 @@ QWidget *TRecipientsPage::MakeToolBar() {
     connect(run, &QAction::changed, button, [button, run] { button->setEnabled(run->isEnabled()); });
     return button;
   };
-  const auto add = [&](QToolButton *button) {
-    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    button->setAutoRaise(true);
-    row->addWidget(button);
-  };
-  add(MenuButton("BtnSource", sourceMenu_));
-  add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
-  add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
-  row->addSpacing(Space::Row);
-  add(MenuButton("BtnMark", markMenu_));
-  add(MenuButton("BtnColumn", columnMenu_));
-  add(MenuButton("BtnIndex", indexMenu_));
-  add(MenuButton("BtnForm", dock_->Menu()));
-  row->addStretch();
-  add(command("BtnSeek", "TBXShowSeek1", Icon("magnifying-glass")));
-  return bar;
+  row->Add(MenuButton("BtnSource", sourceMenu_));
+  row->Add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
+  row->Add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
+  row->AddSpace();
+  row->Add(MenuButton("BtnMark", markMenu_));
+  row->Add(MenuButton("BtnColumn", columnMenu_));
+  row->Add(MenuButton("BtnIndex", indexMenu_));
+  row->Add(MenuButton("BtnForm", dock_->Menu()));
+  row->AddStretch();
+  row->Add(command("BtnSeek", "TBXShowSeek1", Icon("magnifying-glass")));
+  return row;
 }
 
 void TRecipientsPage::KeepState() { dock_->KeepSize(); }

@@ -29,6 +29,7 @@ THitBar::THitBar(TWorkspace &workspace, TRecipientsGrid &grid) : workspace_(work
   setFrameShape(NoFrame);
   setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+  setFixedHeight(int(Size::Control) + horizontalScrollBar()->sizeHint().height());
 }
 
 void THitBar::Add(const std::string &caption, int linkId, const QString &text, const QString &hint) {
@@ -61,7 +62,6 @@ void THitBar::MakeButtons() {
         QString::fromStdString(link.Caption + (link.Address == link.Caption ? "" : "\n" + link.Address)));
   }
   layout->addStretch();
-  setFixedHeight(row->sizeHint().height() + horizontalScrollBar()->sizeHint().height());
 }
 
 void THitBar::ShowPerson(const TRow &row) {
