@@ -1,6 +1,7 @@
 #include "RunningProgram.h"
 #include "base/Files.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include <gmock/gmock.h>
 
 TEST(MessageWeight, GrowsWithTheSize) {
   EXPECT_EQ(WeightOf(81'919), MessageWeight::Light);

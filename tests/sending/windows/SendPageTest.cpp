@@ -139,7 +139,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org");
 
   ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
-  TPerson person; // the checklist
+  TPerson person;        // the checklist
   const auto confirm = [](QWidget &form) { ::Click(form, "OkBut"); };
   person.Then(confirm);
   std::optional<std::string> ended;
