@@ -56,7 +56,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
     return button;
   };
   add("PrintBtn", [this] { PostOnce(this, "print", [this] { PrintBtnClick(); }); })->setAutoDefault(false);
-  add("CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
+  add(onlyShows ? "CloseBut" : "CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
   if (!onlyShows) add("OkBut", [this] { done(Accepted); })->setDefault(true);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);

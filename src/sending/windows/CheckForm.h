@@ -10,7 +10,8 @@ class TCheckForm : public TTradForm {
   Q_OBJECT
 public:
   /// `missing`: what keeps the campaign from being sent, each with its place. `onlyShows`: no send waits for an answer.
-  TCheckForm(const TChecklist &checklist, const std::vector<TSendRefusal> &missing, bool onlyShows);
+  explicit TCheckForm(const TChecklist &checklist, const std::vector<TSendRefusal> &missing = {},
+                      bool onlyShows = false);
   ~TCheckForm() override;
   /// Where the link led that closed the form.
   SendPlace Place() const { return place_; }
