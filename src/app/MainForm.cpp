@@ -65,7 +65,8 @@ constexpr int HandOverPause = 500;       // milliseconds between two looks wheth
 TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
       sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget),
-      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel) {
+      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel),
+      messageSize_(new TMessageSizeLabel(workspace.MessageBuilds)) {
   setObjectName("MainForm");
   pages_->setObjectName("nbMain");
   status_->setObjectName("sb");
@@ -81,7 +82,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   grid->addWidget(pages_, 0, 1);
   const auto statusBar = new QHBoxLayout;
   statusBar->setSpacing(0);
-  statusBar->addWidget(new TMessageSizeLabel(workspace.MessageBuilds));
+  statusBar->addWidget(messageSize_);
   statusBar->addWidget(statusIcon_);
   statusBar->addWidget(status_, 1);
   grid->addLayout(statusBar, 1, 1);
@@ -259,6 +260,8 @@ bool TMainForm::ShowPage(int index) {
 /// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
   ShowStatus("");
+  const auto page = ActivePage();
+  messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
   Page()->Entered();
   edit_->clear();
   for (const auto action : Page()->EditActions())

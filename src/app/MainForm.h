@@ -15,6 +15,7 @@
 class QLabel;
 class QStackedWidget;
 class TCampaignMenu;
+class TMessageSizeLabel;
 class TMainPage;
 class TSideBar;
 
@@ -81,6 +82,7 @@ private:
   QStackedWidget *pages_;
   QMenu *edit_;
   QLabel *status_, *statusIcon_;
+  TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

@@ -13,8 +13,6 @@ constexpr const char *EngineName(SendMode engine) {
   return engine == SendMode::Routing ? "KDW" : engine == SendMode::Relay ? "Drovanta" : "SMTP";
 }
 
-std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
-
 } // namespace
 
 void TSendReport::KeepForDebug(bool isTest) {
@@ -44,13 +42,12 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (status != "OK") HistoryWrite(Loc("qsSendError") + " " + status);
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {
-    HistoryWrite(OneOrMore("qsDoneResult", "qsDoneResults", counts.Processed));
-    if (run->Engine() == SendMode::Routing)
-      HistoryWrite(OneOrMore("qsSentResultKDW", "qsSentResultsKDW", counts.Delivered));
-    else HistoryWrite(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
-    if (counts.Errors > 0) HistoryWrite(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
-    if (counts.Later > 0) HistoryWrite(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
-    if (counts.WithoutAddress > 0) HistoryWrite(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
+    HistoryWrite(LocFormat("qsDoneResult", counts.Processed));
+    if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
+    else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
+    if (counts.Errors > 0) HistoryWrite(LocFormat("qsErrorResult", counts.Errors));
+    if (counts.Later > 0) HistoryWrite(LocFormat("qsLaterResult", counts.Later));
+    if (counts.WithoutAddress > 0) HistoryWrite(LocFormat("qsNoMailResult", counts.WithoutAddress));
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }

@@ -63,7 +63,7 @@ bool WriteInterruptedSession(TCampaignDocument &campaign) {
       FileExists(path) ? UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000)) : TDateTime::Now();
   TSessionHistory history(campaign.History, false);
   history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
-  history.HistoryWrite(LocFormat(reached > 1 ? "qsSentResults" : "qsSentResult", reached));
+  history.HistoryWrite(LocFormat("qsSentResult", reached));
   return true;
 }
 

@@ -267,7 +267,8 @@ bool TCampaigns::SaveCampaignAs() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
   if (!GoogleAnalyticsParamsOK()) return false;
-  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
+  const bool isSample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
+  if (!isSample) {
     if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
     const std::optional<int> answer = w_.Questions.Ask(
@@ -277,7 +278,10 @@ bool TCampaigns::SaveCampaignAs() {
                          .picture = Picture::Stopped});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
-  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+  const std::string folder = AskForFolder({.Numbered = true,
+                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                                           .OkKey = "qsSave",
+                                           .CanceledKey = "qsSaveAsCanceled"});
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = campaign.Copy();

@@ -178,5 +178,5 @@ void TWorkspace::CopyExampleCampaign() {
 }
 
 std::string TWorkspace::CaptionTitle() const {
-  return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
+  return Campaign.IsOpen() ? LocFormat("qsWindowTitle", ProductTitle(), Campaign.Name()) : ProductTitle();
 }

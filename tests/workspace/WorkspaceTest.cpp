@@ -55,7 +55,7 @@ protected:
 TEST_F(Workspace, NewSavedAndOpenedAgain) {
   ask.AnswerText("Été");
   ASSERT_TRUE(Campaigns().NewCampaign());
-  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3 : Été");
+  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3: Été");
   EXPECT_FALSE(Campaign().IsDirty());
   Campaign().Content.SetText("Hello");
   EXPECT_TRUE(Campaign().IsDirty());
