@@ -13,6 +13,7 @@
 #include "recipients/GreetingColumn.h"
 #include "sending/MailAccount.h"
 #include "sending/SendSession.h"
+#include "sending/windows/SendOptionsPage.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Services.h"
@@ -309,6 +310,8 @@ void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(works
 void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {TSendOptionsPage::Number, "qsOptionsSending", "paper-plane-right",
+       [this] { return new TSendOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},

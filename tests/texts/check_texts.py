@@ -3,7 +3,8 @@
 places that differ between the languages, characters that Windows-1252 lacks, French signs that a line could begin with.
 Also texts that nobody would ever see, since nothing names their key; texts/waiting.txt lists those that wait for it.
 
-usage: check_texts.py REPOSITORY"""
+usage: check_texts.py REPOSITORY [--strict]     texts without a name are faults with --strict only, since a feature's
+texts may come before its code"""
 import itertools
 import re
 import sys
@@ -167,10 +168,10 @@ def find_faults(repository):
     used = [(place, key) for key, place in families.items()]
     used += [(place, key) for place, key in used_keys(repository) if key.lower() not in prefixes]
     faults += [f"{place}: no table has the text {key}" for place, key in used if key.lower() not in known]
-    return faults + list(needless_texts(repository, rows, families))
+    return faults, list(needless_texts(repository, rows, families))
 
 
 if __name__ == "__main__":
-    found = find_faults(Path(sys.argv[1]))
-    print("\n".join(found))
-    sys.exit(1 if found else 0)
+    found, needless = find_faults(Path(sys.argv[1]))
+    print("\n".join(found + needless))
+    sys.exit(1 if found or (needless and "--strict" in sys.argv) else 0)

@@ -45,7 +45,7 @@ class CheckTexts(unittest.TestCase):
                 path = Path(folder, name)
                 path.parent.mkdir(parents=True, exist_ok=True)
                 path.write_text(content, encoding="utf-8")
-            return check_texts.find_faults(Path(folder))
+            return sum(check_texts.find_faults(Path(folder)), [])
 
     def test_sound_texts_have_no_faults(self):
         self.assertEqual(self.faults(SOUND), [])

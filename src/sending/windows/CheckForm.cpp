@@ -13,16 +13,16 @@
 namespace {
 
 constexpr int PrintedWidth = 800;
-/// Followed by the number of a SendPlace.
-constexpr std::string_view PlaceLink = "DLL?place=";
+/// Followed by the number of a SendPlace, and by the field there.
+constexpr std::string_view PlaceLink = "DLL?place=", FieldOfLink = "&field=";
 
 std::string AsHtml(const std::vector<TSendRefusal> &missing) {
   std::string html;
   for (const TSendRefusal &each : missing) {
     html += (html.empty() ? "" : "<br><br>") + (each.Html ? each.Text : Replace(HtmlToText(each.Text), "|", "<br>"));
     if (each.Place != SendPlace::None)
-      html += " <a href=\"" + std::string(PlaceLink) + std::to_string(static_cast<int>(each.Place)) + "\">" +
-              Loc("qsCheckMend") + "</a>";
+      html += " <a href=\"" + std::string(PlaceLink) + std::to_string(static_cast<int>(each.Place)) +
+              std::string(FieldOfLink) + each.Field + "\">" + Loc("qsCheckMend") + "</a>";
   }
   return html;
 }
@@ -56,7 +56,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
     return button;
   };
   add("PrintBtn", [this] { PostOnce(this, "print", [this] { PrintBtnClick(); }); })->setAutoDefault(false);
-  add("CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
+  add(onlyShows ? "CloseBut" : "CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
   if (!onlyShows) add("OkBut", [this] { done(Accepted); })->setDefault(true);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
@@ -81,8 +81,10 @@ bool TCheckForm::ViewerBeforeNavigate2(const std::string &address) {
     return false;
   }
   if (const size_t place = address.find(PlaceLink); place != std::string::npos) {
-    PostOnce(this, "link", [this, number = converttoint(address.substr(place + PlaceLink.size()))] {
-      place_ = static_cast<SendPlace>(number);
+    PostOnce(this, "link", [this, link = address.substr(place + PlaceLink.size())] {
+      const size_t field = link.find(FieldOfLink);
+      place_ = static_cast<SendPlace>(converttoint(link.substr(0, field)));
+      if (field != std::string::npos) field_ = link.substr(field + FieldOfLink.size());
       done(Rejected);
     });
     return false;

@@ -15,6 +15,7 @@ public:
   ~TCheckForm() override;
   /// Where the link led that closed the form.
   SendPlace Place() const { return place_; }
+  const std::string &Field() const { return field_; }
 
 private:
   bool ViewerBeforeNavigate2(const std::string &address);
@@ -28,4 +29,5 @@ private:
   TIE4WebBrowser *viewer_;
   std::unique_ptr<TIE4WebBrowser> printed_;
   SendPlace place_ = SendPlace::None;
+  std::string field_;
 };

@@ -76,6 +76,7 @@ bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, bool onlyShows) 
   TCheckForm form(checklist, missing, onlyShows);
   const int result = form.ShowModal();
   if (form.Place() != SendPlace::None) ShowPlace(form.Place());
+  if (!form.Field().empty()) ShowField(form.Field());
   return result == Modal::Ok;
 }
 
