@@ -59,7 +59,7 @@ private:
   int64_t next_;
   TMemberships memberships_;
   TStatement add_, update_;
-  TContact contact_; // of the row, as the store keeps it
+  TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
   bool hasLineBreaks_; // "|" in the column of the comments
 };

@@ -69,7 +69,7 @@ std::string ShownValue(ContactField field, std::string_view stored, const TCrmGr
   }
 }
 
-void ShowContact(const TRow &row, const TContact &contact, const TCrmGroups &groups) {
+void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &groups) {
   for (int i = 0; i < ContactFieldCount; ++i)
     row.SetField(i, ShownValue(static_cast<ContactField>(i), contact[static_cast<size_t>(i)], groups));
 }

@@ -11,4 +11,4 @@ void CreateContactColumns(TDataList &table);
 bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table);
 /// What the table shows of a stored value.
 std::string ShownValue(ContactField field, std::string_view stored, const TCrmGroups &groups);
-void ShowContact(const TRow &row, const TContact &contact, const TCrmGroups &groups);
+void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &groups);
