@@ -53,6 +53,8 @@ public:
   std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
   void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
   void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
+  /// `recipient`: as hits name people.
+  bool HasUnsubscribed(std::string_view recipient, int64_t since);
   void End(std::string_view id) { Change(id, SessionStage::Sending, SessionStage::Done); }
 
 private:

@@ -29,6 +29,7 @@ struct THit {
   int64_t Campaign = 0; // its number in the store
   int32_t Link = 0;
   std::array<char, 22> Recipient = {};
+  bool Unsubscribes = false;
 };
 
 struct TRegisteredLink {
