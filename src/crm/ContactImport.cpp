@@ -229,6 +229,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
   return crm.Change([&] {
     TCampaignHits hits;
     hits.Load(campaign.Folder);
+    crm.DropHitsByContact();
     const int64_t id = ImportCampaignIntoBase(crm, campaign);
     ImportLinkIntoBase(crm, campaign, id);
     TActivityRows activity(crm.Database(), id, std::move(hits));

@@ -4,6 +4,7 @@
 #include "crm/windows/AssocChp.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "shared/Loc.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 
 bool TContactImports::CanChoose(RecipientSource source) const {

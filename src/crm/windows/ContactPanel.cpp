@@ -283,6 +283,12 @@ void TContactPanel::ShowCampaigns() {
 /// A look for hits goes through all of them: only when somebody sees it.
 void TContactPanel::ShowHits() {
   hits_->clear();
+  if (currentIndex() == ActivityPage) PostOnce(this, "hits", [this] { FillHits(); });
+}
+
+void TContactPanel::FillHits() {
+  campaigns_.PrepareHits(); // the person may have moved on behind its window
+  hits_->clear();
   if (currentIndex() != ActivityPage || !row_ || campaign_->currentIndex() < 0) return;
   for (const TCrmHit &hit : campaigns_.HitsOf(TContactList::IdOf(row_), campaign_->currentData().toLongLong())) {
     const auto item = new QTreeWidgetItem(hits_);

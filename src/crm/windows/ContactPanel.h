@@ -48,6 +48,7 @@ private:
   void StoreGroups();
   void ShowCampaigns();
   void ShowHits();
+  void FillHits();
 
   TCRM &crm_;
   TCrmGroups &groups_;

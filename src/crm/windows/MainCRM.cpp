@@ -9,6 +9,7 @@
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/GroupTreeForm.h"
 #include "crm/windows/ViewFilter.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
@@ -21,6 +22,7 @@
 #include "ui/Windows.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
@@ -603,7 +605,9 @@ void TMainCRM::Export() {
   TRecipients &recipients = workspace_.Recipients;
   int added = -1;
   if (form.Target() == ExportTarget::NewCampaign) {
-    if (workspace_.Campaigns.NewCampaign()) added = recipients.ReplaceWith(std::move(people));
+    if (!workspace_.Campaigns.NewCampaignCommand()) return;
+    added = recipients.ReplaceWith(std::move(people));
+    if (added > 0) workspace_.Campaigns.SaveCampaign();
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
     if (mode == TRecipients::ImportMode::Complete) added = recipients.Complete(std::move(people));

@@ -7,11 +7,13 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "workspace/windows/Help.h"
 #include <QAction>
 #include <QHeaderView>
 #include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
+#include <QShortcut>
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -74,6 +76,8 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   connect(list_, &QTreeWidget::itemSelectionChanged, this, &TViewFilter::Update);
   connect(apply_, &QPushButton::clicked, this, &TViewFilter::ApplyWanted);
   connect(close, &QPushButton::clicked, this, &QWidget::close);
+  connect(new QShortcut(QKeySequence::HelpContents, this), &QShortcut::activated, this,
+          [] { ShowHelp("FViewFilter"); });
   TradControls();
   LanguageChanged();
   kinds_->setCurrentRow(0);

@@ -1,8 +1,16 @@
+#include "crm/FilterTexts.h"
+#include "crm/windows/AddFilterOption.h"
+#include "crm/windows/ContactImports.h"
 #include "crm/windows/ContactPanel.h"
+#include "crm/windows/ExportForm.h"
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/ManagerWindow.h"
 #include "crm/windows/ViewFilter.h"
+#include "recipients/Recipients.h"
 #include "shared/Greetings.h"
+#include "shared/Ini.h"
+#include "workspace/Campaigns.h"
+#include "workspace/windows/SelCmpFrame.h"
 #include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
@@ -165,6 +173,83 @@ TEST_F(MainCRMTest, CriteriaMarkContactsAndComeBack) {
   const auto window = Open();
   Trigger(*window, "AcShowFilter");
   EXPECT_EQ(window->findChild<QTreeWidget *>("DVFiltre")->topLevelItemCount(), 2);
+}
+
+TEST_F(MainCRMTest, EveryKindOfCriterionBecomesASentence) {
+  TStore store(workspace.Folders.Crm + TCRM::FileName);
+  TCampaignViews campaigns(store.Crm);
+  std::vector<TFilterOption> filters;
+  for (int kind = 0; kind < FilterKindCount; ++kind) {
+    SCOPED_TRACE(kind);
+    const TFilterOption empty{.Kind = static_cast<FilterKind>(kind), .Join = FilterJoin::Or, .Active = false};
+    TPerson person;
+    person.Then([&](QWidget &dialog) {
+      if (empty.Kind == FilterKind::BirthYear) TypeInto(dialog, "Edit1", "1985");
+      Click(dialog, "OkBut");
+    });
+    const auto filter = TAddFilterOption(store.Crm, store.Groups, empty).Execute();
+    ASSERT_TRUE(filter);
+    EXPECT_NE(TextOfFilter(*filter, store.Groups, campaigns), TextOfFilter(empty, store.Groups, campaigns));
+    filters.push_back(*filter);
+  }
+  filters[0].Join = FilterJoin::None;
+  TIni options;
+  WriteFilters(options, filters);
+  for (TFilterOption &filter : filters)
+    if (filter.Values.empty()) filter.Values = {""};
+  EXPECT_EQ(ReadFilters(TIni(options.Text())), filters);
+}
+
+TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
+  const auto save = [&](const char *name, const char *id, const std::string &rows) {
+    TSentCampaign campaign(workspace.Folders.Campaigns + name, rows);
+    campaign.Document.Preferences.CampaignId = id;
+    ASSERT_TRUE(campaign.Document.Save(campaign.Document.Folder, ask));
+  };
+  save("A/", "07D90A0E0C01", "a@x.example\t\t\r\nb@x.example\t\t\r\n");
+  save("B/", "07D90A0E0C02", "");
+  save("C/", "07D90A0E0C03", "c@x.example\t\t\r\n");
+  const auto import = [&](int mappings) {
+    TPerson person;
+    person.Then([](QWidget &dialog) {
+      for (const char *name : {"A", "B", "C"}) dialog.findChild<TSelCmpFrame *>()->SetMarked(name, true);
+      QTest::qWait(150);
+      Click(dialog, "OkBut");
+    });
+    for (int i = 0; i < mappings; ++i) person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
+    ask.Asked.clear();
+    TStore store(workspace.Folders.Crm + TCRM::FileName);
+    TContactImports(workspace, store.Crm, store.Groups).Import(RecipientSource::Campaign);
+  };
+  ask.StopAtStep(2);
+  import(1);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("stopped")));
+  ask.StopAtStep(0);
+  import(2);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("added: 1"), HasSubstr("added: 1"), "B"));
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "6");
+}
+
+TEST_F(MainCRMTest, MarkedContactsBecomeRecipients) {
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Autumn/"));
+  const auto window = Open();
+  Grid(*window).GetRow(0).SetFlag(RowFlag::Marked, true);
+  window->findChild<TContactPanel *>()->Groups().Show({0, 1});
+  emit window->findChild<TContactPanel *>()->Groups().ChosenChanged();
+  TPerson person;
+  person.Then([](QWidget &dialog) {
+    dialog.findChild<QListWidget *>("ListType")->setCurrentRow(static_cast<int>(ContactChoice::Marked));
+    for (int page = 0; page < 3; ++page) Click(dialog, "BNext");
+  });
+  ask.Answer(Modal::Ok); // what came in
+  ask.Answer(Modal::No); // no cleaning
+  Trigger(*window, "AcExportMenu");
+  ASSERT_TRUE(WaitUntil([&] { return workspace.Recipients.List().GetCount() > 0; }));
+  QTest::qWait(50);
+  const TDataList &list = workspace.Recipients.List();
+  ASSERT_EQ(list.GetCount(), 1);
+  EXPECT_EQ(list.Get(0).GetField(list.GetFieldByContent(ContentKind::Greeting)), "Ms.");
+  EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Group")), "Customers | <b>Good");
 }
 
 TEST_F(MainCRMTest, NobodyIsDeletedWithoutAWord) {
