@@ -48,12 +48,6 @@ TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
   return *this;
 }
 
-void TCustomDataList::TakeValues(const TCustomDataList &copy) {
-  text_ = copy.text_;
-  lines_ = copy.lines_;
-  Changed(ManyRows);
-}
-
 int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind, std::string_view name) {
   const int count = GetfieldCount();
   TFieldDef field;

@@ -41,8 +41,6 @@ public:
   TCustomDataList(const TCustomDataList &other);
   /// Takes over columns, rows and their state, shares the text too, and tells this table's own listeners.
   TCustomDataList &operator=(const TCustomDataList &other);
-  /// The values of a copy that was edited meanwhile, on another thread say. Its rows and columns are still these.
-  void TakeValues(const TCustomDataList &copy);
 
   // Columns
   TFieldList &Fields() { return fields_; }

@@ -44,8 +44,8 @@ QDateEdit *DateField(const char *name, std::string_view stamp) {
 
 } // namespace
 
-TAddFilterOption::TAddFilterOption(TCRM &crm, TCrmGroups &groups, const TFilterOption &filter)
-    : TTradForm("AddFilterOption"), crm_(crm), groups_(groups), campaigns_(crm), filter_(filter),
+TAddFilterOption::TAddFilterOption(TCRM &crm, TCrmGroups &groups, const TFilterOption &filter, QWidget *parent)
+    : TTradForm("AddFilterOption", parent), crm_(crm), groups_(groups), campaigns_(crm), filter_(filter),
       page_(new QFormLayout) {
   if (!filter_.Active) filter_.Values.clear();
   filter_.Values.resize(std::max<size_t>(filter_.Values.size(), 4));

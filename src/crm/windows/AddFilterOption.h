@@ -17,7 +17,7 @@ class TGroupTree;
 class TAddFilterOption : public TTradForm {
   Q_OBJECT
 public:
-  TAddFilterOption(TCRM &crm, TCrmGroups &groups, const TFilterOption &filter);
+  TAddFilterOption(TCRM &crm, TCrmGroups &groups, const TFilterOption &filter, QWidget *parent = nullptr);
   /// The criterion with its new values; none when it was cancelled.
   std::optional<TFilterOption> Execute();
 

@@ -10,6 +10,7 @@ TContactsGrid::TContactsGrid(TContactList &contacts, TAsk &ask) : contacts_(cont
              goMultiSort | goLines);
   CreateContactColumns(contacts.Table);
   Bind(contacts.Table);
+  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->SetWidth(contacts.Table.Fields()[GetCol(i)->Field].Width);
   OnBeginEdit = [this](const TCol &col) {
     if (FieldOf(col) != ContactField::Group) return true;
     emit GroupsWanted();

@@ -61,6 +61,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   buttons->addButton(next_, QDialogButtonBox::ActionRole);
   const auto cancel = buttons->addButton(QString::fromStdString(Loc("qsCancel")), QDialogButtonBox::RejectRole);
   cancel->setObjectName("BCancel");
+  for (QPushButton *other : {previous_, cancel}) other->setAutoDefault(false); // Enter goes on
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Group);
   column->addWidget(pages_, 1);
@@ -69,7 +70,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   connect(next_, &QPushButton::clicked, this, &TDialogExportCRM::Next);
   connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
   for (QListWidget *list : {choices_, targets_})
-    connect(list, &QListWidget::itemDoubleClicked, this, &TDialogExportCRM::Next);
+    connect(list, &QListWidget::itemActivated, this, &TDialogExportCRM::Next);
   TradControls();
   Go(Contacts);
   resize(460, 420);
@@ -127,6 +128,7 @@ void TDialogExportCRM::Go(int page) {
   previous_->setText(QString::fromStdString(Loc("qsPreviousPage")));
   next_->setText(QString::fromStdString(Loc(page == Columns ? "qsOk" : "qsNextPage")));
   previous_->setEnabled(page != Contacts);
+  next_->setDefault(true);
   next_->setEnabled(page != Contacts || choices_->currentRow() >= 0);
   (page == Contacts ? choices_ : page == Targets ? targets_ : fields_)->setFocus();
 }

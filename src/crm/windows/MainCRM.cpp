@@ -400,7 +400,7 @@ void TMainCRM::Reload() {
   const TWaitCursor wait;
   if (!contacts_.Load())
     return workspace_.Ask.Tell(Loc("qsCRMMsgErrorLoadContact") + "\n" + crm_.LastError(), Picture::Error);
-  grid_->getColByField(0)->SetVisible(false);
+  if (!grid_->GetSortList().empty()) grid_->DoMultiColSort(std::vector(grid_->GetSortList()));
   ShowRows();
   const int row = id < 0 ? -1 : grid_->getRowIndex(contacts_.RowOf(id));
   grid_->SetSelectedRow(std::max(row, 0));
@@ -607,13 +607,19 @@ void TMainCRM::Export() {
   if (form.Target() == ExportTarget::NewCampaign) {
     if (!workspace_.Campaigns.NewCampaignCommand()) return;
     added = recipients.ReplaceWith(std::move(people));
-    if (added > 0) workspace_.Campaigns.SaveCampaign();
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
     if (mode == TRecipients::ImportMode::Complete) added = recipients.Complete(std::move(people));
     else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
   }
   if (added > 0) recipients.OfferToClean();
+  if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();
+}
+
+/// The filters stay in sight.
+bool TMainCRM::event(QEvent *event) {
+  if (event->type() == QEvent::WindowActivate && filterWindow_) QTimer::singleShot(0, filterWindow_, &QWidget::raise);
+  return TTradForm::event(event);
 }
 
 // Leaving

@@ -28,6 +28,7 @@ public:
   bool Open();
 
 protected:
+  bool event(QEvent *event) override;
   void done(int result) override;
   void closeEvent(QCloseEvent *event) override;
 

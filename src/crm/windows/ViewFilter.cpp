@@ -9,6 +9,7 @@
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
+#include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
 #include <QListWidget>
@@ -108,6 +109,12 @@ QWidget *TViewFilter::MakeTools() {
   return tools;
 }
 
+/// The manager is a modal window, which comes before this one whenever it or one of its questions is used.
+bool TViewFilter::event(QEvent *event) {
+  if (event->type() == QEvent::WindowActivate) raise();
+  return TTradForm::event(event);
+}
+
 // What is shown
 
 void TViewFilter::LanguageChanged() {
@@ -165,11 +172,9 @@ void TViewFilter::Update() {
 
 void TViewFilter::AddOption() {
   if (kinds_->currentRow() < 0) return;
-  const auto option =
-      TAddFilterOption(
-          crm_, groups_,
-          {.Kind = static_cast<FilterKind>(kinds_->currentRow()), .Join = FilterJoin::And, .Active = false})
-          .Execute();
+  const TFilterOption empty{
+      .Kind = static_cast<FilterKind>(kinds_->currentRow()), .Join = FilterJoin::And, .Active = false};
+  const auto option = TAddFilterOption(crm_, groups_, empty, this).Execute();
   if (!option) return;
   filters_.AddFilterOptionToList(*option);
   Refresh();
@@ -179,7 +184,7 @@ void TViewFilter::AddOption() {
 void TViewFilter::EditOption() {
   const int row = Selected();
   if (row < 0) return;
-  const auto option = TAddFilterOption(crm_, groups_, filters_.Items[static_cast<size_t>(row)]).Execute();
+  const auto option = TAddFilterOption(crm_, groups_, filters_.Items[static_cast<size_t>(row)], this).Execute();
   if (!option) return;
   filters_.Items[static_cast<size_t>(row)] = *option;
   Refresh();

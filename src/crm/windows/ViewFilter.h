@@ -22,6 +22,7 @@ signals:
   void ApplyWanted();
 
 protected:
+  bool event(QEvent *event) override;
   void LanguageChanged() override;
 
 private:

@@ -16,7 +16,6 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
@@ -26,6 +25,7 @@
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
+#include <QApplication>
 #include <QButtonGroup>
 #include <QSplitter>
 #include <QToolButton>
@@ -270,13 +270,9 @@ void TResultsPage::ShowColumns(TrackingView view) {
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
-    TDataList list = campaign.Recipients; // the grid goes on showing the old one
-    const bool succeeded = ShowWait(Workspace().Ask, [&] {
-      results_.CalculTrackingDate(list);
-      return true;
-    });
-    if (!succeeded) return;
-    campaign.Recipients.TakeValues(list);
+    QApplication::setOverrideCursor(Qt::WaitCursor); // a second or two for a million hits
+    results_.CalculTrackingDate(campaign.Recipients);
+    QApplication::restoreOverrideCursor();
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
