@@ -3,11 +3,13 @@
 #pragma once
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
+#include "data/RowView.h"
 
 class TContactList {
 public:
   explicit TContactList(TCRM &crm, TCrmGroups &groups) : crm_(crm), groups_(groups), contacts_(crm) {}
   TDataList Table; // the first column is the contact's id
+  TRowView View{Table};
 
   /// Anew from the store. Marks stay.
   bool Load();

@@ -45,13 +45,15 @@ private:
 
 } // namespace
 
+int WidthOfColumn(ContactField field) { return Widths[static_cast<size_t>(field)]; }
+
 void CreateContactColumns(TDataList &table) {
   table.Clear(true);
   for (int i = 0; i < ContactFieldCount; ++i) {
     const auto field = static_cast<ContactField>(i);
     table.InsertColumn(-1, field == ContactField::BirthDate ? FieldType::Date : FieldType::Str,
                        ContactKinds[static_cast<size_t>(i)], CaptionOf(field));
-    table.Fields()[i].Width = Widths[static_cast<size_t>(i)];
+    table.Fields()[i].Width = WidthOfColumn(field);
   }
   table.SetDateFormat(IsDayFirstLanguage() ? "dMy" : "Mdy");
   const auto choices = GreetingChoices();

@@ -7,6 +7,8 @@
 
 /// CreateColumnDataViewCONTACT
 void CreateContactColumns(TDataList &table);
+/// In pixels, at first.
+int WidthOfColumn(ContactField field);
 /// LoadContactIntoDataView: all contacts in the place of the table's rows. On a failure the table stays as it was.
 bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table);
 /// What the table shows of a stored value.

@@ -9,8 +9,8 @@ TContactsGrid::TContactsGrid(TContactList &contacts, TAsk &ask) : contacts_(cont
   SetOptions(goTag | goMultiSelect | goCellSelect | goCellEdit | goColMove | goColSize | goIndex | goSort |
              goMultiSort | goLines);
   CreateContactColumns(contacts.Table);
-  Bind(contacts.Table);
-  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->SetWidth(contacts.Table.Fields()[GetCol(i)->Field].Width);
+  Bind(contacts.View);
+  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->SetWidth(WidthOfColumn(FieldOf(*GetCol(i))));
   OnBeginEdit = [this](const TCol &col) {
     if (FieldOf(col) != ContactField::Group) return true;
     emit GroupsWanted();

@@ -55,7 +55,11 @@ TMainCRM::TMainCRM(TWorkspace &workspace)
   connect(selected_, &QTimer::timeout, this, &TMainCRM::ShowContact);
 }
 
-TMainCRM::~TMainCRM() { delete filterWindow_; }
+/// What shows the contacts goes before them.
+TMainCRM::~TMainCRM() {
+  delete filterWindow_;
+  delete splitter_;
+}
 
 bool TMainCRM::Open() {
   const std::string &folder = workspace_.Folders.Crm;

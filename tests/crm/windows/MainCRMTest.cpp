@@ -57,6 +57,21 @@ protected:
   }
 };
 
+TEST_F(MainCRMTest, ColumnsStayAsTheyWereArranged) {
+  const auto width = [](TMainCRM &window, ContactField field) {
+    return Grid(window).getColByField(static_cast<int>(field))->GetWidth();
+  };
+  {
+    const auto window = Open();
+    EXPECT_EQ(width(*window, ContactField::Email), 200);
+    Grid(*window).getColByField(static_cast<int>(ContactField::City))->SetVisible(false);
+    Close(*window);
+  }
+  const auto window = Open();
+  EXPECT_FALSE(Grid(*window).getColByField(static_cast<int>(ContactField::City))->GetVisible());
+  EXPECT_EQ(width(*window, ContactField::Email), 200);
+}
+
 TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
   const auto window = Open();
   TContactsGrid &grid = Grid(*window);
