@@ -1,6 +1,7 @@
 // What a send asks people with windows of its own, and what other rooms do for it.
 #pragma once
 #include "deliverability/lists/Rowlists.h"
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -66,6 +67,8 @@ class TSendRooms : public TRowlistSource {
 public:
   /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
   virtual bool SaveCampaign() = 0;
+  /// Reads the files of the blacklists, bounces and complaints again, on any thread.
+  virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
   /// Puts the campaign's web copy on the person's site. Empty when it is there, else why not.

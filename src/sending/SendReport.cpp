@@ -6,6 +6,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "shared/Version.h"
+#include <algorithm>
 
 namespace {
 
@@ -28,8 +29,8 @@ void TSendReport::Begin(const TSendOrder &order) {
   HistoryWrite("");
 }
 
-void TSendReport::HistoryWrite(std::string_view line) {
-  history_->HistoryWrite(line);
+void TSendReport::HistoryWrite(std::string_view line, const std::vector<std::string> &details) {
+  history_->HistoryWrite(line, details);
   session_.Campaign.SetDirty(true);
 }
 
@@ -48,8 +49,8 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     if (run->Engine() == SendMode::Routing)
       HistoryWrite(OneOrMore("qsSentResultKDW", "qsSentResultsKDW", counts.Delivered));
     else HistoryWrite(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
-    if (counts.Errors > 0) HistoryWrite(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
-    if (counts.Later > 0) HistoryWrite(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
+    WriteUnreached(*run);
+    if (counts.Listed > 0) HistoryWrite(OneOrMore("qsListedResult", "qsListedResults", counts.Listed));
     if (counts.WithoutAddress > 0) HistoryWrite(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
@@ -58,6 +59,21 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (session_.Campaign.Preferences.Routing.Use && scheduled && counts.Delivered > 0)
     HistoryWrite(GetScheduledSendDateTime(scheduled));
   HistoryWrite(LocFormat(order.IsTest() ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
+}
+
+/// How many there are, and below it who and why.
+void TSendReport::WriteUnreached(const TSendRun &run) {
+  const TSendCounts counts = run.Progress().Counts;
+  const auto write = [&](TUnreached::TWhy why, const char *one, const char *more, int count) {
+    std::vector<std::string> people;
+    for (const TUnreached &person : run.Unreached())
+      if (person.Why == why) people.push_back(person.Address + ": " + person.Reason);
+    count = std::max(count, static_cast<int>(people.size()));
+    if (count > 0) HistoryWrite(OneOrMore(one, more, count), people);
+  };
+  write(TUnreached::Refused, "qsErrorResult", "qsErrorResults", counts.Errors);
+  write(TUnreached::Later, "qsLaterResult", "qsLaterResults", counts.Later);
+  write(TUnreached::Unconfirmed, "qsDoubtfulResult", "qsDoubtfulResults", 0);
 }
 
 void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::string &status) {

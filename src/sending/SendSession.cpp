@@ -32,10 +32,14 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
   });
 }
 
-/// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
-/// the journal.
-TSendSession::~TSendSession() {
-  if (run_) run_->Stop();
+TSendSession::~TSendSession() { EndAtOnce(); }
+
+void TSendSession::EndAtOnce() {
+  if (!run_) return;
+  run_->Stop();
+  if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
+  run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon
+  run_->WaitForEnd(std::chrono::milliseconds(MostSpared));
 }
 
 void TSendSession::SetStage(SendStage stage) {
@@ -106,7 +110,10 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     routing_.AddSession(routingId_, Scheduled());
   }
   // What the service told belongs to the campaign.
-  if (!rooms_.SaveCampaign()) return GiveUp();
+  if (!rooms_.SaveCampaign()) {
+    if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session
+    return GiveUp();
+  }
   Begin();
 }
 
@@ -156,6 +163,11 @@ TMailPlan TSendSession::Plan() const {
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
+  if (const auto read = rooms_.ListReader())
+    plan.ReadLists = [read] {
+      const TRowlistsAnswer answer = read();
+      return answer.Error.empty() ? answer.Lists : nullptr; // those of the checks still hold
+    };
   plan.IsTest = order_.IsTest();
   plan.Smtp = preferences.Smtp;
   if (order_.IsTest()) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";
@@ -166,6 +178,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;
 }

@@ -55,6 +55,9 @@ public:
   void Pause();
   void Resume();
   void Abort();
+  /// The program ends: a run ends after its message. Waits a few seconds for it; what it reached stands in the journal,
+  /// which the next start reads.
+  void EndAtOnce();
 
   SendStage Stage() const { return stage_; }
   /// What leaves, from the stage Registering on.

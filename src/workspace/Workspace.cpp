@@ -123,6 +123,11 @@ TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
   return w_.Blacklists.CreateRowlists(refreshSql);
 }
 
+std::function<TRowlistsAnswer()> TWorkspace::TRoomsForSending::ListReader() {
+  const TBlacklistPool &pool = w_.Blacklists.Pool;
+  return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
+}
+
 std::string TWorkspace::TRoomsForSending::PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                                          std::shared_ptr<const TRowlists> lists) {
   return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});

@@ -58,6 +58,7 @@ private:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
     bool SaveCampaign() override;
     TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+    std::function<TRowlistsAnswer()> ListReader() override;
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override;
     void DeleteDatasOf(const std::vector<std::string> &addresses) override;

@@ -202,7 +202,8 @@ TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", "1"));
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::Journal), HasSubstr(Loc("qsBadAddress")));
-  EXPECT_THAT(campaign().History.ToText(), HasSubstr("1 error"));
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("1 recipient did not get the message\r\n\t\t\t\ta1@x.example: 550 unknown"));
 }
 
 TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {
