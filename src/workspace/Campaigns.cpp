@@ -6,6 +6,7 @@
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
+#include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "sending/SessionHistory.h"
 #include "shared/Charsets.h"
@@ -14,8 +15,10 @@
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
+#include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <cerrno>

@@ -58,6 +58,7 @@ struct TDelivery {
   int Breaks = 0;    // connections that ended when it was the turn of this one
 };
 
+/// The SMTP client.
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;
