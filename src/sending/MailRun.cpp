@@ -3,7 +3,6 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
-#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -53,8 +52,7 @@ struct TMailRun::TSubject {
 };
 
 TMailRun::TMailRun(TMailPlan plan)
-    : plan_(std::move(plan)), isPersonal_(CheckPerso(plan_.Message, plan_.Message.HasHtml)),
-      client_(plan_.Smtp, plan_.ProtocolLog) {
+    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
 }
@@ -103,6 +101,7 @@ std::string TMailRun::Work() {
     Begin();
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
+    isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
     if (!plan_.IsTest && !stopped_ && hasDelivered_)

@@ -106,7 +106,7 @@ private:
   bool IsRelay();
 
   const TMailPlan plan_;
-  const bool isPersonal_;
+  bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::unique_ptr<TReceivedJournal> journal_; // none for a test
   std::unique_ptr<TMsgBuilder> builder_;

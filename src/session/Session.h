@@ -20,6 +20,13 @@
 #include "shared/Folders.h"
 #include "shared/Settings.h"
 
+/// Where the text on the clipboard was copied, with the rules of that campaign; empty when another program has put it
+/// there.
+struct TCopiedText {
+  std::string CampaignFolder;
+  TReferences References;
+};
+
 class TSession {
 public:
   TSession(TSettings &settings, TAsk &ask);
@@ -39,6 +46,7 @@ public:
   TCampaignIds CampaignIds;
   TAccountAnswer Account; // TTrackingActions fills it
   TCampaign Campaign;
+  TCopiedText Copied;
   TJobs Jobs{Ask};
   TQuestions Questions{*this};         // those with a box "don't ask again"
   TMessageBuilds MessageBuilds{*this}; // the size of the message, and whole messages for previews

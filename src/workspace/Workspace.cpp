@@ -47,6 +47,10 @@ struct TWorkspace::TRooms {
       if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
       return w_.Blacklists.CreateRowlists(refreshSql);
     }
+    std::function<TRowlistsAnswer()> ListReader() override {
+      const TBlacklistPool &pool = w_.Blacklists.Pool;
+      return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
+    }
 
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override {
