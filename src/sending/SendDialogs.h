@@ -21,7 +21,8 @@ enum class SendPlace {
   TextsForSome,
   Recipients,
   SendProperties,
-  TestOrSend
+  TestOrSend,
+  PlatformSessions
 };
 
 /// Whom the checks have left out, or found reached already.
@@ -75,6 +76,8 @@ public:
   virtual std::string PublishWebCopy(const TTestAddresses &tests, bool isTest, std::shared_ptr<const TRowlists> lists) {
     return (void)tests, (void)isTest, (void)lists, "";
   }
+  /// The campaign has a new session at the routing platform.
+  virtual void KeepRoutingIds() {}
   /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.
   virtual void DeleteDatasOf(const std::vector<std::string> &addresses) { (void)addresses; }
 };

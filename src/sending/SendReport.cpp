@@ -1,4 +1,5 @@
 #include "sending/SendReport.h"
+#include "data/SentState.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
 #include "shared/Charsets.h"
@@ -21,6 +22,10 @@ std::string OneOrMore(const char *one, const char *more, int count) { return Loc
 void TSendReport::KeepForDebug(bool isTest) {
   debug_ = std::make_unique<TDebugStore>(session_.Folders.ApplicationData());
   debug_->MemDataForDebugIfNecessary(isTest ? "test" : "send");
+}
+
+void TSendReport::AddRecord(const std::string &line) {
+  if (debug_) debug_->AddLine(line);
 }
 
 void TSendReport::Begin(const TSendOrder &order) {
@@ -80,6 +85,23 @@ void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::
   if (run) PostStatistics(order, *run);
   if (!debug_) return;
   debug_->AddLine(std::string("SendEngine=") + EngineName(run ? run->Engine() : SendMode::Direct));
+  const TSendCounts counts = run ? run->Progress().Counts : TSendCounts();
+  int burned = 0, bounces = 0, abuses = 0;
+  const int sent = order.People.GetFieldByContent(ContentKind::Sent);
+  for (const TRow row : order.People.Rows()) {
+    const SentState state = ReadSentState(row.GetField(sent));
+    burned += state != SentState::NotSent;
+    bounces += state == SentState::Bounced;
+    abuses += state == SentState::Abuse;
+  }
+  const std::pair<const char *, int> numbers[] = {{"AdrCount", counts.Processed},
+                                                  {"OKCount", counts.Delivered},
+                                                  {"NbBurned", burned},
+                                                  {"NbBounces", bounces},
+                                                  {"DestCount", order.People.GetCount()},
+                                                  {"MaxCount", counts.Maximum},
+                                                  {"NbAbuses", abuses}};
+  for (const auto &[name, number] : numbers) debug_->AddLine(std::string(name) + "=" + std::to_string(number));
   debug_->StoreDataForDebugIfNecessary(status == "OK");
   debug_.reset();
 }

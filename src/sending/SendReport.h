@@ -18,6 +18,7 @@ public:
 
   /// Before the online service is asked: what people at the maker's may need of a send that fails.
   void KeepForDebug(bool isTest);
+  void AddRecord(const std::string &line);
   void Begin(const TSendOrder &order);
   TDateTime StartTime() const { return startTime_; }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});

@@ -84,7 +84,7 @@ TSendSession::TDestCounts TSendSession::CalcDest() {
   const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, lists.Lists);
-  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount)};
+  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount), lists.Error};
 }
 
 // The online service
@@ -92,6 +92,7 @@ TSendSession::TDestCounts TSendSession::CalcDest() {
 void TSendSession::Register() {
   SetStage(SendStage::Registering);
   report_.KeepForDebug(order_.IsTest());
+  registration_.OnRecord = [this](const std::string &line) { report_.AddRecord(line); };
   registration_.Start(order_, *Dialogs, [this](bool ok, const std::string &error) { Registered(ok, error); });
 }
 
@@ -108,6 +109,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     }
     routingId_ = session_.Account.RoutID;
     routing_.AddSession(routingId_, Scheduled());
+    rooms_.KeepRoutingIds();
   }
   // What the service told belongs to the campaign.
   if (!rooms_.SaveCampaign()) {
@@ -325,7 +327,9 @@ void TSendSession::EndRun(const std::string &status) {
   emit HistoryChanged();
   rooms_.SaveCampaign();
   report_.Post(order_, run_.get(), status);
+  const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   run_.reset();
+  if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (status != "OK") Refuse(status);
 }

@@ -67,6 +67,7 @@ public:
   /// How many a test and a send would reach now.
   struct TDestCounts {
     int Test = 0, Send = 0;
+    std::string Error; // a list of people not to write to can't be read: fewer may be reached
   };
   TDestCounts CalcDest();
 

@@ -47,6 +47,7 @@ struct TWorkspace::TRooms {
       if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
       return w_.Blacklists.CreateRowlists(refreshSql);
     }
+
     std::function<TRowlistsAnswer()> ListReader() override {
       const TBlacklistPool &pool = w_.Blacklists.Pool;
       return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
@@ -56,6 +57,8 @@ struct TWorkspace::TRooms {
                                std::shared_ptr<const TRowlists> lists) override {
       return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
     }
+
+    void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
     void DeleteDatasOf(const std::vector<std::string> &addresses) override {
       w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
@@ -89,6 +92,7 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
       Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking),
       Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
   AddFileSources(Sources, Ask);
+  QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
 }
 
 TWorkspace::~TWorkspace() = default;

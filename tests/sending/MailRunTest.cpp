@@ -109,8 +109,49 @@ TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
 
 TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRun) {
   server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
-  TMailPlan plan = Plan(3);
+  TMailPlan plan = Plan(9);
   TMailRun run(std::move(plan));
+  EXPECT_THAT(run.Run(), HasSubstr("try later"));
+  server.OnMessage = nullptr;
+  TMailPlan next = Plan(9);
+  next.Maximum = 4;
+  TMailRun other(std::move(next));
+  EXPECT_EQ(other.Run(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre("a5@x.example", "a6@x.example", "a7@x.example", "a8@x.example"))
+      << "those whom nobody has tried yet come first";
+}
+
+TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
+  TMailPlan plan = Plan(4);
+  plan.PauseCount = 2;
+  plan.PauseLength = 1s;
+  plan.ReadLists = [this] {
+    auto lists = std::make_shared<TRowlists>();
+    TDataList rows;
+    rows.LoadFromText(server.Mails().empty() ? "Email\r\n" : "Email\r\nA2@x.example\r\n");
+    lists->Add(ListKind::Emails, rows);
+    return lists;
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
+  EXPECT_EQ(run.Progress().Counts.Listed, 1);
+}
+
+TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {
+  TMailPlan plan = Plan(2);
+  plan.Notice = {"count@maker.example", "somebody@maker.example"};
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  ASSERT_THAT(server.Mails(), SizeIs(3));
+  const TMailServer::TMail copy = server.Mails().back();
+  EXPECT_THAT(copy.Recipients, ElementsAre("count@maker.example"));
+  EXPECT_THAT(copy.Text, testing::AllOf(HasSubstr("Tovarelle-ID:000002"), HasSubstr("<somebody@maker.example>")));
+}
+
+TEST_F(MailRun, NobodyIsInTheJournalWhomEveryMessageRefuses) {
+  server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
+  TMailRun run(Plan(9));
   EXPECT_THAT(run.Run(), HasSubstr("try later"));
   EXPECT_THAT(Journal(), IsEmpty()) << "nobody was reached";
 }

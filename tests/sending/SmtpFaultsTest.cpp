@@ -95,7 +95,7 @@ private:
     for (int lines = 0;; ++lines) {
       const std::string line = connection.ReadLine();
       if (line.empty() || (fault == BreaksInTheMiddle && lines == 50)) return false;
-      if (fault == RefusesInTheMiddle && lines == 50) return connection.Write("552 too big\r\n") && false;
+      if (fault == RefusesInTheMiddle && lines == 50) return connection.Write("452 too big now\r\n") && false;
       if (line == ".\r\n") break;
     }
     if (fault == RefusesMessage) return connection.Write("451 not now\r\n");
