@@ -134,13 +134,13 @@ bool TSendRegistration::MaySendRouted() {
 bool TSendRegistration::MayCostMore() {
   const int cost = session_.Account.RoutCost;
   if (!IsRouted() || cost <= 1) return true;
-  const std::string send = Loc("qsTextVersionErrorSend"), edit = Loc("qsTextVersionErrorEdit");
+  const std::string send = Loc("qsTextVersionErrorSend"), edit = Loc("qsEditMessage");
   const TQuestion question{.text = LocFormat("qsSendCampaignWithMoreThanOneCreditPerMessage", cost,
                                              int64_t{cost} * order_->Numbers.TotalDest, send, edit),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsTextVersionErrorSend\r\nNoBut=qsTextVersionErrorEdit",
+                           .buttonCaptions = "YesBut=qsTextVersionErrorSend\r\nNoBut=qsEditMessage",
                            .html = true};
   if (session_.Ask.Ask(question).button == Modal::Yes) return true;
   dialogs_->ShowPlace(SendPlace::Header);
