@@ -67,7 +67,7 @@ public:
   /// Where the definitions go when the flags name no place: 0 nowhere, 1 header line, 2 embedded, 3 side file.
   void SeTDataSpecificationFormat(int format) { specification_ = format; }
 
-  /// Another program has written the file since it was loaded or saved. Its time may be older: clocks differ.
+  /// Another program has written the file since it was loaded or saved.
   bool GetChangedFromDisk() const;
   void ClearChangedFromDisk();
 
