@@ -8,6 +8,7 @@
 #include "shared/Logs.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <climits>
 #include <ctime>
 
 namespace {
@@ -293,6 +294,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
 }
 
 void TMailRun::SendLater() {
+  client_.MostFailedInRow = INT_MAX; // among these it says nothing of the server
   for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) {
     AddHistory(LocFormat("qsSendLaterPause", later_.size()));
     client_.CloseSession();

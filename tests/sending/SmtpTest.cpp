@@ -24,6 +24,7 @@ struct TMailServer {
   std::function<std::string(const std::string &line)> onLine;
   bool inBytes = false;
   std::vector<std::string> lines, messages;
+  bool takesMessage = false;
   std::mutex mutex;
   TScriptedServer server{[this](TConnection &connection, int) { Play(connection); }};
 
@@ -47,6 +48,7 @@ struct TMailServer {
       reply = own.front();
       own.pop_front();
     }
+    takesMessage = reply.starts_with("354");
     if (!inBytes) connection.Write(reply);
     else
       for (char c : reply) connection.Write(std::string(1, c));
@@ -61,7 +63,7 @@ struct TMailServer {
         lines.push_back(line);
       }
       if (line.starts_with("QUIT") || !Answer(connection, line)) return;
-      if (line.starts_with("DATA") && !TakeMessage(connection)) return;
+      if (line.starts_with("DATA") && takesMessage && !TakeMessage(connection)) return;
     }
   }
 
@@ -422,8 +424,10 @@ TEST(Smtp, NoSenderSlipsACommandIn) {
 
 TEST(Smtp, WhoIsPutOffComesLater) {
   TMailServer server;
-  server.replies["RCPT TO:<grey"] = {"450-4.2.0 Greylisted\r\n450 come back in 5 minutes\r\n"};
-  server.replies["RCPT TO:<full"] = {"552 mailbox full\r\n"};
+  // It could also mean the message, or the connection: they are asked for once more in another one, and over another.
+  server.replies["RCPT TO:<grey"] =
+      std::deque<std::string>(3, "450-4.2.0 Greylisted\r\n450 come back in 5 minutes\r\n");
+  server.replies["RCPT TO:<full"] = std::deque<std::string>(3, "552 mailbox full\r\n");
   TMessage message;
   TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"grey@x.fr"}, {"full@x.fr"}};
@@ -433,7 +437,7 @@ TEST(Smtp, WhoIsPutOffComesLater) {
   EXPECT_EQ(deliveries[1].Reply, "450 come back in 5 minutes");
   client.send(deliveries = {{"grey@x.fr"}}, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
-  EXPECT_EQ(server.server.Connections(), 1);
+  EXPECT_EQ(server.server.Connections(), 2);
 }
 
 TEST(Smtp, AServerThatBreaksOffInEveryMessageHasNone) {
@@ -450,7 +454,7 @@ TEST(Smtp, AServerThatBreaksOffInEveryMessageHasNone) {
     TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
     // It may be about one person, but not about five.
     std::vector<TDelivery> deliveries;
-    for (int i = 1; i < TSPAM::MostFailedInRow; ++i) {
+    for (int i = 1; i < client.MostFailedInRow; ++i) {
       client.send(deliveries = {{"a@x.fr"}}, message.built);
       EXPECT_EQ(deliveries[0].State, DeliveryState::Later);
     }

@@ -62,7 +62,6 @@ struct TDelivery {
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;
-  static constexpr int MostFailedInRow = 5;  // people whose messages were refused
   static constexpr int MostRefusedInRow = 3; // addresses, until another connection is asked
   static constexpr int GoodMessagesForTrust = 20;
 
@@ -97,6 +96,8 @@ public:
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
+  /// People whose messages were refused one after the other, until the server counts as one that takes nothing.
+  int MostFailedInRow = 5;
   /// Before the second try; before each further one four times as long as before the last.
   std::chrono::milliseconds RetryPause{3000};
   /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
