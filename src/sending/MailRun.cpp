@@ -52,8 +52,7 @@ struct TMailRun::TSubject {
   TTemplate text;
 };
 
-TMailRun::TMailRun(TMailPlan plan)
-    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog) {
+TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
 }

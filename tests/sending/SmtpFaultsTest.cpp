@@ -122,7 +122,7 @@ TEST(SmtpFaults, EverybodyHasTheMessageOnce) {
   builder.Substitute(nullptr, message);
   TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = faulty.server.Port()});
   client.RetryPause = std::chrono::milliseconds(0);
-  client.QuietTime = std::chrono::milliseconds(5);
+  client.QuietTime = std::chrono::milliseconds(10);
   client.AnswerTimeOut = std::chrono::seconds(5);
 
   std::deque<int> waiting;

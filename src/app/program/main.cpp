@@ -3,6 +3,7 @@
 #include "app/MainForm.h"
 #include "app/SingleInstance.h"
 #include "base/Paths.h"
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
