@@ -98,11 +98,11 @@ TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {
   std::filesystem::remove(folder);
   std::filesystem::rename(away, folder);
   lists.CheckFiles();
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains", "-Mine"));
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains", "-Mine"));
   std::filesystem::rename(folder, away);
   ask.Answer(Modal::Yes);
   EXPECT_EQ(lists.CreateRowlists(true).Error, "");
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
 }
 
 TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
