@@ -242,8 +242,10 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
       workspace.Sources.Read(source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile});
   if (!list) return;
   const bool replaces = mode == TRecipients::ImportMode::Replace;
-  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0)
+  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0) {
     recipients.OfferToClean();
+    workspace.Campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
+  }
   ListChanged();
 }
 
