@@ -3,6 +3,7 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/PastedRows.h"
+#include "routing/SessionPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
@@ -312,7 +313,11 @@ bool TSendChecks::CountPeople() {
   TQualification qualities(rules_ ? &*rules_ : nullptr);
   TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
   order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
-  if (order_.Numbers.TotalDest == 0) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  if (order_.Numbers.TotalDest == 0) {
+    // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
+    const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();
+    return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  }
   if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
     return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);
   order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Bounces - faults_.Abuses;

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -158,12 +159,31 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
+/// The machine went down while the campaign was being sent: some people may have got the message or not.
+void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
+  constexpr size_t shown = 20;
+  TReceivedJournal::Settle(folder);
+  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
+  if (people.empty()) return;
+  std::string names;
+  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
+  if (people.size() > shown) names += "|\t...";
+  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true}; // somebody may get it twice
+  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
   try {
+    AskAboutDoubtful(folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -249,7 +269,7 @@ bool TCampaigns::SaveCampaign() {
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   bool saved = false;
-  if (FitCharset())
+  if (w_.Recipients.TakeReachedFromDisk() && FitCharset())
     RunLong(Loc("qsSavingCampaign"), campaign.Folder,
             [&, document = campaign.Copy()](TProgress *) { saved = document.Save(document.Folder, w_.Ask); });
   if (!saved) {

@@ -60,7 +60,7 @@ TEST_F(CampaignResults, TellsTheTimesOfTheirOwnSeasonInTheLanguageOfThePage) {
   const std::string anne = lowercaseStringToMd5("anne@x.example");
   Merge("202407011205\t" + anne + "\t-1\r\n202412011305\t" + anne + "\t-1\r\n");
   UseLanguage("de");
-  EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1).Lines, "01/12/2024\t14:05\r\n01/07/2024\t14:05");
+  EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1).Lines, "01.12.2024\t14:05\r\n01.07.2024\t14:05");
   UseLanguage("us");
   const THitHistory history = results.GetHistoryHitOnLink(anne, -1);
   EXPECT_EQ(history.Lines, "12/01/2024\t2:05 PM\r\n7/01/2024\t2:05 PM");

@@ -25,7 +25,10 @@ TFormDock::TFormDock(TWorkspace &workspace, QWidget &list, TPersonForm &form)
   form.hide();
   MakeMenu();
   connect(&form, &TPersonForm::CloseWanted, this, [this] { Show(FormPlace::Hidden); });
-  connect(this, &QSplitter::splitterMoved, this, [this] { Extent() = IsAtSide() ? form_.width() : form_.height(); });
+  connect(this, &QSplitter::splitterMoved, this, [this] {
+    Extent() = IsAtSide() ? form_.width() : form_.height();
+    isSized_ = true;
+  });
 }
 
 QAction *TFormDock::Add(const char *name, const char *icon, std::function<void(bool on)> run) {
@@ -89,9 +92,12 @@ void TFormDock::ReadSize() {
 }
 
 void TFormDock::KeepSize() {
-  if (!width_) return;
-  TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
-    options.WriteInteger(Section, WidthKey, width_);
-    options.WriteInteger(Section, HeightKey, height_);
-  });
+  if (!isSized_) return;
+  try {
+    TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
+      options.WriteInteger(Section, WidthKey, width_);
+      options.WriteInteger(Section, HeightKey, height_);
+    });
+  } catch (const EFileError &) { // nor is it one to hold up the end of the program
+  }
 }

@@ -34,4 +34,5 @@ private:
   QMenu *menu_;
   FormPlace place_ = FormPlace::Hidden;
   int width_ = 0, height_ = 0;
+  bool isSized_ = false; // by the person
 };

@@ -48,7 +48,9 @@ TPersonForm::TPersonForm(TWorkspace &workspace, TRecipientsView &view, bool forR
   column_->addWidget(fields_, 1);
   const auto texts = new TFormTexts(this, "frm_destinataires");
   texts->Fill();
-  texts->OnLanguageChange = [this] {
+  texts->OnLanguageChange = [this] { // greetings have other texts: all fields are made anew
+    StoreAll();
+    for (TFieldPanel *panel : fields_->Panels()) panel->Field = -1;
     areColumnsOld_ = true;
     Later();
   };

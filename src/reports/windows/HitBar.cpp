@@ -32,7 +32,7 @@ THitBar::THitBar(TWorkspace &workspace, TRecipientsGrid &grid) : workspace_(work
   setFixedHeight(int(Size::Control) + horizontalScrollBar()->sizeHint().height());
 }
 
-void THitBar::Add(const std::string &caption, int linkId, const QString &text, const QString &hint) {
+void THitBar::Add(const std::string &caption, int linkId, const char *icon, const QString &text, const QString &hint) {
   const int field = workspace_.Campaign.Recipients.Fields().FindByCaption(caption);
   if (field < 0) return;
   const auto button = new QToolButton;
@@ -43,7 +43,7 @@ void THitBar::Add(const std::string &caption, int linkId, const QString &text, c
   button->setAccessibleName(hint);
   widget()->layout()->addWidget(button);
   if (linkId != SentFlag) connect(button, &QToolButton::clicked, this, [this, linkId] { emit LinkClicked(linkId); });
-  buttons_.push_back({button, field, linkId});
+  buttons_.push_back({button, field, linkId, icon});
 }
 
 void THitBar::MakeButtons() {
@@ -55,10 +55,13 @@ void THitBar::MakeButtons() {
   setWidget(row); // the former one goes
   setWidgetResizable(true);
   const int sent = workspace_.Campaign.Recipients.GetFieldByContent(ContentKind::Sent);
-  if (sent >= 0) Add(workspace_.Campaign.Recipients.getFieldCaption(sent), SentFlag, "", "");
+  if (sent >= 0) Add(workspace_.Campaign.Recipients.getFieldCaption(sent), SentFlag, "paper-plane-tilt", "", "");
   for (const TLinkResult &link : LinksOf(workspace_)) {
     const QString number = link.Kind == LinkKind::Link ? QString::number(link.Number) : "";
-    Add(ColumnOf(link.LinkId, HitColumns::Counts), link.LinkId, number,
+    const char *icon = link.Kind == LinkKind::Opening       ? "envelope-open"
+                       : link.Kind == LinkKind::Unsubscribe ? "user-minus"
+                                                            : "cursor-click";
+    Add(ColumnOf(link.LinkId, HitColumns::Counts), link.LinkId, icon, number,
         QString::fromStdString(link.Caption + (link.Address == link.Caption ? "" : "\n" + link.Address)));
   }
   layout->addStretch();
@@ -66,10 +69,10 @@ void THitBar::MakeButtons() {
 
 void THitBar::ShowPerson(const TRow &row) {
   if (std::exchange(areOld_, false)) MakeButtons();
-  for (const auto &[button, field, linkId] : buttons_) {
+  for (const auto &[button, field, linkId, icon] : buttons_) {
     const std::string value(row.GetField(field));
-    const QIcon icon = grid_.PictureOf(field, value);
-    button->setIcon(icon.isNull() ? Icon("minus", Tone::Muted) : icon);
+    const bool isSet = !value.empty() && value != "0";
+    button->setIcon(isSet ? grid_.PictureOf(field, value) : Icon(icon, Tone::Muted));
     button->setEnabled(static_cast<bool>(row));
     if (linkId == SentFlag) button->setToolTip(QString::fromStdString(Loc(HintKeyOf(ReadSentState(value)))));
   }

@@ -33,9 +33,10 @@ private:
     QToolButton *Button;
     int Field;
     int LinkId; // 0: the sent flag
+    const char *Icon;
   };
   void MakeButtons();
-  void Add(const std::string &caption, int linkId, const QString &text, const QString &hint);
+  void Add(const std::string &caption, int linkId, const char *icon, const QString &text, const QString &hint);
 
   TWorkspace &workspace_;
   TRecipientsGrid &grid_;

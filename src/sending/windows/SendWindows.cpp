@@ -29,6 +29,7 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};
+  case SendPlace::PlatformSessions: return {"nbpEnvoi", "tsRoutingInfos"};
   case SendPlace::ServiceAddress:
   case SendPlace::None: break;
   }

@@ -206,7 +206,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   EXPECT_EQ(WaitForEnd()->State, RoutingState::Stopped);
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SendCount, 0);
-  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign cancelled"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign canceled"));
   EXPECT_FALSE(sessions.HasScheduled());
   UseRouting(false);
   EXPECT_EQ(Send(), "OK");
