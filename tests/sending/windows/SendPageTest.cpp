@@ -332,7 +332,6 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   QElapsedTimer time;
   ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   time.start();
-  ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   workspace->Sending.DoSendCampaign(true);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
   EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
