@@ -1,5 +1,6 @@
 #include "service/Deliverer.h"
 #include "base/Files.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
 #include "shared/Ciphers.h"
@@ -21,9 +22,9 @@ std::string CauseOf(const std::string &reply) {
   static const std::regex detailed("[245]\\d\\d[ -]([245]\\.\\d{1,3}\\.\\d{1,3})(?!\\d).*");
   std::smatch found;
   const std::string line = reply.substr(0, reply.find_first_of("\r\n"));
-  if (std::regex_match(line, found, detailed)) return found[1];
-  const std::string code = reply.substr(0, 3);
-  return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all
+  const std::string code = std::regex_match(line, found, detailed) ? found[1].str() : reply.substr(0, 3);
+  if (code.find_first_not_of("0123456789.") != std::string::npos) return "501"; // no address at all
+  return CauseOfAnswer(code, line);
 }
 
 } // namespace

@@ -51,6 +51,14 @@ std::vector<std::string> TakeValues(std::string_view &lines) {
   return StringToList(line, '\t');
 }
 
+/// The first ones in full: people see whether they mean the same person.
+std::string TextOfCorrected(const std::vector<std::string> &corrected) {
+  constexpr size_t shown = 10;
+  std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
+  for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
+  return corrected.size() > shown ? text + "|..." : text;
+}
+
 std::string NumberToDelete(const std::vector<TRow> &rows) {
   return LocFormat("qsDeleteRecipients", static_cast<int>(rows.size()));
 }
@@ -132,11 +140,11 @@ void TRecipients::TellImport(const std::string &text, int picture) {
 }
 
 int TRecipients::ReplaceWith(TImportedList imported) {
-  std::vector<std::string> lost = campaign_.Captions();
+  std::vector<std::string> lost = campaign_.Captions(), corrected;
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, true)) return -1;
+    if (!Replace(imported.List, true, &corrected)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -147,6 +155,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
@@ -158,13 +167,14 @@ int TRecipients::ReplaceWith(TImportedList imported) {
 
 int TRecipients::Complete(TImportedList imported) {
   TDataList &source = imported.List;
+  std::vector<std::string> corrected;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
     ReleaseForeignCaptions(source, campaign_.Content.Links);
     NormaliseColumns(source, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
-            [&](TProgress *progress) { CorrectAddresses(source, progress); });
+            [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -177,6 +187,7 @@ int TRecipients::Complete(TImportedList imported) {
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = imported.Source; });
   campaign_.SetDirty(true);
   emit DestFileChanged();
+  if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
   return source.GetCount();
 }
 
@@ -207,12 +218,12 @@ void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
 }
 
 /// False when the person gave up, and then this list stays.
-bool TRecipients::Replace(TDataList &list, bool isImport) {
+bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed) {
   list.SetCodePage(List().GetCodePage());
   NormaliseColumns(list, campaign_.Content.Links,
                    isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
-    CorrectAddresses(list, progress);
+    CorrectAddresses(list, progress, changed);
     ShareSentFlags(list);
   });
   if (isImport) MarkUnusableAddresses(list);
@@ -247,11 +258,11 @@ void TRecipients::OfferToClean() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question};
   if (ask_.Ask(question).button != Modal::Yes) return;
-  MarkDest(View, MarkRule::All);
+  const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
-  if (!marked.empty() &&
-      MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
-    Delete(marked);
+  std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
+  if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -338,7 +349,7 @@ void TRecipients::MarkLostLetters(TRowView &view) {
   emit RowsMarked();
 }
 
-void TRecipients::MarkDest(TRowView &view, unsigned rules) {
+int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
@@ -349,7 +360,7 @@ void TRecipients::MarkDest(TRowView &view, unsigned rules) {
     RunLong("qsCheckingAddresses", list.GetCount(),
             [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
-    return;
+    return 0;
   }
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
@@ -368,6 +379,7 @@ void TRecipients::MarkDest(TRowView &view, unsigned rules) {
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
               .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
+  return marks.Listed;
 }
 
 bool TRecipients::DeleteMarked(const TRowView &view) {

@@ -50,7 +50,8 @@ public:
 
   // Marks, in the view of the page that asks
 
-  void MarkDest(TRowView &view, unsigned rules);
+  /// Returns how many of them are fine and stand on a list of people not to write to.
+  int MarkDest(TRowView &view, unsigned rules);
   /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
   void MarkLostLetters(TRowView &view);
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
@@ -116,7 +117,7 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
-  bool Replace(TDataList &list, bool isImport);
+  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();

@@ -133,7 +133,25 @@ void TSendChecks::CheckAll() {
   } catch (const std::exception &error) {
     Refuse(error.what(), SendPlace::None);
   }
+  if (!isReady && beforeCleaning_) OfferToPutBack();
+  beforeCleaning_.reset();
   End(isReady);
+}
+
+/// The checks have taken people out of the list for a send that doesn't begin.
+void TSendChecks::OfferToPutBack() {
+  TCampaign &campaign = session_.Campaign;
+  const int deleted = beforeCleaning_->GetCount() - campaign.Recipients.GetCount();
+  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsSendPutBack", deleted),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsSendPutBackYes\r\nNoBut=qsSendPutBackNo"});
+  if (answer.button != Modal::Yes) return;
+  campaign.Recipients = *beforeCleaning_;
+  campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
+  campaign.SetDirty(true);
+  emit recipients_.DestFileChanged();
 }
 
 // What must be right before anybody gets the message. Each step tells what is wrong.
@@ -263,6 +281,9 @@ bool TSendChecks::CheckRows() {
                                       .Lists = order_.Lists,
                                       .Rules = rules_,
                                       .ApplicationData = session_.Folders.ApplicationData(),
+                                      .Reached = campaign.Reached,
+                                      .HasNeverSent = campaign.Preferences.StartSendCmp.empty() &&
+                                                      campaign.Preferences.SendCount == 0,
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
@@ -271,7 +292,9 @@ bool TSendChecks::CheckRows() {
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
-  ApplyRecipientPass(campaign, result, !IsTest() && result.HeaderFaults.empty());
+  const bool cleans = !IsTest() && result.HeaderFaults.empty();
+  if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
+  ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
 }
 

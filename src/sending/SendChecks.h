@@ -38,6 +38,7 @@ private:
   void CheckAll();
   void End(bool isReady);
   bool Check();
+  void OfferToPutBack();
   bool CheckLists();
   bool MayLeaveFields();
   bool MayLeaveReaders();
@@ -68,6 +69,7 @@ private:
   TSendOrder order_;
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
+  std::optional<TDataList> beforeCleaning_; // when rows were deleted
   bool isTextVersionCorrect_ = true;
   TJobHandle request_;
 };

@@ -18,6 +18,7 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -150,7 +151,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
   try {
-    MergeNewResults(document.Folder, w_.Folders.Blacklists, progress);
+    MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {
@@ -206,6 +207,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  if (!original.empty()) {
+    SeparateFromOriginal(document);
+    preferences.CampaignId.clear();
+  }
   if (preferences.CampaignId.empty()) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
@@ -224,6 +230,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   return true;
 }

@@ -1,12 +1,15 @@
 #include "deliverability/Blacklists.h"
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -77,6 +80,48 @@ TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   ASSERT_EQ(ask.Asked.size(), 1u);
   EXPECT_THAT(ask.Asked[0], HasSubstr("Lost"));
   EXPECT_THAT(ask.Asked[0], Not(HasSubstr("secret")));
+}
+
+TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {
+  AddToBlacklist(folder + "Mine.dbe", {"a@x.example"});
+  Open();
+  const std::string away = disk / "away/";
+  std::filesystem::rename(folder, away);
+  ForcePath(folder);
+  Open();
+  ask.Answer(Modal::No);
+  QCoreApplication::processEvents();
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(folder));
+  ask.Answer(Modal::No);
+  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "nobody is written to";
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+  std::filesystem::remove(folder);
+  std::filesystem::rename(away, folder);
+  lists.CheckFiles();
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains", "-Mine"));
+  std::filesystem::rename(folder, away);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(lists.CreateRowlists(true).Error, "");
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+}
+
+TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
+  Open();
+  lists.Load();
+  session.Campaign.Recipients.LoadFromText("Email\r\nbob@x.example\r\n");
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people = {{"ann@x.example", ListName::DefaultEmails, true},
+              {lowercaseStringToMd5("bob@x.example"), ListName::DefaultEmails}};
+  });
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_NE(lists.CreateRowlists(true).Error, "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("ann@x.example"));
+  ask.Answer(Modal::No);
+  const auto answer = lists.CreateRowlists(true);
+  EXPECT_EQ(answer.Error, "");
+  EXPECT_FALSE(answer.Lists->IsInBlackList("ann@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("bob@x.example"));
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1) << "and he can be seen in the list";
 }
 
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
@@ -204,6 +249,17 @@ TEST_F(Blacklists, AFileCompletesOrReplacesTheListAndNothingReplacesNothing) {
   lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None);
   EXPECT_EQ(import("some.csv", Modal::No), 2);
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
+}
+
+TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
+  Open();
+  WriteFile(disk / "odd.csv", "Email;Note\nJean <jean@x.example>;\nmailto:ann@x.example;\nben@x,example;\n"
+                              "c@x.example, d@x.example;\nnobody;\njean dupont@x.example;\n");
+  lists.Load();
+  ask.AnswerFile(disk / "odd.csv");
+  ask.Answer(Modal::Ok);
+  EXPECT_EQ(lists.ImportFile(lists.Blacklist), 5);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
 }
 
 TEST_F(Blacklists, ExportsAreMadeForPeople) {

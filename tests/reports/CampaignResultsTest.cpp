@@ -34,7 +34,7 @@ protected:
   }
   void Merge(const std::string &delivered) {
     WriteFile(campaign + ResultsFile::Delivered, delivered);
-    MergeNewResults(campaign, lists);
+    MergeNewResults(campaign, {lists});
     results.Load(campaign);
   }
   TCampaignResults results;

@@ -110,6 +110,13 @@ TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   EXPECT_EQ(Numbers(late).Text(), "");
 }
 
+TEST_F(Platform, AnUploadThatIsNoneIsNoFaultOfTheService) {
+  int status = 0;
+  Ask(service, "/submit", "nonsense", &status);
+  EXPECT_EQ(status, 400);
+  EXPECT_EQ(Submit("", Archive("Hello", people)), 400);
+}
+
 TEST_F(Platform, AnIdNamesNoOtherFolder) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);

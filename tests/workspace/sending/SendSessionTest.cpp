@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "deliverability/lists/ListChange.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
@@ -201,6 +202,27 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(3)));
   EXPECT_EQ(workspace->Sending.View().Faults.Bounces, 1);
   EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
+}
+
+TEST_F(SendSession, WhoLeavesTheBouncesGetsTheMessageAfterAll) {
+  MakeList(2);
+  const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
+  WriteFile(bounces, "Email\r\n" + Address(1) + "\r\n");
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "2"));
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  RemoveFromList(bounces, {Address(0), Address(1)});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+}
+
+TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenNothingIsSent) {
+  MakeList(2);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(0), Address(1)});
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
+  EXPECT_NE(Send(), "OK");
+  EXPECT_EQ(list().GetCount(), 2) << testing::PrintToString(ask.Asked);
 }
 
 TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
