@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Utf8.h"
+#include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
 #include "recipients/ColumnRules.h"
@@ -268,7 +269,8 @@ void TRecipients::DVDestFileChangeTimer() {
                            .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
   List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  reloads ? ReloadFromDisk() : TakeFlagsFromDisk();
+  if (reloads) ReloadFromDisk();
+  else TakeFlags();
   campaign_.SetDirty(true);
 }
 
@@ -300,14 +302,23 @@ void TRecipients::ReloadFromDisk() {
   }
 }
 
-/// The next save writes over the file: whom the other program has reached must be known before.
-void TRecipients::TakeFlagsFromDisk() {
+bool TRecipients::TakeReachedFromDisk() {
+  if (!campaign_.IsOpen() || !List().GetChangedFromDisk()) return true;
+  if (!TakeFlags()) return false;
+  List().ClearChangedFromDisk();
+  return true;
+}
+
+bool TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
-  if (!list) return;
+  if (!list) return false;
   NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
-  campaign_.Reached.Remember(*list);
-  campaign_.Reached.Restore(List());
+  TReachedPeople &reached = campaign_.Reached;
+  reached.Remember(*list);
+  reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
+  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  return true;
 }
 
 // Marks
@@ -511,6 +522,7 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 }
 
 bool TRecipients::SaveList(bool wasDirty) {
+  if (!TakeReachedFromDisk()) return false;
   bool saved = false;
   RunLong("qsSavingCampaign", List().GetCount(),
           [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });

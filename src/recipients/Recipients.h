@@ -79,6 +79,9 @@ public:
   /// the first message of the next. False when it couldn't be read or saved: then the journal stays, and nothing more
   /// may be sent. `unwritten` are addresses that the journal couldn't take.
   bool EmailsDbMerge(std::span<const std::string> unwritten = {});
+  /// Whom another program has reached since the list was read or saved. To be called before each save, which writes over
+  /// what it has written. False when that can't be read: then it must not be written over.
+  bool TakeReachedFromDisk();
   /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
   bool FreePeople(std::span<const std::string> addresses);
 
@@ -117,7 +120,7 @@ private:
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();
-  void TakeFlagsFromDisk();
+  bool TakeFlags();
 
   TAsk &ask_;
   TRow current_;
