@@ -334,7 +334,7 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   time.start();
   workspace->Sending.DoSendCampaign(true);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
-  EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
+  EXPECT_THAT(*ended, HasSubstr("does not respond on port"));
   EXPECT_LT(time.elapsed(), 5000);
 }
 
