@@ -22,6 +22,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
+#include <thread>
 
 using testing::AllOf;
 using testing::Contains;
