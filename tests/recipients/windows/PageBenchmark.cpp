@@ -82,4 +82,8 @@ int main(int argc, char **argv) {
   windows.ask.Answer(Modal::Yes);
   step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(workspace.Recipients.View); });
   std::printf("%d rows left\n", list.GetCount());
+  while (list.GetfieldCount() < 1000)
+    list.InsertColumn(-1, FieldType::Str, ContentKind::None, "Column" + std::to_string(list.GetfieldCount()));
+  QCoreApplication::processEvents();
+  step("open it with 1,000 columns", [&] { page.findChild<TFormDock *>()->Show(FormPlace::Left); });
 }

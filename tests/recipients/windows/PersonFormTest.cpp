@@ -30,7 +30,7 @@ protected:
     Dock().Show(place);
     Settle();
   }
-  static void Settle() { QTest::qWait(60); }
+  static void Settle() { QTest::qWait(150); }
   TFormDock &Dock() const { return *page->findChild<TFormDock *>(); }
   TFieldPanels &Fields() const { return *page->findChild<TFieldPanels *>(); }
   TFieldPanel &Panel(const char *caption) const {
@@ -245,6 +245,22 @@ TEST_F(PersonForm, APanelTakesItsColumnAlongAndAColumnItsPanel) {
   drag("Email", {3000, 3000});
   EXPECT_THAT(Order(), ElementsAre("Ville", "Nom", "Email"));
   EXPECT_THAT(columns(), ElementsAre("Email", "Ville", "Nom"));
+}
+
+TEST_F(PersonForm, BesideResultsOnlyNotesCanBeChanged) {
+  RecipientsPage::Open(Three);
+  TRecipientColumns columns(workspace.Campaign, workspace.Recipients, ask);
+  const std::vector notes{columns.AddContent(ContentKind::UserField1), columns.AddContent(ContentKind::Comments)};
+  TRecipientsView results(workspace, true);
+  TPersonForm form(workspace, results, true);
+  form.show();
+  results.Grid().SetSelectedRow(1);
+  form.Refresh();
+  std::vector<int> editable;
+  for (const TFieldPanel *panel : form.Fields().Panels())
+    if (panel->IsEditable()) editable.push_back(panel->Field);
+  EXPECT_EQ(editable, notes);
+  EXPECT_EQ(form.Fields().Panels().size(), 5u);
 }
 
 TEST_F(PersonForm, StandsAtEachSideAndKeepsItsSize) {

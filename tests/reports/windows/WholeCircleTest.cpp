@@ -1,6 +1,7 @@
 // The whole way of a campaign: sent to a mail server, its message opened and clicked in a browser engine as mail programs
 // have one, the hits fetched from the online service and shown. PICTURES=folder keeps pictures of the page in every
 // language, light and dark.
+#include "crm/SentCampaign.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
@@ -188,5 +189,18 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   EXPECT_THAT(shown("-1"), ElementsAre("1", "1", ""));
   EXPECT_THAT(shown(std::to_string(links[1].LinkId)), ElementsAre("", "1", ""));
   KeepPictures(page, links[1]);
+
+  // The contact store takes in the same people with what they did, once.
+  TStore store(disk / "CRM.db");
+  TImportChoice choice{TFieldMapping::ForImport(campaign.Recipients)};
+  choice.Mapping.Propose();
+  TSteps steps;
+  TImportCounts counts;
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_TRUE(ImportFullCampaignIntoBase(store.Crm, campaign.Copy(), choice, steps, counts)) << store.Crm.LastError();
+    EXPECT_EQ(time ? counts.Updated : counts.Added, 3);
+    EXPECT_THAT(store.Rows("SELECT Email, COUNT(*) FROM ACTIVITE JOIN CONTACT USING(IDCo) GROUP BY Email", 2),
+                ElementsAre("anne@x.example|1", "bob@x.example|2"));
+  }
   TCheats().ApplyCheatsHosts();
 }

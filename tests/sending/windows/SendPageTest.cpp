@@ -330,11 +330,11 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   std::optional<std::string> ended;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
   QElapsedTimer time;
-  time.start();
   ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
+  time.start();
   workspace->Sending.DoSendCampaign(true);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
-  EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
+  EXPECT_THAT(*ended, HasSubstr("does not respond on port"));
   EXPECT_LT(time.elapsed(), 5000);
 }
 

@@ -22,6 +22,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
+#include <thread>
 
 using testing::AllOf;
 using testing::Contains;
@@ -393,6 +394,10 @@ TEST_F(SendSession, ACopyThatWasOpenedEarlierForgetsNobody) {
 TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   constexpr int people = 400;
   MakeList(people);
+  server.OnMessage = [](const TMailServer::TMail &) { // slower than the progress is told
+    std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    return "";
+  };
   const auto end = QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
     if (server.Mails().size() > 20) workspace->Sending.EndAtOnce();
   });
