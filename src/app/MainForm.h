@@ -33,6 +33,9 @@ public:
   /// Another start of the program brings this window to the front, perhaps with something to do.
   void HandOver(const std::vector<std::string> &parameters);
 
+  /// Asks what the window's cross asks, but stays open: the desktop closes the program when all others agree.
+  bool MayEnd();
+
   std::string ActivePage() const;
   /// False when the present page doesn't let go, or a send or another job forbids it.
   bool ShowPage(const std::string &page, const std::string &tab = "");
@@ -40,6 +43,7 @@ public:
 
 protected:
   void closeEvent(QCloseEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
   // Building the window
@@ -80,5 +84,6 @@ private:
   QMenu *edit_;
   QLabel *status_, *statusIcon_;
   std::vector<TStartStep> startSteps_;
+  bool hasAnswered_ = false;                       // to MayEnd, and did nothing since
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

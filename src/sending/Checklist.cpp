@@ -45,6 +45,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)), isRouted_(session.Campaign.Preferences.Routing.Use),
       usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
+      isTextOlder_(session.Campaign.Content.IsTextOlder()),
       isPersonal_(CheckPerso(session.Snapshot(BuildPurpose::Send), html)),
       hasTrackedLinks_(session.Campaign.Content.TrackingActive &&
                        session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
@@ -92,7 +93,8 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentPerso")) return isPersonal_;
   if (is("SectionContentNotPerso")) return !isPersonal_;
-  if (is("SectionContentIsOk")) return hasText_;
+  if (is("SectionContentAdviceTextOlder")) return html_ && isTextOlder_;
+  if (is("SectionContentIsOk")) return hasText_ && !(html_ && isTextOlder_);
   return false;
 }
 

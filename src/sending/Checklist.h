@@ -27,7 +27,7 @@ private:
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;
-  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isPersonal_, hasTrackedLinks_;
+  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, isPersonal_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
   const int64_t size_;
 };

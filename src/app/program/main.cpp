@@ -1,4 +1,5 @@
 #include "app/Application.h"
+#include "app/EndOfSession.h"
 #include "app/MainForm.h"
 #include "app/SingleInstance.h"
 #include "base/Paths.h"
@@ -64,6 +65,9 @@ int Run(TApplication &application) {
   TMainForm window(workspace);
   dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
+  TEndOfSession end;
+  end.MayEnd = [&] { return window.MayEnd(); };
+  end.Close = [&] { return window.close(); };
   window.Start(Parameters());
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());

@@ -259,5 +259,6 @@ void TRecipientsPage::Watch() {
   const TAppFlags &flags = Workspace().Flags;
   for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
     if (flags.GetAppFlag(flag)) return;
-  if (!QApplication::activeModalWidget()) Workspace().Recipients.DVDestFileChangeTimer();
+  if (QApplication::activeModalWidget() || Workspace().Campaigns.LookForOtherChanges()) return;
+  Workspace().Recipients.DVDestFileChangeTimer();
 }

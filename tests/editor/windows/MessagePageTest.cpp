@@ -77,10 +77,38 @@ TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
   EXPECT_THAT(ReadFile(folder + "Html/Content.html"), testing::HasSubstr("last word"));
 }
 
+TEST_F(MessagePage, KeysArriveAsSoonAsTheTabIsThere) {
+  Content().SetSource("<p>one</p>");
+  Show("tsWysiwyg");
+  for (const char *text : {"<p>Xone</p>", "<p>Xtwo</p>"}) {
+    QTest::keyClick(Editor().focusProxy(), 'X');
+    EXPECT_TRUE(WaitUntil([&] { return Content().GetSource() == text; }, 5000)) << Content().GetSource();
+    Content().SetSource("<p>two</p>"); // as an edit in the other tab
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
+  }
+}
+
+TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
+  Content().SetSource("<p>one</p>");
+  Show("tsWysiwyg");
+  for (const char *word : {"two ", "three "}) {
+    Editor().SetSelText(word);
+    EXPECT_TRUE(WaitUntil([&] { return Content().GetSource().find(word) != std::string::npos; }, 5000));
+    const std::string taken = Content().GetSource();
+    Editor().SetSelText("lost");
+    Editor().Restart();
+    page->Commit();
+    EXPECT_EQ(Content().GetSource(), taken);
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() && ask.Asked.size() > 0; }, 5000));
+    EXPECT_EQ(ask.Asked, std::vector{Loc("qsEditorRestarted")});
+    ask.Asked.clear();
+  }
+}
+
 TEST_F(MessagePage, FieldsGoWhereTheCaretIs) {
   Content().SetSource("<p>x</p>");
   const std::pair<const char *, std::function<std::string()>> views[] = {
-      {"tsWysiwyg", [&] { return Editor().GetSource(); }},
+      {"tsWysiwyg", [&] { return Editor().GetSource().value_or(""); }},
       {"tsSource", [&] { return Source().text().toStdString(); }},
       {"tsText", [&] { return Text().toPlainText().toStdString(); }}};
   for (const auto &[tab, text] : views) {
