@@ -195,7 +195,7 @@ std::optional<std::string> DecodeWestern(std::string_view bytes) {
 
 } // namespace
 
-TImportedList RecipientsTextImport(std::string text, const std::string &name) {
+TImportedList RecipientsTextImport(std::string text, const std::string &name, char separator) {
   constexpr std::string_view mark = "\xEF\xBB\xBF";
   if (text.starts_with(mark)) text.erase(0, mark.size());
   if (const char *refusal = OtherFormat(text)) Refuse(refusal, name);
@@ -203,7 +203,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name) {
   MendLineEnds(text);
   if (std::string people = RowsOfMailboxes(text); !people.empty()) text = std::move(people);
   std::string_view list = text;
-  const char separator = TakeSeparatorLine(list);
+  if (!separator) separator = TakeSeparatorLine(list);
   SkipTitle(list);
   TImportedList imported;
   if (!imported.List.LoadFromText(list, {.Separator = separator})) throw ETovarelle(imported.List.LastError());
@@ -224,4 +224,27 @@ TImportedList RecipientsFileImport(const std::string &path, TAsk &ask) {
   if (!text) throw EAbort();
   bytes = {};
   return RecipientsTextImport(std::move(*text), FileNameOf(path));
+}
+
+std::optional<TImportedList> ReadListFile(std::string path, const std::string &start, TAsk &ask) {
+  constexpr int64_t longFile = 5'000'000; // shorter ones take a moment only
+  if (path.empty()) path = ask.AskFile({.kinds = "Lists,all", .start = start}).value_or("");
+  if (path.empty()) return std::nullopt;
+  TImportedList imported;
+  const auto read = [&] { imported = RecipientsFileImport(path, ask); };
+  try {
+    if (FileSize(path) < longFile) read();
+    else
+      ask.RunWithProgress(Loc("qsImportReading"), true, [&](TProgress &progress) {
+        read();
+        if (!progress.Step(1, 1)) throw EAbort();
+      });
+  } catch (const EAbort &) {
+    return std::nullopt;
+  } catch (const ETovarelle &error) {
+    ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+    return std::nullopt;
+  }
+  imported.Source = path;
+  return imported;
 }

@@ -1,7 +1,7 @@
 // Questions about the columns of the list that need a window of their own. The program opens its dialogs, a test
 // answers from a script.
 #pragma once
-#include "data/ContentKind.h"
+#include "data/ColumnPairs.h"
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,4 +21,6 @@ public:
   /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them.
   virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) = 0;
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
+  /// Which column of another list fills which of this one, as proposed. False when the person gives up.
+  virtual bool PairColumns(TColumnPairs &pairs) = 0;
 };

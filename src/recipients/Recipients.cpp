@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Utf8.h"
 #include "data/ColumnNames.h"
+#include "data/ColumnPairs.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
@@ -97,39 +98,51 @@ bool TRecipients::MayForgetTracking() {
   return ask_.Ask(question).button == Modal::Yes;
 }
 
-int TRecipients::SrcSelectText(std::string path) {
+int TRecipients::SrcSelectText(const std::string &path) {
   if (!MayForgetTracking()) return -1;
-  if (path.empty())
-    path = ask_.AskFile({.kinds = "Lists,all", .start = campaign_.Preferences.LastImportFile}).value_or("");
-  if (path.empty()) return -1;
-  return Import(path, RowsOfFile(path), [&] { return RecipientsFileImport(path, ask_); });
+  std::optional<TImportedList> imported = ReadListFile(path, campaign_.Preferences.LastImportFile, ask_);
+  return imported ? ReplaceWith(std::move(*imported)) : -1;
 }
 
 int TRecipients::ImportText(const std::string &text) {
-  return MayForgetTracking() ? Import("", 0, [&] { return RecipientsTextImport(text, Loc("qsClipboard")); }) : -1;
+  if (!MayForgetTracking()) return -1;
+  try {
+    return ReplaceWith(RecipientsTextImport(text, Loc("qsClipboard")));
+  } catch (const ETovarelle &error) {
+    TellImport(error.what(), Picture::Error);
+    return -1;
+  }
 }
 
-int TRecipients::Import(const std::string &source, int rows, const std::function<TImportedList()> &read) {
-  const auto tell = [this](const std::string &text, int picture) {
-    ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
-  };
-  TImportedList imported;
+TRecipients::ImportMode TRecipients::AddorReplaceDests() {
+  if (!List().GetCount()) return ImportMode::Replace;
+  const int button = ask_.Ask({.text = Loc("qsReplaceOrAddDests"),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .buttons = Buttons::YesNoCancel,
+                               .picture = Picture::Question,
+                               .buttonCaptions = "YesBut=qsComplete\r\nNoBut=qsReplace"})
+                         .button;
+  if (button == Modal::Yes) return ImportMode::Complete;
+  return button == Modal::No && MayForgetTracking() ? ImportMode::Replace : ImportMode::Cancel;
+}
+
+void TRecipients::TellImport(const std::string &text, int picture) {
+  ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
+}
+
+int TRecipients::ReplaceWith(TImportedList imported) {
   std::vector<std::string> lost = campaign_.Captions();
   try {
-    RunLong("qsImportReading", rows, [&](TProgress *progress) {
-      imported = read();
-      CheckStopped(progress);
-    });
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
     if (!Replace(imported.List, true)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
-    tell(error.what(), Picture::Error);
+    TellImport(error.what(), Picture::Error);
     return -1;
   }
-  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = source; });
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = imported.Source; });
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
@@ -138,8 +151,58 @@ int TRecipients::Import(const std::string &source, int rows, const std::function
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
   if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
-  tell(result, Picture::Information);
+  TellImport(result, Picture::Information);
   return List().GetCount();
+}
+
+int TRecipients::Complete(TImportedList imported) {
+  TDataList &source = imported.List;
+  try {
+    if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
+    source.SetCodePage(List().GetCodePage());
+    ReleaseForeignCaptions(source, campaign_.Content.Links);
+    NormaliseColumns(source, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
+    RunLong("qsCorrectingAddresses", source.GetCount(),
+            [&](TProgress *progress) { CorrectAddresses(source, progress); });
+  } catch (const EAbort &) {
+    return -1;
+  } catch (const ETovarelle &error) {
+    TellImport(error.what(), Picture::Error);
+    return -1;
+  }
+  TColumnPairs pairs(List(), source);
+  if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
+  Append(source, pairs);
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = imported.Source; });
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+  return source.GetCount();
+}
+
+/// Who has received the campaign, in whatever list, has done so here too.
+void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
+  TDataList &list = List();
+  list.BeginUpdate();
+  const char separator = list.GetSplit();
+  list.SetSplit('\t');
+  const std::vector<int> sources = pairs.MakeColumns(list);
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::string line;
+  for (const TRow row : source.Rows()) {
+    const std::string address = email < 0 ? "" : CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
+    line.clear();
+    for (int field = 0; field < list.GetfieldCount(); ++field) {
+      if (field) line += '\t';
+      if (field == email) line += address;
+      else if (field != md5) line += row.GetField(sources[static_cast<size_t>(field)]);
+      else if (!address.empty()) line += KeyOfAddress(address, list);
+    }
+    const TRow added = list.AddLine(line);
+    if (!address.empty() && !IsEmail(address)) added.SetFlag(RowFlag::Marked, true);
+    campaign_.Reached.Restore(added);
+  }
+  list.SetSplit(separator);
+  list.EndUpdate();
 }
 
 /// False when the person gave up, and then this list stays.

@@ -9,6 +9,7 @@
 #include "shared/Ask.h"
 #include <QObject>
 
+class TColumnPairs;
 struct TImportedList;
 struct TPastedRows;
 
@@ -23,10 +24,18 @@ public:
   /// Set by the room of the deliverability lists.
   TAddressLists AddressLists;
 
-  // Other lists in the place of this one
+  // Other lists, from exchange/sheets/ListSources.h or a text
 
-  /// Asks for the file when none is given. The number of recipients, -1 when nothing was imported.
-  int SrcSelectText(std::string path = "");
+  /// What becomes of this list when another comes in. An empty one asks nothing.
+  enum class ImportMode { Replace, Complete, Cancel };
+  ImportMode AddorReplaceDests();
+  /// The other list takes the place of this one. The number of recipients, -1 when nothing was imported.
+  int ReplaceWith(TImportedList imported);
+  /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
+  /// nothing was imported.
+  int Complete(TImportedList imported);
+  /// Replaces, too. Asks for the file when none is given.
+  int SrcSelectText(const std::string &path = "");
   /// The same for a text that was pasted.
   int ImportText(const std::string &text);
   /// After an import: offers to mark and to delete what can't be written to.
@@ -89,7 +98,9 @@ private:
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   bool IsTracked() const;
   bool MayForgetTracking();
-  int Import(const std::string &source, int rows, const std::function<TImportedList()> &read);
+  /// Says that nobody came in, or why.
+  void TellImport(const std::string &text, int picture);
+  void Append(const TDataList &source, TColumnPairs &pairs);
   bool Replace(TDataList &list, bool isImport);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();

@@ -28,6 +28,8 @@ public:
     namings.pop_front();
     return naming;
   }
+  std::function<bool(TColumnPairs &)> pair; // without one the proposal is taken
+  bool PairColumns(TColumnPairs &pairs) override { return !pair || pair(pairs); }
 };
 
 class OpenCampaign : public testing::Test {

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientWindows.h"
+#include "exchange/sheets/windows/FormAddDests.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
 #include "shared/Loc.h"
@@ -30,3 +31,5 @@ std::optional<TColumnNaming> TRecipientWindows::NameColumn(const TColumnNaming &
   if (form.ShowModal() != Modal::Ok) return std::nullopt;
   return TColumnNaming{form.ColName().text().toStdString(), form.GetColumnType()};
 }
+
+bool TRecipientWindows::PairColumns(TColumnPairs &pairs) { return TFormAddDests(pairs).ShowModal() == Modal::Ok; }

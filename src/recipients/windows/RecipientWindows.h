@@ -8,4 +8,5 @@ public:
                                           const std::string &caption) override;
   std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override;
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) override;
+  bool PairColumns(TColumnPairs &pairs) override;
 };

@@ -1,5 +1,7 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
+#include "exchange/sheets/ListSources.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -93,11 +95,16 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
                                            {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
     const auto action = menu->addAction(Icon(icon), "");
     action->setObjectName(name);
-    action->setEnabled(source == RecipientSource::Text); // the readers of the others aren't there yet
+    connect(menu, &QMenu::aboutToShow, action,
+            [this, action, source = source] { action->setEnabled(CanChoose(source)); });
     connect(action, &QAction::triggered, this,
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
   }
   return menu;
+}
+
+bool TRecipientsPage::CanChoose(RecipientSource source) const {
+  return source == RecipientSource::Crm ? bool(ShowCRMModule) : Workspace().Sources.IsUsable(source);
 }
 
 void TRecipientsPage::MakeMenus() {
@@ -223,17 +230,18 @@ void TRecipientsPage::ShowCounts() {
 
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
-  if (source != RecipientSource::Text || !workspace.Campaign.IsOpen()) return;
-  if (workspace.Recipients.List().GetCount()) {
-    const TQuestion question{.text = Loc("qsReplaceDests"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::OkCancel,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "OkBut=qsReplace"};
-    if (workspace.Ask.Ask(question).button != Modal::Ok) return;
-  }
+  if (!workspace.Campaign.IsOpen() || !CanChoose(source)) return;
+  if (source == RecipientSource::Crm) return ShowCRMModule();
+  TRecipients &recipients = workspace.Recipients;
+  const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
+  if (mode == TRecipients::ImportMode::Cancel) return;
   const TFlagged importing(workspace.Flags, AppFlag::Importing);
-  if (workspace.Recipients.SrcSelectText(path) > 0) workspace.Recipients.OfferToClean();
+  std::optional<TImportedList> list =
+      workspace.Sources.Read(source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile});
+  if (!list) return;
+  const bool replaces = mode == TRecipients::ImportMode::Replace;
+  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0)
+    recipients.OfferToClean();
   ListChanged();
 }
 

@@ -1,5 +1,6 @@
 // The page of the recipients: the list of the open campaign, filled from a file, looked through, mended and marked.
 #pragma once
+#include "exchange/sheets/ListSources.h"
 #include "recipients/windows/RecipientWindows.h"
 #include "workspace/windows/MainPage.h"
 
@@ -10,16 +11,15 @@ class TImportFileName;
 class TRecipientCommands;
 class TRecipientsView;
 
-/// Where recipients can come from, by the numbers that menus and other rooms know.
-enum class RecipientSource { Text = 100, Database = 103, Archive = 106, Sql = 108, Crm = 109, MailingLists = 111 };
-
 class TRecipientsPage : public TMainPage {
   Q_OBJECT
 public:
   explicit TRecipientsPage(TWorkspace &workspace);
 
-  /// Fills the list, from the given file or from one that the person chooses.
+  /// Fills the list or adds to it, from the given file or from what the person chooses.
   void DestImportAddOrReplace(RecipientSource source, const std::string &path = "");
+  /// Opens the contact manager; set by the room that has it.
+  std::function<void()> ShowCRMModule;
 
   std::vector<QMenu *> Menus() override;
   std::vector<QAction *> EditActions() override;
@@ -35,6 +35,7 @@ private:
   QWidget *MakeToolBar();
   QToolButton *MenuButton(const char *name, QMenu *menu);
   QMenu *MakeSourceMenu();
+  bool CanChoose(RecipientSource source) const;
   void ListChanged();
   void ShowCounts();
   void Watch();

@@ -2,10 +2,12 @@
 // a long run). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
 #include "campaign/CampaignFiles.h"
 #include "peers/ChildProcess.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <chrono>

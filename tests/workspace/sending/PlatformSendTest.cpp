@@ -2,7 +2,11 @@
 #include "campaign/CampaignFiles.h"
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
+#include "sending/SendSession.h"
+#include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <fstream>
 #include <map>

@@ -1,12 +1,15 @@
 // A campaign ready to be sent through a mail server of the test.
 #pragma once
 #include "base/Files.h"
+#include "recipients/Recipients.h"
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <gmock/gmock.h>

@@ -1,0 +1,117 @@
+#include "data/ColumnPairs.h"
+#include "data/ColumnNames.h"
+#include "data/Folding.h"
+#include <algorithm>
+
+namespace {
+
+/// Sending, tracking and the deliverability lists fill these themselves.
+bool IsFilledByProgram(const TFieldDef &column) {
+  return column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::CampaignId,
+                           ContentKind::BounceCause, ContentKind::BounceDate, ContentKind::FirstHitDate,
+                           ContentKind::LastHitDate, ContentKind::AbuseDate, ContentKind::AbuseCampaignId,
+                           ContentKind::AbuseType});
+}
+
+std::string ComparedName(const TFieldDef &column) {
+  std::string name;
+  AppendFolded(name, column.GetCaption());
+  std::replace(name.begin(), name.end(), '_', ' ');
+  return name;
+}
+
+} // namespace
+
+TColumnPairs::TColumnPairs(const TCustomDataList &target, const TCustomDataList &source)
+    : target_(target), source_(source) {
+  for (int field = 0; field < target.GetfieldCount(); ++field)
+    if (!IsFilledByProgram(target.Fields()[field])) pairs_.push_back({field, Nothing});
+  AutoMatchingSourceToTargetFields();
+}
+
+void TColumnPairs::AutoMatchingSourceToTargetFields() {
+  for (TPair &pair : pairs_)
+    if (pair.Target != New) pair.Source = Nothing;
+  const auto match = [this](const auto &isSame) {
+    for (TPair &pair : pairs_) {
+      if (pair.Target == New || pair.Source != Nothing) continue;
+      const std::vector<int> unused = Unused();
+      const auto found =
+          std::find_if(unused.begin(), unused.end(), [&](int source) { return isSame(pair.Target, source); });
+      if (found != unused.end()) pair.Source = *found;
+    }
+  };
+  match([this](int target, int source) {
+    return ComparedName(target_.Fields()[target]) == ComparedName(source_.Fields()[source]);
+  });
+  match([this](int target, int source) {
+    const ContentKind kind = target_.GetFieldContent(target);
+    return kind != ContentKind::None && kind == source_.GetFieldContent(source);
+  });
+}
+
+void TColumnPairs::Choose(int pair, int source) { pairs_.at(static_cast<size_t>(pair)).Source = source; }
+
+std::vector<int> TColumnPairs::Choices(int pair, bool all) const {
+  const int own = pairs_.at(static_cast<size_t>(pair)).Source;
+  const std::vector<int> unused = Unused();
+  std::vector<int> choices;
+  for (int field = 0; field < source_.GetfieldCount(); ++field)
+    if (!IsFilledByProgram(source_.Fields()[field]) &&
+        (all || field == own || std::binary_search(unused.begin(), unused.end(), field)))
+      choices.push_back(field);
+  return choices;
+}
+
+std::vector<int> TColumnPairs::Unused() const {
+  std::vector<int> unused;
+  for (int field = 0; field < source_.GetfieldCount(); ++field)
+    if (!IsFilledByProgram(source_.Fields()[field]) &&
+        std::none_of(pairs_.begin(), pairs_.end(), [field](const TPair &pair) { return pair.Source == field; }))
+      unused.push_back(field);
+  return unused;
+}
+
+int TColumnPairs::AddOneCol() {
+  pairs_.push_back({});
+  return static_cast<int>(pairs_.size()) - 1;
+}
+
+int TColumnPairs::AddAllCols() {
+  const std::vector<int> unused = Unused();
+  for (const int source : unused) pairs_.push_back({New, source});
+  return static_cast<int>(unused.size());
+}
+
+bool TColumnPairs::DelDestCol(int pair) {
+  const auto place = pairs_.begin() + pair;
+  if (place->Target != New) return false;
+  pairs_.erase(place);
+  return true;
+}
+
+bool TColumnPairs::IsEmpty() const {
+  return std::all_of(pairs_.begin(), pairs_.end(), [](const TPair &pair) { return pair.Source == Nothing; });
+}
+
+std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
+  const bool hasEmail = target.GetFieldByContent(ContentKind::Email) >= 0;
+  target.BeginUpdate();
+  for (TPair &pair : pairs_) {
+    if (pair.Target != New || pair.Source == Nothing) continue;
+    const TFieldDef &source = source_.Fields()[pair.Source];
+    std::string caption = source.GetCaption();
+    std::replace(caption.begin(), caption.end(), ' ', '_');
+    const bool isSecondEmail = hasEmail && source.Content == ContentKind::Email;
+    pair.Target = target.InsertColumn(-1, source.Type, isSecondEmail ? ContentKind::None : source.Content,
+                                      CanMakeColWithCaption(caption, target) ? caption : GetNewColCaption(target));
+    TFieldDef &made = target.Fields()[pair.Target];
+    made.Width = source.Width;
+    made.ContentOption = source.ContentOption;
+  }
+  target.EndUpdate();
+  std::vector<int> sources(static_cast<size_t>(target.GetfieldCount()), Nothing);
+  for (const TPair &pair : pairs_)
+    if (pair.Target != New) sources[static_cast<size_t>(pair.Target)] = pair.Source;
+  return sources;
+}

@@ -1,0 +1,13 @@
+// A list that came in from outside, on its way to the recipients, to a blacklist or to the contacts. Whoever takes it
+// sees to the columns that it needs itself.
+#pragma once
+#include "data/DataList.h"
+#include <string>
+
+struct TImportedList {
+  TDataList List;
+  /// What people are told about where it came from: a file, or the name of another source (see TImportFileName).
+  std::string Source;
+  int UnevenRows = 0;  // with more fields than the first line
+  int FirstUneven = 0; // its number, from 1
+};

@@ -1,0 +1,93 @@
+#include "exchange/sheets/SheetRows.h"
+#include "base/Errors.h"
+#include "data/TabFields.h"
+#include "recipients/ListImport.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int RowsOfStep = 1 << 8;
+
+/// A value with a quote in front would be taken for a quoted one.
+void AppendCell(std::string &line, std::string_view value) {
+  const bool isQuoted = value.starts_with('"');
+  if (isQuoted) line += '"';
+  for (size_t i = 0; i < value.size(); ++i) {
+    const char c = value[i];
+    if (c == '\r' && i + 1 < value.size() && value[i + 1] == '\n') continue;
+    line += c == '\r' || c == '\n' || c == '\t' || c == '\0' ? ' ' : c;
+    if (isQuoted && c == '"') line += '"';
+  }
+  if (isQuoted) line += '"';
+}
+
+} // namespace
+
+void TSheetRows::Cell(int column, std::string_view value) {
+  if (value.empty() || column < column_) return;
+  const auto index = static_cast<size_t>(column);
+  if (hasValue_.size() <= index) hasValue_.resize(index + 1);
+  hasValue_[index] = true;
+  text_.append(static_cast<size_t>(column - column_), '\t');
+  column_ = column;
+  AppendCell(text_, value);
+}
+
+bool TSheetRows::EndRow(int64_t done, int64_t total) {
+  if (text_.size() > rowStart_) {
+    text_ += '\n';
+    ++count_;
+  }
+  rowStart_ = text_.size();
+  column_ = 0;
+  return ++seen_ % RowsOfStep || WantsMore(done, total);
+}
+
+bool TSheetRows::WantsMore(int64_t done, int64_t total) const {
+  if (!progress_) return true;
+  if (!progress_->Step(done, total)) throw EAbort();
+  return !progress_->IsEnough();
+}
+
+std::string TSheetRows::Header() const {
+  std::string header;
+  for (size_t i = 0; i < names_.size(); ++i) {
+    if (i) header += '\t';
+    AppendCell(header, names_[i]);
+  }
+  return header + '\n';
+}
+
+/// Of lines with any number of fields; all get the same.
+std::string TSheetRows::FilledColumns(std::string_view lines) const {
+  std::string filled;
+  filled.reserve(lines.size() + lines.size() / 8);
+  while (!lines.empty()) {
+    std::string_view line = lines.substr(0, lines.find('\n'));
+    lines.remove_prefix(line.size() + 1);
+    bool isFirst = true;
+    for (const bool hasValue : hasValue_) {
+      const std::string_view field = line.substr(0, line.find('\t'));
+      line.remove_prefix(std::min(field.size() + 1, line.size()));
+      if (!hasValue) continue;
+      if (!isFirst) filled += '\t';
+      isFirst = false;
+      filled += field;
+    }
+    filled += '\n';
+  }
+  return filled;
+}
+
+TImportedList TSheetRows::TakeList(const std::string &name) {
+  TImportedList imported;
+  text_.resize(rowStart_);
+  if (!count_) return imported;
+  std::string text = names_.empty() ? "" : FilledColumns(Header());
+  text += FilledColumns(text_);
+  text_ = {};
+  if (names_.empty()) return RecipientsTextImport(std::move(text), name, '\t');
+  if (!imported.List.LoadFromText(text, {.Separator = '\t', .Header = HeaderLine::Present}))
+    throw ETovarelle(imported.List.LastError());
+  return imported;
+}

@@ -1,0 +1,39 @@
+// Takes the cells of a table and makes a list of them: one line a row, without empty rows and without columns that are
+// empty from top to bottom.
+#pragma once
+#include "data/ImportedList.h"
+#include "shared/Ask.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TSheetRows {
+public:
+  explicit TSheetRows(TProgress *progress = nullptr) : progress_(progress) {}
+
+  /// For tables that name their columns, before the first row. Else the rows may begin with names, or a title.
+  void SetNames(const std::vector<std::string> &names) { names_ = names; }
+  /// Cells come from left to right; those that are left out are empty. Line breaks and tabs become blanks.
+  void Cell(int column, std::string_view value);
+  /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
+  bool EndRow(int64_t done = 0, int64_t total = 0);
+  /// The same for readers that wait for something.
+  bool WantsMore(int64_t done = 0, int64_t total = 0) const;
+  int Count() const { return count_; }
+
+  /// What came in; `name` is what messages call the file.
+  TImportedList TakeList(const std::string &name);
+
+private:
+  std::string Header() const;
+  std::string FilledColumns(std::string_view lines) const;
+
+  TProgress *progress_;
+  std::vector<std::string> names_;
+  std::string text_;           // whole rows, and the present one from rowStart_ on
+  std::vector<bool> hasValue_; // of each column
+  size_t rowStart_ = 0;
+  int column_ = 0; // of the present row
+  int count_ = 0;
+  int seen_ = 0; // empty rows too
+};

@@ -1,0 +1,239 @@
+#include "exchange/sheets/XlsxFile.h"
+#include "base/Errors.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <charconv>
+#include <map>
+
+namespace {
+
+/// "../media/x" isn't used by what is read here.
+std::string PathFrom(const std::string &folder, std::string_view target) {
+  return target.starts_with('/') ? std::string(target.substr(1)) : folder + std::string(target);
+}
+
+template <class TNumber> TNumber NumberOf(std::string_view text, TNumber missing = {}) {
+  TNumber number = missing;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+/// "BC12" is in column 54. -1 without letters.
+int ColumnOf(std::string_view cell) {
+  constexpr int last = 16'383;
+  int column = 0;
+  for (const char c : cell) {
+    if (c < 'A' || c > 'Z' || column > last) break;
+    column = column * 26 + (c - 'A' + 1);
+  }
+  return std::min(column, last + 1) - 1;
+}
+
+/// Characters that XML can't hold stand as "_x000D_".
+std::string WithoutEscapes(std::string_view text) {
+  constexpr size_t length = 7;
+  std::string result;
+  for (size_t at; (at = text.find("_x")) != std::string_view::npos;) {
+    const std::string_view escape = text.substr(at, length);
+    int code = 0;
+    const bool isEscape =
+        escape.size() == length && escape.back() == '_' &&
+        std::from_chars(escape.data() + 2, escape.data() + length - 1, code, 16).ptr == escape.data() + length - 1 &&
+        code < 0x80;
+    result += text.substr(0, at);
+    if (isEscape) result += static_cast<char>(code);
+    else result += "_x";
+    text.remove_prefix(at + (isEscape ? length : 2));
+  }
+  return result += text;
+}
+
+} // namespace
+
+/// The targets of a file's relations, by their ids and by the last word of their types.
+class TXlsxFile::TRelations : public TXmlEvents {
+public:
+  std::map<std::string, std::string, std::less<>> ById, ByType;
+  explicit TRelations(std::string folder) : folder_(std::move(folder)) {}
+  void Start(std::string_view name, const TAttributes &attributes) override {
+    if (name != "Relationship") return;
+    const std::string_view type = attributes["Type"];
+    const std::string file = PathFrom(folder_, attributes["Target"]);
+    ById.emplace(attributes["Id"], file);
+    ByType.emplace(type.substr(type.rfind('/') + 1), file);
+  }
+  void End(std::string_view) override {}
+  void Text(std::string_view) override {}
+
+private:
+  const std::string folder_;
+};
+
+/// What a person sees; sheets may be hidden.
+class TXlsxFile::TWorkbook : public TXmlEvents {
+public:
+  TWorkbook(TXlsxFile &file, const TRelations &relations) : file_(file), relations_(relations) {}
+  void Start(std::string_view name, const TAttributes &attributes) override {
+    if (name == "workbookPr") {
+      const std::string_view value = attributes["date1904"];
+      file_.datesFrom1904_ = value == "1" || value == "true";
+    } else if (name == "sheet" && (attributes["state"].empty() || attributes["state"] == "visible")) {
+      const auto found = relations_.ById.find(attributes["id"]);
+      if (found != relations_.ById.end() && found->second.find("worksheets") != std::string::npos)
+        file_.sheets_.push_back({std::string(attributes["name"]), found->second});
+    }
+  }
+  void End(std::string_view) override {}
+  void Text(std::string_view) override {}
+
+private:
+  TXlsxFile &file_;
+  const TRelations &relations_;
+};
+
+/// The format of each style that cells have.
+class TXlsxFile::TStyles : public TXmlEvents {
+public:
+  std::vector<TCellFormat> Formats;
+  void Start(std::string_view name, const TAttributes &attributes) override {
+    if (name == "numFmt") codes_[NumberOf<int>(attributes["numFmtId"])] = attributes["formatCode"];
+    else if (name == "cellXfs") areCells_ = true;
+    else if (name == "xf" && areCells_) Formats.push_back(FormatOf(NumberOf<int>(attributes["numFmtId"])));
+  }
+  void End(std::string_view name) override {
+    if (name == "cellXfs") areCells_ = false;
+  }
+  void Text(std::string_view) override {}
+
+private:
+  TCellFormat FormatOf(int number) const {
+    const auto found = codes_.find(number);
+    return TCellFormat(found != codes_.end() && number != 14 ? std::string_view(found->second)
+                                                             : TCellFormat::BuiltIn(number));
+  }
+  std::map<int, std::string> codes_;
+  bool areCells_ = false;
+};
+
+/// The texts of the cells by number, one behind the other.
+class TXlsxFile::TTexts : public TXmlEvents {
+public:
+  std::string_view operator[](size_t index) const {
+    if (index >= ends_.size()) return {};
+    const size_t start = index ? ends_[index - 1] : 0;
+    return std::string_view(text_).substr(start, ends_[index] - start);
+  }
+  void Start(std::string_view name, const TAttributes &) override {
+    isText_ = name == "t" && !isPhonetic_;
+    if (name == "rPh") isPhonetic_ = true; // how to say it
+  }
+  void End(std::string_view name) override {
+    isText_ = false;
+    if (name == "rPh") isPhonetic_ = false;
+    if (name != "si") return;
+    const size_t start = ends_.empty() ? 0 : ends_.back();
+    if (text_.find("_x", start) != std::string::npos)
+      text_.replace(start, std::string::npos, WithoutEscapes(std::string_view(text_).substr(start)));
+    ends_.push_back(text_.size());
+  }
+  void Text(std::string_view text) override {
+    if (isText_) text_ += text;
+  }
+
+private:
+  std::string text_;
+  std::vector<size_t> ends_;
+  bool isText_ = false, isPhonetic_ = false;
+};
+
+class TXlsxFile::TCells : public TXmlEvents {
+public:
+  TCells(TSheetRows &rows, const TTexts &texts, const TStyles &styles, bool from1904)
+      : rows_(rows), texts_(texts), styles_(styles), from1904_(from1904) {}
+
+  void Start(std::string_view name, const TAttributes &attributes) override {
+    if (name == "row") {
+      column_ = -1;
+    } else if (name == "c") {
+      const int column = ColumnOf(attributes["r"]);
+      column_ = column < 0 ? column_ + 1 : column;
+      const std::string_view type = attributes["t"];
+      type_ = type.empty() || type == "n" ? 'n' : type == "inlineStr" || type == "str" ? 't' : type[0];
+      style_ = NumberOf<size_t>(attributes["s"]);
+      value_.clear();
+    } else if (name == "rPh") {
+      isPhonetic_ = true;
+    }
+    takes_ = name == "v" || (name == "t" && !isPhonetic_);
+  }
+  void End(std::string_view name) override {
+    takes_ = false;
+    if (name == "c") TakeCell();
+    else if (name == "rPh") isPhonetic_ = false;
+    else if (name == "row") IsDone = !rows_.EndRow(BytesRead, BytesTotal);
+    else if (name == "sheetData") IsDone = true;
+  }
+  void Text(std::string_view text) override {
+    if (takes_) value_ += text;
+  }
+
+private:
+  void TakeCell() {
+    if (value_.empty()) return;
+    switch (type_) {
+    case 's': return rows_.Cell(column_, texts_[NumberOf<size_t>(value_, SIZE_MAX)]);
+    case 't': return rows_.Cell(column_, value_.find("_x") == std::string::npos ? value_ : WithoutEscapes(value_));
+    case 'b': return rows_.Cell(column_, Loc(value_ == "1" ? "qsSheetTrue" : "qsSheetFalse"));
+    case 'd': return rows_.Cell(column_, value_);
+    case 'e': return; // "#N/A" is no value
+    default: break;
+    }
+    double number = 0;
+    const auto [end, error] = std::from_chars(value_.data(), value_.data() + value_.size(), number);
+    if (error != std::errc() || end != value_.data() + value_.size()) return rows_.Cell(column_, value_);
+    const TCellFormat &format = style_ < styles_.Formats.size() ? styles_.Formats[style_] : general_;
+    rows_.Cell(column_, format.Text(number, from1904_));
+  }
+
+  TSheetRows &rows_;
+  const TTexts &texts_;
+  const TStyles &styles_;
+  const bool from1904_;
+  const TCellFormat general_;
+  std::string value_;
+  size_t style_ = 0;
+  int column_ = -1;
+  char type_ = 'n';
+  bool takes_ = false, isPhonetic_ = false;
+};
+
+TXlsxFile::TXlsxFile(const std::string &path) : archive_(path) {
+  const auto folderOf = [](const std::string &file) { return file.substr(0, file.rfind('/') + 1); };
+  TRelations package("");
+  archive_.Read("_rels/.rels", package);
+  const std::string workbook = package.ByType["officeDocument"], folder = folderOf(workbook);
+  TRelations relations(folder);
+  archive_.Read(folder + "_rels/" + workbook.substr(folder.size()) + ".rels", relations);
+  textsFile_ = relations.ByType["sharedStrings"];
+  stylesFile_ = relations.ByType["styles"];
+  TWorkbook events(*this, relations);
+  archive_.Read(workbook, events);
+}
+
+std::vector<std::string> TXlsxFile::Tables() {
+  std::vector<std::string> names;
+  for (const TSheet &sheet : sheets_) names.push_back(sheet.Name);
+  return names;
+}
+
+void TXlsxFile::Read(const std::string &table, TSheetRows &rows) {
+  const auto sheet = std::find_if(sheets_.begin(), sheets_.end(), [&](const TSheet &s) { return s.Name == table; });
+  if (sheet == sheets_.end()) return;
+  TStyles styles;
+  if (!stylesFile_.empty()) archive_.Read(stylesFile_, styles);
+  TTexts texts;
+  if (!textsFile_.empty()) archive_.Read(textsFile_, texts);
+  TCells cells(rows, texts, styles, datesFrom1904_);
+  archive_.Read(sheet->File, cells);
+}

@@ -1,0 +1,167 @@
+#include "exchange/sheets/windows/FormAddDests.h"
+#include "shared/Ask.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/ToolRow.h"
+#include "ui/grids/GridColumns.h"
+#include "ui/grids/PropertyEditLink.h"
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QTimer>
+#include <QToolButton>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+namespace {
+constexpr int TargetColumn = 0, SourceColumn = 1;
+} // namespace
+
+TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
+    : TTradForm("FormAddDests"), pairs_(pairs), tree_(new QTreeWidget),
+      editor_(new TPropertyEditLink(*tree_, SourceColumn)), hideChosen_(new QCheckBox) {
+  const auto message = new QLabel;
+  message->setObjectName("LabelMessage");
+  message->setWordWrap(true);
+  tree_->setObjectName("UpdateTree");
+  tree_->setColumnCount(2);
+  tree_->setRootIsDecorated(false);
+  tree_->setUniformRowHeights(true);
+  tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
+  tree_->header()->setSectionResizeMode(QHeaderView::Stretch);
+  tree_->setMinimumSize(560, 320);
+  hideChosen_->setObjectName("cbHideAlreadySets");
+  const auto buttons = new QDialogButtonBox;
+  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
+  ok->setObjectName("BtnOK");
+  ok->setDefault(true);
+  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("BtnCancel");
+
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
+  column->setSpacing(Space::Row);
+  column->addWidget(message);
+  QWidget *tools = MakeTools();
+  tools->setVisible(mayAddColumns);
+  column->addWidget(tools);
+  column->addWidget(tree_, 1);
+  column->addWidget(hideChosen_);
+  column->addWidget(buttons);
+
+  editor_->Prepare = [this](const QModelIndex &cell) {
+    TPropertyEditLink::TCell choices{.Choices = {{TColumnPairs::Nothing, SourceName(TColumnPairs::Nothing)}},
+                                     .Chosen = pairs_.Pairs()[static_cast<size_t>(cell.row())].Source,
+                                     .Hint = LocFormat("qsFormAddDestsComboboxHint", TargetName(cell.row()))};
+    for (const int field : pairs_.Choices(cell.row(), !hideChosen_->isChecked()))
+      choices.Choices.push_back(
+          {field, SourceName(field), GetPictureByContentID(pairs_.Source().GetFieldContent(field))});
+    return choices;
+  };
+  editor_->Chosen = [this](const QModelIndex &cell, int field) {
+    pairs_.Choose(cell.row(), field);
+    ShowPair(cell.row());
+    Update();
+  };
+  connect(tree_, &QTreeWidget::currentItemChanged, this, &TFormAddDests::RowChosen);
+  connect(hideChosen_, &QCheckBox::toggled, editor_, &TPropertyEditLink::EditSelected);
+  connect(buttons, &QDialogButtonBox::accepted, this, [this] {
+    editor_->EndEdit();
+    done(Modal::Ok);
+  });
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  TradControls();
+  tree_->setHeaderLabels(QString::fromStdString(Loc("qsFormAddDestsHeaders")).split('|'));
+  ShowPairs(0);
+  tree_->setFocus();
+}
+
+QWidget *TFormAddDests::MakeTools() {
+  const auto tools = new TToolRow;
+  const auto action = [this](const char *name, auto run) {
+    const auto made = new QAction(this);
+    made->setObjectName(name);
+    connect(made, &QAction::triggered, this, [this, run] {
+      editor_->EndEdit();
+      run();
+    });
+    return made;
+  };
+  const auto addOne = [this] { ShowPairs(pairs_.AddOneCol()); };
+  const auto menu = new QMenu(this);
+  menu->addAction(action("AddOneCol", addOne));
+  menu->addAction(addAll_ = action("AddAllCols", [this] {
+                    pairs_.AddAllCols();
+                    ShowPairs(static_cast<int>(pairs_.Pairs().size()) - 1);
+                  }));
+  delete_ = action("DelDestCol", [this] {
+    const int row = tree_->currentIndex().row();
+    if (row >= 0 && pairs_.DelDestCol(row)) ShowPairs(std::min(row, static_cast<int>(pairs_.Pairs().size()) - 1));
+  });
+  delete_->setIcon(Icon("trash"));
+
+  const auto add = new QToolButton;
+  add->setObjectName("AddDestCol");
+  add->setIcon(Icon("plus"));
+  add->setMenu(menu);
+  add->setPopupMode(QToolButton::MenuButtonPopup);
+  connect(add, &QToolButton::clicked, this, [this, addOne] {
+    editor_->EndEdit();
+    addOne();
+  });
+  tools->Add(add);
+  const auto remove = new QToolButton;
+  remove->setDefaultAction(delete_);
+  tools->Add(remove);
+  tools->AddStretch();
+  return tools;
+}
+
+std::string TFormAddDests::SourceName(int field) const {
+  return field == TColumnPairs::Nothing ? Loc("qsNoFieldUpdate") : pairs_.Source().getFieldCaption(field);
+}
+
+std::string TFormAddDests::TargetName(int row) const {
+  const int target = pairs_.Pairs()[static_cast<size_t>(row)].Target;
+  return target == TColumnPairs::New ? Loc("qsNewColToAdd") : pairs_.Target().getFieldCaption(target);
+}
+
+void TFormAddDests::ShowPairs(int current) {
+  tree_->clear();
+  for (int row = 0; row < static_cast<int>(pairs_.Pairs().size()); ++row) {
+    const auto item = new QTreeWidgetItem(tree_);
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+    ShowPair(row);
+  }
+  tree_->setCurrentItem(tree_->topLevelItem(current));
+  Update();
+}
+
+void TFormAddDests::ShowPair(int row) {
+  const TColumnPairs::TPair &pair = pairs_.Pairs()[static_cast<size_t>(row)];
+  QTreeWidgetItem &item = *tree_->topLevelItem(row);
+  item.setText(TargetColumn, QString::fromStdString(TargetName(row)));
+  item.setText(SourceColumn, QString::fromStdString(SourceName(pair.Source)));
+  item.setIcon(TargetColumn, pair.Target == TColumnPairs::New
+                                 ? QIcon()
+                                 : GetPictureByContentID(pairs_.Target().GetFieldContent(pair.Target)));
+  item.setIcon(SourceColumn, pair.Source == TColumnPairs::Nothing
+                                 ? QIcon()
+                                 : GetPictureByContentID(pairs_.Source().GetFieldContent(pair.Source)));
+}
+
+/// The choices open by themselves, when the view has done with the click.
+void TFormAddDests::RowChosen() {
+  Update();
+  if (isVisible()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
+}
+
+void TFormAddDests::Update() {
+  const int row = tree_->currentIndex().row();
+  delete_->setEnabled(row >= 0 && pairs_.Pairs()[static_cast<size_t>(row)].Target == TColumnPairs::New);
+  addAll_->setEnabled(!pairs_.Unused().empty());
+}

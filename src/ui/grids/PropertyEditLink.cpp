@@ -1,0 +1,47 @@
+#include "ui/grids/PropertyEditLink.h"
+#include <QAbstractItemView>
+#include <QComboBox>
+
+TPropertyEditLink::TPropertyEditLink(QAbstractItemView &view, int column)
+    : QStyledItemDelegate(&view), view_(view), column_(column) {
+  view.setItemDelegateForColumn(column, this);
+}
+
+void TPropertyEditLink::EndEdit() {
+  if (!list_) return;
+  emit commitData(list_);
+  emit closeEditor(list_);
+}
+
+void TPropertyEditLink::EditSelected() {
+  EndEdit();
+  const QModelIndex cell = view_.currentIndex().siblingAtColumn(column_);
+  if (cell.isValid()) view_.edit(cell);
+}
+
+QWidget *TPropertyEditLink::createEditor(QWidget *parent, const QStyleOptionViewItem &,
+                                         const QModelIndex &index) const {
+  const TCell cell = Prepare(index);
+  if (cell.Choices.empty()) return nullptr;
+  const auto list = new QComboBox(parent);
+  list->setObjectName("Choices");
+  list->setMaxVisibleItems(20);
+  list->setToolTip(QString::fromStdString(cell.Hint));
+  list->setAccessibleName(list->toolTip());
+  for (const TChoice &choice : cell.Choices)
+    list->addItem(choice.Picture, QString::fromStdString(choice.Text), choice.Id);
+  list->setCurrentIndex(list->findData(cell.Chosen));
+  connect(list, &QComboBox::activated, this,
+          [this, list] { emit const_cast<TPropertyEditLink *>(this)->commitData(list); });
+  return list_ = list;
+}
+
+void TPropertyEditLink::setModelData(QWidget *editor, QAbstractItemModel *, const QModelIndex &index) const {
+  const QVariant chosen = qobject_cast<QComboBox *>(editor)->currentData();
+  if (chosen.isValid() && Chosen) Chosen(index, chosen.toInt());
+}
+
+void TPropertyEditLink::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
+                                             const QModelIndex &) const {
+  editor->setGeometry(option.rect);
+}

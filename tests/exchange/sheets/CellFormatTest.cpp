@@ -1,0 +1,58 @@
+#include "exchange/sheets/CellFormat.h"
+#include "shared/Loc.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+struct TShown {
+  const char *code;
+  double value;
+  const char *text;
+};
+
+void ExpectShown(std::initializer_list<TShown> cases) {
+  ASSERT_TRUE(LoadLanguage());
+  for (const auto &[code, value, text] : cases) EXPECT_EQ(TCellFormat(code).Text(value), text) << code << " " << value;
+}
+
+} // namespace
+
+TEST(CellFormat, NumbersAsTheSheetShowsThem) {
+  SetLanguage("fr");
+  ExpectShown({{"General", 33612345678, "33612345678"},
+               {"0.00E+00", 33612345678, "33612345678"},
+               {"General", 1234567890123456, "1234567890123456"},
+               {"General", 0.1 + 0.2, "0,3"},
+               {"General", 1.0 / 3, "0,333333333"},
+               {"General", -12.5, "-12,5"},
+               {"@", 75011, "75011"},
+               {"00000", 1234, "01234"},
+               {"0#\" \"##\" \"##\" \"##\" \"##", 123456789, "01 23 45 67 89"},
+               {"0", 0, "0"},
+               {"#,##0.00 \"€\"", 1234567.891, "1\u00A0234\u00A0567,89 €"},
+               {"#,##0.00\\ [$€-40C];[Red]-#,##0.00\\ [$€-40C]", -3.5, "-3,50 €"},
+               {"0.0#", 2, "2,0"},
+               {"0.00", 1.005, "1,01"},
+               {"0%", 0.256, "26%"},
+               {"0.0,", 12345, "12,3"},
+               {"0;(0);\"-\"", -7, "(7)"},
+               {"0;(0);\"-\"", 0, "-"},
+               {"[<10]\"few\";[>=10]\"many\"", 12, "many"},
+               {"# ?/?", 0.5, "0,5"}});
+  SetLanguage("us");
+  ExpectShown({{"#,##0", 1234567, "1,234,567"}, {"0.0", -0.01, "0.0"}});
+}
+
+TEST(CellFormat, Dates) {
+  SetLanguage("fr");
+  ExpectShown({{"dd/mm/yyyy", 40615, "13/03/2011"},
+               {"d/m/yy h:mm", 40615.75, "13/3/11 18:00"},
+               {"yyyy\\-mm\\-dd\\ hh:mm:ss", 40615.999999, "2011-03-14 00:00:00"},
+               {"h:mm AM/PM", 0.5, "12:00 PM"},
+               {"[h]:mm", 1.5, "36:00"},
+               {"mm:ss", 0.0015, "02:10"},
+               {"[$-40C]d mmmm yyyy", 59, "28 février 1900"},
+               {"dd/mm/yyyy", 61, "01/03/1900"}});
+  EXPECT_EQ(TCellFormat(TCellFormat::BuiltIn(14)).Text(40615), "13/03/2011");
+  EXPECT_EQ(TCellFormat("dd/mm/yyyy").Text(39153, true), "13/03/2011");
+}

@@ -1,0 +1,37 @@
+#include "exchange/sheets/ListSources.h"
+#include "base/Files.h"
+#include "exchange/sheets/Workbook.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+namespace {
+
+class ListSources : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("us");
+    ASSERT_TRUE(LoadLanguage());
+    AddFileSources(sources, ask);
+  }
+  TTemporaryFolder disk{MemoryDisk()};
+  TScriptedAsk ask;
+  TListSources sources;
+};
+
+TEST_F(ListSources, PeopleBelowAHeader) {
+  std::string rows = "<row><c t=\"str\"><v>Email</v></c></row>";
+  for (int i = 0; i < 2000; ++i) rows += "<row><c t=\"str\"><v>" + std::to_string(i) + "@x.example</v></c></row>";
+  const std::string file = disk / "people.xlsx";
+  WriteWorkbook(file, {{"Empty", ""}, {"People", rows}});
+  ask.AnswerChoice(1);
+  const auto list = sources.Read(RecipientSource::Text, {.File = file});
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->List.GetCount(), 2000);
+  EXPECT_EQ(list->Source, file);
+  ask.AnswerChoice(std::nullopt);
+  EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
+}
+
+} // namespace

@@ -1,0 +1,71 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "exchange/sheets/SheetFile.h"
+#include "exchange/sheets/Workbook.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class XlsxFile : public testing::Test {
+protected:
+  void SetUp() override {
+    SetLanguage("fr");
+    ASSERT_TRUE(LoadLanguage());
+  }
+  std::vector<std::string> Read(const std::string &table = "") const {
+    const auto sheet = OpenSheetFile(file);
+    TSheetRows rows;
+    sheet->Read(table.empty() ? sheet->Tables().at(0) : table, rows);
+    const TImportedList imported = rows.TakeList("people.xlsx");
+    std::vector<std::string> lines{imported.List.Fields().Header('|')};
+    for (const TRow row : imported.List.Rows()) lines.emplace_back(row.TabLine());
+    return lines;
+  }
+  TTemporaryFolder disk{MemoryDisk()};
+  const std::string file = disk / "people.xlsx";
+};
+
+TEST_F(XlsxFile, CellsArriveAsTheyLook) {
+  WriteWorkbook(file, {{"People", R"(<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>1</v></c>
+                    <c r="D1" t="inlineStr"><is><t>Depuis</t></is></c><c r="E1" t="str"><f>1</f><v>Actif</v></c></row>
+                    <row r="3"><c r="A3" t="s"><v>2</v></c><c r="B3" s="1"><v>1234</v></c>
+                    <c r="D3" s="2"><v>40615</v></c><c r="E3" t="b"><v>1</v></c></row>
+                    <row r="4"><c r="A4" t="str"><f>A3</f><v>b@x.example</v></c><c r="B4" t="e"><v>#N/A</v></c></row>)"}},
+                "<si><t>Email</t></si><si><r><t>Code </t></r><r><t>postal</t></r><rPh><t>no</t></rPh></si>"
+                "<si><t>a@x.example</t></si>",
+                R"(<numFmts><numFmt numFmtId="170" formatCode="00000"/></numFmts><cellStyleXfs><xf numFmtId="3"/>
+                   </cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="14"/></cellXfs>)");
+  EXPECT_THAT(Read(), ElementsAre("Email|Code postal|Depuis|Actif", "a@x.example\t01234\t13/03/2011\tVRAI",
+                                  "b@x.example\t\t\t"));
+}
+
+TEST_F(XlsxFile, SheetsThatPeopleSee) {
+  const std::string people = "<row><c t=\"str\"><v>Email</v></c></row><row><c t=\"str\"><v>a@x.example</v></c></row>";
+  WriteWorkbook(file, {{"Old", people, "state=\"hidden\""}, {"Köln &amp; Bonn", people}, {"Empty", ""}});
+  EXPECT_THAT(OpenSheetFile(file)->Tables(), ElementsAre("Köln & Bonn", "Empty"));
+  EXPECT_THAT(Read("Köln & Bonn"), ElementsAre("Email", "a@x.example"));
+  EXPECT_THAT(Read("Empty"), ElementsAre(""));
+}
+
+TEST_F(XlsxFile, DamagedFilesAreRefused) {
+  std::string rows;
+  for (int i = 0; i < 2000; ++i)
+    rows += "<row><c t=\"str\"><v>" + std::to_string(i * 7919 % 1000) + "@x.example</v></c></row>";
+  WriteWorkbook(file, {{"People", rows}});
+  const std::string whole = ReadFile(file);
+  WriteFile(file, whole.substr(0, whole.size() / 2));
+  EXPECT_THROW(Read(), ETovarelle);
+  std::string spoilt = whole;
+  const size_t at = whole.find("sheet0.xml") + 40;
+  for (size_t i = at; i < at + 200; ++i) spoilt[i] = '\xFF';
+  WriteFile(file, spoilt);
+  EXPECT_THROW(Read(), ETovarelle);
+  WriteWorkbook(file, {{"People", "<row><c t=\"str\"><v>a@x.example</v></row>"}});
+  EXPECT_THROW(Read(), ETovarelle);
+}
+
+} // namespace
