@@ -14,6 +14,7 @@
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QPointer>
+#include <QThread>
 #include <QTimer>
 #include <QWebEngineScript>
 #include <atomic>
@@ -306,7 +307,11 @@ std::optional<std::string> Editor::GetSource(const TWait &wait) {
   GetSource([end](const std::string &) { end(); });
   QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
   if (!*isThere) loop.exec(QEventLoop::ExcludeUserInputEvents);
-  if (!*isThere && wait) wait([isThere] { return bool(*isThere); });
+  if (!*isThere && wait)
+    wait([isThere, own = thread()] {
+      if (QThread::currentThread() == own) QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+      return bool(*isThere);
+    });
   return *isThere ? std::optional(taken_) : std::nullopt;
 }
 

@@ -15,6 +15,7 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QDragEnterEvent>
