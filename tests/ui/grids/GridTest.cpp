@@ -237,6 +237,7 @@ TEST_F(TGridTest, AComposedLetterBeginsAnEditAsAnyOther) {
   ASSERT_EQ(grid.GetSelectMode(), SelectMode::Editing);
   Type("te");
   KeyIn(Qt::Key_Return);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return grid.GetSelectMode() == SelectMode::Cell; }));
   EXPECT_EQ(grid.Table().Get(0).GetField(0), "ête");
 }
 

@@ -50,6 +50,7 @@ protected:
     workspace.emplace(settings, ask, dialogs);
     workspace->Program.CheckList = 0;
     workspace->Sending.Dialogs = &windows;
+    workspace->Sending.RetryPause = workspace->Sending.ConfirmPause = std::chrono::milliseconds(20);
     EXPECT_TRUE(workspace->CheckWorkFolders());
   }
   std::string Folder() const { return disk / "CampaignPath/Spring/"; }
