@@ -163,7 +163,7 @@ TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
         const QString file = QJsonDocument(QJsonArray{QString::fromStdString(stored)}).toJson(QJsonDocument::Compact);
         const QVariant same = eval("new DOMParser().parseFromString(" + file +
                                    "[0], 'text/html').body.textContent.trim() === document.body.textContent.trim()");
-        if (same.isValid()) ASSERT_TRUE(same.toBool()) << i << "\n" << stored.substr(0, 3000);
+        ASSERT_TRUE(!same.isValid() || same.toBool()) << i << "\n" << stored.substr(0, 3000);
       }
       }
     }
