@@ -253,15 +253,16 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 
 TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {
   TMessageContent &content = session.Campaign.Content;
-  content.SetSource("<p>Winter</p>");
+  const std::string link = "<a href=\"http://example.org/\">look</a>";
+  content.SetSource("<p>Winter</p>" + link);
   content.SetText("Our winter");
   EXPECT_THAT(Faults(), IsEmpty());
-  content.SetSource("<p><b>Winter</b></p>");
+  content.SetSource("<p><b>Winter</b></p>" + link);
   EXPECT_THAT(Faults(), IsEmpty()) << "it says the same";
-  content.SetSource("<p>Spring</p>");
+  content.SetSource("<p>Spring</p>" + link);
   TIni stored;
   content.SaveIncludedIni(stored);
-  content.Load("<p>Spring</p>", stored, TCampaignPreferences::CurrentVersion);
+  content.Load("<p>Spring</p>" + link, stored, TCampaignPreferences::CurrentVersion);
   EXPECT_THAT(Faults(), ElementsAre("ContentAdviceTextOlder"));
   content.SetText("Our spring");
   EXPECT_THAT(Faults(), IsEmpty());
