@@ -250,8 +250,9 @@ TEST_F(TGridTest, MovedColumnsStandThereAgainWhenTheListIsOpened) {
   ASSERT_EQ(grid.Table().Save(path), 0);
   TDataList again;
   ASSERT_TRUE(again.LoadFromFile(path));
+  TRowView view(again);
   TDataView other;
-  other.Bind(again);
+  other.Bind(view);
   EXPECT_EQ(other.GetCol(0)->Caption, "Note");
   EXPECT_EQ(other.GetCol(1)->Caption, "Nom");
   EXPECT_FALSE(again.IsDirty());
