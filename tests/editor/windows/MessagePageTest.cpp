@@ -160,7 +160,8 @@ TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
           break;
         }
         ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }, 20'000));
-        const QString file = QJsonDocument(QJsonArray{QString::fromStdString(stored)}).toJson(QJsonDocument::Compact);
+        const QString file = QJsonDocument(QJsonArray{QString::fromStdString(TSourceMap(stored).Shown())})
+                                 .toJson(QJsonDocument::Compact);
         const QVariant same = eval("new DOMParser().parseFromString(" + file +
                                    "[0], 'text/html').body.textContent.trim() === document.body.textContent.trim()");
         ASSERT_TRUE(!same.isValid() || same.toBool()) << i << "\n" << stored.substr(0, 3000);
