@@ -5,6 +5,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
 #include "ui/web/IE4WebBrowser.h"
+#include "workspace/RecentCampaigns.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
