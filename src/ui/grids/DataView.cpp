@@ -129,7 +129,7 @@ TCol &TDataView::AddCol(const std::string &caption) {
 
 TCol &TDataView::InsertCol(int position, int field) {
   QScopedValueRollback changing(changing_, true);
-  if (field < 0) field = Table().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(*table_));
+  if (field < 0) field = Table().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(Table()));
   TCol &col = TCustomGrille::InsertCol(position, field);
   ShowField(col);
   changing_ = false;
