@@ -1,62 +1,67 @@
 #include "app/EndOfSession.h"
-#include <QGuiApplication>
-#include <QScopedValueRollback>
+#include <QApplication>
 #include <QSessionManager>
 #include <QSocketNotifier>
+#include <atomic>
 #include <csignal>
 #include <fcntl.h>
 #include <unistd.h>
 
 namespace {
 
-int signalPipe[2] = {-1, -1}; // a signal's handler may do no more than write here
+constexpr int EndingSignals[] = {SIGTERM, SIGINT, SIGHUP};
+std::atomic<int> mouth = -1; // a handler may do next to nothing: it writes a byte here
 
-void TellPipe(int) {
-  const int before = errno;
-  [[maybe_unused]] const auto written = write(signalPipe[1], "", 1);
-  errno = before;
+void Hear(int) {
+  const char byte = 0;
+  if (write(mouth, &byte, 1) < 0) return; // full: the program knows already
 }
 
-void Handle(void (*handler)(int)) {
-  for (const int number : {SIGTERM, SIGHUP}) std::signal(number, handler);
+void Listen(void (*handler)(int)) {
+  struct sigaction action = {};
+  action.sa_handler = handler;
+  action.sa_flags = SA_RESTART;
+  for (const int number : EndingSignals) sigaction(number, &action, nullptr);
 }
 
 } // namespace
 
 TEndOfSession::TEndOfSession(QObject *parent) : QObject(parent) {
-  connect(qGuiApp, &QGuiApplication::commitDataRequest, this, &TEndOfSession::CommitData, Qt::DirectConnection);
-  if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0) return;
-  const auto notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, this);
-  connect(notifier, &QSocketNotifier::activated, this, [this] {
-    char told[16];
-    while (read(signalPipe[0], told, sizeof told) > 0) {
-    }
-    QMetaObject::invokeMethod(this, &TEndOfSession::Terminate, Qt::QueuedConnection);
-  });
-  Handle(TellPipe);
+  connect(qApp, &QGuiApplication::commitDataRequest, this, &TEndOfSession::CommitData, Qt::DirectConnection);
+  if (pipe2(ears_, O_CLOEXEC | O_NONBLOCK) != 0) return;
+  notifier_ = new QSocketNotifier(ears_[0], QSocketNotifier::Read, this);
+  connect(notifier_, &QSocketNotifier::activated, this, &TEndOfSession::SignalCame);
+  mouth = ears_[1];
+  Listen(Hear);
 }
 
 TEndOfSession::~TEndOfSession() {
-  Handle(SIG_DFL);
-  for (int &end : signalPipe) {
-    if (end >= 0) close(end);
-    end = -1;
+  if (ears_[0] < 0) return;
+  Listen(SIG_DFL);
+  delete notifier_;
+  mouth = -1;
+  for (const int ear : ears_) close(ear);
+}
+
+void TEndOfSession::SignalCame() {
+  notifier_->setEnabled(false);
+  Listen(SIG_DFL); // the second one means at once
+  emit Ending();
+  if (!Close || Close()) return QCoreApplication::exit();
+  char heard[16];
+  while (read(ears_[0], heard, sizeof heard) > 0) {
   }
+  Listen(Hear);
+  notifier_->setEnabled(true);
 }
 
+/// The desktop waits for the answer, and then ends the program.
 void TEndOfSession::CommitData(QSessionManager &manager) {
-  if (isEnding_) return;
-  const QScopedValueRollback ending(isEnding_, true);
-  if (EndWork) EndWork();
-  if (!MayEnd || !manager.allowsInteraction()) return;
-  const bool mayEnd = MayEnd();
-  manager.release();
-  if (!mayEnd) manager.cancel();
-}
-
-void TEndOfSession::Terminate() {
-  if (isEnding_) return;
-  const QScopedValueRollback ending(isEnding_, true);
-  if (EndWork) EndWork();
-  if (!Close || Close()) QCoreApplication::exit(); // also where a dialog is still open
+  manager.setRestartHint(QSessionManager::RestartNever);
+  if (AskPerson && manager.allowsInteraction()) {
+    const bool ends = AskPerson();
+    manager.release();
+    if (!ends) return manager.cancel();
+  }
+  emit Ending();
 }

@@ -1,31 +1,34 @@
-// Hears that the program has to end though nobody closed it: the desktop logs out, or the system ends its programs
-// (SIGTERM, SIGHUP). Both come from the event loop, so that dialogs may open.
+// The end of the program that nobody chose in a menu: the person logs out, the machine shuts down, somebody sends SIGTERM
+// or closes the terminal. All of them are heard here, and whoever has something to lose then hears it from here:
 //
-//   TEndOfSession end;
-//   end.EndWork = [&] { ... };                       // what runs for long ends in order
-//   end.MayEnd = [&] { return window.MayEnd(); };    // offers to save
-//   end.Close = [&] { return window.close(); };
+//   log-out   AskPerson, who may stay; then Ending
+//   signal    Ending; then Close, and the program leaves its event loop
 #pragma once
 #include <QObject>
 #include <functional>
 
 class QSessionManager;
+class QSocketNotifier;
 
 class TEndOfSession : public QObject {
   Q_OBJECT
 public:
+  /// One for each program, after its application object.
   explicit TEndOfSession(QObject *parent = nullptr);
   ~TEndOfSession() override;
 
-  /// Called first. Returns when all that must not break off in its middle, such as a send, has come to an end.
-  std::function<void()> EndWork;
-  /// The desktop asks before it ends its programs; false keeps everybody logged in.
-  std::function<bool()> MayEnd;
-  /// The program closes as by its window's cross; false when the person wants to go on.
+  /// Asks about what would be lost. False when the person would rather stay.
+  std::function<bool()> AskPerson;
+  /// Closes the program after a signal, as its window's cross does; false when the person wants to go on.
   std::function<bool()> Close;
 
+signals:
+  /// It ends for certain. What runs is brought to its end, what is unsaved into safety, before the slot returns.
+  void Ending();
+
 private:
+  void SignalCame();
   void CommitData(QSessionManager &manager);
-  void Terminate();
-  bool isEnding_ = false; // further signals say nothing new
+  int ears_[2] = {-1, -1}; // what the signal handler writes, and where it is read
+  QSocketNotifier *notifier_ = nullptr;
 };

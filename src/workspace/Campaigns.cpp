@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -17,6 +18,7 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -149,7 +151,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
   try {
-    MergeNewResults(document.Folder, w_.Folders.Blacklists, progress);
+    MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {
@@ -158,12 +160,31 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
+/// The machine went down while the campaign was being sent: some people may have got the message or not.
+void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
+  constexpr size_t shown = 20;
+  TReceivedJournal::Settle(folder);
+  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
+  if (people.empty()) return;
+  std::string names;
+  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
+  if (people.size() > shown) names += "|\t...";
+  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true}; // somebody may get it twice
+  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
   try {
+    AskAboutDoubtful(folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -186,6 +207,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  if (!original.empty()) {
+    SeparateFromOriginal(document);
+    preferences.CampaignId.clear();
+  }
   if (preferences.CampaignId.empty()) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
@@ -209,6 +235,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   return true;
 }
@@ -253,10 +280,10 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  bool saved = FitCharset() && SaveIntoFolder();
+  bool saved = w_.Recipients.TakeReachedFromDisk() && FitCharset() && SaveIntoFolder();
   if (const unsigned changes = saved ? 0 : campaign.Seen.ChangesIn(campaign.Folder)) {
     switch (AskAboutOther(changes)) {
-    case OtherVersion::KeepBoth: return SaveCopy();
+    case OtherVersion::KeepBoth: return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
     case OtherVersion::Take: return Open(std::string(campaign.Folder)), false;
     case OtherVersion::Cancel: return false;
     case OtherVersion::Replace: campaign.Seen = TSeenFiles::In(campaign.Folder);
@@ -327,8 +354,8 @@ bool TCampaigns::LookForOtherChanges() {
 }
 
 /// The campaign as it is here, under another name; the stored one stays the other program's.
-bool TCampaigns::SaveCopy() {
-  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+bool TCampaigns::SaveCopy(const TNameRequest &request) {
+  const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
   const std::string source = w_.Campaign.Folder;
   TCampaignDocument document = w_.Campaign.Copy();
@@ -339,7 +366,8 @@ bool TCampaigns::SaveCampaignAs() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
   if (!GoogleAnalyticsParamsOK()) return false;
-  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
+  const bool isSample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
+  if (!isSample) {
     if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
     const std::optional<int> answer = w_.Questions.Ask(
@@ -350,7 +378,10 @@ bool TCampaigns::SaveCampaignAs() {
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  return SaveCopy();
+  return SaveCopy({.Numbered = true,
+                   .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                   .OkKey = "qsSave",
+                   .CanceledKey = "qsSaveAsCanceled"});
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list) {
@@ -371,7 +402,6 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);
     for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
       if (FileExists(source + file)) CopyFile(source + file, folder + file);
-    WriteFile(folder + CampaignFile::Journal, "");
   });
 }
 
@@ -383,6 +413,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
+      WriteFile(folder + CampaignFile::Journal, "");
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);

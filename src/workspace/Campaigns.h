@@ -52,6 +52,7 @@ private:
   TCampaignDocument NewDocument() const;
   std::string AskForFolder(TNameRequest request);
   bool Open(const std::string &folder, bool isNew = false);
+  void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool GoogleAnalyticsParamsOK() const;
   bool SaveIntoFolder();
@@ -59,7 +60,7 @@ private:
   enum class OtherVersion { KeepBoth, Take, Replace, Cancel };
   OtherVersion AskAboutOther(unsigned changes);
   static std::string NamesOf(unsigned changes); // what was changed, for people
-  bool SaveCopy();
+  bool SaveCopy(const TNameRequest &request);
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                 const std::function<void()> &copyFiles);

@@ -3,6 +3,7 @@
 #include "app/MainForm.h"
 #include "app/SingleInstance.h"
 #include "base/Paths.h"
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
@@ -66,8 +67,9 @@ int Run(TApplication &application) {
   dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
   TEndOfSession end;
-  end.MayEnd = [&] { return window.MayEnd(); };
+  end.AskPerson = [&] { return window.MayEnd(); };
   end.Close = [&] { return window.close(); };
+  QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
   window.Start(Parameters());
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());
