@@ -47,7 +47,12 @@ void TEndOfSession::SignalCame() {
   notifier_->setEnabled(false);
   Listen(SIG_DFL); // the second one means at once
   emit Ending();
-  QCoreApplication::exit();
+  if (!Close || Close()) return QCoreApplication::exit();
+  char heard[16];
+  while (read(ears_[0], heard, sizeof heard) > 0) {
+  }
+  Listen(Hear);
+  notifier_->setEnabled(true);
 }
 
 /// The desktop waits for the answer, and then ends the program.

@@ -2,7 +2,7 @@
 // or closes the terminal. All of them are heard here, and whoever has something to lose then hears it from here:
 //
 //   log-out   AskPerson, who may stay; then Ending
-//   signal    Ending, and the program leaves its event loop
+//   signal    Ending; then Close, and the program leaves its event loop
 #pragma once
 #include <QObject>
 #include <functional>
@@ -17,9 +17,10 @@ public:
   explicit TEndOfSession(QObject *parent = nullptr);
   ~TEndOfSession() override;
 
-  /// Asks about what would be lost. False when the person would rather stay. Nobody is asked after a signal: then there
-  /// may be no person.
+  /// Asks about what would be lost. False when the person would rather stay.
   std::function<bool()> AskPerson;
+  /// Closes the program after a signal, as its window's cross does; false when the person wants to go on.
+  std::function<bool()> Close;
 
 signals:
   /// It ends for certain. What runs is brought to its end, what is unsaved into safety, before the slot returns.

@@ -378,9 +378,27 @@ bool TMainForm::MayClose() {
   return Page()->MayClose() && workspace_.Campaigns.DirtyWork();
 }
 
+bool TMainForm::MayEnd() {
+  // A send was begun with all that was written, and comes to its end by itself.
+  const bool hasQuestions =
+      workspace_.Flags.GetAppFlag(AppFlag::Started) && !workspace_.Flags.GetAppFlag(AppFlag::Sending);
+  hasAnswered_ = !hasQuestions || MayClose();
+  if (hasAnswered_) qApp->installEventFilter(this);
+  return hasAnswered_;
+}
+
+/// Another program may have kept the session going: then people work on, and are asked again.
+bool TMainForm::eventFilter(QObject *object, QEvent *event) {
+  if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress) {
+    hasAnswered_ = false;
+    qApp->removeEventFilter(this);
+  }
+  return QMainWindow::eventFilter(object, event);
+}
+
 void TMainForm::closeEvent(QCloseEvent *event) {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
-  event->setAccepted(!started || MayClose());
+  event->setAccepted(!started || hasAnswered_ || MayClose());
   if (event->isAccepted() && started) WriteRegisters();
 }
 

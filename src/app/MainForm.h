@@ -35,6 +35,9 @@ public:
   /// Another start of the program brings this window to the front, perhaps with something to do.
   void HandOver(const std::vector<std::string> &parameters);
 
+  /// Asks what the window's cross asks, but stays open: the desktop closes the program when all others agree.
+  bool MayEnd();
+
   std::string ActivePage() const;
   /// False when the present page doesn't let go, or a send or another job forbids it.
   bool ShowPage(const std::string &page, const std::string &tab = "");
@@ -42,6 +45,7 @@ public:
 
 protected:
   void closeEvent(QCloseEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
   // Building the window
@@ -84,5 +88,6 @@ private:
   QLabel *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
+  bool hasAnswered_ = false;                       // to MayEnd, and did nothing since
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

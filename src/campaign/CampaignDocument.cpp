@@ -151,6 +151,7 @@ int TCampaignDocument::CodePage() const {
 bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   Folder = Content.CampaignFolder = folder;
+  Seen = TSeenFiles::In(folder);
   const TIni header = ReadCampaignIni(folder + CampaignFile::Header);
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
   const bool changed = Preferences.LoadPreferencesIni(ReadCampaignIni(folder + CampaignFile::Preferences), Content);
@@ -204,7 +205,7 @@ void TCampaignDocument::LoadHistory() {
   History = history.value_or(TSendHistory());
 }
 
-bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
+bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *seen) const {
   const int codePage = CodePage();
   TDataList recipients = Recipients;
   recipients.SetCodePage(codePage);
@@ -231,7 +232,10 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
+  const TFolderLock lock(folder);
+  if (seen && seen->ChangesIn(folder)) return false;
   if (!save.Commit()) return false;
+  if (seen) *seen = TSeenFiles::In(folder);
   try {
     ClearUnusedFromHtmlCacheIncluded(folder);
   } catch (const EFileError &) {

@@ -4,6 +4,7 @@
 #include "campaign/CampaignPreferences.h"
 #include "campaign/MessageContent.h"
 #include "campaign/ReachedPeople.h"
+#include "campaign/SeenFiles.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
 #include "message/MessageSnapshot.h"
@@ -19,6 +20,7 @@ public:
   TDataList Recipients;
   TReachedPeople Reached;
   TSendHistory History;
+  TSeenFiles Seen; // as Load found them
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
   std::vector<std::string> Captions() const; // of the list's columns
@@ -38,7 +40,10 @@ public:
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
   /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
   /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
-  bool Save(const std::string &folder, TAsk &ask) const;
+  ///
+  /// With `seen` nothing is written either when another program has changed message or settings since: `seen` tells by
+  /// ChangesIn. After a save it is what was written.
+  bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
   /// The folders and files of a campaign without content.

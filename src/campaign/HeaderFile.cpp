@@ -20,6 +20,7 @@ void HeaderFields(TIniRecord &ini, THeaderInfos &infos, THeaderUse &use, std::st
   const bool olderMailer = ini.Reads() && !ini.Has("Others", "XMailer_utf8");
   if (olderMailer) ini.Field("Others", "XMailer", infos.Mailer, "-2");
   else ini.Utf8Field("Others", "XMailer_utf8", infos.Mailer, "-2");
+  ini.Field("Others", "XPriority", infos.Priority, "3");
   ini.Field("Others", "Charset", charset, "UTF-8");
   ini.Field("Use", "CC", use.Cc, false);
   ini.Field("Use", "Organization", use.Organization, false);

@@ -2,9 +2,11 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/StoredText.h"
+#include "engine/blocks/Md5.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
+#include "message/TextOfHtml.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -207,6 +209,16 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());
+  // A link that was cut comes back by a paste or an undo, with the marks that it had.
+  std::set<int32_t> present;
+  for (const std::string &address : contentLinks_)
+    if (const TTrackedLink *link = Links.Find(address)) {
+      present.insert(link->LinkId);
+      if (leftTracked_.erase(link->LinkId)) records_.Links.AddTrackedLink(address, link->Unsubscribe);
+    }
+  for (const TTrackedLink &link : Links.Items())
+    if (link.Tracked && link.LinkId != TTrackedLinks::OpeningId && !present.contains(link.LinkId))
+      leftTracked_.insert(link.LinkId);
   records_.Links.UntrackAllBut(contentLinks_);
 }
 
@@ -274,7 +286,14 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
 void TMessageContent::SetText(std::string_view text) {
   if (text == text_) return;
   text_ = text;
+  textOf_ = DigestOfText(source_);
   if (OnChange) OnChange(TextChanged);
+}
+
+bool TMessageContent::IsTextOlder() const {
+  if (!hasHtml_ || TrimView(text_).empty() || textOf_.empty()) return false;
+  const std::string now = EditorHtml2Text(source_, true);
+  return StringToMD5(now) != textOf_ && TrimView(now) != TrimView(text_);
 }
 
 void TMessageContent::SetProjectCharset(std::string_view name) {
@@ -307,6 +326,7 @@ std::vector<std::string> TMessageContent::MissingObjects() const {
 
 bool TMessageContent::Load(std::string_view html, const TIni &ini, int version) {
   const int codePage = GetCodepageFromCharset(charset_);
+  textOf_ = ini.ReadString("General", "TextOf");
   bool mended = false;
   const auto mendedPath = [&](const std::string &path) {
     std::string found = ResolveStoredPath(path, CampaignFolder);
@@ -335,6 +355,7 @@ bool TMessageContent::Load(std::string_view html, const TIni &ini, int version) 
 void TMessageContent::LoadTrackedLinks(const TIni &ini) {
   const int codePage = GetCodepageFromCharset(charset_);
   records_.Links.TrackedLinksClear(OpenTracking, true);
+  leftTracked_.clear();
   const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
   for (const auto &value : LoadList(ini, "TrackedLinksCount", "TrackedLinksEntries")) {
     TTrackedLink link;
@@ -352,6 +373,7 @@ void TMessageContent::LoadTrackedLinks(const TIni &ini) {
 void TMessageContent::SaveIncludedIni(TIni &ini) const {
   const int codePage = GetCodepageFromCharset(charset_);
   const auto write = [codePage](const std::string &value) { return EncodeStored(value, codePage); };
+  ini.WriteString("General", "TextOf", textOf_);
   SaveList(ini, "EmbedCount", "EmbedEntries", embedded_, write);
   SaveList(ini, "ObjCount", "ObjEntries", objects_, write);
   SaveList(ini, "FileCount", "FileEntries", Attachments, write);

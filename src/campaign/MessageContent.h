@@ -57,6 +57,8 @@ public:
   // Text version
   void SetText(std::string_view text);
   const std::string &GetText() const { return text_; }
+  /// The HTML says something else now than when the text version was written.
+  bool IsTextOlder() const;
 
   // Charset of the message: "UTF-8", "iso-8859-1" ...
   const std::string &GetProjectCharset() const { return charset_; }
@@ -114,5 +116,7 @@ private:
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;
   std::vector<std::string> contentLinks_;
+  std::string textOf_; // digest of the HTML's text when the text version was written; empty when nobody knows
+  std::set<int32_t> leftTracked_; // followed links that have left the page, perhaps for a moment only
   bool hasHtml_ = false;
 };

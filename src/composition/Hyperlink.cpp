@@ -71,9 +71,15 @@ THyperlinkEdit::THyperlinkEdit(const TMessageContent &content, bool servicePage,
   if (link && link->Tracked && link->Unsubscribe && content.TrackingActive) unsubscribes_ = true;
 }
 
-const TTrackedLink *THyperlinkEdit::Listed() const {
-  return content_.Links.Find(ListedAddress(content_, FinishedAddress(typed_)));
+/// An address that is typed without a protocol keeps that of the former one.
+std::string THyperlinkEdit::Finished() const {
+  constexpr std::string_view Secure = "https://";
+  const std::string address = FinishedAddress(typed_);
+  const bool isAdded = address.starts_with(Web) && !BeginsNoCase(TrimView(typed_), Web);
+  return isAdded && BeginsNoCase(former_, Secure) ? std::string(Secure).append(address, Web.size()) : address;
 }
+
+const TTrackedLink *THyperlinkEdit::Listed() const { return content_.Links.Find(ListedAddress(content_, Finished())); }
 
 void THyperlinkEdit::ChooseKind(size_t kind) {
   std::string_view rest = TrimView(typed_);
@@ -84,7 +90,7 @@ void THyperlinkEdit::ChooseKind(size_t kind) {
 size_t THyperlinkEdit::Kind() const {
   if (TrimView(typed_).empty()) return KindWithPrefix(Web);
   const size_t kind = KindOfLink(TrimView(typed_)); // a mere prefix has no finished address yet
-  return kind ? kind : KindOfLink(FinishedAddress(typed_));
+  return kind ? kind : KindOfLink(Finished());
 }
 
 bool THyperlinkEdit::Tracked() const {
@@ -122,7 +128,7 @@ std::string THyperlinkEdit::OtherUnsubscribeLink() const {
 }
 
 THyperlink THyperlinkEdit::Result() const {
-  std::string address = FinishedAddress(typed_);
+  std::string address = Finished();
   if (ShowsServicePage()) {
     if (const TTrackedLink *link = content_.Links.IsLinkForUSB()) address = link->Url;
     else if (!LinkKinds()[KindOfLink(address)].CanTrack) address = Placeholder;

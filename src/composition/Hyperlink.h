@@ -55,6 +55,7 @@ public:
   THyperlink Result() const;
 
 private:
+  std::string Finished() const;
   const TTrackedLink *Listed() const;
   /// A link of a campaign that isn't followed, whose marks were left alone.
   bool IsDormant() const;

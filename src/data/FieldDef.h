@@ -13,6 +13,7 @@ struct TFieldDef {
   int MergeOperation = 0;
   int MaxLength = 25;                 // of the longest value
   int Width = 135;                    // on the screen
+  int Place = -1;                     // among the columns of a grid, from 0; -1: that of the table
   std::vector<std::string> ValueList; // when it isn't empty, values are chosen from it
 
   /// The caption, or the name of the content when there is none.

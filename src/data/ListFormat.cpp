@@ -56,6 +56,7 @@ TFieldDef ReadColumn(std::string_view line) {
   column.MergeOperation = NumberOf(FieldOfLine(line, 4));
   column.MaxLength = NumberOf(FieldOfLine(line, 5));
   column.Width = std::clamp(NumberOf(FieldOfLine(line, 6)), 0, 4000);
+  column.Place = NumberOf(FieldOfLine(line, 8)) - 1;
   if (const std::string_view values = FieldOfLine(line, 7); !values.empty()) column.ValueList = SplitText(values, '|');
   return column;
 }
@@ -205,7 +206,9 @@ std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned 
     for (int number : {static_cast<int>(field.Content), int(field.ContentOption), field.MergeOperation, field.MaxLength,
                        field.Width})
       text += '\t' + std::to_string(number);
-    text += '\t' + InOneField(values) + "\r\n";
+    text += '\t' + InOneField(values);
+    if (field.Place >= 0) text += '\t' + std::to_string(field.Place + 1);
+    text += "\r\n";
   }
   text += std::string(BlockEnd) + "\r\n";
   return codePage == Utf8CodePage ? text : EncodeText(text, codePage);

@@ -1,6 +1,9 @@
 #include "editor/MissingObjects.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "message/MergeFields.h"
+#include "message/PhysicalUrl.h"
 #include "session/Session.h"
 #include <algorithm>
 
@@ -34,6 +37,15 @@ void TMissingObjects::Look() {
   Next();
 }
 
+void TMissingObjects::FetchAnew() {
+  room_ = MostOfACampaign;
+  for (const std::string &address : session_.Campaign.Content.ObjList())
+    if (IsExternal(address) && FieldsOf(address).empty() &&
+        std::find(waiting_.begin(), waiting_.end(), address) == waiting_.end())
+      waiting_.push_back(address);
+  Next();
+}
+
 void TMissingObjects::Next() {
   const std::string folder = session_.Campaign.Folder;
   for (const auto &fetcher : fetchers_) {
@@ -49,9 +61,12 @@ void TMissingObjects::Keep(const std::string &folder, const TGetUrl &object) {
   room_ -= std::min(room_, static_cast<int64_t>(object.Content.size()));
   if (folder == session_.Campaign.Folder && !object.Content.empty()) {
     try {
+      const std::string file = session_.Campaign.Content.CacheFile(object.Url);
+      const bool isOther = FileExists(file) && ReadFile(file) != object.Content;
       CopyFile2Campaign(folder, object.Url, object.Content);
       session_.MessageBuilds.BuildMessage(false);
       emit Fetched();
+      if (isOther) emit Renewed();
     } catch (const EFileError &) {
       // The message says what it lacks.
     }

@@ -14,10 +14,14 @@ class TMissingObjects : public QObject {
 public:
   TMissingObjects(TSession &session, const TInternetContext &internet);
   ~TMissingObjects() override;
+  /// All outside objects, since those that the campaign has may be others by now. What can't be had stays as it is.
+  void FetchAnew();
 
 signals:
   /// Some have arrived.
   void Fetched();
+  /// Others have taken the place of those that were there.
+  void Renewed();
 
 private:
   void Begin();

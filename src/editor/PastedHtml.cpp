@@ -37,12 +37,23 @@ bool IsLink(std::string_view address) {
   }
 }
 
-/// Between the marks that programs put around what was chosen, else the whole.
-std::string_view Chosen(std::string_view html) {
+/// Between the marks that programs put around what was chosen, else the whole. Spreadsheets put them inside the table,
+/// whose tag is needed all the same.
+std::string Chosen(std::string_view html) {
   constexpr std::string_view Begin = "<!--StartFragment-->", End = "<!--EndFragment-->";
   const size_t from = html.find(Begin), to = html.rfind(End);
-  if (from == std::string_view::npos) return html;
-  return html.substr(from + Begin.size(), to == std::string_view::npos || to < from ? to : to - from - Begin.size());
+  if (from == std::string_view::npos) return std::string(html);
+  const std::string chosen(
+      html.substr(from + Begin.size(), to == std::string_view::npos || to < from ? to : to - from - Begin.size()));
+  const std::vector<THtmlToken> tokens = HtmlTokens(chosen);
+  const auto first = std::find_if(tokens.begin(), tokens.end(),
+                                  [](const THtmlToken &token) { return token.Kind == HtmlTokenKind::OpeningTag; });
+  if (first == tokens.end() || !IsOneOf(first->Name, {"col", "colgroup", "thead", "tbody", "tr", "td", "th"}))
+    return chosen;
+  size_t table = std::string_view::npos;
+  for (size_t at = 0; (at = PosFromNoCase("<table", html, at, from)) < from; ++at) table = at;
+  const size_t end = table == std::string_view::npos ? table : html.find('>', table);
+  return (end < from ? std::string(html.substr(table, end + 1 - table)) : "<table>") + chosen + "</table>";
 }
 
 std::string InQuotes(std::string_view value) {

@@ -114,15 +114,22 @@ std::optional<std::vector<TSourceDifference>> ReadDifferences(const QByteArray &
   return differences;
 }
 
-std::string AddressInEditor(std::string_view address, const std::string &origin) {
-  if (origin.empty() || !IsWebAddress(address)) return "";
+namespace {
+
+std::string EscapedAddress(std::string_view address) {
   constexpr char Digits[] = "0123456789ABCDEF";
-  std::string out = origin + "/web/";
+  std::string out;
   for (char c : address)
     if ((c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '.' || c == '_')
       out += c;
     else (out += '%').append({Digits[uint8_t(c) >> 4], Digits[uint8_t(c) & 15]});
   return out;
+}
+
+} // namespace
+
+std::string AddressInEditor(std::string_view address, const std::string &origin) {
+  return origin.empty() || !IsWebAddress(address) ? "" : origin + "/web/" + EscapedAddress(address);
 }
 
 std::string AddressFromEditor(std::string_view path) {
@@ -189,17 +196,37 @@ std::string StyleInEditor(std::string_view style, const std::string &origin) {
   return out.append(style.substr(from));
 }
 
+/// The other sizes of a picture: there are no copies of them, so one that is there stands for all (see sourcemap.js).
+std::string SizesInEditor(std::string_view sizes, std::string_view shownSource, const std::string &origin) {
+  const std::string written = Replace(sizes, "&amp;", "&");
+  if (written.find("//") == std::string::npos) return "";
+  const std::string first = written.substr(0, written.find_first_of(" ,"));
+  const std::string address = shownSource.empty() ? AddressInEditor(first, origin) : std::string(shownSource);
+  return address.empty() ? "" : address + "#sizes-4a7=" + EscapedAddress(written);
+}
+
 /// An opening tag whose objects of the web are asked for at the origin.
 std::string TagInEditor(std::string_view tag, const std::string &name, const std::string &origin) {
   if (origin.empty() || tag.find("//") == std::string_view::npos) return std::string(tag);
-  std::string out;
+  std::string out, source;
   size_t from = 0;
-  for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+  const std::vector<THtmlAttribute> attributes = HtmlAttributes(tag);
+  const auto inEditor = [&](std::string_view value) {
+    return AddressInEditor(TrimView(Replace(value, "&amp;", "&")), origin);
+  };
+  for (const THtmlAttribute &a : attributes)
+    if (a.Name == "src") {
+      const std::string_view value = tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
+      source = inEditor(value);
+      if (source.empty()) source = value;
+    }
+  for (const THtmlAttribute &a : attributes) {
     const std::string_view value = tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
     std::string shown;
     if (a.Name == "style") shown = StyleInEditor(value, origin);
     else if (a.Name == "src" || a.Name == "background" || a.Name == "poster" || (a.Name == "href" && name == "link"))
-      shown = AddressInEditor(TrimView(Replace(value, "&amp;", "&")), origin);
+      shown = inEditor(value);
+    else if (a.Name == "srcset") shown = SizesInEditor(value, source, origin);
     if (shown.empty() || shown == value) continue;
     out.append(tag.substr(from, a.ValueFrom - from)).append(shown);
     from = a.ValueTo;

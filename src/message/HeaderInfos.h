@@ -8,7 +8,9 @@
 
 struct THeaderInfos {
   std::string FromName, FromMail, ToName, ToMail, ReplyToName, ReplyToMail, Subject;
-  std::string CcName, CcMail, Organization, Priority, ConfirmName, ConfirmMail;
+  std::string CcName, CcMail, Organization;
+  std::string Priority = "3"; // "1" high, "3" normal, "5" low
+  std::string ConfirmName, ConfirmMail;
   std::string Mailer = "-2"; // "-2": this program's own name
   bool operator==(const THeaderInfos &) const = default;
 };

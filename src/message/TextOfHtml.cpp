@@ -1,4 +1,6 @@
 #include "message/TextOfHtml.h"
+#include "base/Utf8.h"
+#include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlTokens.h"
 #include "shared/Strings.h"
@@ -37,6 +39,41 @@ bool Ends(std::string_view opened, std::string_view begins) {
 }
 bool IsBarrier(std::string_view name) { return name == "table" || name == "ul" || name == "ol" || name == "body"; }
 
+/// Characters without a width.
+bool IsNothing(char32_t c) {
+  return c == 0xAD || c == 0x34F || c == 0x61C || c == 0x180E || (c >= 0x200B && c <= 0x200F) || c == 0x2060 ||
+         c == 0xFEFF;
+}
+
+bool IsBlank(char32_t c) { return c == ' ' || c == 0xA0 || c == 0x2007 || c == '\n' || c == '\r' || c == '\t'; }
+
+/// Designers keep the first lines of a message out of the preview with blanks and characters that nobody sees, a hundred
+/// of them in a row. Between letters these mean something.
+std::string WithoutFiller(std::string text) {
+  if (IsAscii(text)) return text;
+  std::string out, run;
+  bool isFiller = false;
+  const auto endRun = [&] {
+    out += isFiller ? " " : run;
+    run.clear();
+    isFiller = false;
+  };
+  char32_t last = ' ';
+  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+    const char *from = at;
+    const char32_t c = NextCharacter(at, end);
+    const char *behind = at;
+    const char32_t next = at < end ? NextCharacter(behind, end) : ' ';
+    const bool isBlank = IsBlank(c), isNothing = IsNothing(c) && (last == ' ' || IsBlank(next) || IsNothing(next));
+    if (!isBlank && !isNothing) endRun();
+    (isBlank || isNothing ? run : out).append(from, at);
+    isFiller |= isNothing;
+    last = isBlank || isNothing ? ' ' : c;
+  }
+  endRun();
+  return out;
+}
+
 class TTextWriter {
 public:
   TTextWriter(std::string_view html, bool correctSeparator) : html_(html), correct_(correctSeparator) {}
@@ -61,7 +98,7 @@ private:
   /// Blanks count once, and not at all where a line begins.
   void AddText(std::string_view source) {
     if (hidden_) return;
-    const std::string text = DecodeEntities(source);
+    const std::string text = WithoutFiller(DecodeEntities(source));
     for (size_t i = 0; i < text.size(); ++i) {
       const char c = text[i];
       const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
@@ -147,6 +184,8 @@ private:
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();
 }
+
+std::string DigestOfText(std::string_view html) { return StringToMD5(EditorHtml2Text(html, true)); }
 
 std::string TextOfContent(std::string_view text) {
   const auto isHtml = [](const THtmlToken &token) { return token.Kind != HtmlTokenKind::Text; };

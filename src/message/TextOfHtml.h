@@ -5,7 +5,9 @@
 
 /// Line ends are CR LF. With `correctSeparator` addresses are given with "&" for "&amp;".
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
-/// The same for a conditional content, which stands within another text. One without any HTML stays as it is.
+/// A digest of that text: it tells whether a text made earlier still says what the HTML does.
+std::string DigestOfText(std::string_view html);
+/// The text of a conditional content, which stands within another text. One without any HTML stays as it is.
 std::string TextOfContent(std::string_view text);
 /// A page as a part of another: without the tags that make a page of it.
 std::string PartOfPage(std::string_view html);

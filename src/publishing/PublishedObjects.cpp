@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/MessageObjects.h"
+#include "engine/blocks/Md5.h"
 #include "message/ObjectCache.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
@@ -32,6 +33,14 @@ bool IsPicture(const std::string &file, const std::string &campaignFolder) {
          IsInside(real(file), real(campaignFolder + CampaignFolder::Cache));
 }
 
+/// Mails that were sent show what lies on the site: another picture must not take its place there. The same one may.
+std::string NameOnSite(const std::string &name, const std::string &content, bool wasSent) {
+  const std::string safe = SafeRemoteName(name, content);
+  if (!wasSent) return safe;
+  const std::string stem = ExtractFilenameNoExt(safe);
+  return stem + "_" + StringToMD5(content).substr(0, 8) + safe.substr(stem.size());
+}
+
 struct TPublishing {
   std::string address;
   TSiteFile file;
@@ -53,6 +62,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
   const std::string subFolder = AsFolderName(session.Campaign.Preferences.CampaignId);
   const std::string target = site.HostWebFolder + (subFolder.empty() ? "" : AddEndSlash(subFolder));
   TRemoteNames taken = TakenIn(content, target);
+  const bool wasSent = session.Campaign.Preferences.SendCount > 0 || session.Campaign.SentCount() > 0;
   TPublishedObjects result;
   std::vector<TPublishing> objects;
   for (const TMessageObject &object : MessageObjects(content)) {
@@ -64,7 +74,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
       continue;
     }
     try {
-      objects.push_back({object.Address, {object.File, taken.Take(SafeRemoteName(name, ReadFile(object.File)))}});
+      objects.push_back({object.Address, {object.File, taken.Take(NameOnSite(name, ReadFile(object.File), wasSent))}});
     } catch (const EFileError &error) {
       result.Failed.emplace_back(name, error.what());
     }

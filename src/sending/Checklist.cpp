@@ -47,6 +47,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
       isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
+      isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(session.Campaign.Content.TrackingActive &&
                        session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
@@ -103,7 +104,8 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
   if (is("SectionContentProblem")) return !built_.Problem.empty();
   if (is("SectionContentSize")) return built_.Problem.empty();
-  if (is("SectionContentIsOk")) return hasText_;
+  if (is("SectionContentAdviceTextOlder")) return html_ && isTextOlder_;
+  if (is("SectionContentIsOk")) return hasText_ && !(html_ && isTextOlder_);
   return false;
 }
 

@@ -140,6 +140,7 @@ void TProgramSettings::ReadRegisters(const TSettings &settings) {
   TSettingsRecord record(settings);
   Fields(record);
   record.Field("\\Options", "HistoryKey", HistoryKey);
+  LastCampaign = InTodaysHome(LastCampaign);
   TestRepository = KeepOnlyEmails(TestRepository);
   std::string password;
   record.Field("\\Smtp", "Password", password);
@@ -156,6 +157,7 @@ void TProgramSettings::ReadRegisters(const TSettings &settings) {
        {DefaultFolder::Images, DefaultFolder::Sounds, DefaultFolder::Log, DefaultFolder::ExportMap}) {
     std::string &folder = Folders[static_cast<size_t>(kind)];
     record.Field("\\Paths", folderNames[static_cast<size_t>(kind)], folder);
+    folder = InTodaysHome(folder);
     try {
       ForcePath(folder);
     } catch (const EFileError &) {

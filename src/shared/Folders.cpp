@@ -78,6 +78,17 @@ std::string GetSysFolder(ShellFolder folder) {
   return "";
 }
 
+std::string InTodaysHome(const std::string &path) {
+  const std::string home = HomeFolder();
+  for (const std::string &homes :
+       {FolderOf(std::string_view(home).substr(0, home.size() - 1)), std::string("/home/")}) {
+    const size_t end = path.find('/', homes.size());
+    if (homes.size() < 2 || !path.starts_with(homes) || end == std::string::npos) continue;
+    if (DirectoryExists(homes) && !DirectoryExists(path.substr(0, end))) return home + path.substr(end + 1);
+  }
+  return path;
+}
+
 std::string GetMyDocsFolder() { return GetSysFolder(ShellFolder::Documents); }
 
 std::string GetMyTemplatesFolder() { return GetMyDocsFolder() + "Tovarelle 3/My Templates/"; }
@@ -90,7 +101,7 @@ void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied) { settings.Write(
 
 TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
   const std::string stored = settings.ReadString("\\Paths", "AppData");
-  applicationData_ = stored.starts_with('/') ? AddEndSlash(stored) : DefaultApplicationData();
+  applicationData_ = stored.starts_with('/') ? InTodaysHome(AddEndSlash(stored)) : DefaultApplicationData();
   try {
     ForcePath(applicationData_);
   } catch (const EFileError &) {
@@ -113,7 +124,7 @@ void TFolders::Load() {
   const TIni options = TOptionsFile(applicationData_).Read();
   for (const auto &[folder, key] : workFolders)
     if (const std::string stored = options.ReadString("Options", key); stored.starts_with('/'))
-      this->*folder = AddEndSlash(stored);
+      this->*folder = InTodaysHome(AddEndSlash(stored));
 }
 
 void TFolders::MemAllFolders(TSettings &settings) const {

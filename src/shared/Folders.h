@@ -15,6 +15,10 @@ std::string GetMyTemplatesFolder();
 /// Where the program's previous generation kept its campaigns.
 std::string GetQXCampaignsFolder();
 
+/// Where a stored path leads today. When it lies in a home folder that is gone, which was renamed or is another user's
+/// now, that is the same place in the present one.
+std::string InTodaysHome(const std::string &path);
+
 /// Whether this person ever got the example campaign, which is copied once.
 bool _readAlreadyCopiedDemo(const TSettings &settings);
 void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied);

@@ -216,6 +216,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
   }
+  // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
+  const std::string &mailer = document.Content.HeaderInfos.Mailer;
+  if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
+                                               [&](const std::string &own) { return EqualNoCase(own, mailer); }))
+    document.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Mailer = "-2"; });
   // The example has no server of its own, so that people try it with theirs.
   if (preferences.CampaignId == TCampaignPreferences::SampleId && TrimView(preferences.Smtp.Server).empty())
     preferences.Smtp = w_.Program.Smtp;
@@ -275,10 +280,16 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  bool saved = false;
-  if (w_.Recipients.TakeReachedFromDisk() && FitCharset())
-    RunLong(Loc("qsSavingCampaign"), campaign.Folder,
-            [&, document = campaign.Copy()](TProgress *) { saved = document.Save(document.Folder, w_.Ask); });
+  bool saved = w_.Recipients.TakeReachedFromDisk() && FitCharset() && SaveIntoFolder();
+  if (const unsigned changes = saved ? 0 : campaign.Seen.ChangesIn(campaign.Folder)) {
+    switch (AskAboutOther(changes)) {
+    case OtherVersion::KeepBoth: return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+    case OtherVersion::Take: return Open(std::string(campaign.Folder)), false;
+    case OtherVersion::Cancel: return false;
+    case OtherVersion::Replace: campaign.Seen = TSeenFiles::In(campaign.Folder);
+    }
+    saved = SaveIntoFolder();
+  }
   if (!saved) {
     w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
@@ -288,6 +299,67 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
+}
+
+bool TCampaigns::SaveIntoFolder() {
+  TCampaign &campaign = w_.Campaign;
+  bool saved = false;
+  RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
+    saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
+  });
+  return saved;
+}
+
+std::string TCampaigns::NamesOf(unsigned changes) {
+  std::string names;
+  for (const auto &[part, key] : {std::pair(TSeenFiles::Message, "qsOtherMessage"),
+                                  {TSeenFiles::Header, "qsOtherHeader"},
+                                  {TSeenFiles::Settings, "qsOtherSettings"},
+                                  {TSeenFiles::Contents, "qsOtherContents"}})
+    if (changes & part) names += (names.empty() ? "" : ", ") + Loc(key);
+  return names;
+}
+
+TCampaigns::OtherVersion TCampaigns::AskAboutOther(unsigned changes) {
+  const auto choice = w_.Ask.AskChoice({.text = LocFormat("qsOtherSaved", NamesOf(changes)),
+                                        .choices = {Loc("qsOtherKeepBoth"), Loc("qsOtherTake"), Loc("qsOtherReplace")},
+                                        .caption = Loc("qsDialogCaptionAttention"),
+                                        .picture = Picture::Question});
+  return choice ? OtherVersion(*choice) : OtherVersion::Cancel;
+}
+
+bool TCampaigns::LookForOtherChanges() {
+  TCampaign &campaign = w_.Campaign;
+  if (!campaign.IsOpen() || !(refused_ ? *refused_ : campaign.Seen).AreTouched(campaign.Folder)) return false;
+  TSeenFiles now;
+  {
+    const TFolderLock lock(campaign.Folder); // not in the middle of a save
+    now = TSeenFiles::In(campaign.Folder);
+  }
+  const unsigned changes = campaign.Seen.ChangesTo(now);
+  const bool isAnswered = refused_ && !refused_->ChangesTo(now);
+  if (!changes) campaign.Seen = now;
+  refused_ = changes ? std::optional(now) : std::nullopt; // a save asks again
+  if (!changes || isAnswered) return false;
+  emit campaign.FlushEdits();
+  const bool losesEdits = campaign.IsDirty();
+  const TQuestion question{.text = LocFormat(losesEdits ? "qsOtherChangedUnsaved" : "qsOtherChanged", NamesOf(changes)),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = losesEdits ? Modal::No : Modal::None,
+                           .destroys = losesEdits};
+  if (w_.Ask.Ask(question).button == Modal::Yes) Open(std::string(campaign.Folder));
+  return true;
+}
+
+/// The campaign as it is here, under another name; the stored one stays the other program's.
+bool TCampaigns::SaveCopy(const TNameRequest &request) {
+  const std::string folder = AskForFolder(request);
+  if (folder.empty()) return false;
+  const std::string source = w_.Campaign.Folder;
+  TCampaignDocument document = w_.Campaign.Copy();
+  return MakeCopy(document, source, folder, [&] { CopyTree(source, folder); });
 }
 
 bool TCampaigns::SaveCampaignAs() {
@@ -305,14 +377,11 @@ bool TCampaigns::SaveCampaignAs() {
                          .picture = Picture::Stopped});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
-  const std::string folder = AskForFolder({.Numbered = true,
-                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
-                                           .OkKey = "qsSave",
-                                           .CanceledKey = "qsSaveAsCanceled"});
-  if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  TCampaignDocument document = campaign.Copy();
-  return MakeCopy(document, campaign.Folder, folder, [&] { CopyTree(campaign.Folder, folder); });
+  return SaveCopy({.Numbered = true,
+                   .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                   .OkKey = "qsSave",
+                   .CanceledKey = "qsSaveAsCanceled"});
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list) {

@@ -3,6 +3,7 @@
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,10 @@ public:
   /// text came. False when the person keeps it.
   bool FitCharset();
 
+  /// To be called now and then: offers to read the campaign anew when another program has changed message or settings.
+  /// True when it asked.
+  bool LookForOtherChanges();
+
   /// The campaign that the program should open isn't there: lets the person choose another or begin one.
   /// `asked`: somebody named it, it isn't just the last one.
   void LastCampaignNotPresent(bool asked);
@@ -50,6 +55,12 @@ private:
   void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool GoogleAnalyticsParamsOK() const;
+  bool SaveIntoFolder();
+  /// Another program has saved other texts or settings. What becomes of the two versions?
+  enum class OtherVersion { KeepBoth, Take, Replace, Cancel };
+  OtherVersion AskAboutOther(unsigned changes);
+  static std::string NamesOf(unsigned changes); // what was changed, for people
+  bool SaveCopy(const TNameRequest &request);
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                 const std::function<void()> &copyFiles);
@@ -58,4 +69,5 @@ private:
 
   TWorkspace &w_;
   std::string handOverMode_, handedList_;
+  std::optional<TSeenFiles> refused_; // what another program saved and the person doesn't want to read
 };

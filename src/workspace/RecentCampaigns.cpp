@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -26,7 +27,7 @@ void TRecentCampaigns::MruCampaignsLoad(const std::string &applicationData) {
   for (int index = 0;; ++index) {
     const std::string stored = ini.ReadString(recentSection, std::to_string(index));
     if (stored.empty()) return;
-    const std::string folder = AddEndSlash(WithForwardSlashes(stored));
+    const std::string folder = InTodaysHome(AddEndSlash(WithForwardSlashes(stored)));
     if (!Contains(folders_, folder) && DirectoryExists(folder)) folders_.push_back(folder);
   }
 }

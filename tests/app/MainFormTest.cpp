@@ -1,13 +1,17 @@
 #include "RunningProgram.h"
+#include "app/EndOfSession.h"
 #include "base/Files.h"
 #include "editor/windows/HeaderView.h"
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
 #include "ui/web/IE4WebBrowser.h"
+#include "workspace/RecentCampaigns.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
 #include <QTreeWidget>
+#include <csignal>
+#include <filesystem>
 
 namespace {
 
@@ -254,4 +258,50 @@ TEST_F(TMainFormTest, AListHandedOverBecomesACampaignOnceNoDialogIsOpen) {
   EXPECT_TRUE(WaitUntil([&] { return program.Workspace.Campaign.Recipients.GetCount() == 2; }));
   EXPECT_EQ(program.Title(), "Tovarelle 3: Quillamet list 0001");
   EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
+}
+
+TEST_F(TMainFormTest, ARenamedHomeFolderChangesNothing) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Winter"));
+  EXPECT_TRUE(TRunningProgram().Window.close());
+  const std::string moved = Home.Path().substr(0, Home.Path().size() - 1) + "-renamed/";
+  std::filesystem::rename(Home.Path(), moved);
+  for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) qputenv(variable, moved.c_str());
+  {
+    TRunningProgram again;
+    EXPECT_EQ(again.Title(), "Tovarelle 3 : Winter");
+    EXPECT_EQ(again.Workspace.Folders.Campaigns, moved + "Documents/Tovarelle 3/Campaigns/");
+    EXPECT_EQ(again.Workspace.RecentCampaigns.Folders(), std::vector{again.Workspace.Campaign.Folder});
+  }
+  EXPECT_FALSE(DirectoryExists(Home.Path()));
+  std::filesystem::rename(moved, Home.Path());
+}
+
+TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Autumn"));
+  TRunningProgram program;
+  TEndOfSession end;
+  end.AskPerson = [&] { return program.Window.MayEnd(); };
+  end.Close = [&] { return program.Window.close(); };
+  program.Workspace.Campaign.Content.SetText("Hello");
+  bool isAsked = false;
+  person.Then([&](QWidget &question) {
+    isAsked = true;
+    Click(question, "CancelBut");
+  });
+  std::raise(SIGTERM);
+  EXPECT_TRUE(WaitUntil([&] { return isAsked; }));
+  EXPECT_TRUE(program.Window.isVisible());
+
+  // The desktop asks first and closes later, but another program may keep it from that.
+  person.Then([](QWidget &question) { Click(question, "NoBut"); });
+  EXPECT_TRUE(program.Window.MayEnd());
+  Press(program.Window, Qt::Key_Shift);
+  person.Then([](QWidget &question) { Click(question, "NoBut"); });
+  EXPECT_TRUE(program.Window.MayEnd());
+  std::raise(SIGTERM);
+  EXPECT_TRUE(WaitUntil([&] { return !program.Window.isVisible(); }));
 }

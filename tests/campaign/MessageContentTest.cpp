@@ -140,6 +140,21 @@ TEST(MessageContent, LinksOfTheContentAreFollowed) {
   EXPECT_FALSE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Service));
 }
 
+TEST(MessageContent, ALinkThatComesBackHasTheMarksItHad) {
+  TMessageContent content;
+  const char *html = "<a href='http://a.fr/'></a><a href='http://b.fr/'></a><a href='http://c.fr/'></a>";
+  content.SetSource(html);
+  content.Change([](TMessageRecords &message) {
+    message.Links.UnsubscribeTrackedLink("http://a.fr/", true);
+    message.Links.RemoveTrackedLink("http://b.fr/");
+  });
+  const TTrackedLinks before = content.Links;
+  content.SetSource("<a href='http://c.fr/'></a>");
+  EXPECT_FALSE(content.Links.Find("http://a.fr/")->Tracked);
+  content.SetSource(html);
+  EXPECT_TRUE(content.Links == before);
+}
+
 TEST(MessageContent, IncludedIniComesBack) {
   TTemporaryFolder folder;
   WriteFile(folder / "Preferences.ini", "");

@@ -112,6 +112,7 @@ TEST(HeaderFile, EveryKeyComesBack) {
                 .CcName = "C",
                 .CcMail = "c@x.example",
                 .Organization = "Ö",
+                .Priority = "5",
                 .ConfirmName = "N",
                 .ConfirmMail = "n@x.example",
                 .Mailer = "Mél"};

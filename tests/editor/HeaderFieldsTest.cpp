@@ -45,6 +45,12 @@ TEST_F(HeaderFields, BoxesEnableTheirFields) {
   EXPECT_FALSE(fields.DeleteMailer("x"));
 }
 
+TEST_F(HeaderFields, APriorityThatNobodyChoseIsTheNormalOne) {
+  fields.Check("CheckUsePriority", true);
+  EXPECT_EQ(fields.Priority(), "3");
+  EXPECT_EQ(Content().HeaderInfos.Priority, "3") << "the mail names it too";
+}
+
 TEST_F(HeaderFields, MailersStayForAllCampaigns) {
   fields.AddMailer("Pigeon 1");
   fields.AddMailer("PIGEON 1");

@@ -22,6 +22,8 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
        "<img src=\"taken:file:///home/a.png\" alt=\"\"><img src=\"https://e.org/b\">"},
       {"<td background=\"file:///etc/passwd\" style=\"background:url(file:///etc/passwd);width:1px\">",
        "<td style=\"width:1px\">"},
+      {"<table border=0><!--StartFragment--><col width=64><tr><td>1</td></tr><!--EndFragment--></table>",
+       "<table border=\"0\"><col width=\"64\"><tr><td>1</td></tr></table>"},
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;

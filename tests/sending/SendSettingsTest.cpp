@@ -177,10 +177,11 @@ protected:
   std::set<std::string> Faults(const TRowFaults &faults = {}) {
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
-    for (const char *section : {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient",
-                                "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
-                                "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
-                                "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+    for (const char *section :
+         {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
+          "ContentAdviceNoText", "ContentAdviceNoTextVersion", "ContentAdviceTextOlder", "SendParamsPORT",
+          "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender", "SendParamsSuspendCountMore",
+          "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -248,6 +249,23 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 
   recipients.List().Clear();
   EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
+}
+
+TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {
+  TMessageContent &content = session.Campaign.Content;
+  const std::string link = "<a href=\"http://example.org/\">look</a>";
+  content.SetSource("<p>Winter</p>" + link);
+  content.SetText("Our winter");
+  EXPECT_THAT(Faults(), IsEmpty());
+  content.SetSource("<p><b>Winter</b></p>" + link);
+  EXPECT_THAT(Faults(), IsEmpty()) << "it says the same";
+  content.SetSource("<p>Spring</p>" + link);
+  TIni stored;
+  content.SaveIncludedIni(stored);
+  content.Load("<p>Spring</p>" + link, stored, TCampaignPreferences::CurrentVersion);
+  EXPECT_THAT(Faults(), ElementsAre("ContentAdviceTextOlder"));
+  content.SetText("Our spring");
+  EXPECT_THAT(Faults(), IsEmpty());
 }
 
 TEST_F(Checklist, TellsThatThereIsNoMessage) {

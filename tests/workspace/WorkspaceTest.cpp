@@ -135,6 +135,53 @@ TEST_F(Workspace, GivingUpASaveKeepsTheChanges) {
   EXPECT_EQ(Campaign().Content.GetText(), "changed");
 }
 
+/// Two programs have the same campaign open.
+TEST_F(Workspace, NobodysTextGoesWithoutAQuestion) {
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Shared")));
+  TWorkspace other(settings, ask, dialogs);
+  ASSERT_TRUE(other.CheckWorkFolders());
+  const auto subject = [](TCampaign &campaign, const char *text) {
+    campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = text; });
+  };
+  const auto stored = [&] { return ReadFile(Folder("Shared") + CampaignFile::Header); };
+  ASSERT_TRUE(other.Campaigns.LoadCampaign(Folder("Shared")));
+  EXPECT_FALSE(other.Campaigns.LookForOtherChanges());
+  subject(Campaign(), "from the first");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_FALSE(Campaigns().LookForOtherChanges()) << "its own save";
+
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(other.Campaigns.LookForOtherChanges());
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("the subject and header"));
+  EXPECT_FALSE(other.Campaigns.LookForOtherChanges()) << "answered";
+
+  subject(other.Campaign, "from the second");
+  ask.AnswerChoice(std::nullopt);
+  EXPECT_FALSE(other.Campaigns.SaveCampaign());
+  EXPECT_THAT(stored(), HasSubstr("from the first"));
+  EXPECT_TRUE(other.Campaign.IsDirty());
+  ask.AnswerChoice(2);
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_THAT(stored(), HasSubstr("from the second"));
+
+  subject(Campaign(), "again from the first");
+  ask.AnswerChoice(0);
+  ask.AnswerText("Mine");
+  EXPECT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(Campaign().Folder, Folder("Mine"));
+  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "again from the first");
+  EXPECT_THAT(stored(), HasSubstr("from the second"));
+
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Shared")));
+  subject(other.Campaign, "the last word");
+  ASSERT_TRUE(other.Campaigns.SaveCampaign());
+  subject(Campaign(), "too late");
+  ask.AnswerChoice(1);
+  EXPECT_FALSE(Campaigns().SaveCampaign());
+  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "the last word");
+  EXPECT_FALSE(Campaign().IsDirty());
+}
+
 TEST_F(Workspace, ACopyWasNeverSent) {
   MakeSentCampaign("Spring");
   const std::string id = Campaign().Preferences.CampaignId;

@@ -67,6 +67,8 @@ int Run(TApplication &application) {
   dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
   TEndOfSession end;
+  end.AskPerson = [&] { return window.MayEnd(); };
+  end.Close = [&] { return window.close(); };
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
   window.Start(Parameters());
   const int result = application.exec();

@@ -47,6 +47,8 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
   const auto buttons = new QDialogButtonBox;
   const auto save = buttons->addButton("", QDialogButtonBox::ActionRole);
   save->setObjectName("BSaveContent");
+  const auto reload = buttons->addButton("", QDialogButtonBox::ResetRole);
+  reload->setObjectName("AcReloadSub");
   buttons->addButton("", QDialogButtonBox::AcceptRole)->setObjectName("BOK");
   const auto column = new QVBoxLayout(this);
   column->addWidget(both, 1);
@@ -57,6 +59,9 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
 
   connect(buttons, &QDialogButtonBox::accepted, this, &TFEditRefTextSUB::accept);
   connect(save, &QPushButton::clicked, this, [this] { PrepareSaveContentText(false); });
+  connect(reload, &QPushButton::clicked, this, [this] {
+    if (!content_.empty() && tabs_->Html() != loadedText_) tabs_->Show(loadedText_);
+  });
   connect(list_, &TContentList::itemSelectionChanged, this, [this] {
     PostOnce(this, "content", [this] {
       const std::string chosen = list_->Selected();

@@ -5,14 +5,18 @@
 #include "editor/windows/EditorPaste.h"
 #include "editor/windows/EditorPrint.h"
 #include "editor/windows/FontBox.h"
+#include "shared/Loc.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
+#include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
+#include <chrono>
+#include <thread>
 
 TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageHtml>(workspace)),
@@ -29,6 +33,9 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
     return workspace.Campaign.Content.CacheFile(address);
   };
   connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
+  connect(editor_, &Editor::Restarted, this, [this] {
+    if (isVisible()) PostOnce(this, "restarted", [this] { workspace_.Ask.Tell(Loc("qsEditorRestarted")); });
+  });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
@@ -181,14 +188,26 @@ void TDesignView::Find(const std::string &text, bool fromStart, bool backward, s
 void TDesignView::ShowContent() {
   const std::string source = text_->Get();
   const std::vector<std::string> folders{text_->Folder() + "Html/"};
-  if (source == shown_ && editor_->Folders == folders) return;
+  if (source == shown_ && editor_->Folders == folders && !editor_->IsDown() && !isStale_) return;
+  isStale_ = false;
   shown_ = source;
   editor_->Folders = folders;
   editor_->SetSource(source);
 }
 
 void TDesignView::Commit() {
-  if (editor_->Modified()) Take(editor_->GetSource());
+  if (!editor_->Modified()) return;
+  std::optional<std::string> html;
+  while (!(html = editor_->GetSource([this](const std::function<bool()> &isThere) { WaitForPage(isThere); })))
+    if (workspace_.Ask.Confirm(Loc("qsEditorGiveUp"))) editor_->Restart();
+  Take(*html);
+}
+
+/// The page is at work, perhaps on a long text that was pasted.
+void TDesignView::WaitForPage(const std::function<bool()> &isThere) {
+  workspace_.Ask.RunWithProgress(Loc("qsEditorAtWork"), true, [&isThere](TProgress &progress) {
+    while (!isThere() && progress.Step(0, 0)) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  });
 }
 
 void TDesignView::Take(const std::string &html) {

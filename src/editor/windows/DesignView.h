@@ -32,6 +32,8 @@ public:
   void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
   void FocusView() override { editor_->setFocus(); }
   void ShowContent() override;
+  /// The next time that it comes into sight: its pictures are others now.
+  void ShowAnew() { isStale_ = true; }
   void Commit() override;
   /// The options of the HTML source may have changed.
   void ReadOptions();
@@ -47,11 +49,13 @@ private:
   void EditorDisplayChanged();
   void Paste();
   void Take(const std::string &html);
+  void WaitForPage(const std::function<bool()> &isThere);
 
   TWorkspace &workspace_;
   std::unique_ptr<TEditedText> text_;
   ::Editor *editor_;
   TFontBox *fonts_;
   QComboBox *sizes_;
+  bool isStale_ = false;
   std::string shown_; // the source that the editor began with, or gave last
 };

@@ -14,13 +14,19 @@
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QPointer>
+#include <QThread>
 #include <QTimer>
 #include <QWebEngineScript>
+#include <atomic>
+#include <csignal>
 
 namespace {
 
-constexpr int LongestWait = 10'000; // milliseconds, for the page to answer
+constexpr int LongestWait = 3000;   // milliseconds without a word to the person, for the page to answer
 constexpr int EditPause = 700;      // after the last key, before the source is taken
+constexpr int LongestTyping = 5000; // without such a pause: what a page that breaks down takes along
+constexpr int QuietTime = 30'000;   // after which a breakdown has nothing to do with the last one
+constexpr int ScriptPause = 1000;   // in which the scripts of a page that is there have begun
 constexpr int MovePause = 15;       // a key moves the caret several times
 
 QString AsScript(const QJsonArray &values) {
@@ -93,10 +99,15 @@ Editor::Editor(QWidget *parent) : QWebEngineView(parent), page_(new TEditorPage(
   connect(&pause_, &QTimer::timeout, this, [this] {
     if (modified_) GetSource([this](const std::string &html) { emit SourceChanged(html); });
   });
-  connect(page_, &QWebEnginePage::renderProcessTerminated, this, [this] {
-    isLoading_ = isReplaced_ = false;
-    if (map_) QTimer::singleShot(0, this, [this] { SetSource(map_->Source()); });
+  // After a breakdown the engine may show the page without its scripts.
+  connect(page_, &QWebEnginePage::loadFinished, this, [this] {
+    QTimer::singleShot(ScriptPause, this, [this, document = document_] {
+      if (ready_ || document != document_ || ++breakdowns_ > MostBreakdowns) return;
+      isLoading_ = false;
+      Load();
+    });
   });
+  connect(page_, &QWebEnginePage::renderProcessTerminated, this, &Editor::BringBack, Qt::QueuedConnection);
   connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &Editor::CleanClipboard, Qt::QueuedConnection);
 }
 
@@ -105,7 +116,25 @@ Editor::~Editor() { page_->disconnect(this); }
 
 void Editor::SetSource(std::string html) {
   map_ = std::make_shared<TSourceMap>(std::move(html));
+  taken_ = map_->Source();
+  breakdowns_ = 0;
   Load();
+}
+
+void Editor::BringBack() {
+  isLoading_ = isReplaced_ = ready_ = false;
+  if (!map_) return;
+  if (broken_.isValid() && broken_.elapsed() > QuietTime) breakdowns_ = 0;
+  broken_.start();
+  if (++breakdowns_ <= MostBreakdowns) {
+    map_ = std::make_shared<TSourceMap>(taken_);
+    Load();
+  }
+  emit Restarted();
+}
+
+void Editor::Restart() {
+  if (const auto process = page_->renderProcessPid(); process > 0) kill(pid_t(process), SIGKILL);
 }
 
 void Editor::Load() {
@@ -166,7 +195,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     moved_.start();
   } else if (kind == "edited") {
     ++edits_;
-    pause_.start();
+    if (!pause_.isActive()) typing_.start();
+    if (!pause_.isActive() || typing_.elapsed() < LongestTyping) pause_.start();
     if (!std::exchange(modified_, true)) emit ModifiedChanged();
   } else if (kind == "resized") {
     emit ImageResized(value["id"].toInt(), value["width"].toInt(), value["height"].toInt());
@@ -229,29 +259,33 @@ void Editor::GetSource(std::function<void(const std::string &)> then) {
         return GetSource(then);
       }
       isTouched_ = false;
-      then(map_->Source());
+      then(taken_);
     });
   QString script;
   if (!std::exchange(isMapped_, true))
     script += "editor.lateMap = () => editor.map(" + Literal(map_->Numbered(origin_)) + "," +
               QString::number(map_->Count()) + ");";
   script += "JSON.stringify(editor.take(" + QString(SourceOptions.Preserve ? "false" : "true") + "))";
-  Ask(script, [this, then = std::move(then), map = map_, edits = edits_](const QVariant &answer) {
-    if (map != map_) return then(map_->Source()); // another document is shown by now
-    Merge(answer, [this, then, map, edits](const std::string &html) {
-      if (map == map_ && edits == edits_) modified_ = isTouched_ = false;
-      then(html);
+  Ask(script, [this, then = std::move(then), map = map_, edits = edits_, number = ++asked_](const QVariant &answer) {
+    if (map != map_) return then(taken_); // another document is shown by now
+    Merge(answer, [this, then, map, edits, number](const std::optional<std::string> &html) {
+      if (html && map == map_ && number > answered_) {
+        answered_ = number;
+        taken_ = *html;
+        if (edits == edits_) modified_ = isTouched_ = false;
+      }
+      then(taken_);
     });
   });
 }
 
 /// `answer`: [differences, or null for a page to be written anew; the page written anew, where it may be needed].
-void Editor::Merge(const QVariant &answer, std::function<void(const std::string &)> then) {
+void Editor::Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then) {
   const QJsonArray taken = QJsonDocument::fromJson(answer.toString().toUtf8()).array();
+  if (taken.isEmpty()) return then({}); // the page went away
   const auto differences = ReadDifferences(QJsonDocument(taken.at(0).toArray()).toJson(QJsonDocument::Compact));
   const std::string written = taken.at(1).toString().toStdString();
   const auto rewritten = [this, map = map_, written] { return map->Rewritten(written, SourceOptions); };
-  if (taken.isEmpty()) return then(map_->Source()); // the page went away
   const auto merged = taken.at(0).isNull() ? std::nullopt : map_->Merge(*differences, nullptr);
   if (!merged) return then(rewritten());
   const std::string result = *map_->Merge(*differences, &SourceOptions);
@@ -262,24 +296,23 @@ void Editor::Merge(const QVariant &answer, std::function<void(const std::string 
       });
 }
 
-std::string Editor::GetSource() {
-  struct TAnswer {
-    std::string html;
-    bool isThere = false;
-    QPointer<QEventLoop> loop;
-  };
-  const auto answer = std::make_shared<TAnswer>();
-  answer->html = map_ ? map_->Source() : "";
+std::optional<std::string> Editor::GetSource(const TWait &wait) {
+  const auto isThere = std::make_shared<std::atomic<bool>>(false);
   QEventLoop loop;
-  answer->loop = &loop;
-  GetSource([answer](const std::string &html) {
-    answer->html = html;
-    answer->isThere = true;
-    if (answer->loop) answer->loop->quit();
-  });
+  const auto end = [isThere, loop = QPointer(&loop)] {
+    *isThere = true;
+    if (loop) loop->quit();
+  };
+  connect(this, &Editor::Restarted, &loop, end); // its answer won't come
+  GetSource([end](const std::string &) { end(); });
   QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
-  if (!answer->isThere) loop.exec(QEventLoop::ExcludeUserInputEvents);
-  return answer->html;
+  if (!*isThere) loop.exec(QEventLoop::ExcludeUserInputEvents);
+  if (!*isThere && wait)
+    wait([isThere, own = thread()] {
+      if (QThread::currentThread() == own) QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+      return bool(*isThere);
+    });
+  return *isThere ? std::optional(taken_) : std::nullopt;
 }
 
 // Commands

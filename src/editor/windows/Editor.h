@@ -13,6 +13,7 @@
 // The source stays the master: what nobody edited keeps every byte (see editor/SourceMap.h).
 #pragma once
 #include "editor/SourceMap.h"
+#include <QElapsedTimer>
 #include <QJsonArray>
 #include <QTimer>
 #include <QWebEngineView>
@@ -70,13 +71,20 @@ public:
   /// Shows another source. What was undone before is forgotten.
   void SetSource(std::string html);
   /// What the page shows, merged into its source; that source itself when nobody edited it. `then` is called from the
-  /// event loop.
+  /// event loop, and never with an older text than the last one.
   void GetSource(std::function<void(const std::string &html)> then);
-  /// The same, waiting for the page. Only from posted code: never from a call of a web page.
-  std::string GetSource();
+  /// The same, waiting for the page. Only from posted code: never from a call of a web page. When it takes long, `wait`
+  /// is called: it returns when `isThere`, which any thread may ask, or to give up. None then: the page still has
+  /// what nobody else knows.
+  using TWait = std::function<void(const std::function<bool()> &isThere)>;
+  std::optional<std::string> GetSource(const TWait &wait = {});
+  /// Ends a page that doesn't answer. It comes back with the last source that was taken.
+  void Restart();
   /// There are edits that GetSource has not given yet.
   bool Modified() const { return modified_ || isTouched_; }
   bool Busy() const { return !ready_; }
+  /// The page breaks down again and again; another source may be better.
+  bool IsDown() const { return breakdowns_ > MostBreakdowns; }
   TSourceOptions SourceOptions;
 
   /// The file behind an object of the web ("https://..."); empty when there is none yet.
@@ -183,6 +191,8 @@ public:
 
 signals:
   void Ready();
+  /// The page had broken down and is there again, with the last source that was taken. What was typed after it is lost.
+  void Restarted();
   /// The caret moved, or what it stands in changed.
   void DisplayChanged();
   /// The first edit since the source was taken.
@@ -214,12 +224,15 @@ private:
   void AskState();
   void ReadState(const QJsonObject &state);
   void Load();
-  void Merge(const QVariant &answer, std::function<void(const std::string &)> then);
+  void BringBack();
+  void Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then);
   void CleanClipboard();
   QString WithOwnAddresses(QString html) const;
 
   TEditorPage *page_;
   std::shared_ptr<TSourceMap> map_;
+  std::string taken_;            // the last source, which nothing older may replace
+  int asked_ = 0, answered_ = 0; // for sources, by number: the answers may overtake each other
   std::string origin_;
   std::unique_ptr<QObject> content_;
   TEditorState state_;
@@ -232,7 +245,9 @@ private:
   // The engine may drop a load that comes while another begins: the next one waits until the page is there.
   bool isLoading_ = false, isReplaced_ = false;
   bool hadFocus_ = false; // each page has a widget of its own, and the focus goes with the last one
-  int document_ = 0, edits_ = 0;
+  static constexpr int MostBreakdowns = 3;
+  int document_ = 0, edits_ = 0, breakdowns_ = 0;
   QString stateText_;
   QTimer pause_, moved_;
+  QElapsedTimer typing_, broken_; // since the first edit that wasn't taken; since the last breakdown
 };

@@ -103,6 +103,7 @@ constexpr TEntry Commands[] = {
     {"TBXItem3", "check-square"},
     {"TBXItem4", "square"},
     {"tbxEditImage", "pencil-simple"},
+    {"TBXRefreshCache", "arrows-clockwise"},
     {"TBXItem5", "plus"},
     {"TBXItem6", "trash"},
     {"TbxPreviewIncluded", "eye"},

@@ -197,7 +197,7 @@ void TMessagePage::MakeTabs() {
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
   const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "tbxEditImage"});
+  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"});
   objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;
@@ -212,7 +212,11 @@ void TMessagePage::MakeTabs() {
       "TBXItem3", [objects] { objects->EmbedAll(true); }, isShown);
   commands_->Connect(
       "TBXItem4", [objects] { objects->EmbedAll(false); }, isShown);
+  commands_->Connect(
+      "TBXRefreshCache", [this] { missing_->FetchAnew(); },
+      [this, isShown] { return isShown() && !Workspace().Campaign.Content.ObjList().empty(); });
   connect(missing_, &TMissingObjects::Fetched, objects, &TObjectsGrid::Refresh);
+  connect(missing_, &TMissingObjects::Renewed, design_, &TDesignView::ShowAnew);
 
   for (QWidget *view : std::initializer_list<QWidget *>{source_->focusProxy(), text_}) {
     view->setContextMenuPolicy(Qt::CustomContextMenu);

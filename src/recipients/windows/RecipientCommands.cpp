@@ -88,7 +88,9 @@ void TRecipientCommands::AddRowCommands() {
   })->setShortcut(Qt::Key_Insert);
   Add("Dupliquerledestinataire1", "copy-simple", [this] { DuplicateRecipient(); })->setShortcut(Qt::CTRL | Qt::Key_D);
   Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
-  Add("TBXDelete", "backspace", [this] { DVDoDelete(); })->setShortcut(Qt::Key_Delete);
+  QAction *remove = Add("TBXDelete", "backspace", [this] { DVDoDelete(); });
+  remove->setShortcut(Qt::Key_Delete);
+  remove->setAutoRepeat(false); // a key held a moment too long would take one person after another
   Add("TBXCut", "scissors", [this] {
     if (!DoInText("cut")) DVDoCut();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});

@@ -18,6 +18,7 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QDragEnterEvent>
@@ -271,5 +272,6 @@ void TRecipientsPage::Watch() {
   const TAppFlags &flags = Workspace().Flags;
   for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
     if (flags.GetAppFlag(flag)) return;
-  if (!QApplication::activeModalWidget()) Workspace().Recipients.DVDestFileChangeTimer();
+  if (QApplication::activeModalWidget() || Workspace().Campaigns.LookForOtherChanges()) return;
+  Workspace().Recipients.DVDestFileChangeTimer();
 }

@@ -5,7 +5,9 @@
 #include "ui/grids/GridModel.h"
 #include "ui/grids/RowHeader.h"
 #include <QGuiApplication>
+#include <QInputMethodEvent>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QLocale>
 #include <QScrollBar>
 #include <algorithm>
@@ -206,6 +208,7 @@ void TCustomGrille::HeaderResized(int section, int width) {
 void TCustomGrille::HeaderMoved() {
   QHeaderView &header = *horizontalHeader();
   if (header.visualIndex(0) != 0) return header.moveSection(header.visualIndex(0), 0); // the marks stay at the left
+  ColMoved();
   emit ColsChanged();
 }
 
@@ -457,6 +460,14 @@ void TCustomGrille::keyPressEvent(QKeyEvent *event) {
     return;
   }
   QTableView::keyPressEvent(event);
+}
+
+/// A letter of two keys ("^" and "e") begins an edit as any other does; the table view itself would drop it.
+void TCustomGrille::inputMethodEvent(QInputMethodEvent *event) {
+  const bool begins = state() != EditingState && event->preeditString().isEmpty() && !event->commitString().isEmpty();
+  if (!begins || !edit(currentIndex(), AnyKeyPressed, nullptr)) return QTableView::inputMethodEvent(event);
+  QWidget *editor = static_cast<const TCellDelegate &>(*itemDelegate()).Editor();
+  if (auto *line = qobject_cast<QLineEdit *>(editor)) line->setText(event->commitString());
 }
 
 void TCustomGrille::mouseMoveEvent(QMouseEvent *event) {

@@ -133,11 +133,14 @@ protected:
   virtual void ToggleMarks() {}
   /// Called before rows are counted or chosen: a grid over a table takes over what has changed there.
   virtual void Sync() const {}
+  /// A column has another place, by whomever.
+  virtual void ColMoved() {}
   /// The width that the content of a column would take.
   virtual int ContentWidth(const TCol &col) const;
 
   void paintEvent(QPaintEvent *event) override;
   void keyPressEvent(QKeyEvent *event) override;
+  void inputMethodEvent(QInputMethodEvent *event) override;
   void mouseMoveEvent(QMouseEvent *event) override;
   void mouseReleaseEvent(QMouseEvent *event) override;
   void mouseDoubleClickEvent(QMouseEvent *event) override;

@@ -65,6 +65,28 @@ void TDataView::RecreateCols() {
   sortList_.clear();
   while (GetColCount()) TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
   for (int field = 0; field < Table().GetfieldCount(); ++field) ShowField(TCustomGrille::InsertCol(-1, field));
+  Arrange();
+}
+
+/// New columns come to where the person had them. One without a place follows the column before it.
+void TDataView::Arrange() {
+  std::vector<std::pair<int, TCol *>> order;
+  for (int i = 0; i < GetColCount(); ++i) {
+    const int place = Table().Fields()[GetCol(i)->Field].Place;
+    order.emplace_back(place >= 0 || order.empty() ? place : order.back().first, GetCol(i));
+  }
+  std::stable_sort(order.begin(), order.end(), [](const auto &a, const auto &b) { return a.first < b.first; });
+  for (size_t i = 0; i < order.size(); ++i)
+    if (order[i].second->Position() != int(i)) MoveCol(*order[i].second, int(i));
+}
+
+/// The place is kept with the list; the second page that shows it follows.
+void TDataView::ColMoved() {
+  if (changing_ || view_->Shown != RowFlag::Shown) return;
+  for (int i = 0; i < GetColCount(); ++i)
+    if (const int field = GetCol(i)->Field; field >= 0 && field < Table().GetfieldCount())
+      Table().Fields()[field].Place = i;
+  Table().SetDirty(true);
 }
 
 void TDataView::ShowField(TCol &col) {
@@ -90,11 +112,13 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
     std::erase(sortList_, &col);
     TCustomGrille::DeleteCol(col);
   }
+  const bool isOther = GetColCount() == 0;
   for (size_t field = 0; field < origins.size(); ++field)
     if (origins[field] < 0) {
       const TCol *next = getColByField(static_cast<int>(field) + 1); // others after it are new too
       ShowField(TCustomGrille::InsertCol(next ? next->Position() : -1, static_cast<int>(field)));
     }
+  if (isOther) Arrange();
 }
 
 TCol &TDataView::AddCol(const std::string &caption) {
@@ -104,10 +128,12 @@ TCol &TDataView::AddCol(const std::string &caption) {
 }
 
 TCol &TDataView::InsertCol(int position, int field) {
-  const QScopedValueRollback changing(changing_, true);
+  QScopedValueRollback changing(changing_, true);
   if (field < 0) field = Table().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(Table()));
   TCol &col = TCustomGrille::InsertCol(position, field);
   ShowField(col);
+  changing_ = false;
+  if (col.Position() != field) ColMoved();
   return col;
 }
 
@@ -166,15 +192,20 @@ void TDataView::UpdateRows() {
   shown_->AssignFlagged(view_->Order(), view_->Shown);
   SetRowCount(shown_->GetCount());
   Invalidate();
+  // Whose row was deleted chose a row: a cell there would be emptied by the next press of the same key.
+  const auto choose = [&](int index) {
+    mode == SelectMode::Rows &&GetRowCount() ? SelectRows(std::max(index, 0), std::max(index, 0))
+                                             : SetSelectedRow(index);
+  };
   if (!current) {
-    if (row >= 0) SetSelectedRow(std::min(row, GetRowCount() - 1));
+    if (row >= 0) choose(std::min(row, GetRowCount() - 1));
     return;
   }
   const int now = getRowIndex(current);
   if (now == row && mode != SelectMode::Rows) return;
   const int nowFirst = getRowIndex(first), nowLast = getRowIndex(last);
   if (mode == SelectMode::Rows && nowFirst >= 0 && nowLast - nowFirst == chosen) SelectRows(nowFirst, nowLast);
-  else if (mode != SelectMode::Column) SetSelectedRow(now >= 0 ? now : std::min(row, GetRowCount() - 1));
+  else if (mode != SelectMode::Column) choose(now >= 0 ? now : std::min(row, GetRowCount() - 1));
 }
 
 void TDataView::refreshRow(const TRow &row) {

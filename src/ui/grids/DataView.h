@@ -76,6 +76,8 @@ protected:
 
 private:
   void ColumnsChanged(const std::vector<int> &origins) override;
+  void Arrange();
+  void ColMoved() override;
   void RowsChanged() override;
   void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }

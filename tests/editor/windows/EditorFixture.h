@@ -19,6 +19,7 @@ protected:
     ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
     editor.focusProxy()->setFocus();
   }
+  std::string Edited() { return editor.GetSource().value_or("no answer"); }
   QVariant Eval(const QString &script) {
     QVariant value;
     bool answered = false;

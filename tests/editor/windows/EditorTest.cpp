@@ -55,12 +55,12 @@ protected:
 TEST_P(Pages, DifferOnlyInWhatWasTyped) {
   const std::string source = Source();
   Show(source);
-  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_EQ(Edited(), source);
   GoToWord(7);
   Type("QXZ");
-  EXPECT_EQ(Difference(source, editor.GetSource()), std::pair(std::string(), std::string("QXZ")));
+  EXPECT_EQ(Difference(source, Edited()), std::pair(std::string(), std::string("QXZ")));
   editor.Undo();
-  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_EQ(Edited(), source);
 }
 
 /// Whatever is done to it, the source that comes back makes the page that is shown, and all can be undone.
@@ -89,18 +89,18 @@ TEST_P(Pages, FollowAnyEdits) {
     Eval(QString("for (let i = 0; i < %1; ++i) getSelection().modify('extend', 'forward', 'word')").arg(words));
     const char *edit = edits[random() % std::size(edits)];
     Eval(edit);
-    const std::string now = editor.GetSource();
+    const std::string now = Edited();
     const QString literal =
         QString::fromUtf8(QJsonDocument(QJsonArray{QString::fromStdString(TSourceMap(now).Shown())}).toJson()) + "[0]";
     EXPECT_TRUE(Eval(QString(IsShown).arg(literal)).toBool()) << i << " " << edit;
   }
-  const std::string last = editor.GetSource();
+  const std::string last = Edited();
   Eval("while (editor.undo());");
-  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_EQ(Edited(), source);
   Eval("while (editor.redo());");
-  EXPECT_EQ(editor.GetSource(), last);
+  EXPECT_EQ(Edited(), last);
   Eval("while (editor.undo());");
-  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_EQ(Edited(), source);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Pages, testing::ValuesIn(GetFiles(PagesFolder(), "*.html")), [](const auto &info) {
@@ -109,6 +109,88 @@ INSTANTIATE_TEST_SUITE_P(All, Pages, testing::ValuesIn(GetFiles(PagesFolder(), "
     if (!isalnum(c)) c = '_';
   return name;
 });
+
+/// Outlook reads comments that people don't see.
+TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
+  constexpr const char *Open = "<!--[if mso]><table><tr><td><![endif]-->",
+                       *Close = "<!--[if mso]></td></tr></table><![endif]-->",
+                       *Next = "<!--[if mso]></td></tr></table><table><tr><td><![endif]-->";
+  const std::string open = Open, close = Close, next = Next;
+  const auto button = [](const std::string &address, const std::string &text) {
+    return "<!--[if mso]><v:roundrect href=\"" + address + "\" style=\"width:9px\"><center>" + text +
+           "</center></v:roundrect><![endif]--><a id=\"a\" href=\"" + address + "\">" + text + "</a>";
+  };
+  const std::tuple<std::string, const char *, std::string> cases[] = {
+      {"<p>x</p>" + open + "<p id=a>1</p>" + close + "<p>y</p>", "a.previousSibling.remove(), a.remove()",
+       "<p>x</p><p>y</p>"},
+      {"<p>x</p>" + open + "<p id=a>1</p>" + close, "a.remove()", "<p>x</p>"},
+      {"<p>x</p>" + open + "<p id=a>1</p>" + next + "<p>2</p>" + close, "a.previousSibling.remove(), a.remove()",
+       "<p>x</p>" + open + "<p>2</p>" + close},
+      {open + "<p>1</p>" + next + "<p id=a>2</p>" + close, "a.previousSibling.remove(), a.remove()",
+       open + "<p>1</p>" + close},
+      {open + "<p id=a>1</p><p>2</p>" + close, "a.remove()", open + "<p>2</p>" + close},
+      {"<p>x</p><!--[if !mso]><!--><p id=a>1</p><!--<![endif]--><p>2</p>", "a.previousSibling.remove(), a.remove()",
+       "<p>x</p><p>2</p>"},
+      {button("https://e.org/?a=1&amp;b", "Buy"), "a.href = 'https://e.org/?c&d', a.firstChild.data = 'Sell <it>'",
+       button("https://e.org/?c&amp;d", "Sell &lt;it&gt;")},
+      {"<p>x</p>" + button("https://e.org/", "Buy"), "a.remove()", "<p>x</p>"},
+  };
+  editor.SourceOptions.IndentSource = false;
+  for (const auto &[source, edit, edited] : cases) {
+    Show(source);
+    Eval(QString("editor.step(() => { const a = document.getElementById('a'); %1 })").arg(edit));
+    EXPECT_EQ(Edited(), edited) << edit;
+    editor.Undo();
+    EXPECT_EQ(Edited(), source);
+  }
+}
+
+TEST_F(TEditorTest, WhoDeletesAllThatHeSeesLeavesNothing) {
+  const std::string hidden = "<div style=\"display:none\">Preview</div>",
+                    pixel = "<img src=\"x.gif\" width=1 height=1>";
+  const std::string source = hidden + "<!--[if mso]><p>old</p><![endif]--><p>new</p>" + pixel;
+  Show(source);
+  editor.SelectAll();
+  editor.ClearSelection();
+  EXPECT_EQ(Edited(), "");
+  editor.Undo();
+  EXPECT_EQ(Edited(), source);
+  editor.SelectAll();
+  Type("A");
+  EXPECT_EQ(Edited(), "A");
+  Show("<p style=\"color:red\">new</p>");
+  editor.SelectAll();
+  Type("A");
+  EXPECT_EQ(Edited(), "<p style=\"color:red\">A</p>") << "where nothing is hidden the looks stay";
+}
+
+TEST_F(TEditorTest, WhatIsTypedBesideAColumnCanBeSeen) {
+  Show("<table><tr><td style=\"font-size:0\">|<div "
+       "style=\"display:inline-block;font-size:15px\">one</div></td></tr></table>");
+  GoTo("|");
+  Type("ab");
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"font-size:0\"><span style=\"font-size: 15px;\">ab</span><div"));
+}
+
+TEST_F(TEditorTest, AnotherPictureForgetsTheSizesOfTheOldOne) {
+  const std::string source =
+      "<img id=\"a\" src=\"https://e.org/a.png\" srcset=\"https://e.org/a.png 1x, https://e.org/b.png?x=1&amp;y 2x\">";
+  const TTemporaryFolder disk;
+  const std::string copy = disk / "a.png";
+  QImage picture(4, 3, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  ASSERT_TRUE(picture.save(QString::fromStdString(copy)));
+  editor.ObjectFile = [&](const std::string &address) { return address == "https://e.org/a.png" ? copy : ""; };
+  Show(source + "<p>x</p>");
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[0].naturalWidth").toInt() > 0; }))
+      << "its copy stands for all";
+  GoTo("x", Behind);
+  Type("y");
+  EXPECT_EQ(Edited(), source + "<p>xy</p>");
+  const int shown = Eval("editor.describe(document.images[0]).id").toInt();
+  editor.SetAttributes({{shown, {{"src", "https://e.org/new.png"}}}});
+  EXPECT_EQ(Edited(), "<img id=\"a\" src=\"https://e.org/new.png\"><p>xy</p>");
+}
 
 TEST_F(TEditorTest, TellsWhatTheCaretStandsIn) {
   Show("<p>plain <b>bold <i>both</i></b></p><table><tr><td align=right><a href=\"https://e.org/\"><font "
@@ -159,13 +241,13 @@ TEST_F(TEditorTest, EachCommandIsOneStep) {
     GoTo("two");
     EXPECT_TRUE(WaitUntil([&] { return editor.State().SelText == "two"; }, 5000));
     run();
-    const std::string edited = editor.GetSource();
+    const std::string edited = Edited();
     EXPECT_THAT(edited, testing::HasSubstr(expected));
     EXPECT_NE(edited, source);
     editor.Undo();
-    EXPECT_EQ(editor.GetSource(), source) << expected;
+    EXPECT_EQ(Edited(), source) << expected;
     editor.Redo();
-    EXPECT_EQ(editor.GetSource(), edited);
+    EXPECT_EQ(Edited(), edited);
     editor.Undo();
   }
 }
@@ -183,7 +265,7 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
     ASSERT_TRUE(WaitUntil([&] { return Eval("document.hasFocus()").toBool(); }, 3000)) << pause;
     GoTo("Nr", Behind);
     Type("x");
-    ASSERT_EQ(editor.GetSource(), "<p>Nrx" + std::to_string(pause) + "</p>");
+    ASSERT_EQ(Edited(), "<p>Nrx" + std::to_string(pause) + "</p>");
   }
 }
 
@@ -230,10 +312,10 @@ TEST_F(TEditorTest, TypingIsTakenBackInSteps) {
                          "<p>text</p>"};
   for (const char *step : steps) {
     Press(Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(editor.GetSource(), step);
+    EXPECT_EQ(Edited(), step);
   }
   for (int i = 0; i < 4; ++i) Press(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
-  EXPECT_EQ(editor.GetSource(), "<p>text more</p>\n<p>lin</p>");
+  EXPECT_EQ(Edited(), "<p>text more</p>\n<p>lin</p>");
 }
 
 TEST_F(TEditorTest, InputMethodsAndEmojiArrive) {
@@ -245,9 +327,9 @@ TEST_F(TEditorTest, InputMethodsAndEmojiArrive) {
   done.setCommitString("漢");
   QApplication::sendEvent(editor.focusProxy(), &composing);
   QApplication::sendEvent(editor.focusProxy(), &done);
-  EXPECT_TRUE(WaitUntil([&] { return editor.GetSource() == "<p>text🎈漢</p>"; }, 5000)) << editor.GetSource();
+  EXPECT_TRUE(WaitUntil([&] { return Edited() == "<p>text🎈漢</p>"; }, 5000)) << Edited();
   editor.Undo();
-  EXPECT_EQ(editor.GetSource(), "<p>text</p>");
+  EXPECT_EQ(Edited(), "<p>text</p>");
 }
 
 TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
@@ -266,9 +348,9 @@ TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
   QTest::mouseMove(&page, QPoint(200, 60));
   QTest::mouseRelease(&page, Qt::LeftButton, {}, QPoint(200, 60));
   EXPECT_TRUE(WaitUntil([&] { return told == QSize(200, 100); }, 5000)) << told.width();
-  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("width=\"200\" height=\"100\""));
+  EXPECT_THAT(Edited(), testing::HasSubstr("width=\"200\" height=\"100\""));
   editor.Undo();
-  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("width=100 height=50"));
+  EXPECT_THAT(Edited(), testing::HasSubstr("width=100 height=50"));
 }
 
 /// The message's own HTML tries all it can.
@@ -320,18 +402,18 @@ TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
   ASSERT_TRUE(picture.save(QString::fromStdString(disk / "copy"), "PNG"));
   editor.ShowFetched();
   EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[0].naturalWidth").toInt() == 7; }, 5000));
-  EXPECT_EQ(editor.GetSource(), source);
+  EXPECT_EQ(Edited(), source);
   EXPECT_FALSE(editor.State().CanUndo);
   GoTo("text");
   editor.SetSelText("t");
-  EXPECT_EQ(editor.GetSource(), "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>t</p>");
+  EXPECT_EQ(Edited(), "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>t</p>");
   editor.InsertHTML("<img alt=new src=\"https://e.org/it's.png?a=1&amp;b=2\">");
   EXPECT_TRUE(WaitUntil([&] { return Eval("document.images[1].naturalWidth").toInt() == 7; }, 5000));
   EXPECT_EQ(asked, "https://e.org/it's.png?a=1&b=2");
-  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/it's.png?a=1&amp;b=2\""));
+  EXPECT_THAT(Edited(), testing::HasSubstr("src=\"https://e.org/it's.png?a=1&amp;b=2\""));
   Eval("getSelection().selectAllChildren(document.body)");
   editor.ToggleBullets(); // written anew
-  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\""));
+  EXPECT_THAT(Edited(), testing::HasSubstr("src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\""));
 }
 
 TEST_F(TEditorTest, FindsForwardAndBackward) {
@@ -360,7 +442,7 @@ protected:
     editor.SourceOptions = {.IndentSource = false, .AddNbsp = false};
     GoTo("text", Behind);
     PasteInto(editor, data, TIncludedPictures(disk / "Spring/"), false);
-    return editor.GetSource();
+    return Edited();
   }
   TTemporaryFolder disk;
 };
@@ -371,6 +453,13 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   EXPECT_THAT(Paste(html),
               testing::AllOf(testing::HasSubstr("color: red"), testing::HasSubstr("styled"),
                              testing::Not(testing::HasSubstr("class")), testing::Not(testing::HasSubstr("script"))));
+  html.setHtml("<style>.xl65 { color: red; mso-x: 1 }</style><table border=0 style='border-collapse:collapse'>"
+               "<!--StartFragment--><col width=64><tr height=20><td class=xl65>Anne</td><td>12</td></tr>"
+               "<!--EndFragment--></table>");
+  EXPECT_THAT(Paste(html), testing::HasSubstr("<tr height=\"20\"><td style=\"color: red;\">Anne</td><td>12</td></tr>"));
+  html.setHtml(
+      "<style>p { background: transparent }</style><p style='line-height:100%;background:transparent'>one</p>");
+  EXPECT_THAT(Paste(html), testing::AllOf(testing::HasSubstr("one"), testing::Not(testing::HasSubstr("background"))));
   QImage picture(4, 3, QImage::Format_RGB32);
   picture.fill(Qt::red);
   image.setImageData(picture);
@@ -398,7 +487,7 @@ TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {
   std::string dropped;
   QObject::connect(&editor, &Editor::Dropped, [&](const std::shared_ptr<QMimeData> &what) {
     PasteInto(editor, *what, TIncludedPictures(disk / "Spring/"), false);
-    dropped = editor.GetSource();
+    dropped = Edited();
   });
   QApplication::sendEvent(&editor, &enter);
   QApplication::sendEvent(&editor, &drop);
@@ -416,7 +505,7 @@ TEST_F(TEditorTest, WhatIsSelectedEndsWithItsText) {
   ASSERT_TRUE(WaitUntil([&] { return selected.has_value(); }));
   EXPECT_EQ(*selected, "one <b>two</b>");
   editor.SetSelText("{ref_a}");
-  EXPECT_THAT(editor.GetSource(), testing::HasSubstr("<p style=\"color:red\">{ref_a}</p></td></tr><tr><td>three"));
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p style=\"color:red\">{ref_a}</p></td></tr><tr><td>three"));
 }
 
 } // namespace

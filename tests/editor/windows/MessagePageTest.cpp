@@ -1,19 +1,24 @@
 #include "editor/windows/MessagePage.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/HeaderView.h"
+#include "shared/FileTrees.h"
 #include "support/Person.h"
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <Qsci/qsciscintilla.h>
 #include <gmock/gmock.h>
+#include <random>
 
 namespace {
 
@@ -78,10 +83,99 @@ TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
   EXPECT_THAT(ReadFile(folder + "Html/Content.html"), testing::HasSubstr("last word"));
 }
 
+TEST_F(MessagePage, KeysArriveAsSoonAsTheTabIsThere) {
+  Content().SetSource("<p>one</p>");
+  Show("tsWysiwyg");
+  for (const char *text : {"<p>Xone</p>", "<p>Xtwo</p>"}) {
+    QTest::keyClick(Editor().focusProxy(), 'X');
+    EXPECT_TRUE(WaitUntil([&] { return Content().GetSource() == text; }, 5000)) << Content().GetSource();
+    Content().SetSource("<p>two</p>"); // as an edit in the other tab
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy(); }));
+  }
+}
+
+TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
+  Content().SetSource("<p>one</p>");
+  Show("tsWysiwyg");
+  for (const char *word : {"two ", "three "}) {
+    Editor().SetSelText(word);
+    EXPECT_TRUE(WaitUntil([&] { return Content().GetSource().find(word) != std::string::npos; }, 5000));
+    const std::string taken = Content().GetSource();
+    Editor().SetSelText("lost");
+    Editor().Restart();
+    page->Commit();
+    EXPECT_EQ(Content().GetSource(), taken);
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() && ask.Asked.size() > 0; }, 5000));
+    EXPECT_EQ(ask.Asked, std::vector{Loc("qsEditorRestarted")});
+    ask.Asked.clear();
+  }
+}
+
+/// A person who writes, pastes, takes back, changes the tab and saves in any order, while the page breaks down now and then.
+/// TEST_ACTIONS makes the day longer, TEST_PAGES names a folder with messages to write in.
+TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
+  const char *count = std::getenv("TEST_ACTIONS"), *folderOfPages = std::getenv("TEST_PAGES");
+  std::vector<std::string> sources{"<html><body><p>one two</p><table><tr><td>three</td></tr></table></body></html>"};
+  if (folderOfPages) sources.clear();
+  for (const std::string &path : folderOfPages ? GetFiles(folderOfPages, "*.html") : std::vector<std::string>())
+    sources.push_back(ReadFile(path));
+  std::mt19937 random(7);
+  const auto eval = [&](const QString &script) {
+    std::optional<QVariant> value;
+    Editor().Ask(script, [&](const QVariant &answer) { value = answer; });
+    EXPECT_TRUE(WaitUntil([&] { return value || Editor().Busy(); }));
+    return value.value_or(QVariant());
+  };
+  int saves = 0, breakdowns = 0;
+  for (const std::string &source : sources) {
+    Content().SetSource(source);
+    Show("tsWysiwyg");
+    for (int i = 0; i < (count ? std::atoi(count) : 40); ++i) {
+      const bool isDesign = page->ActiveTab() == "tsWysiwyg";
+      const std::string word = "w" + std::to_string(i) + " ";
+      ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }, 20'000));
+      switch (const unsigned action = random() % 16) {
+      default:
+        if (!isDesign) Source().insertAt(QString::fromStdString(word), int(random() % 3) ? 0 : Source().lines() - 1, 0);
+        else if (action % 2) QTest::keyClicks(Editor().focusProxy(), QString::fromStdString(word));
+        else Editor().SetSelText(word);
+        break;
+      case 0: page->Commands().Action("TBXUndo")->trigger(); break;
+      case 1: page->Commands().Action("TBXRedo")->trigger(); break;
+      case 2: page->ShowTab(isDesign ? "tsSource" : "tsWysiwyg"); break;
+      case 3:
+        if (isDesign) Editor().InsertHTML("<p>" + std::string(random() % 50 ? 2'000 : 2'000'000, 'x') + "</p>");
+        break;
+      case 4:
+        if (random() % 4 == 0) Editor().Restart(), ++breakdowns;
+        break;
+      case 5: QTest::qWait(int(random() % 1000)); break;
+      case 6:
+      case 7: {
+        ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+        ++saves;
+        const std::string stored = ReadFile(folder + CampaignFile::Html);
+        if (!isDesign) {
+          ASSERT_EQ(stored, Source().text().toStdString()) << i;
+          break;
+        }
+        ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }, 20'000));
+        const QString file = QJsonDocument(QJsonArray{QString::fromStdString(TSourceMap(stored).Shown())})
+                                 .toJson(QJsonDocument::Compact);
+        const QVariant same = eval("new DOMParser().parseFromString(" + file +
+                                   "[0], 'text/html').body.textContent.trim() === document.body.textContent.trim()");
+        ASSERT_TRUE(!same.isValid() || same.toBool()) << i << "\n" << stored.substr(0, 3000);
+      }
+      }
+    }
+  }
+  std::printf("%d saves, %d breakdowns\n", saves, breakdowns);
+}
+
 TEST_F(MessagePage, FieldsGoWhereTheCaretIs) {
   Content().SetSource("<p>x</p>");
   const std::pair<const char *, std::function<std::string()>> views[] = {
-      {"tsWysiwyg", [&] { return Editor().GetSource(); }},
+      {"tsWysiwyg", [&] { return Editor().GetSource().value_or(""); }},
       {"tsSource", [&] { return Source().text().toStdString(); }},
       {"tsText", [&] { return Text().toPlainText().toStdString(); }}};
   for (const auto &[tab, text] : views) {

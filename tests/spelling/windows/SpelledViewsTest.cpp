@@ -93,7 +93,7 @@ TEST_F(TSpelledViews, MistakesAreUnderlinedAndNeverPartOfTheMessage) {
   EXPECT_EQ(Underlined(), "blakc,tset,of of"); // the word isn't finished
   Type(" ");
   EXPECT_TRUE(WaitForUnderlined("blakc,wrnog,tset,of of")) << Underlined().toStdString();
-  EXPECT_EQ(editor.GetSource().find("highlight"), std::string::npos);
+  EXPECT_EQ(editor.GetSource()->find("highlight"), std::string::npos);
 }
 
 TEST_F(TSpelledViews, SuggestionsStandFirstAndKeepTags) {

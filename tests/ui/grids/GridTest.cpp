@@ -1,4 +1,5 @@
 // Grids used as a person uses them: with mouse and keyboard.
+#include "support/TemporaryFolder.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/KeyView.h"
 #include <QApplication>
@@ -55,6 +56,7 @@ protected:
     return values;
   }
 
+  TTemporaryFolder disk;
   TDataView grid;
 };
 
@@ -163,11 +165,13 @@ TEST_F(TGridTest, ColumnsAreMovedSizedAndHidden) {
   DragHeader(HeaderAt("Nom", 20), HeaderAt("Note", 110));
   EXPECT_EQ(grid.GetCol(2)->Caption, "Nom");
   EXPECT_THAT(Column(), ElementsAre("Zoé", "Bob", "Anne", "Carl")); // moving doesn't sort
+  EXPECT_TRUE(grid.Table().IsDirty()) << "the place is kept with the list";
+  grid.Table().SetDirty(false);
   const QPoint edge = HeaderAt("Ville", grid.getColByCaption("Ville")->GetWidth() - 1);
   DragHeader(edge, edge + QPoint(40, 0));
   EXPECT_EQ(grid.getColByCaption("Ville")->GetWidth(), 175);
   EXPECT_EQ(grid.Table().Fields()[1].Width, 175);
-  EXPECT_FALSE(grid.Table().IsDirty());
+  EXPECT_FALSE(grid.Table().IsDirty()) << "a width alone is no reason to ask for saving";
 
   grid.getColByCaption("Ville")->SetVisible(false);
   EXPECT_EQ(grid.FirstVisible(), 1);
@@ -209,6 +213,49 @@ TEST_F(TGridTest, FollowsItsTable) {
   EXPECT_EQ(grid.GetSelectedCol(), grid.GetCol(1));
   DeleteThenSelectNearestVisibleCol(grid);
   EXPECT_EQ(table.GetfieldCount(), 3);
+}
+
+TEST_F(TGridTest, AfterADeletedRowTheNextOneIsChosenAsARow) {
+  Show(People);
+  for (const char *left : {"Anne", "Carl"}) {
+    grid.SelectRows(1, 1);
+    grid.DeleteRow(1);
+    EXPECT_EQ(grid.GetSelectMode(), SelectMode::Rows);
+    EXPECT_EQ(grid.GetCurrentRow().GetField(0), left);
+  }
+  grid.DeleteRow(1); // the last one
+  EXPECT_EQ(grid.GetSelectMode(), SelectMode::Rows);
+  EXPECT_EQ(grid.GetCurrentRow().GetField(0), "Zoé");
+}
+
+TEST_F(TGridTest, AComposedLetterBeginsAnEditAsAnyOther) {
+  Show(People);
+  Click(0, "Nom");
+  QInputMethodEvent letter;
+  letter.setCommitString("ê");
+  QApplication::sendEvent(&grid, &letter);
+  ASSERT_EQ(grid.GetSelectMode(), SelectMode::Editing);
+  Type("te");
+  KeyIn(Qt::Key_Return);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return grid.GetSelectMode() == SelectMode::Cell; }));
+  EXPECT_EQ(grid.Table().Get(0).GetField(0), "ête");
+}
+
+TEST_F(TGridTest, MovedColumnsStandThereAgainWhenTheListIsOpened) {
+  Show(People);
+  const std::string path = disk / "list.txt";
+  grid.MoveCol(*grid.getColByCaption("Note"), 0);
+  EXPECT_TRUE(grid.Table().IsDirty());
+  grid.Table().SetFormatFlags(ffHeader | ffSideFile);
+  ASSERT_EQ(grid.Table().Save(path), 0);
+  TDataList again;
+  ASSERT_TRUE(again.LoadFromFile(path));
+  TRowView view(again);
+  TDataView other;
+  other.Bind(view);
+  EXPECT_EQ(other.GetCol(0)->Caption, "Note");
+  EXPECT_EQ(other.GetCol(1)->Caption, "Nom");
+  EXPECT_FALSE(again.IsDirty());
 }
 
 TEST_F(TGridTest, ManyRowsAddedOneByOneCostNoMoreThanOnce) {

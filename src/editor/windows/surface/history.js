@@ -48,14 +48,25 @@
     editor.track(changes);
     step ||= {changes: [], before: editor.lastSelection || selection()};
     step.changes.push(...changes);
+    step.removes ||= changes.some(change => change.removed?.length);
+    step.isNew = true;
     undone.length = 0;
     editor.onChange();
   }
 
   const flush = () => record(observer.takeRecords());
 
-  function close() {
+  // What follows from the changes in parts that nobody sees belongs to the same step.
+  function settle() {
     flush();
+    if (!step?.isNew) return;
+    editor.followTwins(step.removes);
+    flush();
+    step.removes = step.isNew = false;
+  }
+
+  function close() {
+    settle();
     lastInput = '';
     if (!step) return;
     step.after = selection();
@@ -84,6 +95,7 @@
     editor.track(changes);
     to.push({...last, changes});
     select(last[place]);
+    editor.rememberTwins();
     editor.onChange();
     return true;
   }
@@ -149,7 +161,11 @@
       if (type === 'mousedown' || /^(Arrow|Home|End|Page)/.test(event.key)) close();
     }, true);
 
-  editor.startHistory = () => observer.observe(document, {childList: true, subtree: true, characterData: true,
-    characterDataOldValue: true, attributes: true, attributeOldValue: true});
+  editor.startHistory = () => {
+    editor.rememberTwins();
+    observer.observe(document, {childList: true, subtree: true, characterData: true, characterDataOldValue: true,
+      attributes: true, attributeOldValue: true});
+  };
   editor.flush = flush;
+  editor.settle = settle;
 })(globalThis.editor ||= {});

@@ -164,7 +164,8 @@
   const escape = text => text.replace(/&/g, '&amp;').replace(/\u00a0/g, '&nbsp;');
   const inText = text => escape(text).replace(/</g, '&lt;').replace(/>/g, '&gt;');
   // Objects from the web are shown from their copies; their addresses hold those that they stand for.
-  const original = value => value.replace(/content:\/\/[a-z0-9]+\/web\/([\w.~%-]*)/gi, (_, a) => decodeURIComponent(a));
+  // Other sizes of a picture can't be shown: one address stands for all of them, and holds them behind its end.
+  const original = value => value.replace(/^\S*#sizes-4a7=([\w.~%-]*)$/, (_, sizes) => decodeURIComponent(sizes)).replace(/content:\/\/[a-z0-9]+\/web\/([\w.~%-]*)/gi, (_, a) => decodeURIComponent(a));
   const inQuotes = value => escape(original(value)).replace(/"/g, '&quot;');
   editor.original = original;
 
@@ -312,6 +313,7 @@
   };
   // [differences; the page written anew where it may be needed]. `all`: only the latter counts.
   editor.take = all => {
+    editor.settle();
     if (!editor.isEdited()) return [[], ''];
     let found = null;
     try {

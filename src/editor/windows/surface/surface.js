@@ -190,6 +190,65 @@
     return low;
   };
 
+  // What isn't seen
+
+  const isSeen = node => {
+    const at = node.nodeType === 3 ? node.parentElement : node;
+    if (!at.getClientRects().length) return false;
+    for (let e = at; e && e !== document.body; e = e.parentElement) {
+      const style = getComputedStyle(e);
+      if (style.opacity === '0' || style.visibility === 'hidden') return false;
+      if (style.overflowY === 'hidden' && style.display !== 'inline' && !e.clientHeight) return false;
+    }
+    return node.nodeType === 3 ? parseFloat(getComputedStyle(at).fontSize) > 1 : at.offsetWidth > 1 || at.offsetHeight > 1;
+  };
+
+  // Whoever deletes all that he sees means all: a hidden preheader, a counting pixel and what only Outlook reads would stay
+  // in the next message. `replaces`: something comes in their place, and takes over the looks where nothing is hidden.
+  function emptyIfAll(replaces) {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed) return false;
+    const range = s.getRangeAt(0), leaves = [];
+    const walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_COMMENT);
+    for (let n; n = walk.nextNode();) if (n.nodeType === 3 ? n.data.trim() : n.nodeType === 8 || /^(img|hr|input)$/.test(n.localName)) leaves.push(n);
+    const seen = leaves.filter(n => n.nodeType !== 8 && isSeen(n)), first = seen[0], last = seen.at(-1);
+    const inside = (n, end) => n.nodeType === 3
+      ? range.isPointInRange(n, end ? n.data.trimEnd().length : n.length - n.data.trimStart().length)
+      : range.isPointInRange(n.parentNode, [...n.parentNode.childNodes].indexOf(n) + (end ? 1 : 0));
+    if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length)) return false;
+    document.body.replaceChildren();
+    s.setPosition(document.body, 0);
+    return true;
+  }
+
+  // Containers of columns have letters of size 0, so that no blank pushes a column aside. Beside a column one would write
+  // without seeing anything.
+  const isTiny = () => {
+    const at = selection().focusNode;
+    return at && parseFloat(getComputedStyle(at.nodeType === 1 ? at : at.parentElement).fontSize) < 4;
+  };
+  function sizeAround() {
+    const walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    for (let n; n = walk.nextNode();) {
+      const size = n.data.trim() ? getComputedStyle(n.parentElement).fontSize : '';
+      if (parseFloat(size) >= 10 && parseFloat(size) <= 20 && n.parentElement.getClientRects().length) return size;
+    }
+    return '14px';
+  }
+  document.addEventListener('beforeinput', event => {
+    if (event.isComposing || !event.cancelable) return;
+    const deletes = event.inputType.startsWith('delete');
+    if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
+    if (event.inputType !== 'insertText' || !event.data || !isTiny()) return;
+    event.preventDefault();
+    const range = selection().getRangeAt(0), text = document.createElement('span');
+    text.style.fontSize = sizeAround();
+    text.textContent = event.data;
+    range.deleteContents();
+    range.insertNode(text);
+    selection().setPosition(text.firstChild, event.data.length);
+  }, true);
+
   // Commands
 
   const run = (name, value) => editor.step(() => document.execCommand(name, false, value));
@@ -197,6 +256,19 @@
   const reveal = () => {
     const at = selection().focusNode;
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
+  };
+  // "background: transparent" comes apart into eight rules that say nothing.
+  const withoutInitials = e => {
+    for (const name of [...e.style]) {
+      const value = e.style.getPropertyValue(name);
+      if (value === 'initial' || (name === 'background-color' && value === 'transparent')) e.style.removeProperty(name);
+    }
+    if (!e.getAttribute('style')) e.removeAttribute('style');
+  };
+  // Another picture has other sizes too, and programs would prefer those of the old one.
+  const forgetSizes = image => {
+    for (const name of ['srcset', 'sizes']) image.removeAttribute(name);
+    for (const source of image.parentElement?.localName === 'picture' ? image.parentElement.querySelectorAll('source') : []) source.remove();
   };
   // The page reaches no web: new objects of it are asked for where those of the source are.
   const copyOf = address => location.href.replace(/\/*$/, '/web/') +
@@ -213,7 +285,11 @@
         if (e.hasAttribute(name)) e.setAttribute(name, inPage(name, e.getAttribute(name)));
     return fragment.innerHTML;
   };
-  const into = html => { run('insertHTML', forPage(html)); reveal(); };
+  const into = html => editor.step(() => {
+    emptyIfAll(true);
+    run('insertHTML', isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
+    reveal();
+  });
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
@@ -224,8 +300,11 @@
     SetForeColor: color => run('foreColor', color), SetBackColor: color => run('hiliteColor', color),
     RemoveFormat: style('removeFormat'),
     SelectAll: () => selection().selectAllChildren(document.body),
-    ClearSelection: () => run('delete'),
-    SetSelText: value => run('insertText', value),
+    ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
+    SetSelText: value => editor.step(() => {
+      emptyIfAll(true);
+      isTiny() ? into(text(value)) : run('insertText', value);
+    }),
     InsertHTML: into,
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
@@ -238,6 +317,7 @@
         for (const e of fragment.content.querySelectorAll(rule.selectorText))
           for (const name of rule.style)
             if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
+      for (const e of fragment.content.querySelectorAll('[style]')) withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
       into(fragment.innerHTML);
@@ -261,9 +341,11 @@
     SetAttributes: changes => editor.step(() => {
       for (const [number, values] of Object.entries(changes)) {
         const e = element(+number);
-        for (const [name, value] of e ? Object.entries(values) : [])
+        for (const [name, value] of e ? Object.entries(values) : []) {
+          if (name === 'src' && e.localName === 'img' && e.getAttribute('src') !== inPage(name, value ?? '')) forgetSizes(e);
           if (value === null) e.removeAttribute(name);
           else e.setAttribute(name, inPage(name, value));
+        }
       }
     }),
     // The same for what follows from the last change of that element.
@@ -350,5 +432,6 @@
   editor.startHistory();
   selection().setPosition(document.body, 0);
   selection().modify('move', 'backward', 'documentboundary'); // to where one can type: comments and hidden text often come first
+  document.body.focus(); // else keys find nobody until a click
   tell('ready');
 })(globalThis.editor ||= {});

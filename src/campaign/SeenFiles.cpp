@@ -1,0 +1,84 @@
+#include "campaign/SeenFiles.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/Ini.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <functional>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace {
+
+struct TSeenFile {
+  const char *name;
+  TSeenFiles::TPart part;
+  bool isIni;
+};
+
+constexpr TSeenFile SeenNames[] = {
+    {CampaignFile::Html, TSeenFiles::Message, false},        {CampaignFile::Text, TSeenFiles::Message, false},
+    {CampaignFile::Included, TSeenFiles::Message, true},     {CampaignFile::Header, TSeenFiles::Header, true},
+    {CampaignFile::Preferences, TSeenFiles::Settings, true}, {CampaignFile::Rules, TSeenFiles::Contents, false}};
+
+/// What changes though nobody has edited anything.
+bool IsCounted(const std::string &section, const std::string &key) {
+  return section == "History" || key == "DestCount";
+}
+
+std::string SettingsIn(const TIni &ini) {
+  std::string text;
+  for (const std::string &section : ini.Sections())
+    for (const auto &[key, value] : ini.Values(section)) {
+      if (IsCounted(section, key)) continue;
+      const size_t hits = section == "TrackedLinksEntries" ? value.rfind('\xA4') : value.size();
+      text += section + "\n" + key + "=" + value.substr(0, hits) + "\n";
+    }
+  return text;
+}
+
+/// 0 for a file that is missing or can't be read: it tells nothing.
+size_t HashOf(const std::string &folder, const TSeenFile &file) {
+  try {
+    const auto text = ReadFileIfExists(folder + file.name);
+    return text ? std::hash<std::string>()(file.isIni ? SettingsIn(TIni(*text)) : *text) : 0;
+  } catch (const EFileError &) {
+    return 0;
+  }
+}
+
+} // namespace
+
+TSeenFiles TSeenFiles::In(const std::string &folder) {
+  static_assert(std::size(SeenNames) == Count);
+  TSeenFiles seen;
+  for (size_t i = 0; i < Count; ++i) {
+    seen.times_[i] = FileTime(folder + SeenNames[i].name); // first: a file written meanwhile is looked at again
+    seen.hashes_[i] = HashOf(folder, SeenNames[i]);
+  }
+  return seen;
+}
+
+unsigned TSeenFiles::ChangesTo(const TSeenFiles &other) const {
+  unsigned changes = 0;
+  for (size_t i = 0; i < Count; ++i)
+    if (hashes_[i] && other.hashes_[i] && hashes_[i] != other.hashes_[i]) changes |= SeenNames[i].part;
+  return changes;
+}
+
+bool TSeenFiles::AreTouched(const std::string &folder) const {
+  for (size_t i = 0; i < Count; ++i)
+    if (FileTime(folder + SeenNames[i].name) != times_[i]) return true;
+  return false;
+}
+
+TFolderLock::TFolderLock(const std::string &folder)
+    : handle_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+  while (handle_ >= 0 && flock(handle_, LOCK_EX) != 0 && errno == EINTR) {
+  }
+}
+
+TFolderLock::~TFolderLock() {
+  if (handle_ >= 0) close(handle_);
+}
