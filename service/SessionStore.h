@@ -2,7 +2,7 @@
 // routing id: "1-", and a number that grows. Each change of its stage is one step that either happens or doesn't, so
 // nothing is delivered that was taken back, and nothing is taken back that has begun to leave.
 #pragma once
-#include "service/Database.h"
+#include "shared/Database.h"
 #include <cstdint>
 #include <mutex>
 #include <optional>

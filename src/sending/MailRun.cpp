@@ -41,7 +41,7 @@ TMailRun::TMailRun(TMailPlan plan)
       walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
       scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
-  if (plan_.IsTest) client_.RetryPause = TestRetryPause;
+  client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
 }
 
 TMailRun::~TMailRun() = default;

@@ -43,6 +43,7 @@ struct TMailPlan {
   bool AsksForRelay = false; // whether the server is one
   int LaterRounds = 2;
   std::chrono::seconds LaterPause{300};
+  std::chrono::milliseconds RetryPause{3000}; // after a failure of the server
 };
 
 /// With its fields unfilled.

@@ -76,6 +76,7 @@ std::string TRoutingRun::HandOver(const std::string &file) {
     upload_ = std::make_unique<TPlatformUpload>(
         *routing_.Platform,
         TPlatformUploadRequest{routing_.RoutingId, archive, routing_.CampaignId, fields, routing_.Scheduled});
+    upload_->Pause = routing_.ConfirmPause;
     if (stopped_) upload_->Stop();
   }
   upload_->OnAction = [this](const std::string &text) { ShowAction(text); };

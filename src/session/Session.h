@@ -63,4 +63,10 @@ public:
   /// The same for a campaign that isn't the open one.
   TMessageSnapshot Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose,
                             SendMode mode = SendMode::Direct) const;
+  /// How the campaign is followed, as the online service told last.
+  TTrackingInfos TrackingInfos(const TCampaignDocument &campaign) const;
+
+  /// What the open campaign has chosen; null when it has none, or its site is gone.
+  const TWebCopyInfos *WebCopy() const { return WebCopies.GetItemByID(Campaign.Preferences.WebCopyId); }
+  const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
 };

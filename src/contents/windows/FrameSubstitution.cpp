@@ -1,4 +1,5 @@
 #include "contents/windows/FrameSubstitution.h"
+#include "contents/ConditionalContents.h"
 #include "contents/windows/AddOptionSUB.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/EditRefTextSUB.h"
@@ -12,6 +13,7 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QLabel>

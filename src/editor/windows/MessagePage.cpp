@@ -12,10 +12,13 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "editor/windows/TrackingMenu.h"
+#include "online/InternetContext.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "workspace/CampaignDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QApplication>

@@ -1,5 +1,7 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
+#include "exchange/sheets/ListSources.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"

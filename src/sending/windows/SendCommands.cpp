@@ -1,6 +1,11 @@
 #include "sending/windows/SendCommands.h"
+#include "online/InternetContext.h"
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/SelectAutoColLng.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
@@ -9,6 +14,7 @@
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 

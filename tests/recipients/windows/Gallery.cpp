@@ -1,5 +1,6 @@
 #include "support/Gallery.h"
 #include "base/Files.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -10,6 +11,7 @@
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>
