@@ -79,8 +79,8 @@ bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, cons
   return true;
 }
 
-void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName,
-                                         int transformations, TMadeSize size) const {
+void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations,
+                                         TMadeSize size) const {
   const std::lock_guard lock(ListMutex());
   ForcePath(folder_);
   TIni infos = TIni::FromFile(InfosFile());

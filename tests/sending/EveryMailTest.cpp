@@ -10,6 +10,7 @@
 #include "support/MailServer.h"
 #include "support/TemporaryFolder.h"
 #include <cstdlib>
+#include <future>
 #include <gmime/gmime.h>
 #include <gmock/gmock.h>
 #include <map>
@@ -72,13 +73,13 @@ struct TCampaignByChance {
     Message.CampaignFolder = folder;
     Message.Columns = {{"Email", ContentKind::Email}, {"First name"}, {"City"}};
     const auto rule = [](const char *city) { return TRegle{true, "City", SeekKind::Equal, city}; };
-    Message.References = std::make_shared<TReferences>(
-        TReferences{{{"near",
-                      {{"here", "Come, {First name}!", false, {rule("Cologne")}},
-                       {"beside", "Take the train.", false, {rule("Bonn")}}}}}});
-    To = Chance(2) ? Same("all@shop.example")
-                   : TPiece{" <{Email}>", [](const TPerson &person) { return person.Email; }};
-    Subject = Chance(2) ? Same("News") : Around("News for ", Name, "");
+    Message.References =
+        std::make_shared<TReferences>(TReferences{{{"near",
+                                                    {{"here", "Come, {First name}!", false, {rule("Cologne")}},
+                                                     {"beside", "Take the train.", false, {rule("Bonn")}}}}}});
+    To =
+        Chance(2) ? Same("all@shop.example") : TPiece{" <{Email}>", [](const TPerson &person) { return person.Email; }};
+    Subject = isSame_ || Chance(2) ? Same("News") : Around("News for ", Name, "");
     Text = Some(PlainPieces);
     Message.HasHtml = Chance(3) != 0;
     Html = Some(Pieces.size());
@@ -104,7 +105,7 @@ private:
   TPiece Some(size_t pieces) {
     TPiece all = Same("");
     for (unsigned left = 1 + Chance(4); left > 0; --left) {
-      const TPiece &next = Pieces[Chance(unsigned(pieces))];
+      const TPiece &next = Pieces[Chance(isSame_ ? 2 : unsigned(pieces))];
       all = {all.Written + next.Written,
              [all, next](const TPerson &person) { return all.Read(person) + next.Read(person); }};
     }
@@ -117,6 +118,7 @@ private:
     Files[name] = text;
   }
   std::mt19937 random_;
+  bool isSame_ = false; // for everybody, but perhaps for its signature
 };
 
 /// A mail as its reader sees it.
@@ -225,6 +227,22 @@ TMails ByPlatform(const TCampaignByChance &campaign) {
   return mails;
 }
 
+struct TSent {
+  unsigned Seed;
+  TMails Expected, Direct, Platform;
+  bool IsShared = false;
+};
+
+TSent SendBothWays(unsigned seed, const std::string &folder) {
+  for (const char *part : {"Recipients/", CampaignFolder::Attached}) ForcePath(folder + part);
+  const TCampaignByChance campaign(seed, folder);
+  TSent sent{.Seed = seed};
+  for (const TPerson &person : People) sent.Expected[person.Email] = Expected(campaign, person);
+  sent.Direct = ByMailServer(campaign, sent.IsShared);
+  sent.Platform = ByPlatform(campaign);
+  return sent;
+}
+
 } // namespace
 
 TEST(EveryMail, IsWhatThatPersonWasMeantToRead) {
@@ -232,21 +250,24 @@ TEST(EveryMail, IsWhatThatPersonWasMeantToRead) {
   SetLanguage("us");
   LoadLanguage();
   const TTemporaryFolder folder;
-  for (const char *part : {"Recipients/", CampaignFolder::Attached}) ForcePath(folder.Path() + part);
   const char *wanted = std::getenv("CAMPAIGNS"); // more of them than each test run has time for
-  const int campaigns = wanted ? std::atoi(wanted) : 100;
+  const unsigned campaigns = wanted ? unsigned(std::atoi(wanted)) : 100, atOnce = 20;
   int shared = 0;
-  for (int seed = 1; seed <= campaigns && !testing::Test::HasFailure(); ++seed) {
-    const TCampaignByChance campaign(unsigned(seed), folder.Path());
-    bool isShared = false;
-    const TMails direct = ByMailServer(campaign, isShared), platform = ByPlatform(campaign);
-    shared += isShared;
-    for (const TPerson &person : People)
-      for (const auto &[way, mails] : {std::pair("mail server", &direct), {"platform", &platform}}) {
-        SCOPED_TRACE(testing::Message() << "campaign " << seed << ", " << person.Email << ", " << way);
-        ASSERT_TRUE(mails->contains(person.Email));
-        EXPECT_EQ(mails->at(person.Email), Expected(campaign, person));
-      }
+  for (unsigned done = 0; done < campaigns && !HasFailure(); done += atOnce) {
+    std::vector<std::future<TSent>> sent; // runs mostly wait
+    for (unsigned seed = done + 1; seed <= done + atOnce; ++seed)
+      sent.push_back(std::async(std::launch::async, SendBothWays, seed, folder / (std::to_string(seed) + "/")));
+    for (std::future<TSent> &each : sent) {
+      const TSent campaign = each.get();
+      shared += campaign.IsShared;
+      for (const TPerson &person : People)
+        for (const auto &[way, mails] :
+             {std::pair("mail server", &campaign.Direct), {"platform", &campaign.Platform}}) {
+          SCOPED_TRACE(testing::Message() << "campaign " << campaign.Seed << ", " << person.Email << ", " << way);
+          ASSERT_TRUE(mails->contains(person.Email));
+          EXPECT_EQ(mails->at(person.Email), campaign.Expected.at(person.Email));
+        }
+    }
   }
-  EXPECT_GT(shared, campaigns / 50) << "some had one message for all";
+  EXPECT_GT(shared, int(campaigns / 20)) << "some have one message for all";
 }

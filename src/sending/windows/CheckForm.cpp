@@ -8,9 +8,16 @@
 
 namespace {
 constexpr int PrintedWidth = 800;
-}
 
-TCheckForm::TCheckForm(const TChecklist &checklist)
+/// "Send to 60 people: Monday 15 March 2027, 9:00"
+std::string WhatIsSent(const TSendNumbers &numbers) {
+  const std::string people =
+      LocFormat(numbers.TotalDest == 1 ? "qsCheckSendOne" : "qsCheckSendMany", numbers.TotalDest);
+  return numbers.ScheduledSendDate ? people + ": " + DateAndTimeInWords(numbers.ScheduledSendDate) : people;
+}
+} // namespace
+
+TCheckForm::TCheckForm(const TChecklist &checklist, const TSendNumbers &numbers)
     : TTradForm("CheckForm"), checklist_(checklist), external_(std::make_shared<TIEExternalAutoObject>()),
       viewer_(new TIE4WebBrowser(PageKind::Program)) {
   external_->AddMethod("ShowSection", [this](TPageCall &call) { return checklist_.ShowSection(call[0].Text()); });
@@ -42,6 +49,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist)
   setMinimumSize(405, 480);
   resize(560, 640);
   TradControls();
+  findChild<QPushButton *>("OkBut")->setText(QString::fromStdString(WhatIsSent(numbers)));
   viewer_->Navigate2("Checklist.html");
 }
 

@@ -42,9 +42,9 @@ int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address)
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
 }
 
-bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) {
+bool TSendWindows::CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
-  TCheckForm form(checklist);
+  TCheckForm form(checklist, numbers);
   const int result = form.ShowModal();
   if (form.Place() != SendPlace::None) ShowPlace(form.Place());
   return result == Modal::Ok;

@@ -17,7 +17,7 @@ public:
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
   std::function<bool()> EditOwnCopy;
-  bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
+  bool CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) override;
 
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
