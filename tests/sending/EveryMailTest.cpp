@@ -70,6 +70,8 @@ struct TCampaignByChance {
   std::map<std::string, std::string> Files; // attached
 
   TCampaignByChance(unsigned seed, const std::string &folder) : random_(seed) {
+    random_.discard(100); // the first ones of neighbouring seeds are alike
+    isSame_ = Chance(3) == 0;
     Message.CampaignFolder = folder;
     Message.Columns = {{"Email", ContentKind::Email}, {"First name"}, {"City"}};
     const auto rule = [](const char *city) { return TRegle{true, "City", SeekKind::Equal, city}; };
@@ -77,8 +79,8 @@ struct TCampaignByChance {
         std::make_shared<TReferences>(TReferences{{{"near",
                                                     {{"here", "Come, {First name}!", false, {rule("Cologne")}},
                                                      {"beside", "Take the train.", false, {rule("Bonn")}}}}}});
-    To =
-        Chance(2) ? Same("all@shop.example") : TPiece{" <{Email}>", [](const TPerson &person) { return person.Email; }};
+    To = isSame_ || Chance(2) ? Same("all@shop.example")
+                              : TPiece{" <{Email}>", [](const TPerson &person) { return person.Email; }};
     Subject = isSame_ || Chance(2) ? Same("News") : Around("News for ", Name, "");
     Text = Some(PlainPieces);
     Message.HasHtml = Chance(3) != 0;
