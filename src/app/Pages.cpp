@@ -5,6 +5,7 @@
 #include "composition/windows/Pictures.h"
 #include "composition/windows/Tables.h"
 #include "contents/windows/Contents.h"
+#include "crm/windows/MainCRM.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -21,7 +22,11 @@
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
-       [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
+       [](TWorkspace &workspace) {
+         const auto page = new TRecipientsPage(workspace);
+         page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
+         return page;
+       }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {
          const auto page = new TMessagePage(workspace);

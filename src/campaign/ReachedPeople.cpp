@@ -1,4 +1,5 @@
 #include "campaign/ReachedPeople.h"
+#include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "shared/Charsets.h"
@@ -162,6 +163,20 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   return true;
 }
 
+void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFolder) {
+  if (SentField(list) < 0 || KeyField(list) < 0) return;
+  TDataList stored;
+  stored.SetCodePage(list.GetCodePage());
+  stored.SetFormatFlags(ffHeader | ffSideFile);
+  stored.LoadFromFile(campaignFolder + CampaignFile::Recipients);
+  if (!stored.LastError().empty()) throw ETovarelle(stored.LastError());
+  AddText(ReadFileIfExists(campaignFolder + CampaignFile::Reached).value_or(""));
+  if (SentField(stored) >= 0 && KeyField(stored) >= 0) Remember(stored);
+  const int64_t merged = mergedBytes_;
+  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
+  mergedBytes_ = merged; // who sends goes on with the journal
+}
+
 std::string TReachedPeople::Text(const TDataList &list) const {
   if (!people_) return "";
   std::vector<bool> stands(static_cast<size_t>(people_->TableSize()));
@@ -180,6 +195,10 @@ std::string TReachedPeople::Text(const TDataList &list) const {
 
 void TReachedPeople::ReadText(std::string_view text) {
   Clear();
+  AddText(text);
+}
+
+void TReachedPeople::AddText(std::string_view text) {
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));

@@ -47,6 +47,9 @@ public:
   /// to merge. Throws EFileError.
   bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
                      const TStateOf &stateOf = {});
+  /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
+  /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
+  void TakeFromDisk(TDataList &list, const std::string &campaignFolder);
   /// How many bytes of the journal the list knows; -1 for none.
   int64_t MergedBytes() const { return mergedBytes_; }
   /// The list was saved, and with it the merged journal went.
@@ -55,6 +58,8 @@ public:
   /// The file "Reached.txt" for a campaign with this list.
   std::string Text(const TDataList &list) const;
   void ReadText(std::string_view text);
+  /// The same beside those who are known already.
+  void AddText(std::string_view text);
 
 private:
   void Remember(const TRow &row, int sent, int md5);

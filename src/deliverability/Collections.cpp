@@ -39,13 +39,16 @@ bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) 
   return true;
 }
 
+void TCollections::KeepRoutingIds() const {
+  const std::string &data = session_.Folders.ApplicationData();
+  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
+  if (!campaign.Routing.Ids.empty()) AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
+  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
+}
+
 bool TCollections::UpdateAbuses(TCallbacks callbacks) {
   if (!MayStart(IsAbusesRuning(), "qsAbusesIsRunning")) return false;
   const std::string &data = session_.Folders.ApplicationData();
-  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
-  // So that complaints about this campaign find it.
-  AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
-  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
   const std::string &account = session_.Account.RoutID;
   TAbusesRequest request{.ApplicationData = data, .Account = account.empty() ? "0" : account};
   Complete(request, session_, tracking_);

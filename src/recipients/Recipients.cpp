@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Utf8.h"
+#include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
 #include "recipients/ColumnRules.h"
@@ -146,7 +147,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
-  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
+  if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
@@ -246,8 +247,8 @@ void TRecipients::OfferToClean() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question};
   if (ask_.Ask(question).button != Modal::Yes) return;
-  MarkDest(MarkRule::All);
-  const std::vector<TRow> marked = MarkedRows();
+  MarkDest(View, MarkRule::All);
+  const std::vector<TRow> marked = View.MarkedRows();
   if (!marked.empty() &&
       MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
     Delete(marked);
@@ -268,7 +269,8 @@ void TRecipients::DVDestFileChangeTimer() {
                            .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
   List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  reloads ? ReloadFromDisk() : TakeFlagsFromDisk();
+  if (reloads) ReloadFromDisk();
+  else TakeFlags();
   campaign_.SetDirty(true);
 }
 
@@ -300,34 +302,43 @@ void TRecipients::ReloadFromDisk() {
   }
 }
 
-/// The next save writes over the file: whom the other program has reached must be known before.
-void TRecipients::TakeFlagsFromDisk() {
+bool TRecipients::TakeReachedFromDisk() {
+  if (!campaign_.IsOpen() || !List().GetChangedFromDisk()) return true;
+  if (!TakeFlags()) return false;
+  List().ClearChangedFromDisk();
+  return true;
+}
+
+bool TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
-  if (!list) return;
+  if (!list) return false;
   NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
-  campaign_.Reached.Remember(*list);
-  campaign_.Reached.Restore(List());
+  TReachedPeople &reached = campaign_.Reached;
+  reached.Remember(*list);
+  reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
+  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  return true;
 }
 
 // Marks
 
-void TRecipients::MarkLostLetters() {
+void TRecipients::MarkLostLetters(TRowView &view) {
   TDataList &list = List();
   const int codePage = campaign_.CodePage();
   list.BeginUpdate();
-  list.SetFlagOfAll(RowFlag::Marked, false);
+  view.MarkAll(false);
   for (int i = 0; i < list.GetCount() && codePage != Utf8CodePage; ++i) {
     bool lost = false;
     const TRow row = list.Get(i);
     if (const std::string line = row.Getline(); !IsAscii(line)) EncodeText(line, codePage, &lost);
-    if (lost) row.SetFlag(RowFlag::Marked, true);
+    if (lost) view.Mark(row, true);
   }
   list.EndUpdate();
   emit RowsMarked();
 }
 
-void TRecipients::MarkDest(unsigned rules) {
+void TRecipients::MarkDest(TRowView &view, unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
@@ -342,8 +353,8 @@ void TRecipients::MarkDest(unsigned rules) {
   }
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
-  if (rules & MarkRule::All) list.SetFlagOfAll(RowFlag::Marked, false);
-  for (const TRowId id : marks.Rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
+  if (rules & MarkRule::All) view.MarkAll(false);
+  for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections) { // the same person: who was reached under it stays so
     const TRow row(list, id);
     row.SetField(email, address);
@@ -359,15 +370,8 @@ void TRecipients::MarkDest(unsigned rules) {
               .picture = Picture::Information});
 }
 
-std::vector<TRow> TRecipients::MarkedRows() const {
-  std::vector<TRow> rows;
-  for (const TRow row : List().Rows())
-    if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
-  return rows;
-}
-
-bool TRecipients::DeleteMarked() {
-  const std::vector<TRow> rows = MarkedRows();
+bool TRecipients::DeleteMarked(const TRowView &view) {
+  const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
@@ -474,10 +478,23 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   return last;
 }
 
+TRow TRecipients::InsertPerson(const TRow &behind) {
+  return List().InsertLine(behind ? List().IndexOf(behind) + 1 : -1, "");
+}
+
+void TRecipients::DropIfEmpty(const TRow &row) {
+  if (row && row.IsEmpty()) Delete({row});
+}
+
 void TRecipients::SetCurrent(const TRow &row) {
   if (row == current_) return;
   current_ = row;
   emit CurrentChanged();
+}
+
+void TRecipients::SetSeenView(const TRowView &view) {
+  seen_ = &view;
+  SetCurrent(view.Chosen);
 }
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
@@ -505,6 +522,7 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 }
 
 bool TRecipients::SaveList(bool wasDirty) {
+  if (!TakeReachedFromDisk()) return false;
   bool saved = false;
   RunLong("qsSavingCampaign", List().GetCount(),
           [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });

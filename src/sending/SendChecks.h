@@ -43,6 +43,8 @@ private:
   bool MayLeaveReaders();
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
+  bool HasValuesOfPeople() const;
+  bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
   bool CheckRows();
   bool JudgeRows(const TRecipientPassResult &result);

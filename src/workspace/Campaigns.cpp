@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -160,12 +161,31 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
+/// The machine went down while the campaign was being sent: some people may have got the message or not.
+void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
+  constexpr size_t shown = 20;
+  TReceivedJournal::Settle(folder);
+  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
+  if (people.empty()) return;
+  std::string names;
+  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
+  if (people.size() > shown) names += "|\t...";
+  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true}; // somebody may get it twice
+  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
   try {
+    AskAboutDoubtful(folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -251,7 +271,7 @@ bool TCampaigns::SaveCampaign() {
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   bool saved = false;
-  if (FitCharset())
+  if (w_.Recipients.TakeReachedFromDisk() && FitCharset())
     RunLong(Loc("qsSavingCampaign"), campaign.Folder,
             [&, document = campaign.Copy()](TProgress *) { saved = document.Save(document.Folder, w_.Ask); });
   if (!saved) {
@@ -269,7 +289,8 @@ bool TCampaigns::SaveCampaignAs() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
   if (!GoogleAnalyticsParamsOK()) return false;
-  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
+  const bool isSample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
+  if (!isSample) {
     if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
     const std::optional<int> answer = w_.Questions.Ask(
@@ -279,7 +300,10 @@ bool TCampaigns::SaveCampaignAs() {
                          .picture = Picture::Stopped});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
-  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+  const std::string folder = AskForFolder({.Numbered = true,
+                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                                           .OkKey = "qsSave",
+                                           .CanceledKey = "qsSaveAsCanceled"});
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = campaign.Copy();
@@ -304,7 +328,6 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);
     for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
       if (FileExists(source + file)) CopyFile(source + file, folder + file);
-    WriteFile(folder + CampaignFile::Journal, "");
   });
 }
 
@@ -316,6 +339,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
+      WriteFile(folder + CampaignFile::Journal, "");
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);

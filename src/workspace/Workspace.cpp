@@ -48,10 +48,17 @@ struct TWorkspace::TRooms {
       return w_.Blacklists.CreateRowlists(refreshSql);
     }
 
+    std::function<TRowlistsAnswer()> ListReader() override {
+      const TBlacklistPool &pool = w_.Blacklists.Pool;
+      return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
+    }
+
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override {
       return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
     }
+
+    void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
     void DeleteDatasOf(const std::vector<std::string> &addresses) override {
       w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
@@ -85,6 +92,7 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
       Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking),
       Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
   AddFileSources(Sources, Ask);
+  QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
 }
 
 TWorkspace::~TWorkspace() = default;
@@ -178,5 +186,5 @@ void TWorkspace::CopyExampleCampaign() {
 }
 
 std::string TWorkspace::CaptionTitle() const {
-  return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
+  return Campaign.IsOpen() ? LocFormat("qsWindowTitle", ProductTitle(), Campaign.Name()) : ProductTitle();
 }

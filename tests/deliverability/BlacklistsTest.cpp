@@ -62,7 +62,7 @@ protected:
 
 TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
   Open();
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
   EXPECT_FALSE(session.Campaign.IsDirty());
   ASSERT_TRUE(session.Campaign.Save(session.Campaign.Folder, ask));
   const TIni ini = TIni::FromFile(session.Campaign.Folder + "Preferences.ini");
@@ -72,7 +72,7 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "-Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "-Blocked domains", "+Mine"));
   QCoreApplication::processEvents();
   ASSERT_EQ(ask.Asked.size(), 1u);
   EXPECT_THAT(ask.Asked[0], HasSubstr("Lost"));
@@ -86,16 +86,16 @@ TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
   EXPECT_EQ(ask.Asked.back(), Loc("qsUnselectLastBlacklistType"));
   lists.Pool.Tick(Item("Mine.dbe"), true);
   lists.Pool.Tick(Item("DefaultEmails.dbe"), false);
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
   EXPECT_TRUE(session.Campaign.IsDirty());
   lists.Pool.InitPool();
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
 
   EXPECT_FALSE(lists.Pool.DeleteFile(Item("DefaultEmails.dbe"), [] {}));
   EXPECT_EQ(ask.Asked.back(), Loc("qsDeleteDefaultBlacklistError"));
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(lists.Pool.DeleteFile(Item("Mine.dbe"), [] {}));
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains")) << "in the place of the deleted";
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains")) << "in the place of the deleted";
 }
 
 TEST_F(Blacklists, NewListsGetAFreeName) {
@@ -104,7 +104,7 @@ TEST_F(Blacklists, NewListsGetAFreeName) {
   lists.Pool.InitPool();
   EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Emails), "Addresses 002");
   EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Domains), "Domains");
-  for (const char *name : {"addresses", "a/b", "Blacklisted addresses", "Fresh"}) ask.AnswerText(name);
+  for (const char *name : {"addresses", "a/b", "Blocked addresses", "Fresh"}) ask.AnswerText(name);
   const int index = lists.Pool.DuplicateFile(Item("Addresses.dbe"));
   ASSERT_GE(index, 0);
   EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 1);
@@ -121,7 +121,7 @@ TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
   lists.Abuses.Edited.Paste({}, "c@x.example");
   session.Campaign.Recipients.LoadFromText("Email\r\na@spam.example\r\nb@x.example\r\nc@x.example\r\nd@x.example\r\n");
   const auto marked = [&](unsigned rule) {
-    recipients.MarkDest(rule);
+    recipients.MarkDest(recipients.View, rule);
     std::string addresses;
     for (const TRow row : session.Campaign.Recipients.Rows())
       if (row.GetFlag(RowFlag::Marked)) addresses += row.GetField(0).front();
@@ -134,7 +134,9 @@ TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
   EXPECT_TRUE(lists.Abuses.Edited.IsDirty());
   const TRowlistsAnswer answer = lists.CreateRowlists(true);
   EXPECT_TRUE(answer.Lists->IsInAbusesList("c@x.example"));
-  EXPECT_EQ(answer.Lists, lists.CreateRowlists(true).Lists) << "the same while somebody uses them";
+  EXPECT_EQ(answer.Lists, lists.CreateRowlists(false).Lists) << "the same while somebody uses them";
+  lists.Abuses.Edited.Paste({}, "late@x.example");
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInAbusesList("late@x.example")) << "a send needs the newest";
 }
 
 TEST_F(Blacklists, ExpiredBouncesLeaveTheFileAndEditsStayUnsaved) {
@@ -212,7 +214,7 @@ TEST_F(Blacklists, ExportsAreMadeForPeople) {
   lists.Bounces.Shown.SetPart(ListPart::Routing);
   ask.AnswerFile(disk / "out.txt");
   lists.ExportFile(lists.Bounces, false);
-  EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther causes\t\r\n");
+  EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther reasons\t\r\n");
   lists.ExportFile(lists.Bounces, true); // nothing is marked, so nobody is asked
 }
 

@@ -181,7 +181,7 @@ TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
     EXPECT_THAT(visit(wrong, true), HasSubstr("no longer valid"));
   EXPECT_THAT(visit(authId, false), HasSubstr("Cancel this campaign?"));
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "3") << "looking changes nothing";
-  EXPECT_THAT(visit(authId, true), HasSubstr("is cancelled"));
+  EXPECT_THAT(visit(authId, true), HasSubstr("has been canceled"));
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
   EXPECT_EQ(Confirm(id), "Upload Refused");
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + id)) << "its addresses are gone";

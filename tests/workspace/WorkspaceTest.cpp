@@ -55,7 +55,7 @@ protected:
 TEST_F(Workspace, NewSavedAndOpenedAgain) {
   ask.AnswerText("Été");
   ASSERT_TRUE(Campaigns().NewCampaign());
-  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3 : Été");
+  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3: Été");
   EXPECT_FALSE(Campaign().IsDirty());
   Campaign().Content.SetText("Hello");
   EXPECT_TRUE(Campaign().IsDirty());
@@ -182,7 +182,7 @@ TEST_F(Workspace, AFailedCopyChangesNothing) {
   ask.AnswerText("Copy");
   ask.Answer(Modal::No);
   EXPECT_FALSE(Campaigns().SaveCampaignAs());
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("The copy could not be made"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("The copy could not be created"));
   EXPECT_FALSE(DirectoryExists(Folder("Copy")));
   EXPECT_EQ(Campaign().Folder, Folder("Spring"));
   EXPECT_EQ(Campaign().Recipients.Get(0).GetField(1), "1") << "who was reached stays known";

@@ -153,6 +153,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   });
   std::optional<std::string> ended;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  ask.Answer(Modal::No); // the service is on this machine
   workspace.Sending.DoSendCampaign(false);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   ASSERT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
@@ -172,7 +173,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   Click(page, "BtnDownload");
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
   QCoreApplication::processEvents();
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Openings: 2, clicks: 1")));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Opens: 2, clicks: 1")));
   const TRecipientsGrid &grid = page.findChild<TRecipientsView *>()->Grid();
   const auto shown = [&](const std::string &column) {
     std::vector<std::string> values;

@@ -138,7 +138,8 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "AddAddress");
   EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org");
 
-  TPerson person; // the checklist
+  ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
+  TPerson person;        // the checklist
   const auto confirm = [](QWidget &form) { ::Click(form, "OkBut"); };
   person.Then(confirm);
   std::optional<std::string> ended;
@@ -148,7 +149,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   EXPECT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::ElementsAre("me@example.org"));
   EXPECT_EQ(page->ActiveTab(), "tsSuivi");
-  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "00001 (100%) / 00001");
+  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "1 of 1");
 
   ended.reset();
   person.Then(confirm);
@@ -171,9 +172,8 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
 
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
-  EXPECT_TRUE(WaitUntil([&] {
-    return Property("SuiviNormalwb", "stSessionCount", "textContent") == "00000 (00%) / 00000";
-  })) << "nothing of it was sent";
+  EXPECT_TRUE(WaitUntil([&] { return Property("SuiviNormalwb", "stSessionCount", "textContent") == "0 of 0"; }))
+      << "nothing of it was sent";
 }
 
 TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
@@ -301,7 +301,8 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
 
 TEST_F(SendPage, TheChecklistIsPrinted) {
   const TChecklist checklist(*workspace, workspace->Recipients, false, {});
-  TCheckForm form(checklist, {.TotalDest = 60, .ScheduledSendDate = TDateTime(2027, 3, 15, 9)});
+  TCheckForm form(checklist);
+  form.TellNumbers({.TotalDest = 60, .ScheduledSendDate = TDateTime(2027, 3, 15, 9)});
   EXPECT_EQ(form.findChild<QPushButton *>("OkBut")->text(), "&Send to 60 people: Monday 15 March 2027, 9:00 AM");
   TPerson person;
   person.Then([&](QWidget &printer) {
@@ -332,6 +333,7 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
   QElapsedTimer time;
   time.start();
+  ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   workspace->Sending.DoSendCampaign(true);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
   EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
