@@ -211,6 +211,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
       {"ready", [this] { workspace_.Flags.SetAppFlag(AppFlag::Started, true); }},
+      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend(); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
 }

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "composition/PictureProperties.h"
 #include "composition/pictures/PicturesFX.h"
 #include "editor/QualityCache.h"
 #include "shared/FileTrees.h"
@@ -80,7 +81,7 @@ std::string QualityGraphicJob(const std::string &campaignFolder, const std::stri
                     order.Job == LowerWeight ? order.Kind : KindOf(file, present), transforms.ReduceColors);
   const std::string path = WriteNew(folder, copy, std::string(PictureExtension(made.Kind)), made.Bytes);
   if (order.Job == Crop) cache.CopyToQualityCache(path); // what was cut off is gone for good
-  else cache.AddQualityCacheEntry(path, copy, BitsOf(transforms));
+  else cache.AddQualityCacheEntry(path, copy, BitsOf(transforms), {size.width(), size.height()});
   return path;
 }
 
@@ -89,18 +90,33 @@ bool RestorePicture(const std::string &campaignFolder, const std::string &file) 
   const std::string copy = cache.GetQualityNameInCache(file);
   if (copy.empty() || FileExists(file)) return false;
   const TPictureTransforms transforms = TransformsOf(cache.Transformations(file));
+  const auto [width, height] = cache.SizeOf(file);
   try {
     std::string bytes = ReadFile(cache.GetQualityFolder() + copy);
-    if (BitsOf(transforms) != 0)
-      bytes =
-          OptimizeImage(ReadPicture(bytes),
-                        {.MirrorLeftRight = transforms.MirrorLeftRight, .MirrorTopBottom = transforms.MirrorTopBottom},
-                        GetFileType(file), transforms.ReduceColors)
-              .Bytes;
+    if (width > 0 || BitsOf(transforms) != 0)
+      bytes = OptimizeImage(ReadPicture(bytes, {width, height}),
+                            {.Width = width,
+                             .Height = height,
+                             .MirrorLeftRight = transforms.MirrorLeftRight,
+                             .MirrorTopBottom = transforms.MirrorTopBottom},
+                            GetFileType(file), transforms.ReduceColors)
+                  .Bytes;
     WriteFile(file, bytes);
-    cache.AddQualityCacheEntry(file, copy, BitsOf(transforms));
+    cache.AddQualityCacheEntry(file, copy, BitsOf(transforms), {width, height});
     return true;
   } catch (const ETovarelle &) {
     return false; // it stays missing, which the message shows
+  }
+}
+
+std::string LightenPicture(const std::string &folder, const std::string &file) {
+  try {
+    const TPictureInfo info = ReadPictureInfo(ReadFile(file));
+    const QSize size = TPictureProperties::New(info.Size).Size.Pixels();
+    if (info.IsAnimated || size.isEmpty() || (size == info.Size && !info.IsTurned)) return file;
+    return QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
+                             {.Job = TPictureJob::Resize, .Size = size});
+  } catch (const ETovarelle &) {
+    return file;
   }
 }

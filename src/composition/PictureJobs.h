@@ -35,3 +35,6 @@ std::string QualityGraphicJob(const std::string &campaignFolder, const std::stri
 /// The message shows a file again that went with a save, after a step was taken back: it is made anew from the untouched
 /// copy. False when there is none.
 bool RestorePicture(const std::string &campaignFolder, const std::string &file);
+
+/// A photo that came into a text gets the size that a mail can hold. The file itself when it has it, or can't be read.
+std::string LightenPicture(const std::string &folder, const std::string &file);

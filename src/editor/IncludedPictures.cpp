@@ -66,7 +66,7 @@ std::string TIncludedPictures::TakeBytes(std::string_view bytes, const std::stri
 
 std::string TIncludedPictures::Taken(const std::string &copy) const {
   TQualityCache(folder_).CopyToQualityCache(copy);
-  const std::string address = FileUrl(copy);
+  const std::string address = FileUrl(Lighten ? Lighten(folder_, copy) : copy);
   if (OnTaken) OnTaken(address);
   return address;
 }

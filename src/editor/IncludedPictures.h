@@ -11,6 +11,8 @@ public:
 
   /// Hears of the addresses that Take and TakeBytes give.
   std::function<void(const std::string &address)> OnTaken;
+  /// Makes a smaller file of one that came, in the same folder, before anything shows it.
+  std::function<std::string(const std::string &folder, const std::string &file)> Lighten;
 
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.

@@ -79,8 +79,8 @@ bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, cons
   return true;
 }
 
-void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName,
-                                         int transformations) const {
+void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations,
+                                         TMadeSize size) const {
   const std::lock_guard lock(ListMutex());
   ForcePath(folder_);
   TIni infos = TIni::FromFile(InfosFile());
@@ -93,7 +93,17 @@ void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::str
   std::vector<TUse> uses = ReadUses(infos.ReadString("Entries", FileNameOf(cacheName)));
   uses.insert(uses.begin(), {FileNameOf(file), transformations, DigestOf(included_ + FileNameOf(file))});
   infos.WriteString("Entries", FileNameOf(cacheName), WriteUses(uses));
+  if (size.Width > 0)
+    infos.WriteString("Sizes", FileNameOf(file), std::to_string(size.Width) + "x" + std::to_string(size.Height));
+  else infos.EraseKey("Sizes", FileNameOf(file));
   infos.SaveTo(InfosFile());
+}
+
+TMadeSize TQualityCache::SizeOf(const std::string &file) const {
+  const std::string size = TIni::FromFile(InfosFile()).ReadString("Sizes", FileNameOf(file));
+  const size_t by = size.find('x');
+  if (by == std::string::npos) return {};
+  return {int(converttoint(size.substr(0, by))), int(converttoint(size.substr(by + 1)))};
 }
 
 std::pair<std::string, int> TQualityCache::Find(const std::string &file) const {

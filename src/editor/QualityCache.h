@@ -5,10 +5,16 @@
 // Transformations are 1 for reduced colours plus 2 for mirrored left to right plus 4 for top to bottom. The digest (MD5) tells
 // another picture that got the same name later. Former files of the picture follow in the same way, the newest first: the
 // saved campaign or a step taken back may still show them.
+// [Sizes] picture's file = "640x480", for one that was made in that size.
 #pragma once
 #include <string>
 #include <string_view>
 #include <utility>
+
+/// In pixels; none for a picture that is as it came.
+struct TMadeSize {
+  int Width = -1, Height = -1;
+};
 
 class TQualityCache {
 public:
@@ -19,7 +25,9 @@ public:
   /// empty; a name that another picture's copy bears is made free. False when there is no such file.
   bool CopyToQualityCache(const std::string &file, bool force = false, const std::string &name = "") const;
   /// Notes that a copy belongs to that file now.
-  void AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations) const;
+  void AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations,
+                            TMadeSize size = {}) const;
+  TMadeSize SizeOf(const std::string &file) const;
   /// The name of the file's copy; empty when it has none.
   std::string GetQualityNameInCache(const std::string &file) const { return Find(file).first; }
   /// What the file's picture went through.

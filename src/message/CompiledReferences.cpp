@@ -21,6 +21,17 @@ struct TCompiledReferences::TContent {
 
 namespace {
 
+/// Tables of other programs end values with no-break spaces, which nobody sees.
+std::string_view WithoutBlanks(std::string_view value) {
+  constexpr std::string_view noBreak = "\xC2\xA0";
+  for (;;) {
+    value = TrimView(value);
+    if (value.starts_with(noBreak)) value.remove_prefix(noBreak.size());
+    else if (value.ends_with(noBreak)) value.remove_suffix(noBreak.size());
+    else return value;
+  }
+}
+
 TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
   try {
     return TRegExpr::Compile(pattern);
@@ -54,7 +65,7 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
           ready.utf8Pattern = PatternOrNone(pattern);
         } else {
           const bool isWhole = rule.Kind == SeekKind::Equal || rule.Kind == SeekKind::NotEqual;
-          ready.value = FoldText(isWhole ? TrimView(rule.Value) : rule.Value);
+          ready.value = FoldText(isWhole ? WithoutBlanks(rule.Value) : rule.Value);
         }
         compiled.rules.push_back(std::move(ready));
       }
@@ -81,8 +92,8 @@ bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
     return rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
   }
   // A blank behind a word can't be seen in the list.
-  if (rule.kind == SeekKind::Equal) return CompareFolded(TrimView(value), rule.value) == 0;
-  if (rule.kind == SeekKind::NotEqual) return CompareFolded(TrimView(value), rule.value) != 0;
+  if (rule.kind == SeekKind::Equal) return CompareFolded(WithoutBlanks(value), rule.value) == 0;
+  if (rule.kind == SeekKind::NotEqual) return CompareFolded(WithoutBlanks(value), rule.value) != 0;
   const std::string folded = FoldText(value);
   switch (rule.kind) {
   case SeekKind::Contains: return !rule.value.empty() && folded.find(rule.value) != std::string::npos;

@@ -1,5 +1,6 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
+#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
 #include "sending/RecipientWalk.h"
@@ -39,6 +40,18 @@ std::string DownloadTime(int64_t size) {
   return fmt::format("{:02} h {:02} m {:02} s", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
+/// The texts for some that the message shows and that have links.
+std::string TextsWithLinks(const TMessageSnapshot &message) {
+  std::string names;
+  if (!message.References) return names;
+  for (const TReference *reference : ReferencesIn({message.Html}, *message.References))
+    if (std::ranges::any_of(reference->Contents, [](const TContenu &content) {
+          return PosFromNoCase("href=", content.Text) != std::string_view::npos;
+        }))
+      names += (names.empty() ? "" : ", ") + reference->Name;
+  return names;
+}
+
 } // namespace
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
@@ -56,9 +69,10 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
+  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   try {
-    TMsgBuilder builder(session.Snapshot(BuildPurpose::Send), {.Html = html});
-    return {builder.IsPersonal(), builder.Size(), ""};
+    TMsgBuilder builder(message, {.Html = html});
+    return {builder.IsPersonal(), builder.Size(), "", message.Tracking.Active ? TextsWithLinks(message) : ""};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};
   }
@@ -74,6 +88,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return hasTrackedLinks_;
+  if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);
   if (BeginsNoCase(name, "SectionHeader")) return Header(name);
@@ -156,6 +171,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%PROBLEM%", HtmlToText(built_.Problem));
+  put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));
   return shown;
 }

@@ -27,7 +27,8 @@ private:
   struct TBuilt {
     bool IsPersonal = false;
     int64_t Size = 0;
-    std::string Problem; // why there can't be one, such as a missing file
+    std::string Problem;    // why there can't be one, such as a missing file
+    std::string Unfollowed; // texts for some with links: their clicks aren't counted
   };
   static TBuilt Build(const TSession &session, bool html);
 

@@ -175,7 +175,9 @@ bool TSendChecks::Check() {
   // Whom an earlier session reached without the list knowing it.
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
-  if (session_.Program.CheckList != 0 && !dialogs_->CheckFormDoCheck(campaign.Content.HasHtml(), faults_)) return false;
+  if (session_.Program.CheckList != 0 &&
+      !dialogs_->CheckFormDoCheck(order_.Numbers, campaign.Content.HasHtml(), faults_))
+    return false;
   order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
   return SaveCampaign();
 }

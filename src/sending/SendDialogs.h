@@ -7,6 +7,7 @@
 #include <vector>
 
 class TTestAddresses;
+struct TSendNumbers;
 
 /// Where a person mends what stops a send.
 enum class SendPlace {
@@ -64,7 +65,9 @@ public:
   /// Lets a person choose another site for the campaign's web copy. False when it stays as it is.
   virtual bool EditWebCopy() { return false; }
   /// The checklist: false when the person gave up, or went to mend something.
-  virtual bool CheckFormDoCheck(bool html, const TRowFaults &faults) { return (void)html, (void)faults, true; }
+  virtual bool CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {
+    return (void)numbers, (void)html, (void)faults, true;
+  }
 };
 
 class TSendRooms : public TRowlistSource {

@@ -4,6 +4,7 @@
 #include "routing/SessionPeople.h"
 #include "routing/SessionTexts.h"
 #include "sending/JobDescription.h"
+#include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "shared/Loc.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr int MostSpared = 3000; // milliseconds that a server gets to end its message after a stop
 constexpr int ProgressInterval = 100, ClockInterval = 500;
+constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
@@ -132,13 +134,48 @@ void TSendSession::Begin() {
     if (settings.StartSendCmp.empty())
       settings.StartSendCmp = GetStartDateTime(false, Scheduled() ? Scheduled() : report_.StartTime());
   });
-  if (Scheduled() && !IsRouted()) WaitForTime(); // the platform waits by itself
-  else StartRun();
+  if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
+  if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  StartRun();
+}
+
+/// Whoever chose eight in the morning may not want it at night.
+bool TSendSession::MayLeaveLate() {
+  const TDateTime now = TDateTime::Now();
+  if (!Scheduled() || now < Scheduled() || SecondsBetween(Scheduled(), now) < LongAfter) return true;
+  const TQuestion question{.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(Scheduled())),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  return session_.Ask.Ask(question).button == Modal::Yes;
+}
+
+/// A password that the server refuses is told now, not at night when nobody is there.
+void TSendSession::TryLogin() {
+  login_ = session_.Jobs.Start<TRunEnd>(
+      [smtp = session_.Campaign.Preferences.Smtp](TJob &job, TRunEnd &end) {
+        TSPAM client(smtp, "");
+        const std::stop_callback stop(job.Stop(), [&] { client.Interrupt(); });
+        try {
+          client.OpenSession();
+          client.CloseSession();
+        } catch (const ELoginError &error) {
+          end.Status = error.what();
+        } catch (const std::exception &) {
+          // One that can't be reached now may be there at the time.
+        }
+      },
+      {.OnEnd = [this](TRunEnd &end) {
+        if (!end.Status.empty() && stage_ == SendStage::Waiting) EndRun(end.Status);
+      }});
 }
 
 void TSendSession::WaitForTime() {
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
+  RememberPlannedSend(session_.Settings, {session_.Campaign.Folder, Scheduled()});
+  TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
     const TDateTime now = TDateTime::Now();
@@ -149,6 +186,8 @@ void TSendSession::WaitForTime() {
     }
     clock_.stop();
     view_.TimeLeft.clear();
+    if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+    ForgetPlannedSend(session_.Settings);
     History(Loc("qsSendScheduledEnd"));
     StartRun();
   });
@@ -316,6 +355,7 @@ void TSendSession::Abort() {
 void TSendSession::EndRun(const std::string &status) {
   clock_.stop();
   SetStage(SendStage::Ending);
+  ForgetPlannedSend(session_.Settings);
   std::vector<std::string> unwritten;
   if (run_) {
     ShowRun();

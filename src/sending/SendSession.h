@@ -91,6 +91,8 @@ private:
   void Registered(bool ok, const std::string &error);
   void Begin();
   void WaitForTime();
+  void TryLogin();
+  bool MayLeaveLate();
   void StartRun();
   std::shared_ptr<TSendRun> RunFor(SendMode engine);
   void Start(std::shared_ptr<TSendRun> run);
@@ -124,5 +126,5 @@ private:
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   std::string routingId_; // of a session of the routing platform
-  TJobHandle job_;
+  TJobHandle job_, login_;
 };

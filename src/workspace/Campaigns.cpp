@@ -8,6 +8,8 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
+#include "sending/PlannedSend.h"
+#include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -523,4 +525,22 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
                          const std::function<void(TProgress *)> &work, bool canStop) {
   if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
+}
+
+void TCampaigns::RecallPlannedSend() {
+  const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
+  if (!planned) return;
+  ForgetPlannedSend(w_.Settings);
+  const std::string &folder = planned->CampaignFolder;
+  if (!DirectoryExists(folder)) return;
+  const bool hasPassed = planned->Time <= TDateTime::Now();
+  const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
+                                             LastFolder(folder), DateAndTimeInWords(planned->Time)),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
+  w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);
 }

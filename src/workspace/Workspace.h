@@ -50,6 +50,9 @@ public:
   TRoutingSessions &RoutingSessions; // campaigns that the platform delivers
   TSendSession &Sending;
 
+  /// Makes a photo as small as a mail needs it. Given by the room of pictures; texts beside the message use it.
+  std::function<std::string(const std::string &folder, const std::string &file)> LightenPicture;
+
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.
   bool CheckWorkFolders();

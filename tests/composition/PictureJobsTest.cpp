@@ -75,12 +75,24 @@ TEST_F(PictureJobs, ATakenBackStepFindsItsFileAgain) {
   DeleteFile(file);
   EXPECT_TRUE(RestorePicture(campaign, file));
   EXPECT_EQ(Pixels(file).size(), QSize(40, 30));
+  const std::string bytes = ReadFile(small);
+  DeleteFile(small);
+  EXPECT_TRUE(RestorePicture(campaign, small));
+  EXPECT_EQ(ReadFile(small), bytes) << "as light as it was";
 
   // Another picture gets the name later: it has a copy of its own.
   DeleteFile(small);
   QImage(9, 9, QImage::Format_RGB32).save(QString::fromStdString(small));
   QualityGraphicJobFileNames(campaign, small);
   EXPECT_EQ(Pixels(Do(small, {.Job = TPictureJob::Reset})).size(), QSize(9, 9));
+}
+
+TEST_F(PictureJobs, APhotoForATextGetsTheWidthOfAMail) {
+  const std::string large = QualityGraphicJobFileNames(campaign, MakePicture("a.jpg", 1200, 900)),
+                    small = QualityGraphicJobFileNames(campaign, MakePicture("b.jpg", 40, 30));
+  EXPECT_EQ(Pixels(LightenPicture(campaign, large)).size(), QSize(600, 450));
+  EXPECT_EQ(LightenPicture(campaign, small), small);
+  EXPECT_EQ(LightenPicture(campaign, campaign + "none.jpg"), campaign + "none.jpg");
 }
 
 TEST_F(PictureJobs, ADamagedPictureIsToldAndStays) {

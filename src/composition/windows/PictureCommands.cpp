@@ -31,7 +31,10 @@ bool IsIncluded(const TCampaign &campaign, const std::string &path) {
 
 } // namespace
 
-void ConnectPictures(TMessagePage &page, TWorkspace &workspace) { new TPictureCommands(page, workspace); }
+void ConnectPictures(TMessagePage &page, TWorkspace &workspace) {
+  new TPictureCommands(page, workspace);
+  workspace.LightenPicture = LightenPicture;
+}
 
 TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
     : QObject(&page), page_(page), workspace_(workspace), objects_(page.findChild<TObjectsGrid *>()) {

@@ -64,6 +64,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
     return std::make_unique<THeldText>(texts_, text, folder, isContent);
   };
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
+  design_->LightenPicture = workspace.LightenPicture;
   source_ = new TSourceView(workspace, held(&TTexts::html));
   if (!isContent) text_ = new TTextView(workspace, held(&TTexts::text));
   spelling_ = ConnectSpelling({.Commands = *commands_, .Design = design_->Editor(), .Text = text_}, workspace);

@@ -56,6 +56,7 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
 TIncludedPictures TDesignView::Pictures() const {
   TIncludedPictures pictures(text_->Folder());
   pictures.OnTaken = OnPictureTaken;
+  pictures.Lighten = LightenPicture;
   return pictures;
 }
 

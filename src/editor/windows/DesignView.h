@@ -21,6 +21,7 @@ public:
   TIncludedPictures Pictures() const;
   /// Hears of each picture that was pasted or dropped, before the page shows it.
   std::function<void(const std::string &address)> OnPictureTaken;
+  std::function<std::string(const std::string &folder, const std::string &file)> LightenPicture;
 
   void DoEditAction(EditItem item) override;
   bool CanDo(EditItem item) const override;

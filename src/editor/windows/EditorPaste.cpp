@@ -18,11 +18,31 @@ std::string PicturesOfFiles(const QMimeData &data, const TIncludedPictures &pict
   return html;
 }
 
-std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pictures) {
-  const QImage image = qvariant_cast<QImage>(data.imageData());
+QByteArray Written(const QImage &image, const char *format, int quality) {
   QBuffer buffer;
-  if (image.isNull() || !buffer.open(QIODevice::WriteOnly) || !image.save(&buffer, "PNG")) return "";
-  return PictureTag(pictures.TakeBytes(buffer.data().toStdString(), "image"));
+  return buffer.open(QIODevice::WriteOnly) && image.save(&buffer, format, quality) ? buffer.data() : QByteArray();
+}
+
+bool IsOpaque(const QImage &image) {
+  if (!image.hasAlphaChannel()) return true;
+  const QImage pixels = image.convertToFormat(QImage::Format_ARGB32);
+  for (int y = 0; y < pixels.height(); ++y) {
+    const auto line = reinterpret_cast<const QRgb *>(pixels.constScanLine(y));
+    if (std::any_of(line, line + pixels.width(), [](QRgb pixel) { return qAlpha(pixel) < 255; })) return false;
+  }
+  return true;
+}
+
+/// Photos are many times lighter as JPEG; drawings and texts are sharper, and hardly heavier, as PNG.
+std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pictures) {
+  constexpr int JpegQuality = 90, PngQuality = -1;
+  const QImage image = qvariant_cast<QImage>(data.imageData());
+  if (image.isNull()) return "";
+  const QByteArray png = Written(image, "PNG", PngQuality),
+                   jpeg = IsOpaque(image) ? Written(image.convertToFormat(QImage::Format_RGB32), "JPEG", JpegQuality)
+                                          : QByteArray();
+  const bool isPhoto = !jpeg.isEmpty() && jpeg.size() * 2 < png.size();
+  return PictureTag(pictures.TakeBytes((isPhoto ? jpeg : png).toStdString(), "image"));
 }
 
 } // namespace

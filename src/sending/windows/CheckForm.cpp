@@ -13,6 +13,13 @@
 namespace {
 
 constexpr int PrintedWidth = 800;
+/// "Send to 60 people: Monday 15 March 2027, 9:00"
+std::string WhatIsSent(const TSendNumbers &numbers) {
+  const std::string people =
+      LocFormat(numbers.TotalDest == 1 ? "qsCheckSendOne" : "qsCheckSendMany", numbers.TotalDest);
+  return numbers.ScheduledSendDate ? people + ": " + DateAndTimeInWords(numbers.ScheduledSendDate) : people;
+}
+
 /// Followed by the number of a SendPlace, and by the field there.
 constexpr std::string_view PlaceLink = "DLL?place=", FieldOfLink = "&field=";
 
@@ -69,6 +76,10 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
 }
 
 TCheckForm::~TCheckForm() = default;
+
+void TCheckForm::TellNumbers(const TSendNumbers &numbers) {
+  findChild<QPushButton *>("OkBut")->setText(QString::fromStdString(WhatIsSent(numbers)));
+}
 
 bool TCheckForm::ShowSection(const std::string &name) const {
   if (name == "SectionMissing") return !missing_.empty();

@@ -3,6 +3,7 @@
 #pragma once
 #include "sending/CampaignChecks.h"
 #include "sending/Checklist.h"
+#include "sending/SendOrder.h"
 #include "ui/TradForm.h"
 #include "ui/web/IE4WebBrowser.h"
 
@@ -13,6 +14,8 @@ public:
   explicit TCheckForm(const TChecklist &checklist, const std::vector<TSendRefusal> &missing = {},
                       bool onlyShows = false);
   ~TCheckForm() override;
+  /// The button says to how many people the message goes, and when.
+  void TellNumbers(const TSendNumbers &numbers);
   /// Where the link led that closed the form.
   SendPlace Place() const { return place_; }
   const std::string &Field() const { return field_; }

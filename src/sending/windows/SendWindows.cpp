@@ -59,22 +59,25 @@ int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address)
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
 }
 
-bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) { return DoCheck(html, faults, false); }
+bool TSendWindows::CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {
+  return DoCheck(html, faults, &numbers);
+}
 
 void TSendWindows::ShowChecklist() {
   emit workspace_.Campaign.EndCellEdits();
   emit workspace_.Campaign.FlushEdits();
-  DoCheck(workspace_.Campaign.Content.HasHtml(), {}, true);
+  DoCheck(workspace_.Campaign.Content.HasHtml(), {}, nullptr);
   SendEnded();
 }
 
-bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, bool onlyShows) {
+bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
   std::vector<TSendRefusal> missing = CampaignFaults(workspace_, workspace_.Snapshot(BuildPurpose::Send));
   if (workspace_.Campaign.Content.TrackingActive)
     if (const std::string warning = LinksWarning(workspace_.Account); !warning.empty())
       missing.push_back({warning, SendPlace::ServiceAddress});
-  TCheckForm form(checklist, missing, onlyShows);
+  TCheckForm form(checklist, missing, !numbers);
+  if (numbers) form.TellNumbers(*numbers);
   const int result = form.ShowModal();
   if (form.Place() != SendPlace::None) ShowPlace(form.Place());
   if (!form.Field().empty()) ShowField(form.Field());

@@ -18,7 +18,7 @@ public:
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
   std::function<bool()> EditOwnCopy;
-  bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
+  bool CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) override;
   /// The checklist for somebody who isn't sending: it names all that is missing.
   void ShowChecklist();
 
@@ -30,7 +30,7 @@ signals:
 private:
   /// Pages can't change during a send: the place is shown when it has ended.
   void SendEnded();
-  bool DoCheck(bool html, const TRowFaults &faults, bool onlyShows);
+  bool DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers); // none: nothing is sent
   TWorkspace &workspace_;
   SendPlace place_ = SendPlace::None;
   std::string field_;

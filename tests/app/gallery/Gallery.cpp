@@ -50,6 +50,7 @@ int main(int argc, char **argv) {
       window.ShowPage("nbpEnvoi", "tsSendProperties");
       const TChecklist checklist(workspace, workspace.Recipients, true, {.Filtered = 2, .Checked = 14});
       TCheckForm form(checklist);
+      form.TellNumbers({.TotalDest = 60, .ScheduledSendDate = TDateTime(2027, 3, 15, 9)});
       form.show();
       WaitUntil([] { return false; }, 600);
       form.grab().save(folder + "CheckForm.png");

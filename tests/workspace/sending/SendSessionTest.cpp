@@ -9,6 +9,7 @@
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
+#include "sending/PlannedSend.h"
 #include "sending/UnsubscribeLine.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
@@ -354,6 +355,37 @@ TEST_F(SendSession, AScheduledSendWaitsAndCanBeStopped) {
   });
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3600)), Loc("qsSendScheduledAborted"));
   QObject::disconnect(stop);
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+TEST_F(SendSession, ATimeThatPassedLongAgoIsAskedAbout) {
+  MakeList(2);
+  const TDateTime slept = IncMinute(TDateTime::Now(), -60); // as after the machine has woken
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(false, slept), Loc("qsSendScheduledAborted"));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(false, slept), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  workspace.reset();
+  Start();
+  ask.Answer(Modal::No);
+  const size_t before = ask.Asked.size();
+  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSend();
+  EXPECT_EQ(ask.Asked.size(), before + 1);
+  EXPECT_FALSE(workspace->Campaign.IsOpen());
+
+  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  ask.Answer(Modal::Yes);
+  workspace->Campaigns.RecallPlannedSend();
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
   EXPECT_THAT(server.Mails(), SizeIs(2));
 }
 
