@@ -9,6 +9,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
@@ -21,7 +22,10 @@
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
-       [](TWorkspace &workspace) { return new TRecipientsPage(workspace); }},
+       [](TWorkspace &workspace) {
+         AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
+         return new TRecipientsPage(workspace);
+       }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {
          const auto page = new TMessagePage(workspace);

@@ -22,6 +22,7 @@ void MakeFolder(const std::string &folder) {
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
     : TSession(settings, ask), Dialogs(dialogs) {
   AddFileSources(Sources, Ask);
+  AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
 }
 
 void TWorkspace::Try(const std::function<void()> &work) {

@@ -1,5 +1,6 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
+#include "exchange/sheets/windows/DestSrcForm.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -63,6 +64,7 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
 
   connect(empty_, &TEmptyList::ImportWanted, this,
           [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
+  connect(empty_, &TEmptyList::SourceWanted, this, &TRecipientsPage::DestSrcButClick);
   connect(empty_, &TEmptyList::PasteWanted, this,
           [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
@@ -90,19 +92,39 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
                                            {"TBXSrcSQL", "file-sql", RecipientSource::Sql},
                                            {"TBXSrcArchive", "archive", RecipientSource::Archive},
                                            {"TBXSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists},
+                                           {"TBXSrcWab", "address-book", RecipientSource::AddressBook},
+                                           {"TBXSrcWindowsMail", "address-book-tabs", RecipientSource::WindowsContacts},
+                                           {"TBXSrcOutlook", "envelope-simple", RecipientSource::Outlook},
+                                           {"TBXSrcQuillamet", "broom", RecipientSource::Quillamet},
                                            {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
     const auto action = menu->addAction(Icon(icon), "");
     action->setObjectName(name);
-    connect(menu, &QMenu::aboutToShow, action,
-            [this, action, source = source] { action->setEnabled(CanChoose(source)); });
     connect(action, &QAction::triggered, this,
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
+    const auto update = [this, action, source = source] {
+      const Offer offer = OfferOf(source);
+      action->setEnabled(offer == Offer::Open);
+      const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
+                                    source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
+                                    source == RecipientSource::Quillamet;
+      action->setVisible(offer == Offer::Open || !isOfOtherProgram);
+    };
+    connect(menu, &QMenu::aboutToShow, action, update);
+    update();
   }
   return menu;
 }
 
-bool TRecipientsPage::CanChoose(RecipientSource source) const {
-  return source == RecipientSource::Crm ? bool(ShowCRMModule) : Workspace().Sources.IsUsable(source);
+Offer TRecipientsPage::OfferOf(RecipientSource source) const {
+  if (source == RecipientSource::Crm) return ShowCRMModule ? Offer::Open : Offer::Hidden;
+  return Workspace().Sources.OfferOf(source);
+}
+
+void TRecipientsPage::DestSrcButClick() {
+  PostOnce(this, "import", [this] {
+    TDestSrcForm form([this](RecipientSource source) { return OfferOf(source); });
+    if (const std::optional<RecipientSource> source = form.Run()) DestImportAddOrReplace(*source);
+  });
 }
 
 void TRecipientsPage::MakeMenus() {
@@ -178,7 +200,10 @@ QWidget *TRecipientsPage::MakeToolBar() {
     button->setAutoRaise(true);
     row->addWidget(button);
   };
-  add(MenuButton("BtnSource", sourceMenu_));
+  QToolButton *source = MenuButton("BtnSource", sourceMenu_);
+  source->setPopupMode(QToolButton::MenuButtonPopup);
+  connect(source, &QToolButton::clicked, this, &TRecipientsPage::DestSrcButClick);
+  add(source);
   add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
   add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
   row->addSpacing(Space::Row);
@@ -228,7 +253,7 @@ void TRecipientsPage::ShowCounts() {
 
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
-  if (!workspace.Campaign.IsOpen() || !CanChoose(source)) return;
+  if (!workspace.Campaign.IsOpen() || OfferOf(source) != Offer::Open) return;
   if (source == RecipientSource::Crm) return ShowCRMModule();
   TRecipients &recipients = workspace.Recipients;
   const TRecipients::ImportMode mode = recipients.AddorReplaceDests();

@@ -35,7 +35,9 @@ private:
   QWidget *MakeToolBar();
   QToolButton *MenuButton(const char *name, QMenu *menu);
   QMenu *MakeSourceMenu();
-  bool CanChoose(RecipientSource source) const;
+  Offer OfferOf(RecipientSource source) const;
+  /// Lets the person choose where the list comes from.
+  void DestSrcButClick();
   void ListChanged();
   void ShowCounts();
   void Watch();
