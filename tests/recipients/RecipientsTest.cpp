@@ -479,4 +479,3 @@ TEST_F(Recipients, ColumnsArePairedByPlace) {
   EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nc@x.example;C\n")), -1);
   EXPECT_EQ(List().GetCount(), 2);
 }
-

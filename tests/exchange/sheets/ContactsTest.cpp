@@ -23,17 +23,16 @@ protected:
 class TMemoryAddressBook : public TAddressBookLibrary {
 public:
   std::vector<TEntry> Contents() override {
-    return {{TEntry::Group, "g", "Friends"}, {TEntry::Person, "1", "Anne"}, {TEntry::Person, "2", "b@x.example"},
+    return {{TEntry::Group, "g", "Friends"},
+            {TEntry::Person, "1", "Anne"},
+            {TEntry::Person, "2", "b@x.example"},
             {TEntry::Person, "3", "anne"}};
   }
   std::vector<TAddressBookProperty> Properties(const std::string &id) override {
     if (id == "1")
-      return {{0x3001001E, "'Anne'"},
-              {0x3003001E, "a@x.example"},
-              {0x3A26001E, "France"},
-              {0x66660102, std::string("\x2A\0\0\0", 4)},
-              {0x3A080002, int64_t{5}},
-              {0x7777000D, int64_t{5}}};
+      return {{0x3001001E, "'Anne'"},   {0x3003001E, "a@x.example"},
+              {0x3A26001E, "France"},   {0x66660102, std::string("\x2A\0\0\0", 4)},
+              {0x3A080002, int64_t{5}}, {0x7777000D, int64_t{5}}};
     return {{0x3001001E, "b@x.example"}, {0x3003001E, "B@x.example"}, {0x3A11001E, "Bell"}, {0x3A06001E, "Bo"}};
   }
 };
@@ -44,8 +43,8 @@ TEST_F(Contacts, TheWindowsAddressBook) {
   EXPECT_THAT(book.contacts, ElementsAre("Anne", "b@x.example", "anne"));
   book.getPropertiesOf("ANNE");
   EXPECT_THAT(book.properties, ElementsAre("DISPLAY_NAME='Anne'", "EMAIL_ADDRESS=a@x.example", "COUNTRY=France",
-                                           "[6666]=[Binary - Size: 4 bytes] (0000002a)",
-                                           "BUSINESS_TELEPHONE_NUMBER=5", "[7777]=[Unknown type d]"));
+                                           "[6666]=[Binary - Size: 4 bytes] (0000002a)", "BUSINESS_TELEPHONE_NUMBER=5",
+                                           "[7777]=[Unknown type d]"));
   const std::vector<TContact> people = WabImport(book);
   ASSERT_EQ(people.size(), 3u);
   EXPECT_EQ(people[0].Alias, "Anne");

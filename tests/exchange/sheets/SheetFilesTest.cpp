@@ -96,13 +96,21 @@ TEST_F(SheetFiles, ATableOfDBase) {
             std::string("\x2F\0", 2);
   header.resize(32);
   header[29] = 0x02; // code page 850
-  WriteFile(disk / "people.dbf", header + columns + " a@x.example   Zo\x82   20110313  -12.50T         1" +
-                                     "*gone@x.example              0.00F          " + " b@x.example                     0 ?          ");
+  const auto record = [](std::initializer_list<std::pair<std::string, size_t>> values) {
+    std::string text;
+    for (const auto &[value, length] : values) text += value + std::string(length - value.size(), ' ');
+    return text;
+  };
+  const std::string rows =
+      record({{" a@x.example", 15}, {"Zo\x82", 6}, {"20110313", 8}, {" -12.50", 7}, {"T", 1}, {"1", 10}}) +
+      record({{"*gone@x.example", 15}, {"", 6}, {"", 8}, {"0", 7}, {"F", 1}, {"", 10}}) +
+      record({{" b@x.example", 15}, {"", 6}, {"", 8}, {"      0", 7}, {"?", 1}, {"", 10}});
+  WriteFile(disk / "people.dbf", header + columns + rows);
   std::string notes(512, '\0');
   WriteFile(disk / "PEOPLE.DBT", notes + "une\r\nnote\x1A\x1A");
-  EXPECT_THAT(Read("people.dbf"), ElementsAre("EMAIL|PRENOM|NE_LE|SOLDE|ACTIF|NOTE",
-                                              "a@x.example\tZoé\t13/03/2011\t-12,50\tVRAI\tune note",
-                                              "b@x.example\t\t\t0\t\t"));
+  EXPECT_THAT(Read("people.dbf"),
+              ElementsAre("EMAIL|PRENOM|NE_LE|SOLDE|ACTIF|NOTE", "a@x.example\tZoé\t13/03/2011\t-12,50\tVRAI\tune note",
+                          "b@x.example\t\t\t0\t\t"));
 }
 
 } // namespace
