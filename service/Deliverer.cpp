@@ -2,10 +2,12 @@
 #include "base/Files.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
+#include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <chrono>
 #include <ctime>
 #include <fmt/format.h>
+#include <regex>
 
 namespace {
 
@@ -14,12 +16,12 @@ constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
-/// "550 5.1.1 unknown" is 511, the code by which the program knows the cause.
+/// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
 std::string CauseOf(const std::string &reply) {
-  const std::string_view status = std::string_view(reply).substr(std::min<size_t>(reply.size(), 4));
-  const bool isDetailed =
-      status.size() >= 5 && status[1] == '.' && status[3] == '.' && (status[0] == '4' || status[0] == '5');
-  if (isDetailed) return {status[0], status[2], status[4]};
+  static const std::regex detailed("[245]\\d\\d[ -]([245]\\.\\d{1,3}\\.\\d{1,3})(?!\\d).*");
+  std::smatch found;
+  const std::string line = reply.substr(0, reply.find_first_of("\r\n"));
+  if (std::regex_match(line, found, detailed)) return found[1];
   const std::string code = reply.substr(0, 3);
   return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all
 }
@@ -130,6 +132,10 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {
       const std::string_view line = next();
       if (pass.record.Get(number) != Delivery::Waiting) continue;
+      if (HasUnsubscribed(session, line)) {
+        pass.record.Set(number, Delivery::LeftOut);
+        continue;
+      }
       Send(pass, number, line);
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
@@ -139,6 +145,12 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   }
   count();
   return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
+}
+
+/// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.
+bool TDeliverer::HasUnsubscribed(const TSessionRow &session, std::string_view line) {
+  const std::string_view address = line.substr(0, line.find('\t'));
+  return !session.IsTest && store_.HasUnsubscribed(lowercaseStringToMd5(address), session.Created);
 }
 
 /// Whoever can't be reached now is left for another pass, unless the server takes nothing from anybody.

@@ -31,6 +31,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
+  bool HasUnsubscribed(const TSessionRow &session, std::string_view line);
   struct TPass;
   void Send(TPass &pass, int64_t number, std::string_view line);
 

@@ -14,6 +14,7 @@ enum class Delivery : uint8_t {
   Waiting = 0,
   Sent = 1,    // also while its answer is missing
   Refused = 2, // the address will never work
+  LeftOut = 3, // the person has unsubscribed meanwhile
 };
 
 class TDeliveryRecord {

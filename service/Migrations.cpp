@@ -33,6 +33,10 @@ constexpr const char *migrations[] = {
     start INTEGER NOT NULL DEFAULT 0, recipients INTEGER NOT NULL DEFAULT 0, delivered INTEGER NOT NULL DEFAULT 0,
     bounced INTEGER NOT NULL DEFAULT 0);
 )",
+    // 4: who has unsubscribed, and when last, for sessions that wait. Hits go when a program has fetched them.
+    R"(
+  CREATE TABLE unsubscriptions(recipient TEXT PRIMARY KEY, time INTEGER NOT NULL) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -3,7 +3,7 @@
 //
 // A new table or column is a new step at the end of the list in Migrations.cpp. Steps that were released never change.
 #pragma once
-#include "service/Database.h"
+#include "shared/Database.h"
 #include <span>
 
 /// The steps of this version, the first one has number 1.

@@ -18,9 +18,10 @@ void SetText(httplib::Response &response, const std::string &text) {
   response.set_content(text, "text/plain; charset=utf-8");
 }
 
-int64_t UnixTimeOf(const std::string &localTime) {
-  const TDateTime date = DecodeDateISO8601(localTime);
-  return date ? LocalToUTC(date).Milliseconds() / 1000 : std::time(nullptr);
+/// Programs write UTC, with "Z" at its end; older ones write the time of this machine.
+int64_t UnixTimeOf(const std::string &time) {
+  const TDateTime utc = DecodeDateISO8601(time, true), date = utc ? utc : LocalToUTC(DecodeDateISO8601(time));
+  return date ? date.Milliseconds() / 1000 : std::time(nullptr);
 }
 
 std::string DateOf(int64_t unixTime) {
@@ -41,11 +42,15 @@ std::string SectionOf(const TSessionRow &session) {
   const bool waits = session.Stage == SessionStage::Confirmed, isStopped = session.Stage == SessionStage::Stopped;
   const bool hasEnded = isStopped || session.Stage == SessionStage::Done;
   const int state = isStopped ? Stopped : !waits ? Sending : session.Start > std::time(nullptr) ? Scheduled : Waiting;
-  const int64_t done = session.Delivered + session.Bounced;
+  const int64_t done = session.Delivered + session.Bounced, time = std::max(session.Created, session.Start);
+  // Whoever unsubscribed meanwhile was neither.
+  const int64_t percent = session.Stage == SessionStage::Done ? 100
+                          : session.Recipients > 0            ? done * 100 / session.Recipients
+                                                              : 0;
   std::string text =
-      fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id, state,
-                  DateOf(std::max(session.Created, session.Start)), session.Recipients, session.Bounced,
-                  session.Recipients > 0 ? done * 100 / session.Recipients : 0);
+      fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
+                  state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
+                  session.Recipients, session.Bounced, percent);
   if (waits) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped) text += fmt::format("reason={}\r\n", cancelledByUser);
   return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
@@ -63,7 +68,7 @@ void TPlatformRoutes::AddTo(TWebServer &server) {
   for (const char *method : {"GET", "POST"})
     server.Route(method, "/cancelCampaign2", bind(&TPlatformRoutes::Cancel), RouteFor::Everybody);
   server.Route("GET", "/qv/date", [](const httplib::Request &, httplib::Response &response) {
-    SetText(response, EncodeDateISO8601(TDateTime::Now()));
+    SetText(response, EncodeDateISO8601(UTCTimeNow(), true));
   });
   if (!deliverer_) return;
   server.Upload("/submit", [this](const httplib::Request &, httplib::Response &response,

@@ -85,8 +85,10 @@ TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisit
   // The page posts to where it was opened, which a web server before this one may have under another path.
   const std::string here = "?" + std::string(QueryOf(visit));
   if (visit.Method != "POST") return {.Page = pages_.Question(visitor, here, confirmation)};
+  THit hit = HitOf(address, link);
+  hit.Unsubscribes = true;
   return {.Page = pages_.Unsubscribed(visitor),
-          .Hit = HitOf(address, link),
+          .Hit = hit,
           .PageIfLost = pages_.Question(visitor, here, Confirmation::ByPerson)};
 }
 

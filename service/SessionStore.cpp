@@ -116,3 +116,8 @@ void TSessionStore::AddBounce(std::string_view id, std::string_view address, std
   const std::lock_guard lock(mutex_);
   database_.Prepare("INSERT OR REPLACE INTO bounces VALUES(?, ?, ?)").Run(id, address, cause);
 }
+
+bool TSessionStore::HasUnsubscribed(std::string_view recipient, int64_t since) {
+  const std::lock_guard lock(mutex_);
+  return database_.Prepare("SELECT 1 FROM unsubscriptions WHERE recipient = ? AND time >= ?").Run(recipient, since);
+}

@@ -2,7 +2,7 @@
 // routing id: "1-", and a number that grows. Each change of its stage is one step that either happens or doesn't, so
 // nothing is delivered that was taken back, and nothing is taken back that has begun to leave.
 #pragma once
-#include "service/Database.h"
+#include "shared/Database.h"
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -53,6 +53,8 @@ public:
   std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
   void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
   void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
+  /// `recipient`: as hits name people.
+  bool HasUnsubscribed(std::string_view recipient, int64_t since);
   void End(std::string_view id) { Change(id, SessionStage::Sending, SessionStage::Done); }
 
 private:

@@ -171,10 +171,13 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     const std::lock_guard lock(databaseMutex_);
     TTransaction transaction(*database_);
     TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?)");
+    TStatement unsubscribe = database_->Prepare("INSERT OR REPLACE INTO unsubscriptions VALUES(?, ?)");
     int64_t number = lastHit_;
-    for (const auto &[hit, time] : hits)
-      insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link),
-                 std::string_view(hit.Recipient.data(), hit.Recipient.size()));
+    for (const auto &[hit, time] : hits) {
+      const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
+      insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient);
+      if (hit.Unsubscribes) unsubscribe.Run(recipient, time);
+    }
     transaction.Commit();
     lastHit_ = number;
     return true;

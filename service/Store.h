@@ -6,7 +6,7 @@
 // Results are handed out as deliveries. A delivery is the hits up to one moment; it stays as it is until it is
 // deleted, so that one whose answer got lost is fetched again without a loss or a double.
 #pragma once
-#include "service/Database.h"
+#include "shared/Database.h"
 #include <array>
 #include <condition_variable>
 #include <cstdint>
@@ -29,6 +29,7 @@ struct THit {
   int64_t Campaign = 0; // its number in the store
   int32_t Link = 0;
   std::array<char, 22> Recipient = {};
+  bool Unsubscribes = false;
 };
 
 struct TRegisteredLink {

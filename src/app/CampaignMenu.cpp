@@ -1,7 +1,10 @@
 #include "app/CampaignMenu.h"
 #include "base/Paths.h"
+#include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "workspace/Campaigns.h"
+#include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
 

@@ -285,6 +285,22 @@ std::string TCampaignDocument::FindLoss() const {
   return row ? Replace(row.TabLine(), "\t", " ") : "";
 }
 
+std::vector<TMessageColumn> TCampaignDocument::MessageColumns() const {
+  std::vector<TMessageColumn> columns;
+  for (const TFieldDef &field : Recipients.Fields()) columns.push_back({field.GetCaption(), field.Content});
+  return columns;
+}
+
+TTrackingInfos TCampaignDocument::TrackingInfos() const {
+  const TCampaignPreferences::TTracking &tracking = Preferences.Tracking;
+  return {.Active = Content.TrackingActive,
+          .OpenTracking = Content.OpenTracking,
+          .CampaignId = tracking.Id,
+          .UsbKind = static_cast<UnsubscribeKind>(tracking.UnsubscribeKind),
+          .UsbTheme = tracking.UnsubscribeTheme,
+          .UsbAdmin = tracking.UnsubscribeAdmin};
+}
+
 TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot;
   snapshot.HeaderLines = HeadersToList(Content.HeaderInfos, Content.HeaderUse, mode, Preferences.Routing.Use, true);
@@ -296,7 +312,7 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.EmbeddedObjects.assign(Content.EmbedList().begin(), Content.EmbedList().end());
   snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
 
-  for (const TFieldDef &field : Recipients.Fields()) snapshot.Columns.push_back({field.GetCaption(), field.Content});
+  snapshot.Columns = MessageColumns();
   snapshot.References = std::make_shared<TReferences>(References);
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());
@@ -305,14 +321,8 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   }
   snapshot.Language = Preferences.Language;
 
-  const TCampaignPreferences::TTracking &tracking = Preferences.Tracking;
   snapshot.Links = Content.Links;
-  snapshot.Tracking.Active = Content.TrackingActive;
-  snapshot.Tracking.OpenTracking = Content.OpenTracking;
-  snapshot.Tracking.CampaignId = tracking.Id;
-  snapshot.Tracking.UsbKind = static_cast<UnsubscribeKind>(tracking.UnsubscribeKind);
-  snapshot.Tracking.UsbTheme = tracking.UnsubscribeTheme;
-  snapshot.Tracking.UsbAdmin = tracking.UnsubscribeAdmin;
+  snapshot.Tracking = TrackingInfos();
 
   snapshot.CampaignFolder = Folder;
   snapshot.HtmlBase = Content.HtmlBase();

@@ -68,6 +68,10 @@ public:
   /// Makes references into another campaign's folder, from which the files were copied, lead into `folder`.
   void ChangeRootFolder(const std::string &folder);
 
+  /// The parts of a snapshot that change while a send is being prepared.
+  std::vector<TMessageColumn> MessageColumns() const;
+  TTrackingInfos TrackingInfos() const;
+
 private:
   void ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const;
   friend class TSession;

@@ -356,17 +356,3 @@ std::vector<std::string> TConditionalContents::KnownValues(const std::string &fi
     if (values.size() < MostValues) values.push_back(value);
   return values;
 }
-
-bool IsForEverybody(const TRegle &rule) {
-  return !rule.Field.empty() && rule.Value.empty() &&
-         (rule.Kind == SeekKind::BeginsWith || rule.Kind == SeekKind::EndsWith);
-}
-
-std::string GetActionTextWithIndice(SeekKind kind) {
-  constexpr const char *keys[] = {"qsSUBContain", "qsSUBEqual", "qsSUBBeginWith",
-                                  "qsSUBEndWith", "qsSUBReg",   "qsSUBNOTEqual"};
-  const auto index = static_cast<size_t>(kind);
-  return index < std::size(keys) ? Loc(keys[index]) : "???";
-}
-
-std::string GetJointureTextWithIndice(bool isAnd) { return Loc(isAnd ? "qsSUBEt" : "qsSUBOu"); }

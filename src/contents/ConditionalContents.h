@@ -10,6 +10,7 @@
 // Commands ask what they need to know; they answer false or an empty name when nothing was done.
 #pragma once
 #include "message/References.h"
+#include "message/RuleSentence.h"
 #include "session/Session.h"
 #include <QObject>
 #include <functional>
@@ -86,10 +87,3 @@ private:
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
 };
-
-/// A rule that holds for everybody.
-bool IsForEverybody(const TRegle &rule);
-/// "begins with"; "???" for a comparison that this version doesn't know.
-std::string GetActionTextWithIndice(SeekKind kind);
-/// "and", "or"
-std::string GetJointureTextWithIndice(bool isAnd);

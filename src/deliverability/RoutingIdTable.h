@@ -3,11 +3,10 @@
 // "Tovarelle 3.db" of the application-data folder, an SQLite file, table IdKdwToIdTovarelle: idKDW, the routing id, and
 // idTovarelle, the campaign's. A routing id belongs to one campaign for ever.
 #pragma once
+#include "shared/Database.h"
 #include <memory>
 #include <string>
 #include <string_view>
-
-struct sqlite3;
 
 class TAbusesIDSQlite {
 public:
@@ -21,10 +20,7 @@ public:
   std::string GetIDTovarelle(std::string_view routingId) const;
 
 private:
-  struct TClose {
-    void operator()(sqlite3 *database) const;
-  };
-  std::unique_ptr<sqlite3, TClose> database_;
+  std::unique_ptr<TDatabase> database_;
 };
 
 /// Records the campaign's routing ids, separated by ";". Returns how many were new.

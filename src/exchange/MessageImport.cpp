@@ -5,9 +5,11 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/PageImport.h"
 #include "editor/QualityCache.h"
+#include "editor/RulesOfTexts.h"
 #include "editor/TextVersion.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
+#include "message/ReferenceFiles.h"
 #include "online/PageObjects.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
@@ -110,6 +112,14 @@ void TMessageImport::SetText(const std::string &text) {
   FitEuroSign(session_.Campaign.Content);
 }
 
+/// False when the person gave up.
+bool TMessageImport::TakeRules(const TCampaignDocument &other) {
+  TReferences theirs = session_.Campaign.References;
+  LoadRuleFromFile(theirs, other.Folder + CampaignFile::Rules, {});
+  return TakeRulesWith({other.Content.GetSource(), other.Content.GetText()}, theirs, LastFolder(other.Folder),
+                       session_);
+}
+
 bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
   return Try([&] {
     TCampaignDocument other;
@@ -119,6 +129,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
     page.CampaignFolder = session_.Campaign.Folder;
     page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
     CopyOutsideObjects(other.Content, session_.Campaign.Folder);
+    if (!TakeRules(other)) return false;
     Take(page);
     session_.Campaign.Content.Change([&](TMessageRecords &message) {
       for (const TTrackedLink &link : other.Content.Links.Items()) {
@@ -151,6 +162,7 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
     TCampaignDocument other;
     other.LoadMessage(folder);
     if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
+    if (!TakeRules(other)) return false;
     SetText(other.Content.GetText());
     return true;
   });

@@ -1,11 +1,12 @@
 // Puts another message into the open campaign: a page from disk or from the web, the message of another campaign, a text
 // file. Each is read first; only then the former message goes, so a failure changes nothing. Files of the former one stay
-// until the campaign is saved.
+// until the campaign is saved. With the message of another campaign come the rules of its texts for some.
 #pragma once
 #include "campaign/MessageContent.h"
 #include <functional>
 #include <string>
 
+class TCampaignDocument;
 class TInternetContext;
 class TSession;
 
@@ -30,6 +31,7 @@ private:
   bool Try(const std::function<bool()> &import);
   bool HtmlFrom(const std::string &address);
   void Take(const TMessageContent &page);
+  bool TakeRules(const TCampaignDocument &other);
   void SetText(const std::string &text);
   TSession &session_;
   const TInternetContext &internet_;

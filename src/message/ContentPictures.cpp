@@ -1,5 +1,4 @@
 #include "message/ContentPictures.h"
-#include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
 #include "message/MergeFields.h"
 #include "shared/StoredPaths.h"
@@ -16,21 +15,6 @@ std::vector<std::string> PicturesIn(std::string_view html) {
   return addresses;
 }
 
-/// The references that the text names, and those that their contents name.
-std::vector<const TReference *> UsedReferences(const std::string &html, const TReferences &all) {
-  std::vector<const TReference *> used;
-  const auto find = [&](const std::string &text) {
-    for (const std::string_view field : FieldsOf(text)) {
-      const TReference *reference = all.GetReferenceWithID(DecodeEntities(field));
-      if (reference && std::ranges::find(used, reference) == used.end()) used.push_back(reference);
-    }
-  };
-  find(html);
-  for (size_t i = 0; i < used.size(); ++i)
-    for (const TContenu &content : used[i]->Contents) find(content.Text);
-  return used;
-}
-
 } // namespace
 
 std::vector<TContentPicture> ContentPictures(const TMessageSnapshot &campaign) {
@@ -39,7 +23,9 @@ std::vector<TContentPicture> ContentPictures(const TMessageSnapshot &campaign) {
     for (const std::string &address : PicturesIn(campaign.Signature->Html)) pictures.push_back({address, {}});
   if (!campaign.References) return pictures;
   const std::vector<TReference> &all = campaign.References->Items;
-  for (const TReference *reference : UsedReferences(campaign.Html, *campaign.References))
+  std::vector<std::string_view> pages{campaign.Html};
+  if (campaign.Signature) pages.emplace_back(campaign.Signature->Html);
+  for (const TReference *reference : ReferencesIn(pages, *campaign.References))
     for (size_t i = 0; i < reference->Contents.size(); ++i)
       for (const std::string &address : PicturesIn(reference->Contents[i].Text)) {
         const std::pair place(int(reference - all.data()), int(i));

@@ -10,6 +10,9 @@
 enum class TextForm { Header, Plain, Html };
 enum class FieldPlace { Text, InAddress, WholeAddress };
 
+/// Outlook reads what stands in such a comment, others don't: "<!--[if mso]>...<![endif]-->".
+inline bool IsConditionalComment(std::string_view comment) { return comment.starts_with("<!--[if"); }
+
 /// Calls literal(text) and field(name, place) in the order of the text. Braces in HTML comments and PHP blocks are
 /// text.
 template <class TLiteralHandler, class TFieldHandler>
@@ -43,7 +46,7 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       break;
     }
     case '<':
-      if (begins(at, "<!--") || begins(at, "<?php")) skip = true;
+      if ((begins(at, "<!--") && !IsConditionalComment(text.substr(at))) || begins(at, "<?php")) skip = true;
       break;
     case '-':
       if (begins(at, "-->")) skip = false;

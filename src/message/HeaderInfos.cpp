@@ -42,19 +42,27 @@ std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfo
     headers.Set(HeaderKind::XPriority, infos.Priority);
     headers.Set(HeaderKind::Importance, std::string(ImportanceOf(infos.Priority)));
   }
-  if (mode == SendMode::Direct) headers.Set(HeaderKind::MessageId, "{$MESSAGE-ID}");
+  headers.Set(HeaderKind::MessageId, "{$MESSAGE-ID}");
   headers.Set(HeaderKind::MimeVersion, "1.0");
   headers.Set(HeaderKind::Date, "{$DATE}");
   headers.Set(HeaderKind::From, AddressOf(infos.FromName, infos.FromMail));
   headers.Set(HeaderKind::ReplyTo, AddressOf(infos.ReplyToName, infos.ReplyToMail));
-  if (mode != SendMode::Relay) headers.Set(HeaderKind::ListUnsubscribe, "{$List-Unsubscribe}");
+  headers.Set(HeaderKind::ListUnsubscribe, "{$List-Unsubscribe}");
   const bool everybodyHimself = (checkTo && !use.To) || TrimView(infos.ToMail).empty();
   headers.Set(HeaderKind::To, AddressOf(infos.ToName, everybodyHimself ? "{Email}" : infos.ToMail));
   if (use.Cc) headers.Set(HeaderKind::Cc, AddressOf(infos.CcName, infos.CcMail));
   headers.Set(HeaderKind::Subject, std::string(TrimView(infos.Subject)));
   if (use.Organization) headers.Set(HeaderKind::Organization, std::string(TrimView(infos.Organization)));
   if (use.Confirmation) headers.Set(HeaderKind::Confirmation, AddressOf(infos.ConfirmName, infos.ConfirmMail));
+  DropHeadersOf(mode, headers.lines);
   return std::move(headers.lines);
+}
+
+void DropHeadersOf(SendMode mode, std::vector<std::pair<std::string, std::string>> &lines) {
+  std::erase_if(lines, [&](const auto &line) {
+    return (mode != SendMode::Direct && line.first == HeaderNames[static_cast<size_t>(HeaderKind::MessageId)]) ||
+           (mode == SendMode::Relay && line.first == HeaderNames[static_cast<size_t>(HeaderKind::ListUnsubscribe)]);
+  });
 }
 
 std::string MailerName(const TVersion &version) {

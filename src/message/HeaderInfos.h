@@ -22,5 +22,7 @@ struct THeaderUse {
 /// every recipient stands in his own "To" unless the campaign names another.
 std::vector<std::pair<std::string, std::string>> HeadersToList(const THeaderInfos &infos, const THeaderUse &use,
                                                                SendMode mode, bool useRouting, bool checkTo);
+/// Takes out the lines that the relay or the platform writes itself.
+void DropHeadersOf(SendMode mode, std::vector<std::pair<std::string, std::string>> &lines);
 /// "Tovarelle 3.0.a.ff": the version's parts in hexadecimal.
 std::string MailerName(const TVersion &version);

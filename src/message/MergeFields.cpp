@@ -1,4 +1,5 @@
 #include "message/MergeFields.h"
+#include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "shared/Charsets.h"
@@ -6,6 +7,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
+#include <functional>
 
 namespace {
 
@@ -15,24 +17,29 @@ constexpr std::array<std::string_view, 16> VariableNames = {
     "campaignname",  "time",       "routingid",      "timehms", "dateymd",
     "recipientcount"};
 
-bool HasMergeField(std::string_view text, const TMessageSnapshot &campaign) {
-  return !MergeFieldsOf(text, campaign).empty();
+/// What only Outlook reads: the page between "<!--[if mso]>" and "<![endif]-->".
+std::string_view PageInComment(std::string_view comment) {
+  const size_t start = comment.find("]>"), end = comment.rfind("<![");
+  if (!IsConditionalComment(comment) || start == std::string_view::npos) return {};
+  return comment.substr(start + 2, end == std::string_view::npos || end < start + 2 ? end : end - start - 2);
 }
 
 /// Hands over what a reader of the HTML may see, in pieces.
-template <class TFunction> void ForEachShown(std::string_view html, TFunction &&handle) {
+void ForEachShown(std::string_view html, const std::function<void(std::string_view)> &handle) {
   bool inScript = false, inStyle = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Tag == HtmlTag::SCRIPT) inScript = item.Kind == HtmlItemKind::OpeningTag;
     if (item.Tag == HtmlTag::STYLE) inStyle = item.Kind == HtmlItemKind::OpeningTag;
-    if (!inScript && !inStyle) handle(item.Source);
+    if (item.Kind == HtmlItemKind::Comment) ForEachShown(PageInComment(item.Source), handle);
+    else if (!inScript && !inStyle) handle(item.Source);
   });
 }
 
-bool HtmlHasMergeField(const TMessageSnapshot &campaign) {
-  bool found = false;
-  ForEachShown(campaign.Html, [&](std::string_view piece) { found = found || HasMergeField(piece, campaign); });
-  return found;
+/// Of a signature the HTML alone has fields: its text leaves as it is written.
+void ForEachShownPage(const TMessageSnapshot &campaign, const std::function<void(std::string_view)> &handle) {
+  if (!campaign.HasHtml) return;
+  ForEachShown(campaign.Html, handle);
+  if (campaign.Signature) ForEachShown(campaign.Signature->Html, handle);
 }
 
 /// The words that follow a brace which is never closed: "{Name" of "Hello {Name, how are you".
@@ -50,20 +57,11 @@ std::vector<std::string> UnfinishedFieldsOf(std::string_view text) {
 
 /// The references that the message shows, also those within the contents of others.
 std::vector<const TReference *> UsedReferences(const TMessageSnapshot &campaign) {
-  std::vector<const TReference *> used;
-  if (!campaign.References) return used;
-  const auto look = [&](std::string_view text) {
-    for (const std::string_view field : FieldsOf(text)) {
-      const TReference *reference = campaign.References->GetReferenceWithID(DecodeEntities(field));
-      if (reference && std::find(used.begin(), used.end(), reference) == used.end()) used.push_back(reference);
-    }
-  };
-  for (const auto &line : campaign.HeaderLines) look(line.second);
-  look(campaign.Text);
-  if (campaign.HasHtml) ForEachShown(campaign.Html, look);
-  for (size_t i = 0; i < used.size(); ++i)
-    for (const TContenu &content : used[i]->Contents) look(content.Text);
-  return used;
+  if (!campaign.References) return {};
+  std::vector<std::string_view> texts{campaign.Text};
+  for (const auto &line : campaign.HeaderLines) texts.emplace_back(line.second);
+  ForEachShownPage(campaign, [&](std::string_view piece) { texts.push_back(piece); });
+  return ReferencesIn(texts, *campaign.References);
 }
 
 } // namespace
@@ -83,6 +81,20 @@ std::vector<std::string_view> FieldsOf(std::string_view text) {
     open = text.find('{', end);
   }
   return fields;
+}
+
+std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all) {
+  std::vector<const TReference *> used;
+  const auto find = [&](std::string_view text) {
+    for (const std::string_view field : FieldsOf(text)) {
+      const TReference *reference = all.GetReferenceWithID(DecodeEntities(field));
+      if (reference && std::find(used.begin(), used.end(), reference) == used.end()) used.push_back(reference);
+    }
+  };
+  for (const std::string_view text : texts) find(text);
+  for (size_t i = 0; i < used.size(); ++i)
+    for (const TContenu &content : used[i]->Contents) find(content.Text);
+  return used;
 }
 
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html) {
@@ -111,13 +123,6 @@ std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessag
   return fields;
 }
 
-bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml) {
-  return campaign.WebCopy || campaign.Tracking.Active ||
-         std::any_of(campaign.HeaderLines.begin(), campaign.HeaderLines.end(),
-                     [&](const auto &line) { return HasMergeField(line.second, campaign); }) ||
-         HasMergeField(campaign.Text, campaign) || (withHtml && HtmlHasMergeField(campaign));
-}
-
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
   std::vector<std::string> names;
   const auto add = [&](const std::string &name) {
@@ -135,7 +140,7 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
   };
   for (const auto &line : campaign.HeaderLines) look(line.second);
   look(campaign.Text);
-  if (campaign.HasHtml) ForEachShown(campaign.Html, look);
+  ForEachShownPage(campaign, look);
   for (const TReference *reference : UsedReferences(campaign))
     for (const TContenu &content : reference->Contents) ForEachShown(content.Text, look);
   return names;

@@ -1,6 +1,5 @@
 // Fields between braces: "{Ville}" a column of the recipient list, "{$date}" a system variable, "{*name}" a
-// variable of the campaign, "{ref_offer}" conditional content. Here is told which there are in a text and
-// whether a message differs from one recipient to the next.
+// variable of the campaign, "{ref_offer}" conditional content. Here is told which there are in a text.
 #pragma once
 #include "message/MessageSnapshot.h"
 #include <string>
@@ -36,6 +35,9 @@ bool CheckTovarellePersoField(std::string_view field, const TMessageSnapshot &ca
 /// Those fields of a text that vary with the recipient.
 std::vector<std::string_view> MergeFieldsOf(std::string_view text, const TMessageSnapshot &campaign);
 
+/// The references that the texts name, and those that their contents name.
+std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all);
+
 /// What recipients would read as it stands: names between braces that neither the list nor the campaign knows
 /// ("{Nmae}"), and names whose brace is never closed ("{Name"). Texts that only some recipients read count too.
 std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
@@ -45,9 +47,6 @@ std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campai
 
 /// The text with `newName` in the fields that bear the old one. In HTML names may hold character references.
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html);
-
-/// True when two recipients may get different messages.
-bool CheckPerso(const TMessageSnapshot &campaign, bool withHtml);
 
 /// Index of the first column of that caption, -1 when there is none; without letter case. "Email" is always that of
 /// the addresses, which headers name so.

@@ -425,8 +425,15 @@ std::string TMsgBuilder::Text(const TRecipient *recipient) {
   return message.Text();
 }
 
+/// Told by what was made of the message, since fields come from everywhere: signatures, links, styles.
+bool TMsgBuilder::IsPersonal() const {
+  return std::ranges::any_of(segments_, [](const auto &segment) {
+    return !segment->shownBy.empty() || std::ranges::any_of(segment->texts, &TTemplate::IsPersonal);
+  });
+}
+
 void TMsgBuilder::ChangeMessageID(TBuiltMessage &message) {
-  if (!CheckPerso(campaign_, options_.Html && campaign_.HasHtml)) Substitute(nullptr, message);
+  if (!IsPersonal()) Substitute(nullptr, message);
 }
 
 void TMsgBuilder::ForEachSegment(

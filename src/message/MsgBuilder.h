@@ -59,6 +59,8 @@ public:
   /// threads at once; each thread may have a builder of its own.
   void Substitute(const TRecipient *recipient, TBuiltMessage &message);
   std::string Text(const TRecipient *recipient = nullptr);
+  /// Whether two recipients may get different messages. Else all may share one.
+  bool IsPersonal() const;
   /// Another Message-ID for a message that is the same for everybody; a personalised one has its own already.
   void ChangeMessageID(TBuiltMessage &message);
   /// The message with its fields unfilled. Attachments and recipients may be larger than the memory.

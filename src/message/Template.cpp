@@ -318,6 +318,19 @@ bool TTemplate::IsStatic() const {
   return std::all_of(parts_.begin(), parts_.end(), [](const auto &part) { return part->Kind == TPart::Literal; });
 }
 
+bool TTemplate::IsPersonal() const {
+  return std::any_of(parts_.begin(), parts_.end(), [this](const auto &part) {
+    const auto variable = static_cast<SystemVariable>(part->Index);
+    switch (part->Kind) {
+    case TPart::Literal: return false;
+    case TPart::Variable:
+      return variable == SystemVariable::WebCopyDataNum ||
+             (variable == SystemVariable::CalcLng && context_->Campaign.Language.Mode == DetectLanguage);
+    default: return true;
+    }
+  });
+}
+
 namespace {
 
 struct TTextSink : TTemplate::TSink {

@@ -105,6 +105,8 @@ public:
   static TTemplate AsWritten(std::string_view text, TTemplateContext &context, TextForm form);
 
   bool IsStatic() const;
+  /// Whether two recipients may get different texts. The time, say, is no such difference.
+  bool IsPersonal() const;
   /// Without a recipient fields stay as they are written and conditional contents all follow one another.
   void Render(const TRecipient *recipient, TSink &sink) const;
   std::string Render(const TRecipient *recipient) const;

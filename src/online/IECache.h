@@ -17,6 +17,7 @@ struct TCacheEntry {
   bool Fresh = false;                                                   // needs no new request yet
 };
 
+/// The cache of web answers.
 class TIECache {
 public:
   /// Normally in the user's folder for caches; tests give one of their own.

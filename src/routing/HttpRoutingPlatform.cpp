@@ -56,7 +56,7 @@ RoutingVerdict THttpRoutingPlatform::Withdraw(const std::string &id, TakeBack wh
   return Ask("/withdrawUpload?id=" + id + (what == TakeBack::NotBegun ? "&all=1" : ""), id, {}, std::move(stop));
 }
 
-TDateTime THttpRoutingPlatform::ServerDate(std::stop_token stop) {
+TPlatformClock THttpRoutingPlatform::ServerDate(std::stop_token stop) {
   const std::string url = LocUrl("~getRoutingServerDate");
   if (url.empty()) return {};
   TRequestHttpParams params;
@@ -64,5 +64,8 @@ TDateTime THttpRoutingPlatform::ServerDate(std::stop_token stop) {
   params.Timeout = server_.TimeOut;
   params.Proxy = server_.Proxy;
   params.Stop = std::move(stop);
-  return RequestHttp(params) == 200 ? DecodeDateISO8601(Trim(params.Content)) : TDateTime();
+  if (RequestHttp(params) != 200) return {};
+  const std::string answer = Trim(params.Content);
+  const bool isUtc = answer.ends_with('Z');
+  return {DecodeDateISO8601(answer, isUtc), isUtc};
 }

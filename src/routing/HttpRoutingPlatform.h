@@ -23,7 +23,7 @@ public:
   bool Submit(const TRoutingSubmission &submission, const TOnProgress &onProgress, std::stop_token stop) override;
   RoutingVerdict Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) override;
   RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) override;
-  TDateTime ServerDate(std::stop_token stop) override;
+  TPlatformClock ServerDate(std::stop_token stop) override;
 
 private:
   void Address(THttpParams &params, const std::string &path, std::stop_token stop) const;

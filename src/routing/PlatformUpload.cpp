@@ -15,16 +15,27 @@ void TPlatformUpload::SetState(UploadState state, const std::string &text) {
   if (OnAction && !text.empty()) OnAction(text);
 }
 
-/// The platform has a clock of its own, perhaps in another time zone: it is told the same distance from now.
-void TPlatformUpload::AddSchedule() {
-  const TDateTime now = TDateTime::Now(), server = platform_.ServerDate(stop_.get_token());
+/// The platform has a clock of its own, perhaps in another time zone: it is told the same distance from now. Clocks on the
+/// wall jump twice a year, so that distance is taken in UTC.
+bool TPlatformUpload::AddSchedule() {
+  TPlatformClock clock;
+  for (int i = 0; i < MostUploads && !clock.Now && !stop_.stop_requested(); ++i) {
+    if (i > 0) Wait(Pause);
+    clock = platform_.ServerDate(stop_.get_token());
+  }
+  if (!clock.Now) return false;
   // Its clock tells whole seconds, so a begun one counts: people chose a minute, and the second before is another.
-  const int64_t wait = std::max<int64_t>(0, (request_.Scheduled.Milliseconds() - now.Milliseconds() + 999) / 1000);
-  uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(IncSecond(server ? server : now, wait)));
+  const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds(),
+                wait = std::max<int64_t>(0, (distance + 999) / 1000);
+  uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(IncSecond(clock.Now, wait), clock.IsUtc));
+  return true;
 }
 
 UploadState TPlatformUpload::Run() {
-  if (request_.Scheduled) AddSchedule();
+  if (request_.Scheduled && !AddSchedule()) {
+    SetState(stop_.stop_requested() ? UploadState::Withdrawn : UploadState::NoClock, "");
+    return state_;
+  }
   UploadState result = TryUploads();
   while (result == UploadState::InDoubt && !stop_.stop_requested() && AskRetry && AskRetry()) result = TryUploads();
   if (result == UploadState::InDoubt || stop_.stop_requested()) result = GiveUp(result);

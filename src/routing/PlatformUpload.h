@@ -1,12 +1,13 @@
 // The handing over of one campaign to the routing platform:
 //
-//   Ready -> Uploading -> Waiting <-> Confirming -> Confirmed, Refused, Withdrawn or InDoubt
+//   Ready -> Uploading -> Waiting <-> Confirming -> Confirmed, Refused, Withdrawn, InDoubt or NoClock
 //                ^____________|
 //
 //   Uploading   the archive is on its way
 //   Waiting     the platform gets time to look at it
 //   Confirming  it is asked for its verdict. Without one within PollTime the archive is uploaded anew, MostUploads times,
 //               then the person is asked whether to go on.
+//   NoClock     the platform didn't say what time it is there: a later send could leave hours early, so nothing is handed over
 //   Withdrawn   the person stopped it, and the platform promises that nobody gets it
 //   InDoubt     the platform may have it: its people count as reached until it says otherwise (see SessionPeople.h)
 //
@@ -19,7 +20,17 @@
 #include <mutex>
 #include <string>
 
-enum class UploadState : uint8_t { Ready, Uploading, Waiting, Confirming, Confirmed, Refused, Withdrawn, InDoubt };
+enum class UploadState : uint8_t {
+  Ready,
+  Uploading,
+  Waiting,
+  Confirming,
+  Confirmed,
+  Refused,
+  Withdrawn,
+  InDoubt,
+  NoClock
+};
 
 struct TPlatformUploadRequest {
   std::string Id;
@@ -33,7 +44,7 @@ class TPlatformUpload {
 public:
   TPlatformUpload(TRoutingPlatform &platform, TPlatformUploadRequest request);
 
-  /// Returns one of the last four states. Throws only what the callbacks throw.
+  /// Returns one of the last five states. Throws only what the callbacks throw.
   UploadState Run();
   void Stop();
   UploadState State() const { return state_; }
@@ -50,7 +61,8 @@ public:
 
 private:
   void SetState(UploadState state, const std::string &text);
-  void AddSchedule();
+  /// False when the platform's time isn't known.
+  bool AddSchedule();
   UploadState TryUploads();
   RoutingVerdict Poll();
   UploadState GiveUp(UploadState result);

@@ -30,6 +30,12 @@ enum class RoutingVerdict : uint8_t {
   Refused,   // nobody gets it, now or later
 };
 
+/// What the clock of a platform shows: UTC, or the time where it stands.
+struct TPlatformClock {
+  TDateTime Now; // none when it doesn't tell
+  bool IsUtc = false;
+};
+
 class TRoutingPlatform {
 public:
   virtual ~TRoutingPlatform() = default;
@@ -46,6 +52,5 @@ public:
     NotBegun     // all that hasn't begun to leave: the person wants to stop it
   };
   virtual RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) = 0;
-  /// The platform's clock; none when it doesn't tell.
-  virtual TDateTime ServerDate(std::stop_token stop) = 0;
+  virtual TPlatformClock ServerDate(std::stop_token stop) = 0;
 };

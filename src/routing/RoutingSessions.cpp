@@ -27,6 +27,12 @@ bool Contains(const std::vector<std::string> &ids, std::string_view id) {
   return std::any_of(ids.begin(), ids.end(), [&](const std::string &known) { return EqualNoCase(known, id); });
 }
 
+/// By this computer's clock. A platform that doesn't tell UTC has written its own.
+std::string DateIn(const TIni &answer, const std::string &id) {
+  const TDateTime utc = DecodeDateISO8601(answer.ReadString(id, "utc"), true);
+  return utc ? FormatDateTime("dd/mm/yyyy hh:nn", UTCToLocal(utc)) : answer.ReadString(id, "date");
+}
+
 } // namespace
 
 std::string TRoutingSession::CancelUrl() const {
@@ -194,7 +200,7 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   answered_.insert(id);
   TRoutingSession session{.Id = id,
                           .State = static_cast<RoutingState>(*state),
-                          .Date = answer.ReadString(id, "date"),
+                          .Date = DateIn(answer, id),
                           .Recipients = number("recipients_no"),
                           .Npai = number("npai"),
                           .Percent = number("percent"),

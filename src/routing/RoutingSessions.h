@@ -27,7 +27,7 @@ class TSessionPeople;
 struct TRoutingSession {
   std::string Id;
   RoutingState State = RoutingState::Waiting;
-  std::string Date;              // as the platform writes it
+  std::string Date;              // "25/12/2026 10:00"
   std::optional<int> Recipients; // none: not told
   std::optional<int> Npai;       // recipients who couldn't be reached
   std::optional<int> Percent;    // of those who were written to

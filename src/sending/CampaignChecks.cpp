@@ -100,6 +100,14 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
 
 } // namespace
 
+void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal) {
+  ask.Ask({.text = refusal.Text,
+           .caption = Loc("qsDialogCaptionAttention"),
+           .picture = Picture::Stopped,
+           .html = refusal.Html});
+  if (refusal.Place != SendPlace::None) dialogs.ShowPlace(refusal.Place);
+}
+
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
   const TCampaign &campaign = session.Campaign;
   const TCampaignPreferences &preferences = campaign.Preferences;

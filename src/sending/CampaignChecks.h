@@ -12,6 +12,9 @@ struct TSendRefusal {
   bool Html = false;
 };
 
+/// Says so, and shows the place.
+void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal);
+
 /// The first fault in the order in which they are told.
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message);
 

@@ -1,8 +1,10 @@
 #include "sending/Checklist.h"
-#include "message/MergeFields.h"
+#include "base/Errors.h"
+#include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Emails.h"
+#include "shared/Html.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -40,19 +42,26 @@ std::string DownloadTime(int64_t size) {
 } // namespace
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
-    : header_(session.Campaign.Content.HeaderInfos), smtp_(session.Campaign.Preferences.Smtp), faults_(faults),
-      checks_(session.Program.CheckList), pauseCount_(session.Campaign.Preferences.PauseCount),
-      isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)), isRouted_(session.Campaign.Preferences.Routing.Use),
-      usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
+    : built_(Build(session, html)), header_(session.Campaign.Content.HeaderInfos),
+      smtp_(session.Campaign.Preferences.Smtp), faults_(faults), checks_(session.Program.CheckList),
+      pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
+      isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
-      isPersonal_(CheckPerso(session.Snapshot(BuildPurpose::Send), html)),
       hasTrackedLinks_(session.Campaign.Content.TrackingActive &&
                        session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),
-      tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      size_(session.MessageBuilds.MessageSize()) {}
+      tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())) {}
+
+TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
+  try {
+    TMsgBuilder builder(session.Snapshot(BuildPurpose::Send), {.Html = html});
+    return {builder.IsPersonal(), builder.Size(), ""};
+  } catch (const ETovarelle &error) {
+    return {.Problem = error.what()};
+  }
+}
 
 int TChecklist::ShowSection(std::string_view name) const {
   const auto is = [&](std::string_view section) { return EqualNoCase(name, section); };
@@ -82,7 +91,7 @@ int TChecklist::Recipients(std::string_view section) const {
 
 int TChecklist::Content(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
-  if (is("SectionContentAdviceImageSize")) return size_ > HeavyPictures;
+  if (is("SectionContentAdviceImageSize")) return built_.Size > HeavyPictures;
   if (is("SectionContentAdviceSizeImagesOpt")) return objects_;
   if (is("SectionContentAdviceSizeImagesDist")) return embedded_;
   if (is("SectionContentHTMLFormat") || is("SectionContentAdviceHTMLTextOK")) return html_;
@@ -90,8 +99,10 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
   if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
-  if (is("SectionContentPerso")) return isPersonal_;
-  if (is("SectionContentNotPerso")) return !isPersonal_;
+  if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
+  if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
+  if (is("SectionContentProblem")) return !built_.Problem.empty();
+  if (is("SectionContentSize")) return built_.Problem.empty();
   if (is("SectionContentIsOk")) return hasText_;
   return false;
 }
@@ -140,9 +151,10 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%DOB%", Marked(colour, std::to_string(faults_.Duplicates)));
   put("%NPAI%", Marked(colour, std::to_string(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, std::to_string(faults_.Abuses)));
-  const std::string_view weight = size_ < MediumSize ? Good : size_ < LargeSize ? Careful : Bad;
-  put("%MSGSIZE%", Marked(weight, GetStrSize(size_)));
-  put("%MSGDNLTIME%", DownloadTime(size_));
+  const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
+  put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
+  put("%PROBLEM%", HtmlToText(built_.Problem));
+  put("%MSGDNLTIME%", DownloadTime(built_.Size));
   return shown;
 }
 

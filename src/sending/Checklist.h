@@ -23,13 +23,21 @@ private:
   int Header(std::string_view section) const;
   int SendParams(std::string_view section) const;
 
+  /// What only the message tells that would leave.
+  struct TBuilt {
+    bool IsPersonal = false;
+    int64_t Size = 0;
+    std::string Problem; // why there can't be one, such as a missing file
+  };
+  static TBuilt Build(const TSession &session, bool html);
+
+  const TBuilt built_;
   const THeaderInfos header_;
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;
-  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isPersonal_, hasTrackedLinks_;
+  const bool isTest_, isRouted_, usesTo_, html_, hasText_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
-  const int64_t size_;
 };
 
 /// Where a link of the checklist leads: its address names a place to mend something ("header", "testandsend").

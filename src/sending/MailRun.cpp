@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
-#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -38,11 +37,11 @@ struct TMailRun::TSubject {
 };
 
 TMailRun::TMailRun(TMailPlan plan)
-    : plan_(std::move(plan)), isPersonal_(CheckPerso(plan_.Message, plan_.Message.HasHtml)),
-      client_(plan_.Smtp, plan_.ProtocolLog), walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
+    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog),
+      walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
       scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
-  if (plan_.IsTest) client_.RetryPause = TestRetryPause;
+  client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
 }
 
 TMailRun::~TMailRun() = default;
@@ -89,6 +88,7 @@ std::string TMailRun::Run() {
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
+    isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
   } catch (const EAbort &) {

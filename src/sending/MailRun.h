@@ -43,6 +43,7 @@ struct TMailPlan {
   bool AsksForRelay = false; // whether the server is one
   int LaterRounds = 2;
   std::chrono::seconds LaterPause{300};
+  std::chrono::milliseconds RetryPause{3000}; // after a failure of the server
 };
 
 /// With its fields unfilled.
@@ -89,7 +90,7 @@ private:
   bool IsRelay();
 
   const TMailPlan plan_;
-  const bool isPersonal_;
+  bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::unique_ptr<TReceivedJournal> journal_; // none for a test
   std::unique_ptr<TMsgBuilder> builder_;

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
+#include "message/HeaderInfos.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
@@ -14,6 +15,7 @@
 TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
     : plan_([&] {
         plan.Message.Mode = engine;
+        DropHeadersOf(engine, plan.Message.HeaderLines);
         return std::move(plan);
       }()),
       work_(SessionWorkFolder(plan_.CampaignFolder)) {

@@ -76,6 +76,7 @@ std::string TRoutingRun::HandOver(const std::string &file) {
     upload_ = std::make_unique<TPlatformUpload>(
         *routing_.Platform,
         TPlatformUploadRequest{routing_.RoutingId, archive, routing_.CampaignId, fields, routing_.Scheduled});
+    upload_->Pause = routing_.ConfirmPause;
     if (stopped_) upload_->Stop();
   }
   upload_->OnAction = [this](const std::string &text) { ShowAction(text); };
@@ -92,7 +93,8 @@ std::string TRoutingRun::HandOver(const std::string &file) {
 }
 
 std::string TRoutingRun::Judge() {
-  const bool isFree = result_ == UploadState::Refused || result_ == UploadState::Withdrawn;
+  const bool isFree =
+      result_ == UploadState::Refused || result_ == UploadState::Withdrawn || result_ == UploadState::NoClock;
   if (!Plan().IsTest) {
     const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
     if (result_ == UploadState::Confirmed) people.Confirm();
@@ -100,5 +102,6 @@ std::string TRoutingRun::Judge() {
   }
   if (result_ == UploadState::Confirmed) return "OK";
   if (result_ == UploadState::Withdrawn) return "";
+  if (result_ == UploadState::NoClock) return Loc("qsRoutingNoClock");
   return Loc(isFree ? "qsHttpPostError" : "qsRoutingInDoubt");
 }

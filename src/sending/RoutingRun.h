@@ -14,6 +14,7 @@ struct TRoutingPlan {
   std::string JobDescription; // "!Infos.txt"
   bool Authenticated = false;
   TDateTime Scheduled;
+  std::chrono::milliseconds ConfirmPause{5000}; // before the platform is asked for an upload
 };
 
 class TRoutingRun : public TPlatformRun {

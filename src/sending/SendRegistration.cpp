@@ -33,8 +33,8 @@ template <class TNext> TTrackingActions::TOnEnd TSendRegistration::Then(TNext ne
   return [this, next](const TTrackingAnswer &answer) { (this->*next)(answer); };
 }
 
-void TSendRegistration::Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd) {
-  numbers_ = numbers;
+void TSendRegistration::Start(TSendOrder &order, TSendDialogs &dialogs, TOnEnd onEnd) {
+  order_ = &order;
   dialogs_ = &dialogs;
   onEnd_ = std::move(onEnd);
   CheckAccount();
@@ -47,23 +47,25 @@ void TSendRegistration::Cancel() {
 
 void TSendRegistration::End(bool ok, const std::string &error) {
   const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
+  if (ok) order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
   if (onEnd) onEnd(ok, error);
 }
 
 TCheckRegisterInfos TSendRegistration::RequestInfos(KindOfRequest kind) const {
+  const TSendNumbers &numbers = order_->Numbers;
   const TAccountAnswer &account = session_.Account;
   const bool isCheck = kind == KindOfRequest::Account;
   TCheckRegisterInfos infos;
   infos.KindOfRequest = kind;
   infos.CampaignID = session_.Campaign.Preferences.Tracking.Id;
-  if (IsTracked() && (isCheck || account.CanTrack)) infos.TotalDest = numbers_.TotalDest;
+  if (IsTracked() && (isCheck || account.CanTrack)) infos.TotalDest = numbers.TotalDest;
   if (IsRouted() && (isCheck || account.CanRout)) {
-    infos.TotalRout = numbers_.TotalDest;
-    infos.MsgSize = static_cast<int>(numbers_.MessageSize);
+    infos.TotalRout = numbers.TotalDest;
+    infos.MsgSize = static_cast<int>(numbers.MessageSize);
   }
-  infos.TotalCampaign = numbers_.TotalCampaign;
-  infos.GenericsCampaign = numbers_.Generics;
-  infos.TrapsCampaign = numbers_.Traps;
+  infos.TotalCampaign = numbers.TotalCampaign;
+  infos.GenericsCampaign = numbers.Generics;
+  infos.TrapsCampaign = numbers.Traps;
   return infos;
 }
 
@@ -190,22 +192,23 @@ void TSendRegistration::ErrorPersoTrkLinks(const TTrackingAnswer &answer) {
 }
 
 std::string TSendRegistration::SessionParams() const {
+  const TSendNumbers &numbers = order_->Numbers;
   const bool isTracked = IsTracked() && session_.Account.CanTrack;
   const auto kind = static_cast<UnsubscribeKind>(session_.Campaign.Preferences.Tracking.UnsubscribeKind);
-  std::string params = "ver=" + VersionDigits() + "&gens=" + std::to_string(numbers_.Generics) +
-                       "&traps=" + std::to_string(numbers_.Traps) + "&unics=" + std::to_string(numbers_.Uniques) +
-                       "&test=" + (numbers_.IsTest ? "1" : "0") +
-                       "&WKSgens=" + std::to_string(numbers_.UniqueGenerics) +
+  std::string params = "ver=" + VersionDigits() + "&gens=" + std::to_string(numbers.Generics) +
+                       "&traps=" + std::to_string(numbers.Traps) + "&unics=" + std::to_string(numbers.Uniques) +
+                       "&test=" + (numbers.IsTest ? "1" : "0") + "&WKSgens=" + std::to_string(numbers.UniqueGenerics) +
                        "&USB=" + (isTracked ? UnsubscribeCode(kind) : "0");
-  if (numbers_.ScheduledSendDate)
-    params += "&ScheduledSend=" + HTTPEncode(FormatDateTime("dd/MM/yyyy hh:nn", numbers_.ScheduledSendDate));
+  if (numbers.ScheduledSendDate)
+    params += "&ScheduledSend=" + HTTPEncode(FormatDateTime("dd/MM/yyyy hh:nn", numbers.ScheduledSendDate));
   return params;
 }
 
 void TSendRegistration::ServerCampaignSessionCreate() {
   TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Session);
   infos.ExtraParams = SessionParams();
-  if (!numbers_.QualityReport.empty()) infos.PostStream = std::make_shared<std::istringstream>(numbers_.QualityReport);
+  if (const std::string &report = order_->Numbers.QualityReport; !report.empty())
+    infos.PostStream = std::make_shared<std::istringstream>(report);
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingEvent2));
 }
 
@@ -227,8 +230,9 @@ void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
 bool TSendRegistration::SendTrackingLinks() {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   const auto &analytics = preferences.Analytics;
+  order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
   const std::string list = CalcLinksStream(
-      session_.Snapshot(BuildPurpose::Send),
+      order_->Message,
       analytics.Use ? GetGoogleAnalyticsURLSuffix(analytics.Source, analytics.Medium, analytics.Campaign) : "");
   if (list.empty()) return false;
   newLinksHash_ = MD5DigestToStr(MD5String(list));

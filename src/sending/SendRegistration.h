@@ -3,23 +3,14 @@
 // (ServerCampaignSessionCreate), and the list of links to follow (SendTrackingLinks). Each step begins with the answer
 // to the one before. People are asked where the account doesn't allow something.
 //
-// At its end the campaign's snapshot has the addresses by which recipients reach the service.
+// At its end the order's message has the addresses by which recipients reach the service.
 #pragma once
 #include "online/TrackingActions.h"
 #include "sending/SendDialogs.h"
+#include "sending/SendOrder.h"
 #include "session/Session.h"
 #include <functional>
 #include <string>
-
-/// What the checks before a send have counted.
-struct TSendNumbers {
-  bool IsTest = false;
-  int TotalDest = 0; // people who get the message now
-  int TotalCampaign = 0, Generics = 0, Traps = 0, Uniques = 0, UniqueGenerics = 0;
-  int64_t MessageSize = 0;
-  std::string QualityReport;
-  TDateTime ScheduledSendDate;
-};
 
 class TSendRegistration {
 public:
@@ -27,8 +18,8 @@ public:
   using TOnEnd = std::function<void(bool ok, const std::string &error)>;
   TSendRegistration(TSession &session, TTrackingActions &tracking) : session_(session), tracking_(tracking) {}
 
-  /// Answers once, later. Dropping this object ends it without an answer.
-  void Start(const TSendNumbers &numbers, TSendDialogs &dialogs, TOnEnd onEnd);
+  /// Answers once, later. Dropping this object ends it without an answer. The order must outlive it.
+  void Start(TSendOrder &order, TSendDialogs &dialogs, TOnEnd onEnd);
   bool Running() const { return static_cast<bool>(onEnd_); }
   void Cancel();
 
@@ -61,7 +52,7 @@ private:
   TSession &session_;
   TTrackingActions &tracking_;
   TSendDialogs *dialogs_ = nullptr;
-  TSendNumbers numbers_;
+  TSendOrder *order_ = nullptr;
   TOnEnd onEnd_;
   TJobHandle request_;
   std::string newLinksHash_, ownLinksReport_;

@@ -14,16 +14,10 @@
 // A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
-#include "online/TrackingActions.h"
-#include "recipients/Recipients.h"
-#include "routing/RoutingSessions.h"
 #include "sending/MailRun.h"
-#include "sending/RecipientPass.h"
-#include "sending/SendDialogs.h"
+#include "sending/SendChecks.h"
 #include "sending/SendRegistration.h"
-#include "sending/SessionHistory.h"
-#include "session/Session.h"
-#include "shared/DebugStore.h"
+#include "sending/SendReport.h"
 #include <QObject>
 #include <QTimer>
 #include <memory>
@@ -51,6 +45,8 @@ public:
 
   /// Set by the windows that have these dialogs.
   TSendDialogs *Dialogs = &nobody_;
+  /// Servers get time to recover; those of tests need none.
+  std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});
@@ -61,6 +57,8 @@ public:
   void Abort();
 
   SendStage Stage() const { return stage_; }
+  /// What leaves, from the stage Registering on.
+  const TSendOrder &Order() const { return order_; }
   const TSendView &View() const { return view_; }
 
   /// How many a test and a send would reach now.
@@ -81,27 +79,10 @@ private:
   struct TRunEnd {
     std::string Status;
   };
-  bool TextVersionQuestion();
-  bool ScheduledQuestion();
-  void RoutingAdvice();
-  void DownloadRules();
-  void DoSend();
-  bool Check();
-  bool CheckLists();
-  bool MayLeaveFields(const TMessageSnapshot &message);
-  bool MayLeaveReaders(const TMessageSnapshot &message);
-  bool MaySend(const char *doubt, const std::vector<std::string> &names);
-  bool CheckTestAddresses();
-  bool CheckRows();
-  bool JudgeRows(const TRecipientPassResult &result);
-  bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
-  bool CountPeople();
-  const TWebCopyInfos *WebCopy() const;
-  bool MayPublishWebCopy();
+  void Checked(std::optional<TSendOrder> order);
   /// Empty when the send goes on, else why not.
   std::string PublishWebCopy();
-  void DelDatasForTestEmails();
-  void Refuse(const std::string &text, SendPlace place, bool html = false);
+  void Refuse(const std::string &text);
   void Register();
   void Registered(bool ok, const std::string &error);
   void Begin();
@@ -113,17 +94,14 @@ private:
   /// What stops a relay from sending this campaign; empty when nothing does.
   std::string WhyNotRelay();
   void EndPlatformRun();
-  TMailPlan Plan(SendMode engine) const;
+  TMailPlan Plan() const;
   void ShowRun();
   void EndRun(const std::string &status);
-  void WriteSummary(const std::string &status);
-  void CountDelivered(int delivered);
-  void PostStatistics(int delivered);
   void History(std::string_view line);
   void SetStage(SendStage stage);
   void GiveUp() { Finish(""); }
   void Finish(const std::string &status);
-  bool NeedsRules() const;
+  TDateTime Scheduled() const { return order_.Numbers.ScheduledSendDate; }
   bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
 
   TSession &session_;
@@ -132,21 +110,15 @@ private:
   TRoutingSessions &routing_;
   TSendRooms &rooms_;
   TSendDialogs nobody_;
+  TSendChecks checks_;
   TSendRegistration registration_;
+  TSendReport report_;
 
   SendStage stage_ = SendStage::Idle;
   TSendView view_;
-  bool isTest_ = false;
-  bool isTextVersionCorrect_ = true;
-  TDateTime scheduled_, startTime_;
-  TTestAddresses tests_;
-  std::shared_ptr<const TRowlists> rowlists_;
-  std::optional<TQualificationRules> rules_;
-  TSendNumbers numbers_;
-  std::optional<TSessionHistory> history_;
-  std::unique_ptr<TDebugStore> debug_;
-  QTimer clock_; // of a scheduled start, then of the progress
+  TSendOrder order_; // while the session isn't Idle or Checking
+  QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   std::string routingId_; // of a session of the routing platform
-  TJobHandle job_, request_, statistics_, sentPage_;
+  TJobHandle job_;
 };

@@ -5,6 +5,8 @@
 #include "shared/OptionsFile.h"
 #include "shared/OptionsIni.h"
 #include "shared/StoredPaths.h"
+#include <concepts>
+#include <variant>
 
 namespace {
 
@@ -19,80 +21,123 @@ void SeparateRoutingList(TIni &ini) {
     ini.WriteString("AutoUpdCampaignKDW", std::to_string(++number), campaign);
 }
 
-} // namespace
+struct TOption {
+  const char *section, *key;
+  std::variant<bool TOptions::*, int TOptions::*, std::string TOptions::*> value;
+  std::variant<bool, int, const char *> initially;
+  bool isAlwaysWritten = true; // else only when people change it
+  int moreInFile = 0;          // the file counts so many more
+};
 
-void TOptions::ReadOnlyFields(TIniRecord &ini) {
-  ini.Field("Menu Options", "Hint Hide Pause", HintHidePause, 50);
-  ini.Field("Options", "DestFirst", DestFirst, true);
-  ini.Field("HOT", "ShowKeys", ShowKeys, false);
-  ini.Field("HOT", "NetProgress", NetProgress, true);
+constexpr TOption table[] = {
+    {"Menu Options", "Hint Hide Pause", &TOptions::HintHidePause, 50, false},
+    {"Options", "DestFirst", &TOptions::DestFirst, true, false},
+    {"HOT", "ShowKeys", &TOptions::ShowKeys, false, false},
+    {"HOT", "NetProgress", &TOptions::NetProgress, true, false},
+
+    {"HOT", "EncMoreThan127", &TOptions::EncMoreThan127, false},
+    {"HOT", "NotPersoDynMsgID", &TOptions::NotPersoDynMsgID, true},
+    {"HOT", "TimeOut_Get", &TOptions::TimeOut_Get, 15000},
+    {"HOT", "TimeOut_Check", &TOptions::TimeOut_Check, 5000},
+    {"HOT", "TimeOut_Com", &TOptions::TimeOut_Com, 45000},
+    {"HOT", "NewCidEmbeded", &TOptions::NewCidEmbeded, true},
+    {"HOT", "DelFinalSlash", &TOptions::DelFinalSlash, false},
+    {"HOT", "substlnkEncparams", &TOptions::substlnkEncparams, true},
+    {"HOT", "checkHeaderEmailOnSend", &TOptions::checkHeaderEmailOnSend, true},
+    {"HOT", "CheckTrkLnkRedirMax", &TOptions::CheckTrkLnkRedirMax, 4, true, 1},
+    {"CRM", "CRMShowAllCampaigns", &TOptions::CRMShowAllCampaigns, 1},
+    {"Options", "AutoSaveNbCampaigns", &TOptions::AutoSaveNbCampaigns, -1},
+    {"Options", "AutoSaveAction", &TOptions::AutoSaveAction, 2},
+    {"Options", "AutoSavePeriodicity", &TOptions::AutoSavePeriodicity, 1},
+    {"Options", "BlacklistArchive", &TOptions::BlacklistArchive, true},
+    {"Options", "BlacklistsKeepDaysArchives", &TOptions::BlacklistsKeepDaysArchives, 7},
+    {"Options", "LastTemplate", &TOptions::LastTemplate, ""},
+    {"Options", "SendingPackets", &TOptions::SendingPackets, true},
+    {"Options", "LogCmpSending", &TOptions::LogCmpSending, true},
+    {"Options", "HtmlSourceWordWrap", &TOptions::HtmlSourceWordWrap, false},
+    {"Options", "UseShortGreeting", &TOptions::UseShortGreeting, true},
+    {"Options", "DelDupes", &TOptions::DelDupes, true},
+    {"Options", "NoMoreTestText", &TOptions::NoMoreTestText, false},
+    {"Options", "NoMoreCheckDNSChangeTab", &TOptions::NoMoreCheckDNSChangeTab, false},
+    {"Options", "NoMoreSMTPPromoteKDWOnAction", &TOptions::NoMoreSMTPPromoteKDWOnAction, false},
+    {"Options", "NoMorePreferUseRouting", &TOptions::NoMorePreferUseRouting, false},
+    {"Options", "OnLaunchDnlPOPBounces", &TOptions::OnLaunchDnlPOPBounces, true},
+    {"Options", "OnLaunchUPDSQLBlacklists", &TOptions::OnLaunchUPDSQLBlacklists, true},
+    {"Options", "UseAllCmpOnLaunch", &TOptions::UseAllCmpOnLaunch, true},
+    {"Options", "UseAllCmpOnLaunchKDW", &TOptions::UseAllCmpOnLaunchKDW, true},
+    {"Options", "OnLaunchOneList4All", &TOptions::OnLaunchOneList4All, true},
+    {"Options", "OnLaunchDnlKDWBounces", &TOptions::OnLaunchDnlKDWBounces, true},
+    {"Options", "OnLaunchDNLTracking", &TOptions::OnLaunchDNLTracking, true},
+    {"Options", "HtmlSourceOptions", &TOptions::HtmlSourceOptions, true},
+    {"Options", "HtmlSourceOptions_LowNames", &TOptions::HtmlSourceOptions_LowNames, true},
+    {"Options", "HtmlSourceOptions_LowAttribute", &TOptions::HtmlSourceOptions_LowAttribute, true},
+    {"Options", "HtmlSourceOptions_QuoteAtributes", &TOptions::HtmlSourceOptions_QuoteAtributes, true},
+    {"Options", "HtmlSourceOptions_LowStyle", &TOptions::HtmlSourceOptions_LowStyle, true},
+    {"Options", "HtmlSourceOptions_Indent", &TOptions::HtmlSourceOptions_Indent, true},
+    {"Options", "HtmlSourceOptions_AddNbsp", &TOptions::HtmlSourceOptions_AddNbsp, true},
+};
+
+void SetDefault(const TOption &option, TOptions &options) {
+  std::visit(
+      [&](auto member) {
+        using T = std::remove_reference_t<decltype(options.*member)>;
+        if constexpr (std::same_as<T, std::string>) options.*member = std::get<const char *>(option.initially);
+        else options.*member = std::get<T>(option.initially);
+      },
+      option.value);
 }
 
-void TOptions::Fields(TIniRecord &ini) {
-  ini.Field("HOT", "EncMoreThan127", EncMoreThan127, false);
-  ini.Field("HOT", "NotPersoDynMsgID", NotPersoDynMsgID, true);
-  ini.Field("HOT", "TimeOut_Get", TimeOut_Get, 15000);
-  ini.Field("HOT", "TimeOut_Check", TimeOut_Check, 5000);
-  ini.Field("HOT", "TimeOut_Com", TimeOut_Com, 45000);
-  ini.Field("HOT", "NewCidEmbeded", NewCidEmbeded, true);
-  ini.Field("HOT", "DelFinalSlash", DelFinalSlash, false);
-  ini.Field("HOT", "substlnkEncparams", substlnkEncparams, true);
-  ini.Field("HOT", "checkHeaderEmailOnSend", checkHeaderEmailOnSend, true);
-  int redirections = CheckTrkLnkRedirMax + 1;
-  ini.Field("HOT", "CheckTrkLnkRedirMax", redirections, 5);
-  CheckTrkLnkRedirMax = redirections - 1;
-  ini.Field("Options", "AutoSaveNbCampaigns", AutoSaveNbCampaigns, -1);
-  ini.Field("Options", "AutoSaveAction", AutoSaveAction, 2);
-  ini.Field("Options", "AutoSavePeriodicity", AutoSavePeriodicity, 1);
-  ini.Field("Options", "BlacklistArchive", BlacklistArchive, true);
-  ini.Field("Options", "BlacklistsKeepDaysArchives", BlacklistsKeepDaysArchives, 7);
-  ini.Field("CRM", "CRMShowAllCampaigns", CRMShowAllCampaigns, 1);
-  ini.Field("Options", "LastTemplate", LastTemplate, "");
+/// Reads or writes one option.
+void Field(const TOption &option, TIniRecord &ini, TOptions &options) {
+  std::visit(
+      [&](auto member) {
+        if constexpr (std::same_as<decltype(member), int TOptions::*>) {
+          int inFile = options.*member + option.moreInFile;
+          ini.Field(option.section, option.key, inFile);
+          options.*member = inFile - option.moreInFile;
+        } else {
+          ini.Field(option.section, option.key, options.*member);
+        }
+      },
+      option.value);
+}
 
-  struct TSwitch {
-    const char *key;
-    bool TOptions::*value;
-    bool missing;
-  };
-  static constexpr TSwitch switches[] = {
-      {"SendingPackets", &TOptions::SendingPackets, true},
-      {"LogCmpSending", &TOptions::LogCmpSending, true},
-      {"HtmlSourceWordWrap", &TOptions::HtmlSourceWordWrap, false},
-      {"UseShortGreeting", &TOptions::UseShortGreeting, true},
-      {"DelDupes", &TOptions::DelDupes, true},
-      {"NoMoreTestText", &TOptions::NoMoreTestText, false},
-      {"NoMoreCheckDNSChangeTab", &TOptions::NoMoreCheckDNSChangeTab, false},
-      {"NoMoreSMTPPromoteKDWOnAction", &TOptions::NoMoreSMTPPromoteKDWOnAction, false},
-      {"NoMorePreferUseRouting", &TOptions::NoMorePreferUseRouting, false},
-      {"OnLaunchDnlPOPBounces", &TOptions::OnLaunchDnlPOPBounces, true},
-      {"OnLaunchUPDSQLBlacklists", &TOptions::OnLaunchUPDSQLBlacklists, true},
-      {"UseAllCmpOnLaunch", &TOptions::UseAllCmpOnLaunch, true},
-      {"UseAllCmpOnLaunchKDW", &TOptions::UseAllCmpOnLaunchKDW, true},
-      {"OnLaunchOneList4All", &TOptions::OnLaunchOneList4All, true},
-      {"OnLaunchDnlKDWBounces", &TOptions::OnLaunchDnlKDWBounces, true},
-      {"OnLaunchDNLTracking", &TOptions::OnLaunchDNLTracking, true},
-      {"HtmlSourceOptions", &TOptions::HtmlSourceOptions, true},
-      {"HtmlSourceOptions_LowNames", &TOptions::HtmlSourceOptions_LowNames, true},
-      {"HtmlSourceOptions_LowAttribute", &TOptions::HtmlSourceOptions_LowAttribute, true},
-      {"HtmlSourceOptions_QuoteAtributes", &TOptions::HtmlSourceOptions_QuoteAtributes, true},
-      {"HtmlSourceOptions_LowStyle", &TOptions::HtmlSourceOptions_LowStyle, true},
-      {"HtmlSourceOptions_Indent", &TOptions::HtmlSourceOptions_Indent, true},
-      {"HtmlSourceOptions_AddNbsp", &TOptions::HtmlSourceOptions_AddNbsp, true}};
-  for (const auto &[key, value, missing] : switches) ini.Field("Options", key, this->*value, missing);
+bool IsSame(const TOption &option, const TOptions &one, const TOptions &other) {
+  return std::visit([&](auto member) { return one.*member == other.*member; }, option.value);
+}
+
+} // namespace
+
+TOptions::TOptions() {
+  for (const TOption &option : table) SetDefault(option, *this);
 }
 
 void TOptions::ReadOptionsAffichage(const std::string &applicationData) {
   TOptionsFile(applicationData).Change([this](TIni &ini) {
     SeparateRoutingList(ini);
     TIniRecord reader = TIniRecord::Reader(ini);
-    ReadOnlyFields(reader);
-    Fields(reader);
+    for (const TOption &option : table) {
+      SetDefault(option, *this);
+      Field(option, reader, *this);
+    }
     TIniRecord writer = TIniRecord::Writer(ini);
-    Fields(writer);
+    for (const TOption &option : table)
+      if (option.isAlwaysWritten) Field(option, writer, *this);
     ini.WriteInteger("Options", "CompressType", 1);
   });
   SetUseShortGreeting(UseShortGreeting);
   ReadWorkOptions(applicationData);
+}
+
+void TOptions::Change(const std::string &applicationData, const std::function<void(TOptions &options)> &edit) {
+  const TOptions before = *this;
+  edit(*this);
+  SetUseShortGreeting(UseShortGreeting);
+  TOptionsFile(applicationData).Change([&](TIni &ini) {
+    TIniRecord writer = TIniRecord::Writer(ini);
+    for (const TOption &option : table)
+      if (!IsSame(option, before, *this)) Field(option, writer, *this);
+  });
 }
 
 void TOptions::ReadWorkOptions(const std::string &applicationData) {
@@ -109,9 +154,4 @@ void TOptions::ReadWorkOptions(const std::string &applicationData) {
   }
   AllRejectCausesInDat = ini.ReadBool("General", "AllRejectCausesInDat", true);
   CorrectHTMLLinksSep = ini.ReadBool("General", "CorrectHTMLLinksSep", true);
-}
-
-void TOptions::SetLastTemplate(const std::string &applicationData, const std::string &name) {
-  LastTemplate = name;
-  TOptionsFile(applicationData).Change([&](TIni &ini) { ini.WriteString("Options", "LastTemplate", name); });
 }

@@ -2,32 +2,26 @@
 #include "base/Errors.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
-#include "shared/OptionsFile.h"
 
 namespace {
 
 constexpr int saveAsBit = 4; // of TProgramSettings::NoMore, which keeps the oldest of them
 
-struct TKept {
-  const char *key;
-  bool TOptions::*noMore;
-};
-
-TKept KeptAs(NoMore which) {
+bool TOptions::*KeptAs(NoMore which) {
   switch (which) {
-  case NoMore::TextVersion: return {"NoMoreTestText", &TOptions::NoMoreTestText};
-  case NoMore::SenderDomain: return {"NoMoreCheckDNSChangeTab", &TOptions::NoMoreCheckDNSChangeTab};
-  case NoMore::RoutingInstead: return {"NoMorePreferUseRouting", &TOptions::NoMorePreferUseRouting};
-  case NoMore::RoutingSwitchedOff: return {"NoMoreSMTPPromoteKDWOnAction", &TOptions::NoMoreSMTPPromoteKDWOnAction};
+  case NoMore::TextVersion: return &TOptions::NoMoreTestText;
+  case NoMore::SenderDomain: return &TOptions::NoMoreCheckDNSChangeTab;
+  case NoMore::RoutingInstead: return &TOptions::NoMorePreferUseRouting;
+  case NoMore::RoutingSwitchedOff: return &TOptions::NoMoreSMTPPromoteKDWOnAction;
   case NoMore::SaveAs: break;
   }
-  return {};
+  return nullptr;
 }
 
 } // namespace
 
 bool TQuestions::IsWanted(NoMore which) const {
-  return which == NoMore::SaveAs ? !(session_.Program.NoMore & saveAsBit) : !(session_.Options.*KeptAs(which).noMore);
+  return which == NoMore::SaveAs ? !(session_.Program.NoMore & saveAsBit) : !(session_.Options.*KeptAs(which));
 }
 
 void TQuestions::AskNoMore(NoMore which) {
@@ -35,12 +29,9 @@ void TQuestions::AskNoMore(NoMore which) {
     session_.Program.NoMore |= saveAsBit;
     return;
   }
-  const auto [key, noMore] = KeptAs(which);
-  session_.Options.*noMore = true;
   try {
-    TOptionsFile(session_.Folders.ApplicationData()).Change([key = key](TIni &options) {
-      options.WriteBool("Options", key, true);
-    });
+    session_.Options.Change(session_.Folders.ApplicationData(),
+                            [noMore = KeptAs(which)](TOptions &options) { options.*noMore = true; });
   } catch (const EFileError &) {
   }
 }

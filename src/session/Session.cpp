@@ -40,13 +40,19 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
           copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
   snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
-  snapshot.Tracking.Suspended = Account.ForceNoTrk;
-  snapshot.Tracking.HitUrl = Account.HitUrl;
-  snapshot.Tracking.UsbUrl = Account.UsbUrl;
-  snapshot.Tracking.wwwRoot = Account.wwwRoot;
+  snapshot.Tracking = TrackingInfos(campaign);
   snapshot.NewContentIds = Options.NewCidEmbeded;
   snapshot.EncodeLinkValues = Options.substlnkEncparams;
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
   snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
   return snapshot;
+}
+
+TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
+  TTrackingInfos tracking = campaign.TrackingInfos();
+  tracking.Suspended = Account.ForceNoTrk;
+  tracking.HitUrl = Account.HitUrl;
+  tracking.UsbUrl = Account.UsbUrl;
+  tracking.wwwRoot = Account.wwwRoot;
+  return tracking;
 }

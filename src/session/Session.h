@@ -20,6 +20,13 @@
 #include "shared/Folders.h"
 #include "shared/Settings.h"
 
+/// Where the text on the clipboard was copied, with the rules of that campaign; empty when another program has put it
+/// there.
+struct TCopiedText {
+  std::string CampaignFolder;
+  TReferences References;
+};
+
 class TSession {
 public:
   TSession(TSettings &settings, TAsk &ask);
@@ -39,6 +46,7 @@ public:
   TCampaignIds CampaignIds;
   TAccountAnswer Account; // TTrackingActions fills it
   TCampaign Campaign;
+  TCopiedText Copied;
   TJobs Jobs{Ask};
   TQuestions Questions{*this};         // those with a box "don't ask again"
   TMessageBuilds MessageBuilds{*this}; // the size of the message, and whole messages for previews
@@ -55,4 +63,10 @@ public:
   /// The same for a campaign that isn't the open one.
   TMessageSnapshot Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose,
                             SendMode mode = SendMode::Direct) const;
+  /// How the campaign is followed, as the online service told last.
+  TTrackingInfos TrackingInfos(const TCampaignDocument &campaign) const;
+
+  /// What the open campaign has chosen; null when it has none, or its site is gone.
+  const TWebCopyInfos *WebCopy() const { return WebCopies.GetItemByID(Campaign.Preferences.WebCopyId); }
+  const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
 };

@@ -155,6 +155,10 @@ std::string InterfaceDate(TDateTime date) {
 std::string InterfaceTime(TDateTime date) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
 }
+std::string DateAndTimeInWords(TDateTime date) {
+  return FormatDateTime(IsDayFirstLanguage() ? "dddd d mmmm yyyy, h:nn" : "dddd d mmmm yyyy, h:nn AM/PM", date);
+}
+
 std::string InterfaceDateTime(TDateTime date) { return date ? InterfaceDate(date) + " " + InterfaceTime(date) : ""; }
 std::string GetShortDateMask() { return IsDayFirstLanguage() ? "  /  /    " : " /  /    "; }
 

@@ -1,13 +1,16 @@
 #include "ui/DateTimeForm.h"
 #include "shared/Ask.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include <QCalendarWidget>
+#include <QComboBox>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QPushButton>
+#include <QRegularExpression>
 #include <QTextCharFormat>
-#include <QTimeEdit>
 #include <QToolButton>
 
 namespace {
@@ -29,10 +32,33 @@ void ShowMonthAndYear(QCalendarWidget &calendar) {
     button->setPalette(palette);
   }
 }
+
+QString TimeText(QTime time) { return InterfaceLocale().toString(time, IsDayFirstLanguage() ? "HH:mm" : "h:mm AP"); }
 } // namespace
 
+TDateTime DateTimeOf(const QDateTime &when) {
+  const QDate date = when.date();
+  const QTime time = when.time();
+  return {date.year(), date.month(), date.day(), time.hour(), time.minute()};
+}
+
+QTime ReadTime(const QString &text) {
+  static const QRegularExpression form(R"(^\s*(\d{1,2})(?:\s*[:.h]\s*(\d{2})?|(\d{2}))?\s*(?:([ap])\.?(?:m\.?)?)?\s*$)",
+                                       QRegularExpression::CaseInsensitiveOption);
+  const QRegularExpressionMatch found = form.match(text);
+  if (!found.hasMatch()) return {};
+  int hour = found.captured(1).toInt();
+  const int minute = (found.captured(2) + found.captured(3)).toInt();
+  if (const QString half = found.captured(4).toLower(); !half.isEmpty()) {
+    if (hour < 1 || hour > 12) return {};
+    hour = hour % 12 + (half == "p" ? 12 : 0);
+  }
+  return QTime(hour, minute);
+}
+
 TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &help)
-    : TBoxForm("DateTimeForm", "", Picture::None), calendar_(new QCalendarWidget), time_(new QTimeEdit) {
+    : TBoxForm("DateTimeForm", "", Picture::None), calendar_(new QCalendarWidget), time_(new QComboBox),
+      chosen_(new QLabel) {
   const auto now = QDateTime::currentDateTime();
   SetText(help);
   calendar_->setObjectName("Calendar");
@@ -45,9 +71,13 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
   ShowMonthAndYear(*calendar_);
 
   time_->setObjectName("Time");
-  time_->setLocale(InterfaceLocale());
-  time_->setDisplayFormat(IsDayFirstLanguage() ? "HH:mm" : "h:mm AP");
-  time_->setTime(now.time());
+  time_->setEditable(true);
+  time_->setInsertPolicy(QComboBox::NoInsert);
+  time_->setCompleter(nullptr); // it would finish "9" as "9:30"
+  for (int half = 0; half < 48; ++half) time_->addItem(TimeText(QTime(half / 2, half % 2 * 30)));
+  time_->setEditText(TimeText(now.time()));
+  chosen_->setObjectName("Chosen");
+  chosen_->setFont(Face(Type::Strong));
   const auto label = new QLabel;
   label->setObjectName("TimeLabel");
   label->setBuddy(time_);
@@ -58,14 +88,35 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
 
   Content()->addWidget(calendar_);
   Content()->addLayout(row);
+  Content()->addWidget(chosen_);
   SetButtons(Buttons::OkCancel);
   SetDefault(Modal::Ok);
   TradControls();
+  connect(calendar_, &QCalendarWidget::selectionChanged, this, &TDateTimeForm::ShowChosen);
+  connect(time_, &QComboBox::editTextChanged, this, &TDateTimeForm::ShowChosen);
+  ShowChosen();
   calendar_->setFocus();
 }
 
+QDateTime TDateTimeForm::Chosen() const {
+  const QTime time = ReadTime(time_->currentText());
+  return time.isValid() ? QDateTime(calendar_->selectedDate(), time) : QDateTime();
+}
+
+/// In words, so that a wrong day or half of the day shows before anything happens.
+void TDateTimeForm::ShowChosen() {
+  const QDateTime when = Chosen();
+  chosen_->setText(
+      QString::fromStdString(when.isValid() ? DateAndTimeInWords(DateTimeOf(when)) : Loc("qsDateTimeUnreadable")));
+  Button(Modal::Ok)->setEnabled(when.isValid());
+}
+
 bool TDateTimeForm::Run(QDateTime &when) {
+  if (when.isValid()) {
+    calendar_->setSelectedDate(when.date());
+    time_->setEditText(TimeText(when.time()));
+  }
   const bool confirmed = ShowModal() == Modal::Ok;
-  when = QDateTime(calendar_->selectedDate(), time_->time());
+  when = Chosen();
   return confirmed;
 }

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
+#include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "sending/SessionHistory.h"
 #include "shared/Charsets.h"
@@ -13,8 +14,10 @@
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
+#include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <cerrno>

@@ -1,5 +1,6 @@
 #include "workspace/SupportReport.h"
 #include "base/Paths.h"
+#include "online/TrackingActions.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"

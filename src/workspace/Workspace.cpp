@@ -2,10 +2,23 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "contents/ConditionalContents.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
+#include "exchange/sheets/ListSources.h"
+#include "online/TrackingActions.h"
 #include "publishing/WebCopyUpload.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
+#include "sending/SendSession.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/Services.h"
+#include "spelling/Spelling.h"
+#include "workspace/CampaignDialogs.h"
+#include "workspace/Campaigns.h"
+#include "workspace/RecentCampaigns.h"
 
 namespace {
 
@@ -19,11 +32,63 @@ void MakeFolder(const std::string &folder) {
 
 } // namespace
 
+/// The rooms themselves, each after those that it stands on. None may use the workspace before all are made.
+struct TWorkspace::TRooms {
+  explicit TRooms(TWorkspace &workspace) : w(workspace) {}
+
+  /// What a send needs of other rooms.
+  class TRoomsForSending : public TSendRooms {
+  public:
+    explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
+
+    bool SaveCampaign() override { return w_.Campaigns.SaveCampaign(); }
+
+    TRowlistsAnswer CreateRowlists(bool refreshSql) override {
+      if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
+      return w_.Blacklists.CreateRowlists(refreshSql);
+    }
+
+    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
+                               std::shared_ptr<const TRowlists> lists) override {
+      return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
+    }
+
+    void DeleteDatasOf(const std::vector<std::string> &addresses) override {
+      w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
+    }
+
+  private:
+    TWorkspace &w_;
+  };
+
+  TWorkspace &w;
+  TRecentCampaigns RecentCampaigns;
+  TRecipients Recipients{w.Campaign, w.Ask};
+  TListSources Sources;
+  TBlacklists Blacklists{w, Recipients};
+  TConditionalContents Contents{w};
+  TSpelling Spelling{w};
+  TCampaigns Campaigns{w};
+  TCheats Cheats;
+  TInternetContext Internet;
+  TTrackingActions Tracking{w, Internet};
+  TCollections Collections{w, Tracking, Cheats};
+  TRoutingSessions RoutingSessions{w, Tracking, Recipients, Cheats};
+  TRoomsForSending ForSending{w};
+  TSendSession Sending{w, Tracking, Recipients, RoutingSessions, ForSending};
+};
+
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
-    : TSession(settings, ask), Dialogs(dialogs) {
+    : TSession(settings, ask), rooms_(std::make_unique<TRooms>(*this)), Dialogs(dialogs),
+      RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Sources(rooms_->Sources),
+      Blacklists(rooms_->Blacklists), Contents(rooms_->Contents), Spelling(rooms_->Spelling),
+      Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking),
+      Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
   AddFileSources(Sources, Ask);
   AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
 }
+
+TWorkspace::~TWorkspace() = default;
 
 void TWorkspace::Try(const std::function<void()> &work) {
   try {
@@ -115,20 +180,4 @@ void TWorkspace::CopyExampleCampaign() {
 
 std::string TWorkspace::CaptionTitle() const {
   return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
-}
-
-bool TWorkspace::TRoomsForSending::SaveCampaign() { return w_.Campaigns.SaveCampaign(); }
-
-TRowlistsAnswer TWorkspace::TRoomsForSending::CreateRowlists(bool refreshSql) {
-  if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
-  return w_.Blacklists.CreateRowlists(refreshSql);
-}
-
-std::string TWorkspace::TRoomsForSending::PublishWebCopy(const TTestAddresses &tests, bool isTest,
-                                                         std::shared_ptr<const TRowlists> lists) {
-  return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
-}
-
-void TWorkspace::TRoomsForSending::DeleteDatasOf(const std::vector<std::string> &addresses) {
-  w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
 }

@@ -5,40 +5,50 @@
 //   workspace.CheckWorkFolders();
 //   workspace.Campaigns.LoadCampaign(folder);
 #pragma once
-#include "contents/ConditionalContents.h"
-#include "deliverability/Blacklists.h"
-#include "deliverability/Collections.h"
-#include "exchange/sheets/ListSources.h"
-#include "online/TrackingActions.h"
-#include "recipients/Recipients.h"
-#include "routing/RoutingSessions.h"
-#include "sending/SendSession.h"
 #include "session/Session.h"
-#include "shared/Services.h"
-#include "spelling/Spelling.h"
-#include "workspace/CampaignDialogs.h"
-#include "workspace/Campaigns.h"
-#include "workspace/RecentCampaigns.h"
 #include <functional>
+#include <memory>
+
+class TBlacklists;
+class TCampaignDialogs;
+class TCampaigns;
+class TCheats;
+class TCollections;
+class TConditionalContents;
+class TInternetContext;
+class TListSources;
+class TRecentCampaigns;
+class TRecipients;
+class TRoutingSessions;
+class TSendSession;
+class TSpelling;
+class TTrackingActions;
 
 class TWorkspace : public TSession {
+  struct TRooms;
+  std::unique_ptr<TRooms> rooms_;
+
 public:
   TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs);
+  ~TWorkspace();
 
+  // Each of these has a header of its own, which those who use it include: this one stays light, since every window
+  // sees it.
   TCampaignDialogs &Dialogs;
-  TRecentCampaigns RecentCampaigns;
-  TRecipients Recipients{Campaign, Ask};     // what people do to the list
-  TListSources Sources;                      // where lists come in from
-  TBlacklists Blacklists{*this, Recipients}; // who isn't written to
-  TConditionalContents Contents{*this};      // texts that only some people read
-  TSpelling Spelling{*this};                 // right and wrong words
-  TCampaigns Campaigns{*this};               // opening, saving, copying, deleting
+  TRecentCampaigns &RecentCampaigns;
+  TRecipients &Recipients;        // what people do to the list
+  TListSources &Sources;          // where lists come in from
+  TBlacklists &Blacklists;        // who isn't written to
+  TConditionalContents &Contents; // texts that only some people read
+  TSpelling &Spelling;            // right and wrong words
+  TCampaigns &Campaigns;          // opening, saving, copying, deleting
 
-  TCheats Cheats; // other servers, for developers
-  TInternetContext Internet;
-  TTrackingActions Tracking{*this, Internet};                            // the online services
-  TCollections Collections{*this, Tracking, Cheats};                     // bounces and complaints that come in
-  TRoutingSessions RoutingSessions{*this, Tracking, Recipients, Cheats}; // campaigns that the platform delivers
+  TCheats &Cheats; // other servers, for developers
+  TInternetContext &Internet;
+  TTrackingActions &Tracking;        // the online services
+  TCollections &Collections;         // bounces and complaints that come in
+  TRoutingSessions &RoutingSessions; // campaigns that the platform delivers
+  TSendSession &Sending;
 
   /// Makes sure that the program can work in its folders, and reads what lies there. False when the person gave up
   /// on one: the program has to close.
@@ -50,25 +60,6 @@ public:
 
   /// "Tovarelle 3 : Spring"
   std::string CaptionTitle() const;
-
-private:
-  /// What a send needs of other rooms.
-  class TRoomsForSending : public TSendRooms {
-  public:
-    explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
-    bool SaveCampaign() override;
-    TRowlistsAnswer CreateRowlists(bool refreshSql) override;
-    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
-                               std::shared_ptr<const TRowlists> lists) override;
-    void DeleteDatasOf(const std::vector<std::string> &addresses) override;
-
-  private:
-    TWorkspace &w_;
-  };
-  TRoomsForSending roomsForSending_{*this};
-
-public:
-  TSendSession Sending{*this, Tracking, Recipients, RoutingSessions, roomsForSending_};
 
 private:
   /// A failure is told, and the program goes on.

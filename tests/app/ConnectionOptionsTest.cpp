@@ -1,5 +1,6 @@
 #include "../workspace/ScriptedDialogs.h"
 #include "base/Files.h"
+#include "online/TrackingActions.h"
 #include "shared/ServiceSecret.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"

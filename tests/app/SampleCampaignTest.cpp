@@ -1,5 +1,6 @@
 #include "RunningProgram.h"
 #include "session/MessageBuilds.h"
+#include "workspace/Campaigns.h"
 #include <gmock/gmock.h>
 #include <regex>
 

@@ -2,6 +2,7 @@
 #include "RunningProgram.h"
 #include "base/Files.h"
 #include "shared/Dates.h"
+#include "shared/Services.h"
 #include "support/ScriptedServer.h"
 
 TEST_F(TProgramTest, WorkOptionsAreFetchedOnceADay) {

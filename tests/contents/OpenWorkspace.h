@@ -2,10 +2,12 @@
 #pragma once
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "exchange/ExchangeFixture.h"
 #include "message/ObjectCache.h"
+#include "message/ReferenceFiles.h"
 #include "online/InternetContext.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
@@ -91,6 +92,37 @@ TEST_F(MessageImport, AnotherCampaignBringsItsPicturesAndTheMarksOfItsLinks) {
   EXPECT_EQ(ReadFile(Content().CacheFile("http://e.org/far.png")), "far");
   EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://e.org/out");
   EXPECT_EQ(Content().GetText(), "Winter");
+}
+
+TEST_F(MessageImport, TextsForSomeBringTheRulesOfTheirCampaign) {
+  const std::string other = OtherCampaign("<p>{ref_near}", "");
+  TReferences cologne{{{"near", {{"Here", "Come to our shop", false, {{true, "Name", SeekKind::Equal, "Cologne"}}}}}}};
+  SaveRuleIntoFile(cologne, other + CampaignFile::Rules);
+  TReferences bonn = cologne;
+  bonn.Items[0].Contents[0].Rules[0].Value = "Bonn";
+  const auto rules = [&] { return session.Campaign.References.Items[0].Contents[0].Rules; };
+  const struct {
+    TReferences before;
+    int answer; // 0: nothing is asked
+    bool isDone;
+    std::string value;
+  } cases[] = {{bonn, Modal::Yes, true, "Cologne"},
+               {bonn, Modal::No, true, "Bonn"},
+               {bonn, Modal::Cancel, false, "Bonn"},
+               {cologne, 0, true, "Cologne"}};
+  for (const auto &[before, answer, isDone, value] : cases) {
+    Content().SetSource("former");
+    session.Campaign.References = before;
+    session.Person.Asked.clear();
+    if (answer) session.Person.Answer(answer);
+    EXPECT_EQ(import.HtmlFromCampaign(other), isDone);
+    EXPECT_EQ(session.Person.Asked.size(), answer ? 1U : 0U);
+    EXPECT_EQ(rules()[0].Value, value);
+    EXPECT_EQ(Content().GetSource(), isDone ? "<p>{ref_near}" : "former");
+  }
+  session.Campaign.References.ClearAllRules();
+  EXPECT_TRUE(import.HtmlFromCampaign(other)) << "nobody is asked about rules that aren't there";
+  EXPECT_EQ(rules().at(0).Value, "Cologne");
 }
 
 TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {

@@ -124,6 +124,54 @@ TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
   EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("<img")));
 }
 
+TEST(MsgBuilder, TellsWhetherMessagesDiffer) {
+  const struct {
+    std::string_view header, text, html, signature;
+    bool isPersonal;
+  } cases[] = {
+      {"all@x.fr", "{$date} {*TIME} {$mine}", "{$date} {unknown} { Prénom }", "Shop", false},
+      {"{Email}", "", "", "", true},
+      {"all@x.fr", "{prénom}", "", "", true},
+      {"all@x.fr", "{$calclng}", "", "", true},
+      {"all@x.fr", "{{Prénom}", "", "", true}, // the inner one is filled in
+      {"all@x.fr", "{REF_offer}", "", "", true},
+      {"all@x.fr", "", "<img alt='{Pr&eacute;nom}'>", "", true},
+      {"all@x.fr", "", "<!-- {Prénom} -->", "", false},
+      {"all@x.fr", "", "<!--[if mso]>{Prénom}<![endif]-->", "", true},
+      {"all@x.fr", "", "<script>{Prénom}</script>", "", true},
+      {"all@x.fr", "", "<style>p:after {content:'{Prénom}'}</style>", "", true},
+      {"all@x.fr", "", "<p>News</p>", "Thank you, {Prénom}!", true},
+  };
+  for (const auto &[header, text, html, signature, isPersonal] : cases) {
+    TMessageSnapshot campaign = Campaign();
+    campaign.References = std::make_shared<TReferences>(TReferences{{{"Offer", {}}}});
+    campaign.Language.Mode = DetectLanguage;
+    campaign.HeaderLines = {{"To", std::string(header)}, {"Message-ID", "{$message-id}"}};
+    campaign.Text = text;
+    campaign.Html = html;
+    campaign.HasHtml = !html.empty();
+    if (!signature.empty()) campaign.Signature = {std::string(signature), "{Prénom}"};
+    EXPECT_EQ(TMsgBuilder(campaign).IsPersonal(), isPersonal) << header << text << html << signature;
+  }
+  TMessageSnapshot tracked = Campaign();
+  tracked.HeaderLines = {{"List-Unsubscribe", "{$List-Unsubscribe}"}};
+  tracked.Text = "News";
+  tracked.HasHtml = true;
+  tracked.Purpose = BuildPurpose::Send;
+  tracked.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbUrl = "http://usb/?"};
+  EXPECT_TRUE(TMsgBuilder(tracked).IsPersonal()) << "each opening is counted";
+}
+
+TEST(MsgBuilder, OutlookReadsTheRecipientsValuesToo) {
+  auto campaign = Campaign();
+  campaign.HasHtml = true;
+  campaign.EightBitBodies = true;
+  campaign.Html = "<!--[if mso]><a href=\"http://a.fr/{Prénom}\">{Prénom}</a><![endif]-->"
+                  "<!--[if !mso]><!-->{Prénom}<!--<![endif]--><!-- {Prénom} -->";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<!--[if mso]><a href=\"http://a.fr/Zo%C3%A9\">Zoé</a><![endif]-->"
+                                              "<!--[if !mso]><!-->Zoé<!--<![endif]--><!-- {Prénom} -->"));
+}
+
 TEST(MsgBuilder, MailProgramsMayUnsubscribeByAPost) {
   const struct {
     UnsubscribeKind kind;

@@ -3,6 +3,7 @@
 #include "routing/ScriptedPlatform.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -73,23 +74,36 @@ TEST_F(PlatformUpload, AStopPostsNoConfirmation) {
 }
 
 TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
-  for (const bool knowsClock : {true, false}) {
-    const TDateTime now = TDateTime::Now();
-    platform.Clock = knowsClock ? IncMinute(now, 10) : TDateTime();
-    platform.Verdicts = {Verdict::Confirmed};
-    EXPECT_EQ(Upload(IncMinute(now, 120))->Run(), UploadState::Confirmed);
-    ASSERT_EQ(platform.Fields.back().first, "ScheduledSend");
-    const TDateTime told = DecodeDateISO8601(platform.Fields.back().second);
-    EXPECT_LE(SecondsBetween(told, IncMinute(now, knowsClock ? 130 : 120)), 2);
-  }
+  const TDateTime now = TDateTime::Now();
+  platform.Clock = {IncMinute(now, 10)};
+  platform.Verdicts = {Verdict::Confirmed};
+  EXPECT_EQ(Upload(IncMinute(now, 120))->Run(), UploadState::Confirmed);
+  ASSERT_EQ(platform.Fields.back().first, "ScheduledSend");
+  EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.Fields.back().second), IncMinute(now, 130)), 2);
 }
 
-TEST_F(PlatformUpload, AChosenMinuteIsNotTheOneBefore) {
-  const TDateTime::TFields today = TDateTime::Now().Fields();
-  const TDateTime chosen(today.year + 1, today.month, 1, 11, 28);
-  // An answer tells whole seconds.
-  platform.Clock = TDateTime::FromUnixTime(TDateTime::Now().Milliseconds() / 1000 * 1000);
-  platform.Verdicts = {Verdict::Confirmed};
-  EXPECT_EQ(Upload(chosen)->Run(), UploadState::Confirmed);
-  EXPECT_EQ(FormatDateTime("hh:nn", DecodeDateISO8601(platform.Fields.back().second)), "11:28");
+TEST_F(PlatformUpload, WithoutThePlatformsTimeNothingIsScheduled) {
+  EXPECT_EQ(Upload(IncMinute(TDateTime::Now(), 120))->Run(), UploadState::NoClock);
+  EXPECT_TRUE(platform.Calls().empty()) << "nothing was handed over";
+}
+
+TEST_F(PlatformUpload, AChosenMinuteIsThatMinuteOnBothSidesOfAClockChange) {
+  const char *former = std::getenv("TZ");
+  const std::string before = former ? former : "";
+  for (const char *zone : {"Europe/Berlin", "America/New_York", "Australia/Sydney", "UTC"}) {
+    setenv("TZ", zone, 1);
+    tzset();
+    const int year = TDateTime::Now().Fields().year + 1;
+    for (const int month : {1, 7}) { // the clock has changed until one of them
+      const TDateTime chosen(year, month, 15, 11, 28);
+      platform.Clock = {TDateTime::FromUnixTime(UTCTimeNow().Milliseconds() / 1000 * 1000), true};
+      platform.Verdicts = {Verdict::Confirmed};
+      EXPECT_EQ(Upload(chosen)->Run(), UploadState::Confirmed);
+      const TDateTime told = DecodeDateISO8601(platform.Fields.back().second, true);
+      EXPECT_EQ(FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(told)), FormatDateTime("yyyy-mm-dd hh:nn", chosen))
+          << zone;
+    }
+  }
+  before.empty() ? unsetenv("TZ") : setenv("TZ", before.c_str(), 1);
+  tzset();
 }

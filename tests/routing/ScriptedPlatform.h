@@ -13,7 +13,7 @@ public:
   std::deque<RoutingVerdict> Verdicts; // of Confirm, one after the other; then NoAnswer
   RoutingVerdict OnWithdraw = RoutingVerdict::NoAnswer;
   std::function<void(const std::string &call)> OnCall;
-  TDateTime Clock;
+  TPlatformClock Clock;
 
   std::vector<std::string> Calls() const {
     const std::lock_guard lock(mutex_);
@@ -37,7 +37,7 @@ public:
     Note((what == TakeBack::NotBegun ? "stop " : "ask ") + id);
     return OnWithdraw;
   }
-  TDateTime ServerDate(std::stop_token) override { return Clock; }
+  TPlatformClock ServerDate(std::stop_token) override { return Clock; }
 
 private:
   void Note(const std::string &call) {

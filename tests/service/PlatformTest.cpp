@@ -5,6 +5,7 @@
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -133,7 +134,31 @@ TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   const TIni numbers = Numbers(id);
   EXPECT_EQ(numbers.ReadString(id, "npai"), "1");
   EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
-  EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t511\r\n");
+  EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t5.1.1\r\n");
+}
+
+TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
+  const std::string campaign = CreateCampaign(service);
+  SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});
+  const auto unsubscribe = [&](const std::string &address) { // as a mail program does
+    TRequestHttpParams request;
+    request.SetAddress(ParseURL(service.RecipientsUrl() + "/qv/ev?3&" + campaign + "&1&" +
+                                HTTPEncode(lowercaseStringToMd5(address), true)));
+    request.IsGet = false;
+    request.PostData = "List-Unsubscribe=One-Click";
+    EXPECT_EQ(RequestHttp(request), 200);
+  };
+  unsubscribe("b@x.example"); // earlier: the program knows it, and the list was made on purpose
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 3)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  unsubscribe("A@x.example");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example"));
+  const TIni numbers = Numbers(id);
+  EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
+  EXPECT_EQ(numbers.ReadString(id, "npai"), "0");
 }
 
 TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {

@@ -48,11 +48,33 @@ TEST(Options, StayAsTheyAreWhenWrittenBack) {
   edited.SaveTo(file);
   options.ReadOptionsAffichage(data.Path());
   EXPECT_EQ(ReadFile(file), edited.Text()) << "the list is taken over once";
+}
 
-  options.SetLastTemplate(data.Path(), "Vert");
+TEST(Options, StoreWhatPeopleChangeAndNothingElse) {
+  const TTemporaryFolder data;
+  const std::string file = data / "Options.Ini";
+  TOptions options;
+  EXPECT_TRUE(options.DelDupes);
+  EXPECT_EQ(options.HintHidePause, 50);
+  options.ReadOptionsAffichage(data.Path());
+  TIni ofAnother = TIni::FromFile(file);
+  ofAnother.WriteBool("Options", "SendingPackets", false);
+  ofAnother.SaveTo(file);
+
+  options.Change(data.Path(), [](TOptions &edited) {
+    edited.LastTemplate = "Vert";
+    edited.DelDupes = false;
+    edited.CheckTrkLnkRedirMax = 2;
+    edited.HintHidePause = 80;
+  });
+  EXPECT_FALSE(options.DelDupes);
   TOptions again;
   again.ReadOptionsAffichage(data.Path());
   EXPECT_EQ(again.LastTemplate, "Vert");
+  EXPECT_FALSE(again.DelDupes);
+  EXPECT_EQ(again.CheckTrkLnkRedirMax, 2);
+  EXPECT_EQ(again.HintHidePause, 80);
+  EXPECT_FALSE(again.SendingPackets) << "changed beside, by another start of the program";
 }
 
 TEST(Options, LongestFieldThatTheServiceAllows) {

@@ -7,6 +7,8 @@
 #include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/Campaigns.h"
+#include "workspace/RecentCampaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include <filesystem>
 #include <gmock/gmock.h>

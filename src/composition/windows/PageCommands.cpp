@@ -9,6 +9,7 @@
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "online/InternetContext.h"
 #include "online/PageObjects.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"

@@ -13,6 +13,7 @@
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/ObjectsGrid.h"
 #include "message/PhysicalUrl.h"
+#include "online/InternetContext.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"

@@ -1,4 +1,5 @@
 #include "contents/windows/ContentTabs.h"
+#include "contents/ConditionalContents.h"
 #include "contents/TextFiles.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditCommands.h"
@@ -10,6 +11,7 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "message/TextOfHtml.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"

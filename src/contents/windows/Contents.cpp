@@ -1,4 +1,5 @@
 #include "contents/windows/Contents.h"
+#include "contents/ConditionalContents.h"
 #include "contents/windows/ContentEdit.h"
 #include "contents/windows/FrameSubstitution.h"
 #include "contents/windows/TextForSomeForm.h"
@@ -10,6 +11,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QMenu>

@@ -1,4 +1,5 @@
 #include "contents/windows/EditRefTextSUB.h"
+#include "contents/ConditionalContents.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/ContentTabs.h"
 #include "shared/Loc.h"

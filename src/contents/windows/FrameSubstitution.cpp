@@ -1,4 +1,5 @@
 #include "contents/windows/FrameSubstitution.h"
+#include "contents/ConditionalContents.h"
 #include "contents/windows/AddOptionSUB.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/EditRefTextSUB.h"
@@ -12,8 +13,10 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QAction>
+#include <QLabel>
 #include <QListWidget>
 #include <QMenu>
 #include <QSignalBlocker>
@@ -24,7 +27,8 @@
 
 TFrameSubstitution::TFrameSubstitution(TWorkspace &workspace)
     : workspace_(workspace), references_(new QListWidget), contents_(new TContentList("LBContenu")),
-      rules_(new TRuleGrid), name_(new TNameBox("chat-circle-text")), pages_(new QStackedWidget) {
+      rules_(new TRuleGrid), sentence_(new QLabel), name_(new TNameBox("chat-circle-text")),
+      pages_(new QStackedWidget) {
   setObjectName("FrameSubstitution");
   MakeReferenceActions();
   MakeContentActions();
@@ -216,9 +220,15 @@ QWidget *TFrameSubstitution::MakeLists() {
   name_->setObjectName("PbReferenceName");
   name_->setContentsMargins(Space::Row, 0, Space::Row, 0);
 
+  sentence_->setObjectName("LRuleSentence");
+  sentence_->setTextFormat(Qt::PlainText);
+  sentence_->setWordWrap(true);
+  sentence_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+  sentence_->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
+
   const auto below = new QSplitter;
   below->addWidget(stack({orders, contents_}));
-  below->addWidget(stack({who, rules_}));
+  below->addWidget(stack({who, rules_, sentence_}));
   below->setSizes({300, 600});
   below->setStretchFactor(1, 1);
   below->setChildrenCollapsible(false);
@@ -301,7 +311,11 @@ void TFrameSubstitution::ShowContents() {
 }
 
 void TFrameSubstitution::ShowRules() {
-  rules_->Show(workspace_.Contents.Content(current_, contents_->Selected()));
+  const TContenu *content = workspace_.Contents.Content(current_, contents_->Selected());
+  rules_->Show(content);
+  // One rule stands there as a sentence already.
+  sentence_->setVisible(content && (content->Rules.size() > 1 || (content->Inverted && !content->Rules.empty())));
+  sentence_->setText(content ? QString::fromStdString(SentenceOf(*content)) : QString());
   Update();
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 class QAction;
+class QLabel;
 class QListWidget;
 class QStackedWidget;
 class QToolButton;
@@ -58,6 +59,7 @@ private:
   QListWidget *references_;
   TContentList *contents_;
   TRuleGrid *rules_;
+  QLabel *sentence_; // all rules in one
   TNameBox *name_;
   QStackedWidget *pages_;
 };

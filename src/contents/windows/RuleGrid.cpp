@@ -1,5 +1,5 @@
 #include "contents/windows/RuleGrid.h"
-#include "contents/ConditionalContents.h"
+#include "message/RuleSentence.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QKeyEvent>
@@ -8,13 +8,6 @@
 namespace {
 
 constexpr int JoinWidth = 80;
-
-QString Sentence(const TRegle &rule) {
-  if (IsForEverybody(rule)) return QString::fromStdString(Loc("qsSUBEverybody"));
-  const std::string value = rule.Value.empty() ? Loc("qsSUBNothing") : rule.Value;
-  return QString::fromStdString((rule.Field.empty() ? "???" : rule.Field) + " " + GetActionTextWithIndice(rule.Kind) +
-                                " " + value);
-}
 
 } // namespace
 
@@ -28,7 +21,7 @@ TRuleGrid::TRuleGrid() : join_(&AddCol()), rule_(&AddCol()) {
   SetCaptions();
   OnGetStringCell = [this](const TCol &col, int row) {
     const TRegle &rule = rules_[size_t(row)];
-    if (&col == rule_) return Sentence(rule).toStdString();
+    if (&col == rule_) return SentenceOf(rule);
     return row == 0 ? "" : GetJointureTextWithIndice(rule.And);
   };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {

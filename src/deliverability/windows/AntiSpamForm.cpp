@@ -1,6 +1,7 @@
 #include "deliverability/windows/AntiSpamForm.h"
 #include "base/Errors.h"
 #include "data/ContentKind.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"

@@ -1,4 +1,5 @@
 #include "deliverability/windows/BounceCausesPage.h"
+#include "deliverability/Blacklists.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/FormTexts.h"

@@ -1,4 +1,6 @@
 #include "deliverability/windows/ListsPage.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"

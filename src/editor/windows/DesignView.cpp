@@ -1,5 +1,6 @@
 #include "editor/windows/DesignView.h"
 #include "editor/FontSizes.h"
+#include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/EditorPaste.h"
 #include "editor/windows/EditorPrint.h"
@@ -161,11 +162,14 @@ bool TDesignView::CanDo(EditItem item) const {
 
 void TDesignView::Paste() {
   const QClipboard &clipboard = *QApplication::clipboard();
-  if (const QMimeData *data = clipboard.mimeData()) PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
+  const QMimeData *data = clipboard.mimeData();
+  if (data && MayPasteText(data->text().toStdString(), workspace_))
+    PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
 }
 
 void TDesignView::PasteTextOnly() {
-  if (const QMimeData *data = QApplication::clipboard()->mimeData()) editor_->SetSelText(data->text().toStdString());
+  const QMimeData *data = QApplication::clipboard()->mimeData();
+  if (data && MayPasteText(data->text().toStdString(), workspace_)) editor_->SetSelText(data->text().toStdString());
 }
 
 void TDesignView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {

@@ -1,5 +1,4 @@
 #include "editor/windows/HtmlOptionsPage.h"
-#include "shared/Ini.h"
 #include "ui/FormTexts.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -18,34 +17,32 @@ THtmlOptionsPage::THtmlOptionsPage(TWorkspace &workspace) : workspace_(workspace
     column->addWidget(text);
     return text;
   };
-  const TOptions &options = workspace.Options;
-  column->addWidget(Add("HtmlSourceOptions", options.HtmlSourceOptions));
+  column->addWidget(Add("HtmlSourceOptions", &TOptions::HtmlSourceOptions));
   label("PreserveHint")->setForegroundRole(QPalette::PlaceholderText);
   column->addSpacing(Space::Row);
   label("FormLabel");
-  column->addWidget(Add("HtmlSourceOptions_LowNames", options.HtmlSourceOptions_LowNames));
-  column->addWidget(Add("HtmlSourceOptions_LowAttribute", options.HtmlSourceOptions_LowAttribute));
-  column->addWidget(Add("HtmlSourceOptions_LowStyle", options.HtmlSourceOptions_LowStyle));
-  column->addWidget(Add("HtmlSourceOptions_QuoteAtributes", options.HtmlSourceOptions_QuoteAtributes));
-  column->addWidget(Add("HtmlSourceOptions_Indent", options.HtmlSourceOptions_Indent));
-  column->addWidget(Add("HtmlSourceOptions_AddNbsp", options.HtmlSourceOptions_AddNbsp));
+  column->addWidget(Add("HtmlSourceOptions_LowNames", &TOptions::HtmlSourceOptions_LowNames));
+  column->addWidget(Add("HtmlSourceOptions_LowAttribute", &TOptions::HtmlSourceOptions_LowAttribute));
+  column->addWidget(Add("HtmlSourceOptions_LowStyle", &TOptions::HtmlSourceOptions_LowStyle));
+  column->addWidget(Add("HtmlSourceOptions_QuoteAtributes", &TOptions::HtmlSourceOptions_QuoteAtributes));
+  column->addWidget(Add("HtmlSourceOptions_Indent", &TOptions::HtmlSourceOptions_Indent));
+  column->addWidget(Add("HtmlSourceOptions_AddNbsp", &TOptions::HtmlSourceOptions_AddNbsp));
   column->addSpacing(Space::Row);
-  column->addWidget(Add("HtmlSourceWordWrap", options.HtmlSourceWordWrap));
+  column->addWidget(Add("HtmlSourceWordWrap", &TOptions::HtmlSourceWordWrap));
   column->addStretch();
   (new TFormTexts(this, "HtmlOptionsPage"))->Fill();
 }
 
-QCheckBox *THtmlOptionsPage::Add(const char *key, bool checked) {
+QCheckBox *THtmlOptionsPage::Add(const char *name, bool TOptions::*option) {
   const auto box = new QCheckBox;
-  box->setObjectName(key);
-  box->setChecked(checked);
-  boxes_.emplace_back(key, box);
+  box->setObjectName(name);
+  box->setChecked(workspace_.Options.*option);
+  boxes_.emplace_back(option, box);
   return box;
 }
 
 void THtmlOptionsPage::Apply() {
-  const auto file = workspace_.Folders.ApplicationData() + "Options.Ini";
-  TIni options = TIni::FromFile(file);
-  for (const auto &[key, box] : boxes_) options.WriteBool("Options", key, box->isChecked());
-  options.SaveTo(file);
+  workspace_.Options.Change(workspace_.Folders.ApplicationData(), [this](TOptions &options) {
+    for (const auto &[option, box] : boxes_) options.*option = box->isChecked();
+  });
 }

@@ -6,6 +6,7 @@
 
 class QCheckBox;
 class TWorkspace;
+struct TOptions;
 
 class THtmlOptionsPage : public TOptionsPage {
   Q_OBJECT
@@ -14,7 +15,7 @@ public:
   void Apply() override;
 
 private:
-  QCheckBox *Add(const char *key, bool checked);
+  QCheckBox *Add(const char *name, bool TOptions::*option);
   TWorkspace &workspace_;
-  std::vector<std::pair<const char *, QCheckBox *>> boxes_; // by their keys in "Options.Ini"
+  std::vector<std::pair<bool TOptions::*, QCheckBox *>> boxes_;
 };

@@ -12,10 +12,13 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "editor/windows/TrackingMenu.h"
+#include "online/InternetContext.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "workspace/CampaignDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QApplication>
@@ -45,6 +48,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   connect(source_, &TSourceView::StateChanged, this, update);
   connect(text_, &TTextView::StateChanged, this, update);
   connect(QApplication::clipboard(), &QClipboard::dataChanged, this, update);
+  connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &TMessagePage::RememberCopied);
   connect(&design_->Editor(), &Editor::ContextMenuWanted, this, [this](const QPoint &at) { popup_->popup(at); });
   connect(missing_, &TMissingObjects::Fetched, &design_->Editor(), &Editor::ShowFetched);
   connect(&workspace.Campaign, &TCampaign::FlushEdits, this, &TMessagePage::Commit);
@@ -52,6 +56,14 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     for (const auto &[name, tab] : tabs_) tab.view->ShowContent(); // nothing of the former one may stay in any
   });
+}
+
+/// Texts for some have other rules in the campaign into which they may be pasted.
+void TMessagePage::RememberCopied() {
+  const QClipboard &clipboard = *QApplication::clipboard();
+  const bool isOwn = clipboard.ownsClipboard() && clipboard.text().contains("{ref_", Qt::CaseInsensitive);
+  Workspace().Copied =
+      isOwn ? TCopiedText{Workspace().Campaign.Folder, Workspace().Campaign.References} : TCopiedText();
 }
 
 // Building the page

@@ -57,6 +57,7 @@ private:
   };
   void AddView(const char *tab, QWidget *content, TEditView &view, const std::vector<TEditorToolBar *> &bars,
                const char *seekField = nullptr);
+  void RememberCopied();
   void MakeMenus();
   void MakeTabs();
   void FillFieldMenus();

@@ -1,5 +1,6 @@
 #include "editor/windows/SourceView.h"
 #include "editor/IncludedPictures.h"
+#include "editor/RulesOfTexts.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -13,9 +14,28 @@
 #include <Qsci/qscilexerhtml.h>
 #include <Qsci/qsciscintilla.h>
 
+namespace {
+
+class TSourceMemo : public QsciScintilla {
+public:
+  explicit TSourceMemo(TSession &session) : session_(session) {}
+
+protected:
+  /// Called for all ways to paste and to drop.
+  QByteArray fromMimeData(const QMimeData *data, bool &rectangular) const override {
+    return MayPasteText(data->text().toStdString(), session_) ? QsciScintilla::fromMimeData(data, rectangular)
+                                                              : QByteArray();
+  }
+
+private:
+  TSession &session_;
+};
+
+} // namespace
+
 TSourceView::TSourceView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageHtml>(workspace)),
-      memo_(new QsciScintilla) {
+      memo_(new TSourceMemo(workspace)) {
   memo_->setObjectName("HtmlMemo");
   memo_->setUtf8(true);
   memo_->setLexer(new QsciLexerHTML(memo_));

@@ -1,7 +1,9 @@
 #include "editor/windows/TextView.h"
+#include "editor/RulesOfTexts.h"
 #include "editor/TextVersion.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
+#include "workspace/Workspace.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFontDatabase>
@@ -9,7 +11,7 @@
 #include <QScopedValueRollback>
 
 TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
-    : text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
+    : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
   setObjectName("TextMemo");
   QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
   font.setPointSizeF(Face(Type::Body).pointSizeF());
@@ -30,6 +32,10 @@ TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     emit StateChanged();
   });
   connect(this, &QPlainTextEdit::selectionChanged, this, &TTextView::StateChanged);
+}
+
+void TTextView::insertFromMimeData(const QMimeData *data) {
+  if (MayPasteText(data->text().toStdString(), workspace_)) QPlainTextEdit::insertFromMimeData(data);
 }
 
 void TTextView::DoEditAction(EditItem item) {

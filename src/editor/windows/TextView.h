@@ -26,7 +26,11 @@ public:
 signals:
   void StateChanged();
 
+protected:
+  void insertFromMimeData(const QMimeData *data) override;
+
 private:
+  TWorkspace &workspace_;
   std::unique_ptr<TEditedText> text_;
   QTimer pause_;
   bool isShowing_ = false;

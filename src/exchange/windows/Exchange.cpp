@@ -6,6 +6,8 @@
 #include "exchange/MessageImport.h"
 #include "exchange/Previews.h"
 #include "exchange/windows/ContentSrcForm.h"
+#include "online/InternetContext.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "ui/Icons.h"

@@ -3,6 +3,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/Mailboxes.h"
 #include "recipients/PastedRows.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "sending/SendSettings.h"
@@ -13,6 +14,7 @@
 #include "ui/PostOnce.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QActionGroup>

@@ -1,6 +1,7 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Recipients.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

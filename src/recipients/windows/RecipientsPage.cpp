@@ -1,6 +1,11 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
+<<<<<<< HEAD
 #include "exchange/sheets/windows/DestSrcForm.h"
+=======
+#include "exchange/sheets/ListSources.h"
+#include "recipients/Recipients.h"
+>>>>>>> main
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"

@@ -1,5 +1,6 @@
 #include "recipients/windows/RecipientsView.h"
 #include "recipients/RecipientColumns.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "shared/Loc.h"
 #include "ui/FormTexts.h"

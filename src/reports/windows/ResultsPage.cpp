@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"

@@ -1,10 +1,13 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "base/Errors.h"
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
 #include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
 #include "reports/SimulatedHits.h"
 #include "shared/Loc.h"
 #include "ui/WaitForm.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 
 namespace {

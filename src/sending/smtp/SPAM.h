@@ -49,6 +49,7 @@ struct TDelivery {
   std::string Reply; // of a server that refused the address or put it off
 };
 
+/// The SMTP client.
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;

@@ -1,4 +1,5 @@
 #include "sending/windows/ProgressView.h"
+#include "online/InternetContext.h"
 #include "routing/SessionTexts.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"

@@ -1,4 +1,5 @@
 #include "sending/windows/RoutingInfosView.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
 #include "shared/Programs.h"
 #include "ui/DrawHintZone.h"

@@ -1,25 +1,26 @@
 #include "sending/windows/SendCommands.h"
+#include "online/InternetContext.h"
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/SelectAutoColLng.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
 #include "shared/Programs.h"
+#include "ui/DateTimeForm.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 
 namespace {
 
 constexpr int ScheduledDays = 90; // today and 89 more
-
-TDateTime DateTimeOf(const QDateTime &when) {
-  const QDate date = when.date();
-  const QTime time = when.time();
-  return {date.year(), date.month(), date.day(), time.hour(), time.minute()};
-}
 
 } // namespace
 
@@ -37,8 +38,12 @@ void TSendCommands::SendScheduled() {
   QDateTime when = QDateTime::currentDateTime();
   const char *help = w_.Campaign.Preferences.Routing.Use ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
                                                          : "qsSendScheduledSelectDateTimeHelpMsg";
-  if (!AskUserForDateTime(when, true, ScheduledDays, Loc(help))) return;
-  w_.Sending.DoSendCampaign(false, std::max(DateTimeOf(when), TDateTime::Now()));
+  while (AskUserForDateTime(when, true, ScheduledDays, Loc(help))) {
+    const TDateTime time = DateTimeOf(when);
+    if (time > TDateTime::Now()) return w_.Sending.DoSendCampaign(false, time);
+    // Somebody who meant tomorrow may have left the day as it was.
+    w_.Ask.Tell(LocFormat("qsSendScheduledPassed", DateAndTimeInWords(time)), Picture::Stopped);
+  }
 }
 
 void TSendCommands::SmtpSetupButClick() {

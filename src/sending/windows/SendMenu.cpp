@@ -1,6 +1,7 @@
 #include "sending/windows/SendMenu.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
 #include "shared/Programs.h"
 #include "ui/FormTexts.h"

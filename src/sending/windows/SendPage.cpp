@@ -1,5 +1,7 @@
 #include "sending/windows/SendPage.h"
+#include "routing/RoutingSessions.h"
 #include "sending/MailAccount.h"
+#include "sending/SendSession.h"
 #include "sending/windows/SendMenu.h"
 #include "ui/DrawTab.h"
 #include "workspace/Workspace.h"

@@ -1,5 +1,8 @@
 #include "sending/windows/SendViews.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/SendSession.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"

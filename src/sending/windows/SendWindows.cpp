@@ -1,4 +1,6 @@
 #include "sending/windows/SendWindows.h"
+#include "recipients/Recipients.h"
+#include "sending/SendSession.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"

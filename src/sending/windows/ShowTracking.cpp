@@ -1,4 +1,5 @@
 #include "sending/windows/ShowTracking.h"
+#include "sending/SendDialogs.h"
 #include "session/TrackingSettings.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"

@@ -4,6 +4,7 @@
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/TextView.h"
 #include "shared/Loc.h"
+#include "spelling/Spelling.h"
 #include "spelling/windows/SpellDialog.h"
 #include "spelling/windows/SpellOptionsPage.h"
 #include "spelling/windows/SpelledPage.h"

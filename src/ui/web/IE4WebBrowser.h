@@ -12,6 +12,7 @@ class QMenu;
 class QTimer;
 class THtmlLabel;
 
+/// The web view.
 class TIE4WebBrowser : public QWebEngineView {
   Q_OBJECT
 public:

@@ -1,6 +1,6 @@
 #include "workspace/windows/ConnectionOptionsPage.h"
+#include "online/TrackingActions.h"
 #include "shared/Loc.h"
-#include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
@@ -121,5 +121,5 @@ void TConnectionOptionsPage::Apply() {
   if (!isSame) chosen.MemProxyAuthenticate(data);
   const int timeOut = timeOut_->value() * 1000;
   if (timeOut / 1000 == workspace_.Options.TimeOut_Com / 1000) return;
-  TOptionsFile(data).Change([timeOut](TIni &options) { options.WriteInteger("HOT", "TimeOut_Com", timeOut); });
+  workspace_.Options.Change(data, [timeOut](TOptions &options) { options.TimeOut_Com = timeOut; });
 }

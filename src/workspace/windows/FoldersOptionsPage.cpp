@@ -1,5 +1,6 @@
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "base/Paths.h"
+#include "contents/ConditionalContents.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "ui/FileDialogs.h"

@@ -1,7 +1,6 @@
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
-#include "shared/OptionsFile.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -65,9 +64,9 @@ void TGeneralOptionsPage::Apply() {
     workspace_.Settings.Write("", "lngFile", "");
     newLanguage_ = true;
   }
-  TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
-    options.WriteBool("Options", "DestFirst", destFirst_->isChecked());
-    options.WriteBool("Options", "UseShortGreeting", shortGreetings_->isChecked());
-    options.WriteInteger("Menu Options", "Hint Hide Pause", std::lround(hintPause_->value() * 10));
+  workspace_.Options.Change(workspace_.Folders.ApplicationData(), [this](TOptions &options) {
+    options.DestFirst = destFirst_->isChecked();
+    options.UseShortGreeting = shortGreetings_->isChecked();
+    options.HintHidePause = static_cast<int>(std::lround(hintPause_->value() * 10));
   });
 }

@@ -2,6 +2,7 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/SelCmpFrame.h"
 #include <QDialogButtonBox>

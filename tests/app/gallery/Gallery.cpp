@@ -1,11 +1,13 @@
 #include "app/MainForm.h"
 #include "app/Pages.h"
+#include "recipients/Recipients.h"
 #include "sending/windows/CheckForm.h"
 #include "shared/Loc.h"
 #include "support/OffscreenProgram.h"
 #include "support/WaitUntil.h"
 #include "ui/BoxAsk.h"
 #include "ui/Look.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QDir>

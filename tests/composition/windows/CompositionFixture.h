@@ -12,6 +12,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 
 class Composition : public TWindowTest {

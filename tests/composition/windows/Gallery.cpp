@@ -4,6 +4,7 @@
 #include "composition/windows/HyperlinkForm.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "composition/windows/ImgInsertForm.h"
+#include "online/InternetContext.h"
 #include "shared/StoredPaths.h"
 #include "support/WaitUntil.h"
 #include <QPushButton>

@@ -3,6 +3,7 @@
 #include "composition/windows/CompositionFixture.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "composition/windows/ImgInsertForm.h"
+#include "online/InternetContext.h"
 #include "shared/StoredPaths.h"
 #include "support/CutOff.h"
 #include <QClipboard>
@@ -11,6 +12,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTabWidget>
+#include <gmock/gmock.h>
 
 namespace {
 

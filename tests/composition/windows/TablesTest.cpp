@@ -2,6 +2,7 @@
 #include "composition/Attachments.h"
 #include "message/MsgBuilder.h"
 #include "shared/StoredPaths.h"
+#include "workspace/Campaigns.h"
 #include <QMenu>
 #include <QSpinBox>
 #include <gmock/gmock.h>

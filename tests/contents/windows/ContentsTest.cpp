@@ -12,6 +12,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/SourceView.h"
+#include "sending/SendSession.h"
 #include "support/CutOff.h"
 #include "support/MailServer.h"
 #include "support/Person.h"

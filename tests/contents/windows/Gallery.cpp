@@ -1,4 +1,5 @@
 #include "support/Gallery.h"
+#include "contents/ConditionalContents.h"
 #include "contents/windows/AddOptionSUB.h"
 #include "contents/windows/ContentEdit.h"
 #include "contents/windows/EditRefTextSUB.h"

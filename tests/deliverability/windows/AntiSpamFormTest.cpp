@@ -2,6 +2,7 @@
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QApplication>

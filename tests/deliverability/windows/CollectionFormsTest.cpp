@@ -1,5 +1,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "deliverability/MemoryOutlook.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
@@ -9,6 +11,7 @@
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLabel>
 #include <QListWidget>

@@ -1,5 +1,7 @@
 #include "support/Gallery.h"
 #include "base/Files.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "deliverability/MemoryOutlook.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/BounceCausesPage.h"
@@ -10,6 +12,7 @@
 #include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>

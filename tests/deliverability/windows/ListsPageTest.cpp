@@ -1,5 +1,6 @@
 #include "deliverability/windows/ListsPage.h"
 #include "base/Files.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "deliverability/windows/CausesView.h"
@@ -12,6 +13,7 @@
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "ui/NumberEdit.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QApplication>
 #include <QCheckBox>

@@ -1,12 +1,14 @@
 // How long a person waits with a million blacklisted addresses, and with a million bounces. Run by hand:
 // build/benchmarks/lists_page_benchmark
 #include "base/Files.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
 #include "support/OffscreenProgram.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <chrono>
 #include <cstdio>

@@ -7,6 +7,7 @@
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>

@@ -7,6 +7,7 @@
 #include "support/OpenedFiles.h"
 #include "support/Person.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <gmock/gmock.h>
 

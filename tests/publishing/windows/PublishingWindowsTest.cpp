@@ -9,6 +9,7 @@
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "ui/web/IE4WebBrowser.h"
+#include "workspace/Campaigns.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QComboBox>

@@ -1,3 +1,4 @@
+#include "recipients/Recipients.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FieldMenus.h"
 #include "recipients/windows/FormColNaming.h"

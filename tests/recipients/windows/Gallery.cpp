@@ -3,6 +3,7 @@
 #include "exchange/sheets/windows/DestSrcForm.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -13,6 +14,7 @@
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>

@@ -1,6 +1,7 @@
 // What a person waits for on the recipients page with a long list: each step until the page is painted again.
 // Run by hand: build/benchmarks/recipients_page_benchmark [rows]
 #include "base/Files.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -10,6 +11,7 @@
 #include "support/WindowWorkspace.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
 #include <chrono>

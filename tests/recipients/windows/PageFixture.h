@@ -10,6 +10,7 @@
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include <gmock/gmock.h>
 
 class RecipientsPage : public TWindowTest {

@@ -1,7 +1,9 @@
+#include "recipients/Recipients.h"
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
 #include "support/CutOff.h"
 #include "ui/grids/KeyView.h"
+#include "workspace/Campaigns.h"
 #include <QClipboard>
 #include <QDropEvent>
 #include <QHeaderView>

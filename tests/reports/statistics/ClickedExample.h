@@ -5,6 +5,7 @@
 #include "reports/ResultsMerge.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <random>
 #include <string>

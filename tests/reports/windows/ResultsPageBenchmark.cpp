@@ -1,6 +1,7 @@
 // What a person waits for on the results page of a large campaign: each step until the page is painted again.
 // Run by hand: build/benchmarks/results_page_benchmark [hits]
 #include "base/Files.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/ManyHits.h"
 #include "reports/MergedCampaign.h"
@@ -9,6 +10,7 @@
 #include "support/OffscreenProgram.h"
 #include "support/Person.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <chrono>
 
 int main(int argc, char **argv) {

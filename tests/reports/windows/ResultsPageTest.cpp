@@ -1,5 +1,6 @@
 #include "reports/windows/ResultsPage.h"
 #include "campaign/CampaignFiles.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/ResultsMerge.h"
 #include "reports/ScriptedService.h"
@@ -7,6 +8,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLabel>
 #include <QListWidget>

@@ -4,6 +4,7 @@
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "spelling/Spelling.h"
 #include "spelling/windows/SpellCommands.h"
 #include "spelling/windows/SpellDialog.h"
 #include "spelling/windows/SpellOptionsPage.h"

@@ -5,6 +5,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/TextView.h"
+#include "spelling/Spelling.h"
 #include "spelling/windows/SpellCommands.h"
 #include "spelling/windows/SpellDialog.h"
 #include "support/WaitUntil.h"

@@ -1,11 +1,13 @@
 // One long send whose program is killed at random moments and started again, KILLS times (200 in the environment make it
-// a long run). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
+// a long run, SEED another one). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
 #include "campaign/CampaignFiles.h"
 #include "peers/ChildProcess.h"
+#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <chrono>
@@ -84,7 +86,9 @@ TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
   MakeCampaign(folder, people, server.Port());
   const std::vector<std::string> command = SendCommand(folder);
 
-  std::mt19937 random(20);
+  const int seed = FromEnvironment("SEED", 20);
+  SCOPED_TRACE("SEED=" + std::to_string(seed));
+  std::mt19937 random(static_cast<std::mt19937::result_type>(seed));
   int interrupted = 0;
   for (int i = 0; i < kills; ++i) {
     const size_t before = server.Mails().size();
@@ -109,5 +113,5 @@ TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
   campaign.Load(folder);
   EXPECT_EQ(campaign.SentCount(), people) << "the last session left nobody to be sent to";
   RecordProperty("LeftOut", people - static_cast<int>(different.size()));
-  std::printf("%d kills, %d people, %zu reached\n", interrupted, people, different.size());
+  std::printf("SEED=%d: %d kills, %d people, %zu reached\n", seed, interrupted, people, different.size());
 }

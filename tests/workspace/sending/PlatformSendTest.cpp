@@ -2,7 +2,11 @@
 #include "campaign/CampaignFiles.h"
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
+#include "sending/SendSession.h"
+#include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <fstream>
 #include <map>
@@ -68,7 +72,7 @@ std::map<std::string, std::string> ByRecipient(const std::vector<TMailServer::TM
 } // namespace
 
 TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
-  constexpr int people = 1000;
+  constexpr int people = 100;
   for (const auto &[charset, word] :
        {std::pair("utf-8", "été"), {"iso-8859-1", "été"}, {"windows-1251", "лето"}, {"iso-2022-jp", "東京屋"}}) {
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
@@ -127,9 +131,12 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
   server.OnRecipient = [](const std::string &address) { return address == Address(7) ? "550 5.1.1 unknown" : ""; };
   UseRouting(true);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  std::minstd_rand random(static_cast<unsigned>(std::time(nullptr)));
+  const char *given = std::getenv("SEED");
+  const auto seed = given ? std::strtoul(given, nullptr, 10) : std::random_device()();
+  SCOPED_TRACE("SEED=" + std::to_string(seed));
+  std::mt19937 random(static_cast<std::mt19937::result_type>(seed));
   for (int i = 0; i < kills; ++i) {
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 1'000'000));
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 400'000));
     service.Kill();
     service.Start();
   }

@@ -57,9 +57,10 @@ protected:
 
   bool Register() {
     std::optional<bool> ended;
-    TSendNumbers numbers;
-    numbers.TotalDest = 2;
-    registration.Start(numbers, dialogs, [&](bool ok, const std::string &told) {
+    TSendOrder order;
+    order.Message = session.Snapshot(BuildPurpose::Send);
+    order.Numbers.TotalDest = 2;
+    registration.Start(order, dialogs, [&](bool ok, const std::string &told) {
       ended = ok;
       error = told;
     });

@@ -4,7 +4,10 @@
 //
 // Settings are those of the person who runs it. Questions are printed, and answered so that the send goes on; what would
 // lose something isn't confirmed. The exit code is 0 when the session ended well.
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
+#include "shared/Services.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QCoreApplication>

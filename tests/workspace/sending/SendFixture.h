@@ -1,12 +1,15 @@
 // A campaign ready to be sent through a mail server of the test.
 #pragma once
 #include "base/Files.h"
+#include "recipients/Recipients.h"
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <gmock/gmock.h>
@@ -47,6 +50,7 @@ protected:
     workspace.emplace(settings, ask, dialogs);
     workspace->Program.CheckList = 0;
     workspace->Sending.Dialogs = &windows;
+    workspace->Sending.RetryPause = workspace->Sending.ConfirmPause = std::chrono::milliseconds(20);
     EXPECT_TRUE(workspace->CheckWorkFolders());
   }
   std::string Folder() const { return disk / "CampaignPath/Spring/"; }

@@ -1,14 +1,19 @@
 // Whole sends against a mail server of the test: what leaves, who gets it, and what the campaign knows afterwards.
+#include "sending/SendSession.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
+#include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
@@ -36,7 +41,41 @@ void Track(TCampaign &campaign, int links, bool unsubscribe) {
   });
 }
 
+/// Everything that is to leave, as people would write it down.
+std::string Text(const TSendOrder &order) {
+  std::string text = "Message: " + order.Message.Text + "\n";
+  for (const auto &[name, value] : order.Message.HeaderLines)
+    if (name == "Subject") text += "Subject: " + value + "\n";
+  TRecipientWalk walk(order.People, order.Tests, order.IsTest(), order.Lists);
+  for (TNextDest next; walk.GetNextDest(next);) text += "To: " + next.Address + "\n";
+  return text + "People: " + std::to_string(order.Numbers.TotalDest) + " of " +
+         std::to_string(order.Numbers.TotalCampaign) + "\n";
+}
+
 } // namespace
+
+TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
+  WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
+  MakeList(4);
+  std::string order;
+  QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
+    if (stage == SendStage::Registering) order = Text(workspace->Sending.Order());
+    if (stage != SendStage::Waiting) return;
+    // Whatever reaches the campaign while the send waits for its hour, nobody has checked it.
+    campaign().Content.SetText("Draft");
+    list().AddLine("late@x.example\tLate");
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 1)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(order, "Message: Hello {Name}\nSubject: News for {Name}\nTo: a0@x.example\nTo: a2@x.example\n"
+                   "To: a3@x.example\nPeople: 3 of 3\n");
+  std::string left;
+  for (const TMailServer::TMail &mail : server.Mails()) {
+    const std::string name = "N" + mail.Recipients.at(0).substr(1, 1);
+    EXPECT_THAT(mail.Text, AllOf(HasSubstr("Subject: News for " + name), HasSubstr("Hello " + name)));
+    left += "To: " + mail.Recipients.at(0) + "\n";
+  }
+  EXPECT_THAT(order, HasSubstr("\n" + left + "People")) << "everybody of the order, and nobody else";
+}
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   MakeList(5);

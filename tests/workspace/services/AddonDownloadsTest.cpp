@@ -1,5 +1,6 @@
 #include "workspace/AddonDownloads.h"
 #include "ServiceFixture.h"
+#include "deliverability/Blacklists.h"
 #include "peers/RawServer.h"
 #include "shared/OptionsFile.h"
 

@@ -1,4 +1,4 @@
-#include "service/Database.h"
+#include "shared/Database.h"
 #include "base/Errors.h"
 #include <sqlite3.h>
 
@@ -43,29 +43,51 @@ std::string_view TStatement::Text(int column) const {
 
 int64_t TStatement::Number(int column) const { return sqlite3_column_int64(statement_.get(), column); }
 
-TDatabase::TDatabase(const std::string &path) {
+TDatabase::TDatabase(const std::string &path, int patienceInMilliseconds) {
   sqlite3 *database = nullptr;
   const int result = sqlite3_open(path.c_str(), &database);
   database_.reset(database);
   Check(result, database);
-  sqlite3_busy_timeout(database, 10000);
+  sqlite3_busy_timeout(database, patienceInMilliseconds);
 }
 
-void TDatabase::TClose::operator()(sqlite3 *database) const { sqlite3_close(database); }
+// Statements may outlive their database by a moment.
+void TDatabase::TClose::operator()(sqlite3 *database) const { sqlite3_close_v2(database); }
 
 void TDatabase::Execute(const char *sql) {
   Check(sqlite3_exec(database_.get(), sql, nullptr, nullptr, nullptr), database_.get());
 }
 
+bool TDatabase::InTransaction() const { return !sqlite3_get_autocommit(database_.get()); }
+
+void TDatabase::SetFunction(const char *name, TTest test) {
+  const auto call = [](sqlite3_context *context, int, sqlite3_value **values) {
+    const auto text = [&](int index) {
+      const auto *bytes = reinterpret_cast<const char *>(sqlite3_value_text(values[index]));
+      return std::string_view(bytes ? bytes : "", static_cast<size_t>(sqlite3_value_bytes(values[index])));
+    };
+    const std::string_view first = text(0), second = text(1);
+    sqlite3_result_int(context, (*static_cast<TTest *>(sqlite3_user_data(context)))(first, second));
+  };
+  const auto forget = [](void *kept) { delete static_cast<TTest *>(kept); };
+  Check(sqlite3_create_function_v2(database_.get(), name, 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                                   new TTest(std::move(test)), call, nullptr, nullptr, forget),
+        database_.get());
+}
+
+TTransaction::TTransaction(TDatabase &database) : database_(database), isInner_(database.InTransaction()) {
+  database_.Execute(isInner_ ? "SAVEPOINT Inner" : "BEGIN IMMEDIATE");
+}
+
 TTransaction::~TTransaction() {
   if (committed_) return;
   try {
-    database_.Execute("ROLLBACK");
+    database_.Execute(isInner_ ? "ROLLBACK TO Inner; RELEASE Inner" : "ROLLBACK");
   } catch (const ETovarelle &) { // some errors have taken it back already
   }
 }
 
 void TTransaction::Commit() {
-  database_.Execute("COMMIT");
+  database_.Execute(isInner_ ? "RELEASE Inner" : "COMMIT");
   committed_ = true;
 }

@@ -1,0 +1,115 @@
+#include "crm/CRM.h"
+#include "base/Errors.h"
+#include "crm/CrmTexts.h"
+#include "shared/Loc.h"
+#include "shared/Waiting.h"
+
+namespace {
+
+constexpr int Patience = 2000; // milliseconds that a call waits for another program
+
+struct TTable {
+  const char *name, *columns;
+};
+constexpr TTable ActivityTable = {
+    "ACTIVITE", "(IDCo INTEGER not null, IDCa INTEGER not null, Date VARCHAR(15) not null, IDLi INTEGER not null)"};
+constexpr TTable Tables[] = {
+    {"CONTACT",
+     "(IDCo INTEGER not null, Email VARCHAR(255) not null, Nom VARCHAR(255), Prenom VARCHAR(255), Civilite "
+     "VARCHAR(10), "
+     "DateNaissance VARCHAR(15), Adresse VARCHAR(255), Adresse2 VARCHAR(255), CP VARCHAR(10), Ville VARCHAR(255), "
+     "Pays VARCHAR(255), Telephone VARCHAR(20), Fax VARCHAR(20), Mobile VARCHAR(20), Societe VARCHAR(255), "
+     "IDGr INTEGER not null, Commentaire VARCHAR(255), PRIMARY KEY(Email))"},
+    {"CAMPAGNE",
+     "(IDCa INTEGER not null, CampagneID VARCHAR(15) not null, Nom VARCHAR(255), Date VARCHAR(15), IDLiUSB INTEGER, "
+     "DateEnvoi VARCHAR(15), USBType INTEGER, PRIMARY KEY(IDCa))"},
+    ActivityTable,
+    {"GROUPE", "(IDGr INTEGER not null, ParentID INTEGER not null, Nom VARCHAR(255), PRIMARY KEY(IDGr))"},
+    {"CAMPAGNEASS", "(IDCo INTEGER not null, IDCa INTEGER not null, PRIMARY KEY(IDCo, IDCa))"},
+    {"LIEN", "(IDCa INTEGER not null, IDLi INTEGER not null, Nom VARCHAR(255), PRIMARY KEY(IDCa, IDLi))"},
+    {"CONGROU", "(IDCo INTEGER not null, IDGr INTEGER not null, PRIMARY KEY(IDCo, IDGr))"},
+};
+
+} // namespace
+
+bool TCRM::OpenDatabase(const std::string &path) {
+  CloseDatabase();
+  const bool isOpen = Succeeds([&] {
+    if (path.empty()) throw ETovarelle(Loc("qsCRMOpenBaseError"));
+    auto database = std::make_unique<TDatabase>(path, Patience);
+    database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY;");
+    database->SetFunction("like", TCrmLike());
+    database_ = std::move(database);
+    CreateMissingTables();
+  });
+  if (isOpen && (!IndexPresentsOnACTIVITE() || ShowWait(ask_, [this] { return DeleteIndexOnACTIVITE(); }))) return true;
+  CloseDatabase();
+  return false;
+}
+
+TDatabase &TCRM::Database() {
+  if (!database_) throw ETovarelle(Loc("qsCRMOpenBaseError"));
+  return *database_;
+}
+
+/// A file that has everything is only read, so that it opens while another program writes.
+void TCRM::CreateMissingTables() {
+  TStatement find = Database().Prepare("SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE");
+  std::string missing;
+  for (const auto &[name, columns] : Tables)
+    if (!find.Run(name)) missing += std::string("CREATE TABLE ") + name + columns + ";";
+  if (!find.Run("IDX_CONTACT_IDCO")) missing += "CREATE INDEX IF NOT EXISTS IDX_CONTACT_IDCO ON CONTACT(IDCo);";
+  find.Reset();
+  if (missing.empty()) return;
+  TTransaction transaction(Database());
+  Database().Execute(missing);
+  transaction.Commit();
+}
+
+bool TCRM::IndexPresentsOnACTIVITE() {
+  bool isThere = false;
+  Succeeds([&] {
+    isThere = Database()
+                  .Prepare("SELECT 1 FROM sqlite_master WHERE type = 'index' AND tbl_name = 'ACTIVITE' COLLATE NOCASE")
+                  .Run();
+  });
+  return isThere;
+}
+
+/// An index that a key of the table brings can't be dropped, so the table is made anew.
+bool TCRM::DeleteIndexOnACTIVITE() {
+  return Change([&] {
+    Database().Execute(std::string("DROP TABLE IF EXISTS TABLE_TMP; CREATE TABLE TABLE_TMP") + ActivityTable.columns +
+                       "; INSERT INTO TABLE_TMP SELECT IDCo, IDCa, Date, IDLi FROM ACTIVITE; DROP TABLE ACTIVITE; "
+                       "ALTER TABLE TABLE_TMP RENAME TO ACTIVITE;");
+  });
+}
+
+int64_t TCRM::GetContactCountInBase() {
+  int64_t count = -1;
+  Succeeds([&] {
+    TStatement counted = Database().Prepare("SELECT COUNT(IDCo) FROM CONTACT");
+    count = counted.Run() ? counted.Number(0) : 0;
+  });
+  return count;
+}
+
+int64_t TCRM::GetNextIncrementalNumber(const std::string &table, const std::string &column) {
+  TStatement next = Database().Prepare("SELECT COALESCE(MAX(" + column + ") + 1, 0) FROM " + table);
+  next.Run();
+  return next.Number(0);
+}
+
+void TCRM::Choose(std::span<const int64_t> ids) {
+  Database().Execute("CREATE TEMP TABLE IF NOT EXISTS Chosen(Id INTEGER PRIMARY KEY); DELETE FROM temp.Chosen;");
+  TStatement add = Database().Prepare("INSERT OR IGNORE INTO temp.Chosen VALUES(?)");
+  for (const int64_t id : ids) add.Run(id);
+}
+
+std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
+  if (stamp.size() != 12) return "";
+  const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
+  std::string text = (IsDayFirstLanguage() ? day + "/" + month : month + "/" + day) + "/" + year;
+  if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));
+  return text;
+}

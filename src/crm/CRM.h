@@ -1,0 +1,80 @@
+// The contact store of all campaigns, the SQLite file "CRM.db" of the folder TFolders::Crm. This class owns the
+// connection and the tables; the classes beside it work on them: groups, contacts, filters, imports.
+//
+//   CONTACT      a person: id, address (the key), sixteen columns more; see Contact.h
+//   GROUPE       groups within groups; ParentID -1 stands at the top
+//   CONGROU      the groups of contacts that are in several; these have SeveralGroups in CONTACT.IDGr
+//   CAMPAGNE     an imported campaign; one that was sent twice stands here twice
+//   CAMPAGNEASS  who is in the list of which campaign, written to or not
+//   LIEN         the followed links of a campaign; link -1 is the opening of the message
+//   ACTIVITE     a row for each opening or click, without an index: imports and deletions go through it once
+//
+// Texts are Windows-1252 bytes, in UTF-8 only what doesn't fit (CrmTexts.h). Dates are local, "yyyymmddhhnn".
+//
+// No operation of the store throws: false means that it failed, LastError tells why, and nothing has changed. One thread
+// uses it at a time: long work runs behind a window that keeps people away from the rest (shared/Waiting.h).
+#pragma once
+#include "shared/Database.h"
+#include <exception>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+class TAsk;
+
+class TCRM {
+public:
+  static constexpr const char *FileName = "CRM.db";
+  static constexpr int64_t NoGroup = 7777777, SeveralGroups = -777, ReservedGroup = 8888888;
+  static constexpr std::string_view NeverSent = "197707140000";
+  /// An address that begins so stands for none: it is never shown, copied or exported.
+  static constexpr std::string_view PlaceholderBegin = "¤@";
+
+  explicit TCRM(TAsk &ask) : ask_(ask) {}
+
+  /// Opens the file or makes it, with what an older one lacks.
+  bool OpenDatabase(const std::string &path);
+  void CloseDatabase() { database_.reset(); }
+  bool DatabaseOpened() const { return database_ != nullptr; }
+  const std::string &LastError() const { return lastError_; }
+
+  bool IndexPresentsOnACTIVITE();
+  bool DeleteIndexOnACTIVITE();
+  /// -1 on failure.
+  int64_t GetContactCountInBase();
+
+  // For the classes of this room. These throw ETovarelle.
+  TDatabase &Database();
+  /// Runs it as one transaction that is taken back when it throws.
+  template <class TWork> bool Change(const TWork &work) {
+    return Succeeds([&] {
+      TTransaction transaction(Database());
+      work();
+      transaction.Commit();
+    });
+  }
+  template <class TWork> bool Succeeds(const TWork &work) {
+    try {
+      work();
+      return true;
+    } catch (const std::exception &error) {
+      lastError_ = error.what();
+      return false;
+    }
+  }
+  /// The next free number of a column of ids.
+  int64_t GetNextIncrementalNumber(const std::string &table, const std::string &column);
+  /// Puts ids into the temporary table Chosen(Id), for statements on many rows.
+  void Choose(std::span<const int64_t> ids);
+  TAsk &Ask() { return ask_; }
+
+private:
+  void CreateMissingTables();
+  TAsk &ask_;
+  std::unique_ptr<TDatabase> database_;
+  std::string lastError_;
+};
+
+/// A stamp as people read it, "14/10/2009 12:30"; empty for what is none.
+std::string GetDateCRMFormated(std::string_view stamp, bool withTime);

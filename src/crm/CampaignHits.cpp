@@ -1,0 +1,28 @@
+#include "crm/CampaignHits.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "reports/StoredResults.h"
+#include "shared/Dates.h"
+#include <algorithm>
+
+void TCampaignHits::Load(const std::string &campaignFolder) {
+  hits_.clear();
+  const std::string file = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+  std::string room;
+  for (std::string_view rest = OrderedResults(file, room); !rest.empty();)
+    if (const auto hit = ReadStoredHit(TakeLine(rest))) hits_.push_back({hit->Recipient, hit->Minute, hit->Link});
+}
+
+std::span<const TCampaignHits::TPersonHit> TCampaignHits::Of(std::string_view key) const {
+  const auto recipient = TRecipientKey::From(key);
+  if (!recipient) return {};
+  const auto [begin, end] = std::ranges::equal_range(hits_, *recipient, {}, &TPersonHit::Recipient);
+  return {begin, end};
+}
+
+const std::string &TCampaignHits::LocalStamp(const TPersonHit &hit) {
+  std::string &stamp = stamps_[hit.Minute];
+  if (stamp.empty())
+    stamp = FormatDateTime("yyyymmddhhnn", UTCToLocal(TDateTime::FromUnixTime(int64_t{hit.Minute} * 60000)));
+  return stamp;
+}

@@ -1,0 +1,25 @@
+// The openings and clicks of a campaign, person by person in any order, in 24 bytes each.
+#pragma once
+#include "reports/Hits.h"
+#include <map>
+#include <span>
+#include <string>
+#include <vector>
+
+class TCampaignHits {
+public:
+  struct TPersonHit {
+    TRecipientKey Recipient;
+    int32_t Minute = 0, Link = 0;
+  };
+  /// Throws EFileError. A campaign without results has no hits.
+  void Load(const std::string &campaignFolder);
+  /// `key` is that of the person's address.
+  std::span<const TPersonHit> Of(std::string_view key) const;
+  /// The local time of a hit as a stamp. Many hits share a minute.
+  const std::string &LocalStamp(const TPersonHit &hit);
+
+private:
+  std::vector<TPersonHit> hits_;
+  std::map<int32_t, std::string> stamps_;
+};

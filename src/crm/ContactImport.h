@@ -1,0 +1,33 @@
+// People of a list, or of a sent campaign with its links, openings and clicks, come into the contact store. One import is
+// one transaction: it fails whole. Stopped, it keeps the rows done, and people of a campaign that came in earlier and
+// weren't reached again keep their hits.
+#pragma once
+#include "crm/FieldMapping.h"
+#include "crm/Groups.h"
+#include "data/DataList.h"
+
+class TCampaignDocument;
+class TProgress;
+
+struct TImportChoice {
+  TFieldMapping Mapping;
+  TMembership Groups;               // that the people are put in
+  GroupMode Mode = GroupMode::Keep; // for those who are in the store already
+};
+
+struct TImportCounts {
+  int Added = 0, Updated = 0, Errors = 0;
+  bool Stopped = false;
+};
+
+/// ImportRecipientAndTrackingIntoBase without a campaign.
+bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, TProgress &progress,
+                TImportCounts &counts);
+/// ImportFullCampaignIntoBase. `campaign` may be a copy of the open one.
+bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
+                                TProgress &progress, TImportCounts &counts);
+
+/// One "@" with something on either side.
+bool EmailValide(std::string_view address);
+/// A date as people write it, as a stamp; empty for what is none.
+std::string VerifyBirthDate(std::string_view text);

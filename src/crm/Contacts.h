@@ -1,0 +1,33 @@
+// Single contacts of the store: added, read, changed, deleted.
+#pragma once
+#include "crm/CRM.h"
+#include "crm/Contact.h"
+#include <optional>
+#include <span>
+
+class TCrmContacts {
+public:
+  explicit TCrmContacts(TCRM &crm) : crm_(crm) {}
+
+  /// GenerateListeForNewContact: without address, group or anything else, stored at once. None on failure.
+  std::optional<int64_t> AddNewContact();
+  /// None when there is no such contact.
+  std::optional<TContact> ReadContactFromBase(int64_t id);
+  /// One column. A birth date is given as people write it; what is none is refused.
+  bool UpdateContactField(int64_t id, ContactField field, std::string_view value);
+  /// The contact with this address, letter case aside; -1 for none.
+  int64_t EmailAlreadyPresents(std::string_view address);
+  /// With all that hangs on them, behind the wait window.
+  bool DeleteContactByListOfIDCO(std::span<const int64_t> ids);
+  /// Contacts whose address stands for none.
+  std::vector<int64_t> WithoutEmail();
+
+private:
+  TCRM &crm_;
+};
+
+bool IsPlaceholderEmail(std::string_view address);
+
+// For adding many. The texts of the contact are in the store's charset.
+TStatement PrepareAddContact(TDatabase &database);
+void BindContact(TStatement &add, int64_t id, const TContact &contact, int64_t group);

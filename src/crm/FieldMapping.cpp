@@ -1,0 +1,92 @@
+#include "crm/FieldMapping.h"
+#include "data/DataContents.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include <algorithm>
+
+std::string CaptionOf(ContactField field) {
+  switch (field) {
+  case ContactField::Id: return "IDCo";
+  case ContactField::Group: return Loc("qsCRMGroup");
+  case ContactField::Comment: return Loc("qsCRMComment");
+  default: return TDataContents::NameFromContent(ContactKinds[static_cast<size_t>(field)]);
+  }
+}
+
+bool IsColumnOfSending(ContentKind kind) {
+  return kind == ContentKind::Sent || kind == ContentKind::TrackedLink || kind == ContentKind::Md5 ||
+         kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate;
+}
+
+TFieldMapping TFieldMapping::ForImport(const TCustomDataList &list) {
+  TFieldMapping mapping;
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (const ContentKind kind = list.GetFieldContent(column); !IsColumnOfSending(kind))
+      mapping.Sources.push_back({list.getFieldCaption(column), column, kind});
+  for (int i = 0; i < ContactFieldCount; ++i) {
+    const auto field = static_cast<ContactField>(i);
+    const bool isHidden = field == ContactField::Id || field == ContactField::Group;
+    mapping.Fields.push_back({.Caption = CaptionOf(field),
+                              .Role = field == ContactField::Email ? MatchRole::Required
+                                      : isHidden                   ? MatchRole::Hidden
+                                                                   : MatchRole::Optional,
+                              .Kind = ContactKinds[static_cast<size_t>(i)],
+                              .Column = i});
+  }
+  return mapping;
+}
+
+TFieldMapping TFieldMapping::ForExport(const TCustomDataList &contacts, const TCustomDataList &target) {
+  TFieldMapping mapping;
+  for (int column = 1; column < contacts.GetfieldCount(); ++column)
+    mapping.Sources.push_back({contacts.getFieldCaption(column), column, contacts.GetFieldContent(column)});
+  for (int column = 0; column < target.GetfieldCount(); ++column) {
+    const ContentKind kind = target.GetFieldContent(column);
+    const bool isHidden = IsColumnOfSending(kind) || kind == ContentKind::CrmContactId;
+    mapping.Fields.push_back({.Caption = target.getFieldCaption(column),
+                              .Role = kind == ContentKind::Email ? MatchRole::Required
+                                      : isHidden                 ? MatchRole::Hidden
+                                                                 : MatchRole::Optional,
+                              .Kind = kind,
+                              .Column = column});
+  }
+  return mapping;
+}
+
+void TFieldMapping::Propose() {
+  const auto normal = [](const std::string &caption) {
+    std::string text = FoldText(caption);
+    std::ranges::replace(text, '_', ' ');
+    return text;
+  };
+  const auto last = [&](const auto &fits) {
+    for (size_t i = Sources.size(); i-- > 0;)
+      if (fits(Sources[i])) return static_cast<int>(i);
+    return -1;
+  };
+  for (TMatchField &field : Fields) {
+    if (field.Role == MatchRole::Hidden) continue;
+    const std::string caption = normal(field.Caption);
+    int source = last([&](const TSourceField &other) { return normal(other.Caption) == caption; });
+    if (source < 0 && field.Kind != ContentKind::None)
+      source = last([&](const TSourceField &other) { return other.Kind == field.Kind; });
+    if (source >= 0) field.Source = source;
+  }
+}
+
+int TFieldMapping::ColumnFor(size_t field) const {
+  const int source = field < Fields.size() ? Fields[field].Source : -1;
+  return source < 0 ? -1 : Sources[static_cast<size_t>(source)].Column;
+}
+
+std::vector<std::string> TFieldMapping::GetListOfNeededMatchFields() const {
+  std::vector<std::string> captions;
+  for (const TMatchField &field : Fields)
+    if (field.Role == MatchRole::Required) captions.push_back(field.Caption);
+  return captions;
+}
+
+bool TFieldMapping::AllNeededFieldsAssociated() const {
+  return std::ranges::none_of(
+      Fields, [](const TMatchField &field) { return field.Role == MatchRole::Required && field.Source < 0; });
+}

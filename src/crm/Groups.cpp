@@ -1,0 +1,192 @@
+#include "crm/Groups.h"
+#include "base/Errors.h"
+#include "crm/CrmTexts.h"
+#include "shared/Loc.h"
+#include "shared/Waiting.h"
+#include <algorithm>
+
+int64_t GroupCode(const TMembership &groups) {
+  return groups.empty() ? TCRM::NoGroup : groups.size() == 1 ? groups.front() : TCRM::SeveralGroups;
+}
+
+// The tree
+
+const TGroupNode *TCrmGroups::GetNodeByIDGr(int64_t id) const {
+  const auto found = nodes_.find(id);
+  return found == nodes_.end() ? nullptr : &found->second;
+}
+
+void TCrmGroups::Place(TGroupNode node) {
+  const int64_t id = node.GroupId;
+  const auto parent = nodes_.find(node.ParentId);
+  if (parent == nodes_.end()) node.ParentId = -1;
+  (parent == nodes_.end() ? top_ : parent->second.Children).push_back(id);
+  nodes_.emplace(id, std::move(node));
+}
+
+bool TCrmGroups::CreateGroupTree() {
+  nodes_.clear();
+  top_.clear();
+  return crm_.Succeeds([&] {
+    TStatement groups = crm_.Database().Prepare("SELECT IDGr, ParentID, Nom FROM GROUPE ORDER BY IDGr");
+    std::vector<TGroupNode> waiting; // for a parent with a higher id
+    for (bool more = groups.Run(); more; more = groups.Next()) {
+      TGroupNode node{groups.Number(0), groups.Number(1), FromCrm(groups.Text(2)), {}};
+      if (node.ParentId == -1 || nodes_.contains(node.ParentId)) Place(std::move(node));
+      else waiting.push_back(std::move(node));
+    }
+    for (TGroupNode &node : waiting) Place(std::move(node));
+  });
+}
+
+TMembership TCrmGroups::WithAllBelow(int64_t id) const {
+  TMembership ids;
+  if (nodes_.contains(id)) ids.push_back(id);
+  for (size_t i = 0; i < ids.size(); ++i) {
+    const auto &children = nodes_.at(ids[i]).Children;
+    ids.insert(ids.end(), children.begin(), children.end());
+  }
+  return ids;
+}
+
+// Groups
+
+int64_t TCrmGroups::AddNewGroup(int64_t parent, std::string_view name) {
+  if (name.empty() || (parent != -1 && !nodes_.contains(parent))) return -1;
+  int64_t id = -1;
+  const bool isAdded = crm_.Change([&] {
+    id = crm_.GetNextIncrementalNumber("GROUPE", "IDGr");
+    if (id == TCRM::NoGroup || id == TCRM::ReservedGroup) ++id;
+    crm_.Database().Prepare("INSERT INTO GROUPE(IDGr, ParentID, Nom) VALUES(?, ?, ?)").Run(id, parent, ToCrm(name));
+  });
+  if (!isAdded) return -1;
+  Place({id, parent, std::string(name), {}});
+  return id;
+}
+
+bool TCrmGroups::RenameGroup(int64_t id, std::string_view name) {
+  const auto node = nodes_.find(id);
+  if (name.empty() || node == nodes_.end()) return false;
+  const bool isRenamed =
+      crm_.Succeeds([&] { crm_.Database().Prepare("UPDATE GROUPE SET Nom = ? WHERE IDGr = ?").Run(ToCrm(name), id); });
+  if (isRenamed) node->second.Name = name;
+  return isRenamed;
+}
+
+int64_t TCrmGroups::GroupAlreadyPresentsSameLevel(int64_t parent, std::string_view name) {
+  int64_t id = -1;
+  crm_.Succeeds([&] {
+    TStatement find = crm_.Database().Prepare("SELECT IDGr FROM GROUPE WHERE Nom = ? AND ParentID = ?");
+    if (find.Run(ToCrm(name), parent)) id = find.Number(0);
+  });
+  return id;
+}
+
+bool TCrmGroups::DeleteAllGroupChildFromIDGr(int64_t id, bool withContacts) {
+  const TMembership ids = WithAllBelow(id);
+  if (ids.empty()) return false;
+  const bool isDeleted = ShowWait(crm_.Ask(), [&] {
+    return crm_.Change([&] {
+      crm_.Choose(ids);
+      DeleteChosenGroups(withContacts);
+    });
+  });
+  return CreateGroupTree() && isDeleted;
+}
+
+void TCrmGroups::DeleteChosenGroups(bool withContacts) {
+  TDatabase &database = crm_.Database();
+  database.Execute("DELETE FROM GROUPE WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
+                   "DELETE FROM CONGROU WHERE IDGr IN (SELECT Id FROM temp.Chosen);");
+  if (withContacts)
+    database.Execute(
+        "DELETE FROM ACTIVITE WHERE IDCo IN (SELECT IDCo FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen));"
+        "DELETE FROM CAMPAGNEASS WHERE IDCo IN (SELECT IDCo FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen));"
+        "DELETE FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen);");
+  const std::string noGroup = std::to_string(TCRM::NoGroup), several = std::to_string(TCRM::SeveralGroups);
+  database.Execute("UPDATE CONTACT SET IDGr = " + noGroup + " WHERE IDGr IN (SELECT Id FROM temp.Chosen);" +
+                   // Who was in several and has one left, or none, is a contact of that one, or of none.
+                   "UPDATE CONTACT SET IDGr = COALESCE((SELECT IDGr FROM CONGROU WHERE IDCo = CONTACT.IDCo), " +
+                   noGroup + ") WHERE IDGr = " + several +
+                   " AND (SELECT COUNT(*) FROM CONGROU WHERE IDCo = CONTACT.IDCo) < 2;" +
+                   "DELETE FROM CONGROU WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT WHERE IDGr = " + several + ");");
+}
+
+// Members
+
+TMembership TCrmGroups::MembershipOf(int64_t contact) {
+  TMembership groups;
+  crm_.Succeeds([&] { groups = TMemberships(crm_.Database()).Read(contact); });
+  return groups;
+}
+
+bool TCrmGroups::UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
+                              const std::function<void(size_t, const TMembership &)> &changed) {
+  std::vector<TMembership> results;
+  const bool succeeded = crm_.Change([&] {
+    TMemberships memberships(crm_.Database());
+    for (const int64_t contact : contacts) {
+      const TMembership old = mode == GroupMode::Replace ? TMembership() : memberships.Read(contact);
+      results.push_back(TMemberships::Combine(old, groups, mode));
+      if (mode == GroupMode::Replace || results.back() != old) memberships.Write(contact, results.back());
+    }
+  });
+  for (size_t i = 0; succeeded && i < results.size(); ++i) changed(i, results[i]);
+  return succeeded;
+}
+
+std::string TCrmGroups::GetGroupNameByIDGrInTree(int64_t id) const {
+  if (id == TCRM::SeveralGroups) return GetTextMultiGroup();
+  const TGroupNode *node = GetNodeByIDGr(id);
+  return node ? node->Name : GetTextNoGroup();
+}
+
+std::string TCrmGroups::LabelOf(const TMembership &groups) const { return GetGroupNameByIDGrInTree(GroupCode(groups)); }
+
+std::string TCrmGroups::NamesOf(const TMembership &groups, std::string_view separator) const {
+  std::string names;
+  for (const int64_t id : groups)
+    if (const TGroupNode *node = GetNodeByIDGr(id)) names.append(names.empty() ? "" : separator).append(node->Name);
+  return names.empty() ? GetTextNoGroup() : names;
+}
+
+std::string TCrmGroups::GetTextNoGroup() { return Loc("qsCRMNoGroup"); }
+std::string TCrmGroups::GetTextMultiGroup() { return Loc("qsCRMMultiGroup"); }
+std::string TCrmGroups::GetTextNoFilterGroup() { return Loc("qsCRMNoFilter"); }
+
+TMemberships::TMemberships(TDatabase &database)
+    : code_(database.Prepare("SELECT IDGr FROM CONTACT WHERE IDCo = ?")),
+      several_(database.Prepare("SELECT IDGr FROM CONGROU WHERE IDCo = ? ORDER BY IDGr")),
+      setCode_(database.Prepare("UPDATE CONTACT SET IDGr = ? WHERE IDCo = ?")),
+      drop_(database.Prepare("DELETE FROM CONGROU WHERE IDCo = ?")),
+      add_(database.Prepare("INSERT OR REPLACE INTO CONGROU(IDCo, IDGr) VALUES(?, ?)")) {}
+
+TMembership TMemberships::Read(int64_t contact) {
+  const int64_t code = code_.Run(contact) ? code_.Number(0) : TCRM::NoGroup;
+  code_.Reset();
+  if (code == TCRM::NoGroup) return {};
+  if (code != TCRM::SeveralGroups) return {code};
+  TMembership groups;
+  for (bool more = several_.Run(contact); more; more = several_.Next()) groups.push_back(several_.Number(0));
+  return groups;
+}
+
+void TMemberships::Write(int64_t contact, const TMembership &groups) {
+  setCode_.Run(GroupCode(groups), contact);
+  WriteSeveral(contact, groups);
+}
+
+void TMemberships::WriteSeveral(int64_t contact, const TMembership &groups) {
+  drop_.Run(contact);
+  if (groups.size() > 1)
+    for (const int64_t group : groups) add_.Run(contact, group);
+}
+
+TMembership TMemberships::Combine(const TMembership &old, const TMembership &chosen, GroupMode mode) {
+  if (mode == GroupMode::Keep) return old;
+  TMembership groups = chosen;
+  if (mode == GroupMode::Add) groups.insert(groups.end(), old.begin(), old.end());
+  std::ranges::sort(groups);
+  groups.erase(std::unique(groups.begin(), groups.end()), groups.end());
+  return groups;
+}

@@ -1,0 +1,84 @@
+// The groups of the contact store, a tree kept in memory beside the table GROUPE, and who belongs to which. Views keep
+// ids of groups: a tree that is read anew leaves nothing pointing at the old one.
+#pragma once
+#include "crm/CRM.h"
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The groups of a contact, ascending: none, one or several.
+using TMembership = std::vector<int64_t>;
+
+struct TGroupNode {
+  int64_t GroupId = -1, ParentId = -1; // -1: at the top
+  std::string Name;
+  std::vector<int64_t> Children;
+};
+
+/// What becomes of the groups that a contact has already. The numbers are those of imports.
+enum class GroupMode { Keep, Replace, Add };
+
+class TCrmGroups {
+public:
+  explicit TCrmGroups(TCRM &crm) : crm_(crm) {}
+
+  // The tree
+  /// Reads it anew. A group whose parent is gone stands at the top.
+  bool CreateGroupTree();
+  const std::vector<int64_t> &TopGroups() const { return top_; }
+  /// None for an id that isn't in the tree.
+  const TGroupNode *GetNodeByIDGr(int64_t id) const;
+  /// The group and all below it, each before its children.
+  TMembership WithAllBelow(int64_t id) const;
+
+  // Groups
+  /// The new group's id, -1 on failure.
+  int64_t AddNewGroup(int64_t parent, std::string_view name);
+  bool RenameGroup(int64_t id, std::string_view name);
+  /// The group of that name under the parent, -1 when there is none.
+  int64_t GroupAlreadyPresentsSameLevel(int64_t parent, std::string_view name);
+  /// Deletes the group with all below it. Their contacts go with them when they are in no other group and
+  /// `withContacts`; all others lose these groups. Shows the wait window, and reads the tree anew.
+  bool DeleteAllGroupChildFromIDGr(int64_t id, bool withContacts);
+
+  // Members
+  TMembership MembershipOf(int64_t contact);
+  /// Changes the groups of contacts and gives what each has now, in the order of the ids.
+  bool UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
+                    const std::function<void(size_t index, const TMembership &groups)> &changed);
+  /// What a grid shows of CONTACT.IDGr: the group's name, "several groups" or "no group".
+  std::string GetGroupNameByIDGrInTree(int64_t id) const;
+  std::string LabelOf(const TMembership &groups) const;
+  /// The names, joined.
+  std::string NamesOf(const TMembership &groups, std::string_view separator) const;
+  static std::string GetTextNoGroup();
+  static std::string GetTextMultiGroup();
+  static std::string GetTextNoFilterGroup();
+
+private:
+  void Place(TGroupNode node);
+  void DeleteChosenGroups(bool withContacts);
+  TCRM &crm_;
+  std::map<int64_t, TGroupNode> nodes_;
+  std::vector<int64_t> top_;
+};
+
+/// What stands in CONTACT.IDGr.
+int64_t GroupCode(const TMembership &groups);
+
+/// Reads and writes the groups of many contacts. Throws ETovarelle.
+class TMemberships {
+public:
+  explicit TMemberships(TDatabase &database);
+  TMembership Read(int64_t contact);
+  void Write(int64_t contact, const TMembership &groups);
+  /// Beside a contact that was written with its group code.
+  void WriteSeveral(int64_t contact, const TMembership &groups);
+  /// What the contact has afterwards.
+  static TMembership Combine(const TMembership &old, const TMembership &chosen, GroupMode mode);
+
+private:
+  TStatement code_, several_, setCode_, drop_, add_;
+};

@@ -1,0 +1,311 @@
+#include "sending/SendChecks.h"
+#include "base/Errors.h"
+#include "message/MergeFields.h"
+#include "sending/SendSettings.h"
+#include "sending/ServiceRules.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int MostWithoutTextVersion = 20; // recipients
+
+/// No mail server takes a message without one. The address that recipients see is what a person means who left it empty.
+void GiveSenderAddress(TCampaign &campaign) {
+  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
+  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
+}
+
+} // namespace
+
+void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd) {
+  dialogs_ = &dialogs;
+  onEnd_ = std::move(onEnd);
+  order_ = {};
+  order_.Numbers.IsTest = isTest;
+  order_.Numbers.ScheduledSendDate = scheduled;
+  faults_ = {};
+  rules_.reset();
+  if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
+  RoutingAdvice();
+  // Nobody is written to before it is known whom the platform has reached.
+  routing_.ResolveUploads([this] { DownloadRules(); });
+}
+
+void TSendChecks::End(bool isReady) {
+  const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
+  onEnd(isReady ? std::optional(std::exchange(order_, {})) : std::nullopt);
+}
+
+bool TSendChecks::Refuse(const std::string &text, SendPlace place) {
+  TellRefusal(session_.Ask, *dialogs_, {text, place});
+  return false;
+}
+
+// Questions that may change the campaign, and so come before anything is looked at
+
+/// The text version may still be the one of the example.
+bool TSendChecks::TextVersionQuestion() {
+  isTextVersionCorrect_ = TextVersionIsCorrect(session_.Campaign.Content.GetText());
+  if (isTextVersionCorrect_) return true;
+  const std::optional<int> button = session_.Questions.Ask(
+      NoMore::TextVersion,
+      {.text = LocFormat("qsTextVersionError", Loc("qsTextVersionErrorSend"), Loc("qsTextVersionErrorEdit")),
+       .caption = Loc("qsDialogCaptionAttention"),
+       .buttons = Buttons::OkCancel,
+       .picture = Picture::Question,
+       .buttonCaptions = "OkBut=qsTextVersionErrorSend\r\nCancelBut=qsTextVersionErrorEdit",
+       .html = true,
+       .noMoreText = Loc("qsTextTestNoMore")});
+  if (button.value_or(Modal::Ok) == Modal::Ok) return true;
+  dialogs_->ShowPlace(SendPlace::Text);
+  return false;
+}
+
+/// The site that it is meant for may be gone.
+bool TSendChecks::WebCopyQuestion() {
+  if (!session_.WebCopy() || session_.WebCopySite()) return true;
+  const TQuestion question{.text = LocFormat("qsWebCopyNoFTPSelected", Loc(session_.WebCopy()->Name)),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNoCancel,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+  const TAnswer answer = session_.Ask.Ask(question);
+  if (answer.closed || answer.button == Modal::No) return false;
+  if (answer.button != Modal::Yes) return true;
+  dialogs_->EditWebCopy();
+  return session_.WebCopySite();
+}
+
+/// The platform keeps one session of a campaign for later.
+bool TSendChecks::ScheduledQuestion() {
+  if (!order_.Numbers.ScheduledSendDate || !IsRouted() || !routing_.HasScheduled()) return true;
+  const TQuestion question{.text = Loc("qsNoMoreScheduledSessionsAllowed"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  order_.Numbers.ScheduledSendDate = {};
+  return true;
+}
+
+/// Who has paid for the platform may have forgotten it.
+void TSendChecks::RoutingAdvice() {
+  const TAccountAnswer &account = session_.Account;
+  const bool hasPlatform = account.AccountType >= 3 && account.AccountType <= 8 && account.CanRout;
+  if (IsRouted() || IsTest() || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return;
+  const std::optional<int> button =
+      session_.Questions.Ask(NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
+                                                      .caption = Loc("qsDialogCaptionAttention"),
+                                                      .buttons = Buttons::YesNo,
+                                                      .picture = Picture::Question});
+  if (button == Modal::Yes)
+    session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+}
+
+/// Once a day, and the send goes on whatever comes of it: older rules do too.
+void TSendChecks::DownloadRules() {
+  const std::string &data = session_.Folders.ApplicationData();
+  if (!NeedsRules() || RulesAreOfToday(data)) return CheckAll();
+  request_ =
+      tracking_.TestUrl({.Url = Loc("~qvupdatedownload") + "?qv/addons/QualifyRecipientsRules.dat", .ToService = true},
+                        [this, data](const TTrackingAnswer &answer) {
+                          KeepRules(data, answer);
+                          CheckAll();
+                        });
+}
+
+void TSendChecks::CheckAll() {
+  bool isReady = false;
+  try {
+    isReady = Check();
+  } catch (const EAbort &) {
+    // The person stopped it.
+  } catch (const std::exception &error) {
+    Refuse(error.what(), SendPlace::None);
+  }
+  End(isReady);
+}
+
+// What must be right before anybody gets the message. Each step tells what is wrong.
+
+bool TSendChecks::Check() {
+  TCampaign &campaign = session_.Campaign;
+  GiveSenderAddress(campaign);
+  order_.Message = session_.Snapshot(BuildPurpose::Send);
+  if (const auto refusal = CheckCampaign(session_, order_.Message)) {
+    TellRefusal(session_.Ask, *dialogs_, *refusal);
+    return false;
+  }
+  session_.Flags.SetAppFlag(AppFlag::TestSend, IsTest());
+  session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(order_.Numbers.ScheduledSendDate));
+  order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
+  if (IsTest() && !CheckTestAddresses()) return false;
+  if (!CheckLists()) return false;
+  if (!IsTest() && (!MayLeaveFields() || !MayLeaveReaders())) return false;
+  if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
+  // Whom an earlier session reached without the list knowing it.
+  if (!recipients_.EmailsDbMerge()) return false;
+  if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
+  if (session_.Program.CheckList != 0 && !dialogs_->CheckFormDoCheck(campaign.Content.HasHtml(), faults_)) return false;
+  order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
+  return SaveCampaign();
+}
+
+/// After another list was imported, say, "Dear {First name}" would go to everybody.
+bool TSendChecks::MayLeaveFields() {
+  const std::vector<std::string> fields = FieldsWithoutValue(order_.Message);
+  if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", fields)) return true;
+  const TMessageSnapshot &message = order_.Message;
+  const bool isInHeader = std::any_of(message.HeaderLines.begin(), message.HeaderLines.end(), [&](const auto &line) {
+    return line.second.find(fields[0]) != std::string::npos;
+  });
+  dialogs_->ShowPlace(isInHeader ? SendPlace::Header : message.HasHtml ? SendPlace::Html : SendPlace::Text);
+  return false;
+}
+
+/// Rules are lost with their column. Then "for our customers in Lyon" would go to nobody, or to everybody else.
+bool TSendChecks::MayLeaveReaders() {
+  const std::vector<std::string> references = ReferencesWithoutReaders(order_.Message);
+  if (references.empty() || MaySend("qsSendTextsWithoutReaders", references)) return true;
+  dialogs_->ShowPlace(SendPlace::TextsForSome);
+  return false;
+}
+
+bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &names) {
+  std::string list;
+  for (const std::string &name : names) list += (list.empty() ? "" : ", ") + name;
+  const TQuestion question{.text = LocFormat(doubt, list),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  return session_.Ask.Ask(question).button == Modal::Yes;
+}
+
+bool TSendChecks::CheckTestAddresses() {
+  std::string strangers; // without a row
+  TRecipientWalk walk(session_.Campaign.Recipients, order_.Tests, true, nullptr);
+  for (TNextDest next; walk.GetNextDest(next);)
+    if (!next.Row) strangers += (strangers.empty() ? "" : "|") + std::string("\t") + next.Address;
+  if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
+  std::string text =
+      strangers.empty() ? Loc("qsTestSomeMergeDatas4Fields") : LocFormat("qsTestNoMergeDatas4Fields", strangers);
+  if (isTracked) text += "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes");
+  session_.Ask.Tell(text);
+  if (keepsOut) DelDatasForTestEmails();
+  return true;
+}
+
+void TSendChecks::DelDatasForTestEmails() {
+  TCampaign &campaign = session_.Campaign;
+  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  campaign.Recipients.BeginUpdate();
+  for (const TRow row : campaign.Recipients.Rows())
+    if (order_.Tests.IsTestEmail(row.GetField(email))) campaign.Reached.SetState(row, SentState::NotSent);
+  campaign.Recipients.EndUpdate();
+  rooms_.DeleteDatasOf(order_.Tests.Items());
+}
+
+bool TSendChecks::CheckLists() {
+  const TRowlistsAnswer answer = rooms_.CreateRowlists(true);
+  if (!answer.Error.empty()) return Refuse(Loc("qsSQLImportAutoErrorSendBLK") + "||" + answer.Error, SendPlace::None);
+  if (!answer.Missing.empty()) session_.Ask.Tell(answer.Missing);
+  order_.Lists = answer.Lists;
+  if (!rooms_.UpdateRecipientsBeforeSend()) return Refuse(Loc("qsSQLImportAutoErrorSendRCPT"), SendPlace::Recipients);
+  order_.Message.Columns = session_.Campaign.MessageColumns();
+  return true;
+}
+
+bool TSendChecks::CheckRows() {
+  TCampaign &campaign = session_.Campaign;
+  const TRecipientPassRequest request{.List = campaign.Recipients,
+                                      .Message = order_.Message,
+                                      .Tests = order_.Tests,
+                                      .IsTest = IsTest(),
+                                      .Lists = order_.Lists,
+                                      .Rules = rules_,
+                                      .ApplicationData = session_.Folders.ApplicationData(),
+                                      .DeleteDuplicates = session_.Options.DelDupes,
+                                      .LongestValue = session_.Options.MaxSubstField};
+  TRecipientPassResult result;
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true,
+                               [&](TProgress &progress) { result = CheckRecipients(request, progress); });
+  faults_ = result.Faults;
+  order_.Numbers.Uniques = result.UniqueCount;
+  order_.Numbers.UniqueGenerics = result.UniqueGenerics;
+  ApplyRecipientPass(campaign, result, !IsTest() && result.HeaderFaults.empty());
+  return JudgeRows(result);
+}
+
+bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
+  const TDataList &list = session_.Campaign.Recipients;
+  if (list.GetCount() == 0 && !IsTest()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::Recipients);
+  if (list.GetFieldByContent(ContentKind::Email) < 0) return Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
+  if ((session_.Campaign.Content.TrackingActive || session_.WebCopy()) && list.GetFieldByContent(ContentKind::Md5) < 0)
+    return Refuse(Loc("qsNoMD5Field"), SendPlace::Recipients);
+  const bool hasBadAddress = result.HasBadAddress && session_.Options.checkHeaderEmailOnSend;
+  if (result.HasTooLongHeader || hasBadAddress) {
+    std::string reason = result.HasTooLongHeader ? Loc("qsTooLongLines") : "";
+    if (hasBadAddress) reason += (reason.empty() ? "" : " " + Loc("qsOR") + " ") + Loc("qsErrorEmails");
+    if (result.HeaderFaults.empty()) Refuse(LocFormat("qsHeaderSubstSendCanceled", reason), SendPlace::Header);
+    return AskToMark(result.HeaderFaults, LocFormat("qsHeaderSubstErrorMark", reason), "qsHeaderSubstErrorIndex");
+  }
+  if (!result.TooManySeparators.empty())
+    return AskToMark(result.TooManySeparators, Loc("qsSomeTooMuchSepMark"), "qsSomeTooMuchSepIndex");
+  if (!result.TooLongData.empty())
+    return AskToMark(result.TooLongData, Loc("qsSomeTooMuchSubstDataMark"), "qsSomeTooMuchSubstDataIndex");
+  return true;
+}
+
+/// The send ends here: the person mends these rows. Always false.
+bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
+  if (rows.empty() || !session_.Ask.Confirm(question)) return false;
+  TDataList &list = session_.Campaign.Recipients;
+  list.BeginUpdate();
+  list.SetFlagOfAll(RowFlag::Marked, false);
+  for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
+  list.EndUpdate();
+  dialogs_->ShowPlace(SendPlace::Recipients);
+  if (session_.Ask.Confirm(Loc(indexQuestion))) dialogs_->ShowMarkedRecipients();
+  return false;
+}
+
+bool TSendChecks::CountPeople() {
+  const TCampaign &campaign = session_.Campaign;
+  TQualification qualities(rules_ ? &*rules_ : nullptr);
+  TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
+  order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
+  if (order_.Numbers.TotalDest == 0) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
+    return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);
+  order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Bounces - faults_.Abuses;
+  order_.Numbers.Generics = qualities.Generics();
+  order_.Numbers.Traps = qualities.SpamTraps();
+  if (NeedsRules()) order_.Numbers.QualityReport = qualities.TopTen() + LinkDomains(campaign.Content.Links);
+  return true;
+}
+
+bool TSendChecks::MayPublishWebCopy() {
+  constexpr int many = 20'000;
+  const TCampaign &campaign = session_.Campaign;
+  const size_t people = IsTest() ? order_.Tests.Items().size() : static_cast<size_t>(campaign.Recipients.GetCount());
+  const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.SentCount() == 0);
+  return !isPublished || people <= many || session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many));
+}
+
+bool TSendChecks::SaveCampaign() {
+  // The example gets a name of its own before the service knows it. Its message is the same in another place.
+  if (!rooms_.SaveCampaign()) return false;
+  if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
+  order_.People = session_.Campaign.Recipients;
+  order_.Message.RecipientCount = order_.People.GetCount();
+  return true;
+}

@@ -1,0 +1,71 @@
+// All that is asked and checked between the button and the first word to the online service. It ends with the order of
+// what leaves, or without one when something is wrong or the person gives up; then they have been told.
+//
+//   questions    whether the text version, a second scheduled session, the web copy are meant so
+//   waiting      for the platform's word on earlier uploads, and for the day's rules on addresses
+//   checks       the campaign, the lists, every recipient, the checklist; the campaign is saved
+#pragma once
+#include "online/TrackingActions.h"
+#include "recipients/Recipients.h"
+#include "routing/RoutingSessions.h"
+#include "sending/CampaignChecks.h"
+#include "sending/RecipientPass.h"
+#include "sending/SendOrder.h"
+#include "session/Session.h"
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+class TSendChecks {
+public:
+  TSendChecks(TSession &session, TTrackingActions &tracking, TRecipients &recipients, TRoutingSessions &routing,
+              TSendRooms &rooms)
+      : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms) {}
+
+  using TOnEnd = std::function<void(std::optional<TSendOrder> order)>;
+  /// Answers once, at once or later.
+  void Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd);
+  /// Whom they have left out, or found reached already.
+  const TRowFaults &Faults() const { return faults_; }
+
+private:
+  bool TextVersionQuestion();
+  bool WebCopyQuestion();
+  bool ScheduledQuestion();
+  void RoutingAdvice();
+  void DownloadRules();
+  void CheckAll();
+  void End(bool isReady);
+  bool Check();
+  bool CheckLists();
+  bool MayLeaveFields();
+  bool MayLeaveReaders();
+  bool MaySend(const char *doubt, const std::vector<std::string> &names);
+  bool CheckTestAddresses();
+  void DelDatasForTestEmails();
+  bool CheckRows();
+  bool JudgeRows(const TRecipientPassResult &result);
+  bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
+  bool CountPeople();
+  bool MayPublishWebCopy();
+  bool SaveCampaign();
+  /// Tells why the send doesn't begin. Always false.
+  bool Refuse(const std::string &text, SendPlace place);
+  bool IsTest() const { return order_.IsTest(); }
+  bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
+  bool NeedsRules() const { return session_.Campaign.Content.TrackingActive || IsRouted(); }
+
+  TSession &session_;
+  TTrackingActions &tracking_;
+  TRecipients &recipients_;
+  TRoutingSessions &routing_;
+  TSendRooms &rooms_;
+  TSendDialogs *dialogs_ = nullptr;
+  TOnEnd onEnd_;
+  TSendOrder order_;
+  TRowFaults faults_;
+  std::optional<TQualificationRules> rules_;
+  bool isTextVersionCorrect_ = true;
+  TJobHandle request_;
+};

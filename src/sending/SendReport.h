@@ -1,0 +1,38 @@
+// What a send leaves behind for people to read: its lines in the campaign's history with the summary at their end, the
+// campaign's counters, and what the online service learns of it.
+#pragma once
+#include "online/TrackingActions.h"
+#include "sending/SendOrder.h"
+#include "sending/SendRun.h"
+#include "sending/SessionHistory.h"
+#include "session/Session.h"
+#include "shared/DebugStore.h"
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class TSendReport {
+public:
+  TSendReport(TSession &session, TTrackingActions &tracking) : session_(session), tracking_(tracking) {}
+
+  /// Before the online service is asked: what people at the maker's may need of a send that fails.
+  void KeepForDebug(bool isTest);
+  void Begin(const TSendOrder &order);
+  TDateTime StartTime() const { return startTime_; }
+  void HistoryWrite(std::string_view line);
+  /// Counters and summary, before the campaign is saved. No run when it never came so far.
+  void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);
+  /// To the online service, afterwards.
+  void Post(const TSendOrder &order, const TSendRun *run, const std::string &status);
+
+private:
+  void PostStatistics(const TSendOrder &order, const TSendRun &run);
+
+  TSession &session_;
+  TTrackingActions &tracking_;
+  std::optional<TSessionHistory> history_;
+  std::unique_ptr<TDebugStore> debug_;
+  TDateTime startTime_;
+  TJobHandle statistics_, sentPage_;
+};

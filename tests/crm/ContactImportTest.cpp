@@ -1,0 +1,139 @@
+#include "crm/CampaignViews.h"
+#include "crm/ContactExport.h"
+#include "crm/ContactTable.h"
+#include "crm/SentCampaign.h"
+#include "shared/Loc.h"
+#include <ctime>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class ContactImportTest : public testing::Test {
+protected:
+  ContactImportTest() {
+    setenv("TZ", "Europe/Paris", 1);
+    tzset();
+    SetLanguage("fr");
+    LoadLanguage();
+  }
+  std::vector<std::string> Hits() {
+    return store.Rows("SELECT Email, Date, IDLi FROM ACTIVITE JOIN CONTACT USING(IDCo) ORDER BY Email, Date", 3);
+  }
+  const TTemporaryFolder folder;
+  TStore store{folder / "CRM.db"};
+};
+
+TEST_F(ContactImportTest, ACampaignComesInOnce) {
+  TSentCampaign campaign(folder / "Printemps/",
+                         "Anna@x.example\tMüller\tMadam\r\nbob@x.example\tO'Brien'); DROP TABLE CONTACT\tHerr\r\n"
+                         "a@b@x.example\t\t\r\nanna@x.example\tMüller\t?\r\n",
+                         {{"anna@x.example", "202607011030", -1}, {"anna@x.example", "202601011030", 1}});
+  const int link = campaign.Document.Content.Links.Items().back().LinkId;
+  campaign.SetHits({{"anna@x.example", "202607011030", -1}, {"anna@x.example", "202601011030", link}});
+  const std::vector<std::string> hits = {"anna@x.example|202601011130|" + std::to_string(link),
+                                         "anna@x.example|202607011230|-1"};
+  for (int time = 0; time < 2; ++time) {
+    const TImportCounts counts = campaign.ImportInto(store.Crm);
+    EXPECT_EQ(counts.Added, time ? 0 : 2);
+    EXPECT_EQ(counts.Updated, time ? 3 : 1);
+    EXPECT_EQ(counts.Errors, 0);
+    EXPECT_EQ(Hits(), hits);
+    EXPECT_THAT(store.Rows("SELECT Email, Nom, Civilite FROM CONTACT ORDER BY IDCo", 3),
+                ElementsAre("anna@x.example|M\xFCller|Mme", "bob@x.example|O'Brien'); DROP TABLE CONTACT|M"));
+    EXPECT_THAT(store.Rows("SELECT Nom, CampagneID, Date, DateEnvoi FROM CAMPAGNE", 4),
+                ElementsAre("Printemps|07D90A0E0C1E|200910141230|200910151405"));
+    EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "2");
+  }
+  TCampaignViews views(store.Crm);
+  EXPECT_EQ(views.CampaignsOf(0)[0].Text, "Printemps envoyée le 15/10/2009 14:05");
+  const auto links = views.LinksOf(0, true);
+  ASSERT_EQ(links.size(), 2u);
+  EXPECT_EQ(links[0].Role, LinkRole::Opening);
+  EXPECT_EQ(links[1].Hits, 1);
+  EXPECT_EQ(views.HitsOf(0, 0)[0].Date, "01/07/2026 12:30");
+}
+
+TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n");
+  for (const char *sent : {"", "202601011030", "202601011030", "202602011030"}) {
+    campaign.Document.Preferences.StartSendCmp = sent;
+    campaign.ImportInto(store.Crm);
+  }
+  EXPECT_THAT(store.Rows("SELECT DateEnvoi FROM CAMPAGNE"), ElementsAre("202601011030", "202602011030"));
+}
+
+TEST_F(ContactImportTest, KnownContactsKeepReplaceOrAddGroups) {
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (3, -1, 'C')");
+  store.Groups.CreateGroupTree();
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n");
+  campaign.ImportInto(store.Crm, {1});
+  for (const auto &[mode, groups] :
+       {std::pair(GroupMode::Keep, TMembership{1}), {GroupMode::Add, {1, 3}}, {GroupMode::Replace, {3}}}) {
+    campaign.ImportInto(store.Crm, {3}, mode);
+    EXPECT_EQ(store.Groups.MembershipOf(0), groups);
+  }
+}
+
+TEST_F(ContactImportTest, WhatCannotBeReadKeepsWhatIsKnown) {
+  TDataList list;
+  const auto import = [&](const std::string &text) {
+    list.LoadFromText(text, {.Separator = '\t', .Header = HeaderLine::Present});
+    TImportChoice choice{TFieldMapping::ForImport(list)};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    return ImportList(store.Crm, list, choice, steps, counts);
+  };
+  ASSERT_TRUE(import("E_Mail\tCivilité\tDate de naissance\tVille\r\nanna@x.example\tFrau\t28/02/1985\tÉvry\r\n"));
+  ASSERT_TRUE(import("E_Mail\tCivilité\tDate de naissance\r\nanna@x.example\tDoctor\t31/02/1985\r\n"));
+  EXPECT_THAT(store.Rows("SELECT Civilite, DateNaissance, Ville FROM CONTACT", 3),
+              ElementsAre("Mme|198502280000|\xC9vry"));
+  EXPECT_FALSE(import("Ville\r\nParis\r\n")) << "no column of addresses";
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "0");
+}
+
+TEST_F(ContactImportTest, AStoppedImportKeepsTheRowsDone) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\nbob@x.example\t\t\r\nzoe@x.example\t\t\r\n",
+                         {{"anna@x.example", "202601011030", -1}, {"bob@x.example", "202601011030", -1}});
+  campaign.ImportInto(store.Crm);
+  campaign.SetHits({{"anna@x.example", "202601021030", -1}});
+  campaign.SetPeople("anna@x.example\t\t\r\nnew@x.example\t\t\r\nbob@x.example\t\t\r\n");
+  const TImportCounts counts = campaign.ImportInto(store.Crm, {}, GroupMode::Keep, 2);
+  EXPECT_TRUE(counts.Stopped);
+  EXPECT_EQ(counts.Added, 1);
+  EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601021130|-1", "bob@x.example|202601011130|-1"));
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "4");
+  campaign.ImportInto(store.Crm);
+  EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601021130|-1"));
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "3");
+}
+
+TEST_F(ContactImportTest, AFailedImportLeavesTheHistory) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202601011030", -1}});
+  campaign.ImportInto(store.Crm);
+  const auto before = Hits();
+  store.Crm.Database().Execute("CREATE TRIGGER Broken BEFORE INSERT ON ACTIVITE BEGIN SELECT RAISE(FAIL, 'no'); END");
+  TImportChoice choice{TFieldMapping::ForImport(campaign.Document.Recipients)};
+  choice.Mapping.Propose();
+  TSteps steps;
+  TImportCounts counts;
+  EXPECT_FALSE(ImportFullCampaignIntoBase(store.Crm, campaign.Document, choice, steps, counts));
+  EXPECT_EQ(Hits(), before);
+}
+
+TEST_F(ContactImportTest, ContactsLeaveAsRecipients) {
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (3, -1, 'C')");
+  store.Groups.CreateGroupTree();
+  TSentCampaign(folder / "Spring/", "anna@x.example\tÉva\tMme\r\n").ImportInto(store.Crm, {1, 3});
+  TDataList contacts, list;
+  ASSERT_TRUE(LoadContactIntoDataView(store.Crm, store.Groups, contacts));
+  list.LoadFromText("E-mail\tGroupe\tCivilité\r\nbob@x.example\t\t\r\n", {.Header = HeaderLine::Present});
+  TFieldMapping mapping = TFieldMapping::ForExport(contacts, list);
+  mapping.Propose();
+  EXPECT_EQ(ExportContactToTovarelle(std::vector<TRow>{contacts.Get(0)}, mapping, store.Groups, list), 1);
+  EXPECT_EQ(list.Get(1).TabLine(), "anna@x.example\tA | C\tMme");
+}
+
+} // namespace
