@@ -27,6 +27,7 @@ pkg_check_modules(CryptoPP REQUIRED IMPORTED_TARGET libcrypto++)
 pkg_check_modules(Hunspell REQUIRED IMPORTED_TARGET hunspell)
 pkg_check_modules(ImageQuant REQUIRED IMPORTED_TARGET imagequant)
 pkg_check_modules(Mdb REQUIRED IMPORTED_TARGET libmdb)
+pkg_check_modules(Odbc REQUIRED IMPORTED_TARGET odbc)
 pkg_check_modules(Gsf REQUIRED IMPORTED_TARGET libgsf-1)
 
 if(TESTS)

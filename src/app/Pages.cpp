@@ -10,6 +10,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
+#include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
@@ -23,6 +24,7 @@ const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) {
+         AddSqlSource(workspace.Sources, workspace, workspace.SqlImports);
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          return new TRecipientsPage(workspace);
        }},

@@ -4,7 +4,6 @@
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
-#include "recipients/ListImport.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -193,30 +192,25 @@ TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
   return answer.button == Modal::No ? ImportMode::Replace : ImportMode::Complete;
 }
 
-int TBlacklists::ImportFile(TList &list) {
-  if (!list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
+std::vector<std::string> EntriesOf(const TDataList &read, bool areDomains) {
+  std::vector<std::string> entries;
+  const int column = ColumnToImport(read, areDomains);
+  for (const TRow row : read.Rows())
+    if (const std::string_view entry = TrimView(row.GetField(column)); areDomains ? !entry.empty() : IsEmail(entry))
+      entries.emplace_back(entry);
+  return entries;
+}
+
+int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
+  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
-  const std::optional<std::string> path = session_.Ask.AskFile({.kinds = "txt,csv,all", .start = textFile_});
-  if (!path) return -1;
-  textFile_ = *path;
+  std::optional<TImportedList> read = Sources->Read(source, {.Start = textFile_});
+  if (!read) return -1;
+  if (source == RecipientSource::Text) textFile_ = read->Source;
 
   const bool areDomains = list.Edited.Kind() == ListKind::Domains;
-  std::vector<std::string> entries;
-  try {
-    session_.Ask.RunWithProgress(Loc("qsImportReading"), false, [&](TProgress &) {
-      const TDataList read = RecipientsFileImport(*path, session_.Ask).List;
-      const int column = ColumnToImport(read, areDomains);
-      for (const TRow row : read.Rows())
-        if (const std::string_view entry = TrimView(row.GetField(column)); areDomains ? !entry.empty() : IsEmail(entry))
-          entries.emplace_back(entry);
-    });
-  } catch (const EAbort &) {
-    return -1;
-  } catch (const ETovarelle &error) {
-    Tell(error.what(), Picture::Error);
-    return -1;
-  }
+  const std::vector<std::string> entries = EntriesOf(read->List, areDomains);
   if (entries.empty()) { // a list is never replaced by nothing
     Tell(Loc(areDomains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
     return -1;
@@ -226,6 +220,10 @@ int TBlacklists::ImportFile(TList &list) {
   if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
   const int count = list.Edited.Import(entries);
   list.Edited.Rows.EndUpdate();
+  if (SqlLists && source == RecipientSource::Sql) {
+    read->Refresh.Completion = mode == ImportMode::Complete;
+    SqlLists->SetAutoUpdate(list.Edited.Path(), read->Refresh);
+  }
   Refresh(list);
   return count;
 }

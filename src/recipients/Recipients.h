@@ -4,6 +4,7 @@
 // The rows and columns themselves are the campaign's table: views show it and hear of its changes from it.
 #pragma once
 #include "campaign/Campaign.h"
+#include "recipients/ColumnRules.h"
 #include "recipients/RecipientDialogs.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Ask.h"
@@ -34,6 +35,9 @@ public:
   /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
   /// nothing was imported.
   int Complete(TImportedList imported);
+  /// The same people again, from the database that `AutoUpdate` of the campaign names. Who is known by address keeps
+  /// what the program knows of them. Asks nothing; throws ETovarelle, and the list stays as it was.
+  void Refresh(const TDataList &source);
   /// Replaces, too. Asks for the file when none is given.
   int SrcSelectText(const std::string &path = "");
   /// The same for a text that was pasted.
@@ -101,7 +105,8 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
-  bool Replace(TDataList &list, bool isImport);
+  bool Replace(TDataList &list, bool isImport, TEquivNames *names = nullptr);
+  void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();

@@ -1,11 +1,9 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
-<<<<<<< HEAD
-#include "exchange/sheets/windows/DestSrcForm.h"
-=======
 #include "exchange/sheets/ListSources.h"
+#include "exchange/sheets/windows/DestSrcForm.h"
+#include "exchange/sql/SqlImport.h"
 #include "recipients/Recipients.h"
->>>>>>> main
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/ImportFileName.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -117,7 +115,32 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
     connect(menu, &QMenu::aboutToShow, action, update);
     update();
   }
+  AddSqlActions(*menu);
   return menu;
+}
+
+/// What can be done with a list that is fetched again from its database.
+void TRecipientsPage::AddSqlActions(QMenu &menu) {
+  QAction *separator = menu.addSeparator();
+  const auto add = [&](const char *name, const char *icon, std::function<void()> run) {
+    QAction *action = menu.addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { PostOnce(this, "import", run); });
+    return action;
+  };
+  QAction *now = add("aSQLUpdateNow", "arrow-clockwise", [this] {
+    const TFlagged importing(Workspace().Flags, AppFlag::Importing);
+    if (Workspace().SqlImports.UpdateRecipients()) Workspace().Recipients.OfferToClean();
+    ListChanged();
+  });
+  QAction *stop = add("aSQLUpdateDelete", "x-circle", [this] { Workspace().SqlImports.StopUpdating(); });
+  const auto update = [this, separator, now, stop] {
+    const bool isPresent = Workspace().Campaign.Preferences.AutoUpdate.IsPresent();
+    for (QAction *action : {separator, now, stop}) action->setVisible(isPresent);
+    now->setEnabled(Workspace().SqlImports.CanUpdateNow());
+  };
+  connect(&menu, &QMenu::aboutToShow, stop, update);
+  update();
 }
 
 Offer TRecipientsPage::OfferOf(RecipientSource source) const {

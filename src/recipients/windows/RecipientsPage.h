@@ -35,6 +35,7 @@ private:
   QWidget *MakeToolBar();
   QToolButton *MenuButton(const char *name, QMenu *menu);
   QMenu *MakeSourceMenu();
+  void AddSqlActions(QMenu &menu);
   Offer OfferOf(RecipientSource source) const;
   /// Lets the person choose where the list comes from.
   void DestSrcButClick();
