@@ -73,10 +73,7 @@ private:
 
 /// The list with all that tells who was reached: one without the other would have people written to twice.
 void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &reached, const TMergedJournal &journal) {
-  save.Write(CampaignFile::Recipients, [&](TFileSet &files) {
-    list.SetFormatFlags((list.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
-    if (!list.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(list.LastError());
-  });
+  save.Write(CampaignFile::Recipients, [&](TFileSet &files) { PutRecipientList(files, list); });
   save.Write(CampaignFile::Reached, [&](TFileSet &files) {
     const std::string text = reached.Text(list);
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
@@ -241,6 +238,11 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask) const {
     // They only take room, and the next save tries again.
   }
   return true;
+}
+
+void PutRecipientList(TFileSet &files, TDataList &list) {
+  list.SetFormatFlags((list.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
+  if (!list.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(list.LastError());
 }
 
 bool TCampaignDocument::SaveRecipients(TAsk &ask) const {

@@ -79,3 +79,6 @@ private:
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
 };
+
+/// Puts a campaign's list among files that are replaced together. Throws ETovarelle.
+void PutRecipientList(TFileSet &files, TDataList &list);

@@ -1,28 +1,16 @@
 #include "data/CustomDataList.h"
 #include "base/Errors.h"
-#include "data/Folding.h"
-#include "data/SortKeys.h"
 #include "data/TabFields.h"
-#include "shared/Loc.h"
 #include <algorithm>
 #include <cstring>
-#include <random>
 #include <utility>
-
-void TRowGroups::MoveTo(int field) {
-  TDataFilterList moved;
-  for (int key = 0; key < Keys.GetCount(); ++key)
-    if (Filters.Has(Field, Spec, Keys.getKeyValue(key))) moved.Add(field, Spec, Keys.getKeyValue(key));
-  Filters = std::move(moved);
-  Field = field;
-}
 
 TCustomDataList::TCustomDataList() : rows_(*this) {}
 
 TCustomDataList::TCustomDataList(const TCustomDataList &other)
     : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
-      separator_(other.separator_), groups_(other.groups_), otherGroups_(other.otherGroups_), dirty_(other.dirty_),
-      cleanFields_(other.cleanFields_), dateFormat_(other.dateFormat_) {
+      separator_(other.separator_), dirty_(other.dirty_), cleanFields_(other.cleanFields_),
+      dateFormat_(other.dateFormat_) {
   rows_.Assign(other.rows_);
 }
 
@@ -34,8 +22,6 @@ TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
   flags_ = other.flags_;
   rows_.Assign(other.rows_);
   separator_ = other.separator_;
-  groups_ = other.groups_;
-  otherGroups_ = other.otherGroups_;
   dirty_ = other.dirty_;
   cleanFields_ = other.cleanFields_;
   dateFormat_ = other.dateFormat_;
@@ -66,8 +52,6 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
     line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t');
     lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
   }
-  for (TRowGroups *groups : {&groups_, &otherGroups_})
-    if (groups->Field >= position) groups->MoveTo(groups->Field + 1);
   ColumnsChanged(position, -1);
   Changed(ManyRows);
   return position;
@@ -86,13 +70,6 @@ void TCustomDataList::DeleteColumn(int field) {
     else line.erase(start ? start - 1 : 0);
     lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
   }
-  if (groups_.Field == field) ChangeKeyField(-1);
-  if (otherGroups_.Field == field) {
-    otherGroups_ = {};
-    for (uint8_t &flags : flags_) flags |= OtherShown;
-  }
-  for (TRowGroups *groups : {&groups_, &otherGroups_})
-    if (groups->Field > field) groups->MoveTo(groups->Field - 1);
   ColumnsChanged(-1, field);
   Changed(ManyRows);
 }
@@ -117,12 +94,10 @@ void TCustomDataList::Clear(bool columnsToo) {
   lines_.clear();
   flags_.clear();
   text_ = TTableText();
-  groups_.Keys.Clear();
   if (columnsToo) {
     fields_ = TFieldList();
-    groups_ = otherGroups_ = {};
+    ColumnsChanged(-1, -1);
   }
-  if (columnsToo) ColumnsChanged(-1, -1);
   if (hadRows) Changed(ManyRows);
 }
 
@@ -146,66 +121,6 @@ void TCustomDataList::SetFlagOfAll(RowFlag flag, bool value) {
   if (flag == RowFlag::ShownMarked) return;
   for (uint8_t &flags : flags_)
     if (!(flags & Gone)) flags = static_cast<uint8_t>(value ? flags | FlagMask(flag) : flags & ~FlagMask(flag));
-  Changed(ManyRows, 0, false);
-}
-
-void TCustomDataList::RandomSort() {
-  std::shuffle(rows_.ids_.begin(), rows_.ids_.end(), std::mt19937(std::random_device()()));
-  rows_.places_.clear();
-  Changed(ManyRows);
-}
-
-void TCustomDataList::ChangeKeyField(int field, const KeySpec &spec, bool refresh) {
-  groups_.Field = field;
-  groups_.Spec = spec;
-  groups_.Filters.Clear();
-  if (!refresh) return;
-  RefreshKeys();
-  ApplyFilters();
-}
-
-void TCustomDataList::RefreshKeys() {
-  groups_.Keys.BeginUpdate();
-  groups_.Keys.Clear();
-  if (groups_.Field >= 0 && groups_.Spec.Kind == KeyKind::Mark) {
-    const int marked = GetFlagCount(RowFlag::Marked);
-    if (marked < GetCount()) groups_.Keys.AddKey(Loc("qsDTL_NotMarked"), GetCount() - marked);
-    if (marked) groups_.Keys.AddKey(Loc("qsDTL_Marked"), marked);
-  } else if (groups_.Field >= 0 && groups_.Spec.Kind != KeyKind::None) {
-    for (const TRow row : rows_) groups_.Keys.AddKey(KeyText(row.GetField(groups_.Field), groups_.Spec));
-  }
-  groups_.Keys.EndUpdate();
-}
-
-void TCustomDataList::AddKeyFilter(int keyIndex) {
-  groups_.Filters.Add(groups_.Field, groups_.Spec, groups_.Keys.getKeyValue(keyIndex));
-}
-
-void TCustomDataList::ApplyFilters() {
-  const TDataFilterList::TProbe filter(groups_.Filters, groups_.Field, groups_.Spec);
-  const bool all = groups_.Field < 0 || !groups_.Filters.GetCount();
-  const bool byMark = groups_.Spec.Kind == KeyKind::Mark;
-  const bool marked = all || (byMark && filter.Has(Loc("qsDTL_Marked")));
-  const bool notMarked = all || (byMark && filter.Has(Loc("qsDTL_NotMarked")));
-  constexpr unsigned shown = FlagMask(RowFlag::Shown);
-  for (const TRow row : rows_) {
-    uint8_t &flags = flags_[row.Id()];
-    const bool passes = all || byMark ? (flags & FlagMask(RowFlag::Marked) ? marked : notMarked)
-                                      : filter.Has(KeyText(row.GetField(groups_.Field), groups_.Spec));
-    flags = static_cast<uint8_t>(passes ? flags | shown : flags & ~shown);
-  }
-  Changed(ManyRows, 0, false);
-}
-
-void TCustomDataList::ExchangeView() {
-  showsSecondView_ = !showsSecondView_;
-  std::swap(groups_, otherGroups_);
-  constexpr unsigned shown = FlagMask(RowFlag::Shown), marked = FlagMask(RowFlag::Marked);
-  for (uint8_t &flags : flags_) {
-    const unsigned seen = (flags & OtherShown ? shown : 0) | (flags & OtherMarked ? marked : 0);
-    const unsigned other = (flags & shown ? OtherShown : 0) | (flags & marked ? OtherMarked : 0);
-    flags = static_cast<uint8_t>((flags & ~(shown | marked | OtherShown | OtherMarked)) | seen | other);
-  }
   Changed(ManyRows, 0, false);
 }
 
@@ -300,7 +215,7 @@ void TCustomDataList::ReserveRows(size_t count) {
 
 TRowId TCustomDataList::NewRow(TLineRef line) {
   lines_.push_back(line);
-  flags_.push_back(FlagMask(RowFlag::Shown) | OtherShown);
+  flags_.push_back(FlagMask(RowFlag::Shown) | FlagMask(RowFlag::ShownInSecond));
   return static_cast<TRowId>(lines_.size() - 1);
 }
 

@@ -4,9 +4,7 @@
 // its text: so a worker thread gets a copy of its own, made in a few milliseconds, and both go on separately.
 // The table itself belongs to one thread; several may read it while nobody changes it.
 #pragma once
-#include "data/DataFilterList.h"
 #include "data/FieldList.h"
-#include "data/KeyList.h"
 #include "data/RowList.h"
 #include "data/TableText.h"
 #include <functional>
@@ -21,16 +19,6 @@ public:
   virtual void RowsChanged() {}
   /// Fields or flags of this row alone.
   virtual void RowChanged(const TRow &row) { (void)row; }
-};
-
-/// How a page groups the rows, and which groups it shows.
-struct TRowGroups {
-  int Field = -1; // whose keys they are; none
-  KeySpec Spec;
-  TKeyList Keys;
-  TDataFilterList Filters;
-  /// The column stands elsewhere now.
-  void MoveTo(int field);
 };
 
 class TCustomDataList {
@@ -71,31 +59,14 @@ public:
   int GetFlagCount(RowFlag flag) const;
   /// Sets or clears a flag in every row.
   void SetFlagOfAll(RowFlag flag, bool value);
-  void RandomSort();
+  /// The same, as `value` says of each.
+  template <class TValue> void SetFlags(RowFlag flag, const TValue &value);
   /// What the rows' text takes in memory.
   size_t TextBytes() const { return text_.HeldBytes(); }
 
   /// The separator of Getline, SetLine, AddLine and the table's file.
   void SetSplit(char separator) { separator_ = separator; }
   char GetSplit() const { return separator_; }
-
-  // Keys and filters: rows are grouped by the key of one column, and shown when theirs is among the filters.
-  int GetKeyField() const { return groups_.Field; }
-  const KeySpec &GetKeySpec() const { return groups_.Spec; }
-  /// -1 for none. Clears the filters; with `refresh` the keys are gathered and every row is shown.
-  void ChangeKeyField(int field, const KeySpec &spec = {}, bool refresh = true);
-  void RefreshKeys();
-  TKeyList &Keys() { return groups_.Keys; }
-  TDataFilterList &Filters() { return groups_.Filters; }
-  void ClearKeyFilters() { groups_.Filters.Clear(); }
-  /// Of a key by its index; the empty value outside the keys.
-  void AddKeyFilter(int keyIndex);
-  /// Shows the rows that pass the filters and hides the others.
-  void ApplyFilters();
-  /// A second page that shows the table has marks, groups and hidden rows of its own. They take the place of the
-  /// first page's while it is seen, and the next call puts those back.
-  void ExchangeView();
-  bool ShowsSecondView() const { return showsSecondView_; }
 
   // Changes
   void BeginUpdate() { ++updating_; }
@@ -130,8 +101,7 @@ protected:
 private:
   friend class TRow;
   friend class TRowList;
-  // Beside the flags of a row: those of the page that isn't seen, and one for a removed row.
-  static constexpr uint8_t OtherShown = 0x10, OtherMarked = 0x40, Gone = 0x80;
+  static constexpr uint8_t Gone = 0x80; // beside the flags of a row: it was removed
 
   TRowId NewRow(TLineRef line);
   bool Has(TRowId id) const { return id < flags_.size() && !(flags_[id] & Gone); }
@@ -152,9 +122,6 @@ private:
   TRowList rows_;
   char separator_ = '\t';
 
-  TRowGroups groups_, otherGroups_; // the second is that of the page which isn't seen
-  bool showsSecondView_ = false;
-
   std::vector<TTableListener *> listeners_;
   unsigned pending_ = NoChange;
   TRowId pendingRow_ = 0;
@@ -164,6 +131,15 @@ private:
   TFieldList cleanFields_; // what they were when the table was last clean
   std::string dateFormat_ = "dMy";
 };
+
+template <class TValue> void TCustomDataList::SetFlags(RowFlag flag, const TValue &value) {
+  const unsigned mask = FlagMask(flag);
+  for (const TRow row : rows_) {
+    uint8_t &flags = flags_[row.Id()];
+    flags = static_cast<uint8_t>(value(row) ? flags | mask : flags & ~mask);
+  }
+  Changed(ManyRows, 0, false);
+}
 
 /// Appends a column of that kind.
 int AddContent(TCustomDataList &table, ContentKind kind, std::string_view caption);

@@ -88,7 +88,9 @@ bool TRow::GetFlag(RowFlag flag) const {
 void TRow::SetFlag(RowFlag flag, bool value) const {
   if (!*this || flag == RowFlag::ShownMarked || GetFlag(flag) == value) return;
   table_->flags_[id_] ^= static_cast<uint8_t>(FlagMask(flag));
-  table_->Changed(flag == RowFlag::Shown ? TCustomDataList::ManyRows : TCustomDataList::OneRow, id_, false);
+  table_->Changed(flag == RowFlag::Shown || flag == RowFlag::ShownInSecond ? TCustomDataList::ManyRows
+                                                                           : TCustomDataList::OneRow,
+                  id_, false);
 }
 
 int TRow::Compare(const TRow &other, int field, CompareType type) const {

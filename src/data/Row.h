@@ -19,9 +19,11 @@ using TRowId = uint32_t;
 enum class RowFlag : uint8_t {
   Shown = 0, // passes the filters; set in a new row
   Marked = 1,
-  ToDelete = 2,    // also serves as a passing selection
-  ShownMarked = 3, // both of the first two; can't be set
+  ToDelete = 2,      // also serves as a passing selection
+  ShownMarked = 3,   // both of the first two; can't be set
+  ShownInSecond = 4, // the first two for the second view of a table (see RowView.h)
   Stale = 5,
+  MarkedInSecond = 6,
 };
 constexpr unsigned FlagMask(RowFlag flag) { return 1u << static_cast<unsigned>(flag); }
 

@@ -1,8 +1,10 @@
 #include "data/CustomDataList.h"
 #include "data/Folding.h"
+#include "data/KeyList.h"
 #include "data/SortKeys.h"
 #include <algorithm>
 #include <numeric>
+#include <random>
 
 namespace {
 constexpr uint32_t NoPlace = UINT32_MAX;
@@ -153,6 +155,13 @@ void TRowList::SortByFrequency(int field) {
   Arrange(SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
     AppendOrdinalKey(out, static_cast<uint64_t>(values.IndexOf((*this)[static_cast<int>(index)].GetField(field))));
   }));
+}
+
+void TRowList::SortByChance() {
+  std::vector<uint32_t> order(ids_.size());
+  std::iota(order.begin(), order.end(), 0u);
+  std::shuffle(order.begin(), order.end(), std::mt19937(std::random_device()()));
+  Arrange(order);
 }
 
 void TRowList::Arrange(const std::vector<uint32_t> &order) {

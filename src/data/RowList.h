@@ -5,12 +5,13 @@
 #include "data/Row.h"
 #include <span>
 
-/// One column of a sort. MarkField sorts by the rows' marks.
+/// One column of a sort. MarkField sorts by a flag of the rows.
 struct TSortKey {
   static constexpr int MarkField = -2;
   int Field = 0;
   CompareType Type = CompareType::ByType;
   bool Descending = false;
+  RowFlag Mark = RowFlag::Marked; // for MarkField
 };
 
 class TRowList {
@@ -70,6 +71,7 @@ public:
   void SortByFields(std::span<const int> fields);
   /// The most frequent values first, equally frequent ones by value.
   void SortByFrequency(int field);
+  void SortByChance();
 
   // On a list sorted by the field, plain. -1 when nothing is found.
   int Find(int field, std::string_view value, const KeySpec &spec = {}) const;

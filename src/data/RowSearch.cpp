@@ -32,26 +32,3 @@ bool TRowSearch::Matches(std::string_view text) const {
   default: return folded.find(sought_) != std::string_view::npos;
   }
 }
-
-int FullSearch(const TRowList &rows, const TSearchOptions &options, int current) {
-  const TRowSearch search(options);
-  const auto isSought = [&](const TRow &row) {
-    return (!options.ShownOnly || row.GetFlag(RowFlag::Shown)) && search.Matches(row);
-  };
-  if (options.Action == SearchAction::Select) {
-    for (int i = options.Continue ? current + 1 : 0; i < rows.GetCount(); ++i)
-      if (isSought(rows[i])) return i + 1;
-    return 0;
-  }
-  TCustomDataList &table = rows.Table();
-  table.BeginUpdate();
-  if (options.ClearMarks) table.SetFlagOfAll(RowFlag::Marked, false);
-  int found = 0;
-  for (const TRow row : rows)
-    if (isSought(row)) {
-      row.SetFlag(RowFlag::Marked, true);
-      ++found;
-    }
-  table.EndUpdate();
-  return found;
-}

@@ -19,7 +19,3 @@ private:
   std::string sought_;
   std::optional<TTextPattern> pattern_;
 };
-
-/// Runs a search over the rows in their order. SearchAction::Select gives the place of the first match + 1, sought
-/// behind `current` to continue; the others mark every match and give how many there were. 0 when nothing matches.
-int FullSearch(const TRowList &rows, const TSearchOptions &options, int current = -1);

@@ -185,7 +185,7 @@ TSortType SortTypeOf(const TRowList &rows, int field) {
 void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key, const TSortType &type) {
   const size_t start = out.size();
   if (key.Field == TSortKey::MarkField) {
-    out += row.GetFlag(RowFlag::Marked) ? '\2' : '\1';
+    out += row.GetFlag(key.Mark) ? '\2' : '\1';
   } else {
     const std::string_view text = row.GetField(key.Field);
     const bool isColumn = key.Field >= 0 && key.Field < row.Table().GetfieldCount();

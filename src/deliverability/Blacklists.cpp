@@ -305,7 +305,8 @@ void TBlacklists::RemoveExpired() {
 }
 
 TRowlistsAnswer TBlacklists::CreateRowlists(bool refreshSql) {
-  if (const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock())
+  const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
+  if (lists && !refreshSql) // who asks for the newest gets them, whoever still holds others
     return {lists, rowlists_.Error, rowlists_.Missing};
   Load();
   const std::string notRenewed = refreshSql ? UpdateSQLBlacklists() : "";

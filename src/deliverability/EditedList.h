@@ -4,6 +4,7 @@
 // Of bounces and complaints one address may have several rows, one for each source: what is done to an address is done
 // to all of them.
 #pragma once
+#include "data/RowView.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include <functional>
@@ -16,6 +17,7 @@
 class TEditedList {
 public:
   TDataList Rows;
+  TRowView View{Rows};
 
   // The file
   /// A missing file gives an empty list. Throws ETovarelle when it can't be read; no list is open then.

@@ -56,8 +56,8 @@ public:
 
   /// The ticked sources alone. Beside the open campaign its addresses may show up again.
   void ShowSources() {
-    TDataList &rows = owner_.list_.Rows;
-    const TDataFilterList::TProbe filter(rows.Filters(), rows.GetKeyField(), rows.GetKeySpec());
+    const TRowView &view = owner_.list_.View;
+    const TDataFilterList::TProbe filter(view.Filters(), view.GetKeyField(), view.GetKeySpec());
     std::array<bool, OtherCampaign + 1> ticked{};
     for (uint8_t source = 0; source < ticked.size(); ++source)
       ticked[source] = (source != OwnCampaign || !owner_.campaign_.empty()) && filter.Has(owner_.SourceKey(source));
@@ -194,12 +194,13 @@ void TShownRows::InsertEntries(const std::vector<TRow> &rows) {
 void TShownRows::Refresh() {
   if (!list_.IsOpen()) return;
   TDataList &rows = list_.Rows;
+  TRowView &view = list_.View;
   const GroupedBy by = Grouped();
   rows.BeginUpdate();
   KeepGroups();
   SetKeyField(by);
   if (list_.HasSources()) {
-    TKeyList &keys = rows.Keys();
+    TKeyList &keys = view.Keys();
     keys.BeginUpdate();
     keys.Clear();
     SortEntries();
@@ -211,7 +212,7 @@ void TShownRows::Refresh() {
     CollectOtherCodes();
     allCount_ = rows.GetFlagCount(RowFlag::Shown);
   } else {
-    rows.RefreshKeys();
+    view.RefreshKeys();
     allCount_ = rows.GetCount();
   }
   ShowTicked();
@@ -230,40 +231,40 @@ void TShownRows::CollectOtherCodes() {
 
 /// The shown rows by domain or mark; those by source are counted as they are looked at.
 void TShownRows::CountGroups() {
-  TDataList &rows = list_.Rows;
+  TRowView &view = list_.View;
   int marked[2] = {0, 0};
-  for (const TRow row : rows.Rows()) {
+  for (const TRow row : list_.Rows.Rows()) {
     if (!row.GetFlag(RowFlag::Shown)) continue;
     ++marked[row.GetFlag(RowFlag::Marked)];
-    if (Grouped() == GroupedBy::Domain) rows.Keys().AddKey(row.GetCalcField(rows.GetKeyField(), rows.GetKeySpec()));
+    if (Grouped() == GroupedBy::Domain) view.Keys().AddKey(row.GetCalcField(view.GetKeyField(), view.GetKeySpec()));
   }
   if (Grouped() != GroupedBy::Mark) return;
-  if (marked[0]) rows.Keys().AddKey(Loc("qsDTL_NotMarked"), marked[0]);
-  if (marked[1]) rows.Keys().AddKey(Loc("qsDTL_Marked"), marked[1]);
+  if (marked[0]) view.Keys().AddKey(Loc("qsDTL_NotMarked"), marked[0]);
+  if (marked[1]) view.Keys().AddKey(Loc("qsDTL_Marked"), marked[1]);
 }
 
 /// What was ticked and is still there; the rows of the other groups are hidden.
 void TShownRows::ShowTicked() {
-  TDataList &rows = list_.Rows;
+  TRowView &view = list_.View;
   TGroups &groups = groups_[Index()];
   for (const std::string &key : std::exchange(groups.Ticked, {})) {
-    int index = rows.Keys().IndexOf(key);
+    int index = view.Keys().IndexOf(key);
     if (groups.By == GroupedBy::Source)
       for (const std::string_view instead : {std::string_view(campaign_), OtherCampaigns})
-        if (index < 0 && !instead.empty()) index = rows.Keys().IndexOf(instead);
-    if (index >= 0) rows.AddKeyFilter(index);
+        if (index < 0 && !instead.empty()) index = view.Keys().IndexOf(instead);
+    if (index >= 0) view.AddKeyFilter(index);
   }
   groups.AreKept = false;
-  if (!list_.HasSources()) return rows.ApplyFilters();
-  if (!rows.Filters().GetCount()) return;
+  if (!list_.HasSources()) return view.ApplyFilters();
+  if (!view.Filters().GetCount()) return;
   if (groups.By == GroupedBy::Source) return TPass(*this).ShowSources();
-  const TDataFilterList::TProbe ticked(rows.Filters(), rows.GetKeyField(), rows.GetKeySpec());
+  const TDataFilterList::TProbe ticked(view.Filters(), view.GetKeyField(), view.GetKeySpec());
   const bool marks[2] = {ticked.Has(Loc("qsDTL_NotMarked")), ticked.Has(Loc("qsDTL_Marked"))};
   const auto passes = [&](const TRow &row) {
     return groups.By == GroupedBy::Mark ? marks[row.GetFlag(RowFlag::Marked)]
-                                        : ticked.Has(row.GetCalcField(rows.GetKeyField(), rows.GetKeySpec()));
+                                        : ticked.Has(row.GetCalcField(view.GetKeyField(), view.GetKeySpec()));
   };
-  for (const TRow row : rows.Rows())
+  for (const TRow row : list_.Rows.Rows())
     if (row.GetFlag(RowFlag::Shown) && !passes(row)) row.SetFlag(RowFlag::Shown, false);
 }
 
@@ -272,7 +273,7 @@ void TShownRows::ShowTicked() {
 void TShownRows::SetKeyField(GroupedBy by) {
   static constexpr KeyKind kinds[] = {KeyKind::Plain, KeyKind::Domain, KeyKind::Mark, KeyKind::Plain};
   const int fields[] = {-1, list_.EntryColumn(), 0, list_.Columns().Source};
-  list_.Rows.ChangeKeyField(fields[static_cast<size_t>(by)], {kinds[static_cast<size_t>(by)]}, false);
+  list_.View.ChangeKeyField(fields[static_cast<size_t>(by)], {kinds[static_cast<size_t>(by)]}, false);
 }
 
 void TShownRows::GroupBy(GroupedBy by) {
@@ -284,11 +285,11 @@ void TShownRows::KeepGroups() {
   TGroups &groups = groups_[Index()];
   if (groups.AreKept) return;
   groups = {.By = groups.By, .AreKept = true};
-  TDataList &rows = list_.Rows;
-  if (groups.By == GroupedBy::Nothing || !rows.Filters().GetCount()) return;
-  const TDataFilterList::TProbe ticked(rows.Filters(), rows.GetKeyField(), rows.GetKeySpec());
-  for (int i = 0; i < rows.Keys().GetCount(); ++i)
-    if (const std::string_view key = rows.Keys().getKeyValue(i); ticked.Has(key)) groups.Ticked.emplace_back(key);
+  const TRowView &view = list_.View;
+  if (groups.By == GroupedBy::Nothing || !view.Filters().GetCount()) return;
+  const TDataFilterList::TProbe ticked(view.Filters(), view.GetKeyField(), view.GetKeySpec());
+  for (int i = 0; i < view.Keys().GetCount(); ++i)
+    if (const std::string_view key = view.Keys().getKeyValue(i); ticked.Has(key)) groups.Ticked.emplace_back(key);
 }
 
 void TShownRows::SetPart(ListPart part) {

@@ -12,6 +12,13 @@
 
 namespace {
 
+constexpr ContentKind Offered[] = {ContentKind::Email,        ContentKind::Greeting,   ContentKind::FirstName,
+                                   ContentKind::LastName,     ContentKind::Company,    ContentKind::Phone,
+                                   ContentKind::Fax,          ContentKind::Mobile,     ContentKind::Address,
+                                   ContentKind::ExtraAddress, ContentKind::City,       ContentKind::Zip,
+                                   ContentKind::Country,      ContentKind::UserField1, ContentKind::UserField2,
+                                   ContentKind::UserField3,   ContentKind::UserField4, ContentKind::Comments};
+
 /// Answers to the question whether greetings are written for first names, as the campaign keeps them.
 enum GreetingAnswer { AskGreetings = 0, FillGreetings = 1, LeaveGreetings = 2 };
 
@@ -43,9 +50,57 @@ bool TRecipientColumns::ColumnDeletion(int field) {
                            .picture = Picture::Question,
                            .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
-  List().DeleteColumn(field);
-  campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
+  Delete({field});
   return true;
+}
+
+void TRecipientColumns::Delete(const std::vector<int> &fields) {
+  for (auto field = fields.rbegin(); field != fields.rend(); ++field) List().DeleteColumn(*field);
+  campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
+}
+
+bool TRecipientColumns::DeleteAllColumns() {
+  std::vector<int> fields = PlaceholderColumns(List());
+  std::erase_if(fields, [this](int field) { return List().GetFieldContent(field) == ContentKind::Email; });
+  if (fields.empty()) return false;
+  std::vector<std::string> captions;
+  for (const int field : fields) captions.push_back(List().getFieldCaption(field));
+  const std::string used = UsedPlaceholders(campaign_, captions);
+  const TQuestion question{.text = LocFormat("qsConfirmDeleteAllFields", static_cast<int>(fields.size())) +
+                                   (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true};
+  if (ask_.Ask(question).button != Modal::Yes) return false;
+  List().BeginUpdate();
+  Delete(fields);
+  List().EndUpdate();
+  return true;
+}
+
+std::vector<ContentKind> TRecipientColumns::MissingContents() const {
+  std::vector<ContentKind> missing;
+  for (const ContentKind kind : Offered) {
+    const bool isAnother = IsUserField(kind) && !missing.empty() && IsUserField(missing.back());
+    if (!isAnother && List().GetFieldByContent(kind) < 0) missing.push_back(kind);
+  }
+  return missing;
+}
+
+int TRecipientColumns::AddContent(ContentKind kind) {
+  const auto joined = [](const std::string &words) { return ::Replace(words, " ", "_"); };
+  std::string caption = joined(TDataContents::NameFromContent(kind));
+  if (IsUserField(kind)) {
+    const std::string word = joined(Loc("qsUserField")) + "_";
+    int number = 1;
+    while (!CanMakeColWithCaption(word + std::to_string(number), List())) ++number;
+    caption = word + std::to_string(number);
+  } else if (!CanMakeColWithCaption(caption, List())) {
+    caption.clear(); // a free one
+  }
+  return ColumnInsertion(caption, kind, -1);
 }
 
 /// The first "Champ_<n>" that is free, from 0.

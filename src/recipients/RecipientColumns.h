@@ -3,6 +3,10 @@
 #pragma once
 #include "recipients/Recipients.h"
 
+constexpr bool IsUserField(ContentKind kind) {
+  return kind >= ContentKind::UserField1 && kind <= ContentKind::UserField4;
+}
+
 class TRecipientColumns {
 public:
   TRecipientColumns(TCampaign &campaign, TRecipients &recipients, TAsk &ask)
@@ -12,6 +16,12 @@ public:
   int ColumnInsertion(const std::string &caption, ContentKind kind, int position);
   /// Asks first. False when the column stays.
   bool ColumnDeletion(int field);
+  /// All but the address and those that the program keeps itself, after one question with their number.
+  bool DeleteAllColumns();
+  /// What else can be known of people: contents without a column, those of custom fields one at a time.
+  std::vector<ContentKind> MissingContents() const;
+  /// A column of that content at the end, under a free name.
+  int AddContent(ContentKind kind);
   /// Asks for another name and another content. False when nothing changed.
   bool ColumnProperties(int field);
   /// The column of that content; made at the front when there is none.
@@ -27,6 +37,7 @@ public:
 private:
   TDataList &List() const { return campaign_.Recipients; }
   std::string FreeFieldWord() const;
+  void Delete(const std::vector<int> &fields);
   std::optional<TColumnNaming> AskNaming(int field);
   void Rename(int field, const TColumnNaming &naming);
   bool MayFillGreetings();

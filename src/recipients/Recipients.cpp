@@ -149,7 +149,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
-  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
+  if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
@@ -165,7 +165,8 @@ int TRecipients::Complete(TImportedList imported) {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
     ReleaseForeignCaptions(source, campaign_.Content.Links);
-    NormaliseColumns(source, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
+    names = NormaliseColumns(source, campaign_.Content.Links,
+                             [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress); });
   } catch (const EAbort &) {
@@ -208,7 +209,8 @@ void TRecipients::Refresh(const TDataList &source) {
   const TAutoUpdateListInfos &infos = campaign_.Preferences.AutoUpdate;
   const TDataList old = List();
   const int email = old.GetFieldByContent(ContentKind::Email), md5 = old.GetFieldByContent(ContentKind::Md5);
-  std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), -1);
+  constexpr int notMapped = -2; // -1: a column without any value doesn't come in
+  std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
   for (const auto &[from, to] : infos.Mapping)
     if (const int field = old.Fields().FindByCaption(to); field >= 0 && !IsOwnColumn(old.Fields()[field]))
       sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
@@ -235,7 +237,7 @@ void TRecipients::Refresh(const TDataList &source) {
         if (field) line += '\t';
         if (field == email) line += address;
         else if (field == md5) line += key;
-        else if (from >= 0) line += row.GetField(from);
+        else if (from != notMapped) line += row.GetField(from);
         else if (known) line += known.GetField(field);
       }
       renewed.AddLine(line);
@@ -318,8 +320,8 @@ void TRecipients::OfferToClean() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question};
   if (ask_.Ask(question).button != Modal::Yes) return;
-  MarkDest(MarkRule::All);
-  const std::vector<TRow> marked = MarkedRows();
+  MarkDest(View, MarkRule::All);
+  const std::vector<TRow> marked = View.MarkedRows();
   if (!marked.empty() &&
       MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
     Delete(marked);
@@ -384,22 +386,22 @@ void TRecipients::TakeFlagsFromDisk() {
 
 // Marks
 
-void TRecipients::MarkLostLetters() {
+void TRecipients::MarkLostLetters(TRowView &view) {
   TDataList &list = List();
   const int codePage = campaign_.CodePage();
   list.BeginUpdate();
-  list.SetFlagOfAll(RowFlag::Marked, false);
+  view.MarkAll(false);
   for (int i = 0; i < list.GetCount() && codePage != Utf8CodePage; ++i) {
     bool lost = false;
     const TRow row = list.Get(i);
     if (const std::string line = row.Getline(); !IsAscii(line)) EncodeText(line, codePage, &lost);
-    if (lost) row.SetFlag(RowFlag::Marked, true);
+    if (lost) view.Mark(row, true);
   }
   list.EndUpdate();
   emit RowsMarked();
 }
 
-void TRecipients::MarkDest(unsigned rules) {
+void TRecipients::MarkDest(TRowView &view, unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
@@ -414,8 +416,8 @@ void TRecipients::MarkDest(unsigned rules) {
   }
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
-  if (rules & MarkRule::All) list.SetFlagOfAll(RowFlag::Marked, false);
-  for (const TRowId id : marks.Rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
+  if (rules & MarkRule::All) view.MarkAll(false);
+  for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections) { // the same person: who was reached under it stays so
     const TRow row(list, id);
     row.SetField(email, address);
@@ -431,15 +433,8 @@ void TRecipients::MarkDest(unsigned rules) {
               .picture = Picture::Information});
 }
 
-std::vector<TRow> TRecipients::MarkedRows() const {
-  std::vector<TRow> rows;
-  for (const TRow row : List().Rows())
-    if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
-  return rows;
-}
-
-bool TRecipients::DeleteMarked() {
-  const std::vector<TRow> rows = MarkedRows();
+bool TRecipients::DeleteMarked(const TRowView &view) {
+  const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
@@ -546,10 +541,23 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
   return last;
 }
 
+TRow TRecipients::InsertPerson(const TRow &behind) {
+  return List().InsertLine(behind ? List().IndexOf(behind) + 1 : -1, "");
+}
+
+void TRecipients::DropIfEmpty(const TRow &row) {
+  if (row && row.IsEmpty()) Delete({row});
+}
+
 void TRecipients::SetCurrent(const TRow &row) {
   if (row == current_) return;
   current_ = row;
   emit CurrentChanged();
+}
+
+void TRecipients::SetSeenView(const TRowView &view) {
+  seen_ = &view;
+  SetCurrent(view.Chosen);
 }
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {

@@ -4,6 +4,7 @@
 // The rows and columns themselves are the campaign's table: views show it and hear of its changes from it.
 #pragma once
 #include "campaign/Campaign.h"
+#include "data/RowView.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientDialogs.h"
 #include "recipients/RecipientRules.h"
@@ -16,9 +17,13 @@ struct TPastedRows;
 
 class TRecipients : public QObject {
   Q_OBJECT
+  TCampaign &campaign_;
+
 public:
   TRecipients(TCampaign &campaign, TAsk &ask);
   TDataList &List() const { return campaign_.Recipients; }
+  /// The list as its page shows it, and as that of the results does.
+  TRowView View{List()}, ResultsView{List(), TRowView::Place::Second};
 
   /// Set by the window that has these dialogs; without them nobody is asked.
   TRecipientDialogs *Dialogs = nullptr;
@@ -47,13 +52,13 @@ public:
   /// To be called twice a second: offers to read the list anew when another program has written its file.
   void DVDestFileChangeTimer();
 
-  // Marks
+  // Marks, in the view of the page that asks
 
-  void MarkDest(unsigned rules);
+  void MarkDest(TRowView &view, unsigned rules);
   /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
-  void MarkLostLetters();
+  void MarkLostLetters(TRowView &view);
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
-  bool DeleteMarked();
+  bool DeleteMarked(const TRowView &view);
   /// Asks with the number of people: always, or when several go or the campaign knows something of one.
   enum class Asking { Always, WhenItMatters };
   bool DeleteRows(const std::vector<TRow> &rows, Asking asking = Asking::WhenItMatters);
@@ -67,6 +72,10 @@ public:
   void SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells);
   /// Before the row at `index`, at the end for -1. The last new row.
   TRow InsertLines(int index, TPastedRows rows);
+  /// A new one without any value, behind the row; at the end without one.
+  TRow InsertPerson(const TRow &behind);
+  /// Of whom nothing is known goes without a question.
+  void DropIfEmpty(const TRow &row);
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
@@ -80,6 +89,10 @@ public:
   /// The row that the person looks at; none without one.
   TRow GetCurrent() const { return current_; }
   void SetCurrent(const TRow &row);
+  /// The page with this view is seen from now on: what is chosen there is what the person looks at.
+  void SetSeenView(const TRowView &view);
+  /// Of the page that shows the list now, or did last.
+  const TRowView &SeenView() const { return *seen_; }
 
 signals:
   /// The list is another one now, or its columns have other names.
@@ -93,7 +106,6 @@ signals:
 private:
   /// With all that tells who was reached, and nothing else of the campaign.
   bool SaveList(bool wasDirty);
-  std::vector<TRow> MarkedRows() const;
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   std::optional<int> AskEmailColumn(const TDataList &list) const;
@@ -112,9 +124,9 @@ private:
   void ReloadFromDisk();
   void TakeFlagsFromDisk();
 
-  TCampaign &campaign_;
   TAsk &ask_;
   TRow current_;
+  const TRowView *seen_ = &View;
   int64_t seenFileTime_ = 0; // another program may still be writing
   bool isAsking_ = false;
 };

@@ -146,11 +146,6 @@ void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
   recognise(Md5Caption, ContentKind::Md5, FieldType::Str);
 }
 
-void PutRecipients(TFileSet &files, TDataList &list) {
-  list.SetFormatFlags((list.GetFormatFlags() & (ffHeader | ffCompressed)) | ffSideFile);
-  if (!list.SaveInto(files, CampaignFile::Recipients)) throw ETovarelle(list.LastError());
-}
-
 /// Moves what was delivered into the archive, under the time and a free number.
 void PutIntoArchive(TFileSet &files, const std::string &folder) {
   const std::string start = ResultsFile::Archive + FormatDateTime("yyyymmddhhnn", TDateTime::Now());
@@ -225,7 +220,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   }
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
-  if (merge.Counters.Hits > 0 || anew) PutRecipients(files, campaign.Recipients);
+  if (merge.Counters.Hits > 0 || anew) PutRecipientList(files, campaign.Recipients);
   if (!merge.Unsubscribed.empty())
     files.Put(ResultsFile::Unsubscribed, fmt::format("{}", fmt::join(merge.Unsubscribed, "\n")));
   if (!anew) {

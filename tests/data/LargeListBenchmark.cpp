@@ -1,7 +1,6 @@
 // A list of a million rows and 20 columns, loaded, sorted, searched, edited and saved, beside the same work
 // done by sqlite3 and GNU sort. Run by hand: build/benchmarks/large_list_benchmark [rows]
-#include "data/DataList.h"
-#include "data/RowSearch.h"
+#include "data/RowView.h"
 #include "support/LargeList.h"
 #include <algorithm>
 #include <chrono>
@@ -53,6 +52,7 @@ void Command(const char *name, const std::string &command) {
 
 void RunTable(const std::string &path) {
   TDataList list;
+  TRowView view(list);
   const auto timed = [](const char *name, const std::function<void()> &work) {
     std::printf("  %-28s %6.3f s\n", name, Seconds(work));
   };
@@ -62,16 +62,16 @@ void RunTable(const std::string &path) {
   TSearchOptions search;
   search.Text = "PERSON1234567@";
   search.Action = SearchAction::Mark;
-  timed("search in all columns", [&] { FullSearch(list.Rows(), search); });
+  timed("search in all columns", [&] { FullSearch(view, list.Rows(), search); });
   search.Scope = SearchScope::OneField;
   search.Field = 0;
-  timed("search in one column", [&] { FullSearch(list.Rows(), search); });
+  timed("search in one column", [&] { FullSearch(view, list.Rows(), search); });
   timed("edit one cell", [&] { list.Get(list.GetCount() / 2).SetField(3, "Lyon"); });
   timed("copy for a worker", [&] { TDataList copy(list); });
-  timed("group by domain", [&] { list.ChangeKeyField(0, {KeyKind::Domain}); });
+  timed("group by domain", [&] { view.ChangeKeyField(0, {KeyKind::Domain}); });
   timed("filter by three keys", [&] {
-    for (int key : {1, 5, 9}) list.AddKeyFilter(key);
-    list.ApplyFilters();
+    for (int key : {1, 5, 9}) view.AddKeyFilter(key);
+    view.ApplyFilters();
   });
   timed("edit every row", [&] {
     list.BeginUpdate();

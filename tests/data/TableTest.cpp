@@ -1,6 +1,5 @@
 // Rows, columns, keys and searches of a table in memory.
-#include "data/DataList.h"
-#include "data/RowSearch.h"
+#include "data/RowView.h"
 #include <gmock/gmock.h>
 
 namespace {
@@ -218,24 +217,25 @@ TEST(Columns, RowsOfAnotherTableComeThroughAMap) {
 
 TEST(Keys, GroupRowsAndFilterThem) {
   const auto table = Table("Email\na@x.org\nb@Y.org\nc@y.org\nnobody\n");
-  table->ChangeKeyField(0, {KeyKind::Domain});
-  const TKeyList &keys = table->Keys();
+  TRowView view(*table);
+  view.ChangeKeyField(0, {KeyKind::Domain});
+  const TKeyList &keys = view.Keys();
   ASSERT_EQ(keys.GetCount(), 3);
   EXPECT_EQ(keys.getKeyValue(0), "");
   EXPECT_EQ(keys.getKeyValue(2), "Y.org");
   EXPECT_EQ(keys.GetKeyCount(2), 2);
   EXPECT_EQ(keys.IndexOf("y.ORG"), 2);
-  table->AddKeyFilter(2);
-  table->ApplyFilters();
+  view.AddKeyFilter(2);
+  view.ApplyFilters();
   EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 2);
   EXPECT_FALSE(table->Get(0).GetFlag(RowFlag::Shown));
-  table->ChangeKeyField(-1);
+  view.ChangeKeyField(-1);
   EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 4);
   table->Get(1).SetFlag(RowFlag::Marked, true);
-  table->ChangeKeyField(0, {KeyKind::Mark});
+  view.ChangeKeyField(0, {KeyKind::Mark});
   ASSERT_EQ(keys.GetCount(), 2);
-  table->Filters().Add(0, {KeyKind::Mark}, table->Get(1).GetCalcField(0, {KeyKind::Mark}));
-  table->ApplyFilters();
+  view.Filters().Add(0, {KeyKind::Mark}, table->Get(1).GetCalcField(0, {KeyKind::Mark}));
+  view.ApplyFilters();
   EXPECT_EQ(table->GetFlagCount(RowFlag::ShownMarked), 1);
   EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 1);
 }
@@ -271,7 +271,7 @@ TEST(Searching, EveryKindOfMatch) {
     options.Field = test.field;
     options.Action = SearchAction::Mark;
     options.ClearMarks = true;
-    EXPECT_EQ(FullSearch(table->Rows(), options), static_cast<int>(test.found.size()));
+    EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), options), static_cast<int>(test.found.size()));
     std::vector<std::string> found;
     for (const TRow row : table->Rows())
       if (row.GetFlag(RowFlag::Marked)) found.emplace_back(row.GetField(0));
@@ -279,10 +279,10 @@ TEST(Searching, EveryKindOfMatch) {
   }
   TSearchOptions next;
   next.Text = "em";
-  EXPECT_EQ(FullSearch(table->Rows(), next), 1);
+  EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), next), 1);
   next.Continue = true;
-  EXPECT_EQ(FullSearch(table->Rows(), next, 0), 2);
-  EXPECT_EQ(FullSearch(table->Rows(), next, 1), 0);
+  EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), next, 0), 2);
+  EXPECT_EQ(FullSearch(TRowView(*table), table->Rows(), next, 1), 0);
 }
 
 struct TCountingListener : TTableListener {

@@ -121,7 +121,7 @@ TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
   lists.Abuses.Edited.Paste({}, "c@x.example");
   session.Campaign.Recipients.LoadFromText("Email\r\na@spam.example\r\nb@x.example\r\nc@x.example\r\nd@x.example\r\n");
   const auto marked = [&](unsigned rule) {
-    recipients.MarkDest(rule);
+    recipients.MarkDest(recipients.View, rule);
     std::string addresses;
     for (const TRow row : session.Campaign.Recipients.Rows())
       if (row.GetFlag(RowFlag::Marked)) addresses += row.GetField(0).front();
@@ -134,7 +134,9 @@ TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
   EXPECT_TRUE(lists.Abuses.Edited.IsDirty());
   const TRowlistsAnswer answer = lists.CreateRowlists(true);
   EXPECT_TRUE(answer.Lists->IsInAbusesList("c@x.example"));
-  EXPECT_EQ(answer.Lists, lists.CreateRowlists(true).Lists) << "the same while somebody uses them";
+  EXPECT_EQ(answer.Lists, lists.CreateRowlists(false).Lists) << "the same while somebody uses them";
+  lists.Abuses.Edited.Paste({}, "late@x.example");
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInAbusesList("late@x.example")) << "a send needs the newest";
 }
 
 TEST_F(Blacklists, ExpiredBouncesLeaveTheFileAndEditsStayUnsaved) {

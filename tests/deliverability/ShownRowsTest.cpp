@@ -36,14 +36,14 @@ protected:
   }
   std::vector<std::string> Keys() {
     std::vector<std::string> keys;
-    for (int i = 0; i < list.Rows.Keys().GetCount(); ++i)
-      keys.push_back(std::string(list.Rows.Keys().getKeyValue(i)) + "=" +
-                     std::to_string(list.Rows.Keys().GetKeyCount(i)));
+    for (int i = 0; i < list.View.Keys().GetCount(); ++i)
+      keys.push_back(std::string(list.View.Keys().getKeyValue(i)) + "=" +
+                     std::to_string(list.View.Keys().GetKeyCount(i)));
     return keys;
   }
   void Tick(std::initializer_list<std::string_view> keys) {
-    list.Rows.ClearKeyFilters();
-    for (const std::string_view key : keys) list.Rows.AddKeyFilter(list.Rows.Keys().IndexOf(key));
+    list.View.ClearKeyFilters();
+    for (const std::string_view key : keys) list.View.AddKeyFilter(list.View.Keys().IndexOf(key));
     shown.Refresh();
   }
   TTemporaryFolder folder;

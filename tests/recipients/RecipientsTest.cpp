@@ -35,17 +35,17 @@ protected:
 
 TEST_F(Recipients, AllButTheFirstOfTheSameAddressAreDuplicates) {
   Open("Email\tNom\r\na@x.example\t1\r\n A@x.example\t2\r\nA@X.EXAMPLE\t3\r\nb@x.example\t4\r\n");
-  recipients.MarkDest(MarkRule::Duplicates);
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
   EXPECT_THAT(Marked(), ElementsAre(1, 2));
 }
 
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   Open("Email\tNom\r\na@x.example\t1\r\nnobody\t2\r\n\t\r\nb@x.example\t3\r\n");
   List().Get(0).SetFlag(RowFlag::Marked, true);
-  recipients.MarkDest(MarkRule::Invalid);
+  recipients.MarkDest(recipients.View, MarkRule::Invalid);
   EXPECT_THAT(Marked(), ElementsAre(1, 2));
   List().Get(3).SetField(Field("Email"), "b@x,example");
-  recipients.MarkDest(MarkRule::Correct);
+  recipients.MarkDest(recipients.View, MarkRule::Correct);
   EXPECT_THAT(Marked(), ElementsAre(1, 2));
   EXPECT_EQ(ask.Asked.back(), "Addresses corrected: 1");
   EXPECT_EQ(Values("Email")[3], "b@x.example");
@@ -53,19 +53,19 @@ TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
 
 TEST_F(Recipients, LettersThatTheMessageLacksAreMarked) {
   Open("Email\tNom\r\na@x.example\tRené\r\nb@x.example\tŁukasz\r\n");
-  recipients.MarkLostLetters();
+  recipients.MarkLostLetters(recipients.View);
   EXPECT_THAT(Marked(), ElementsAre());
   campaign.Content.SetProjectCharset("iso-8859-1");
-  recipients.MarkLostLetters();
+  recipients.MarkLostLetters(recipients.View);
   EXPECT_THAT(Marked(), ElementsAre(1));
 }
 
 TEST_F(Recipients, ListsThatAreNotThereMarkNobody) {
   Open("Email\r\na@x.example\r\nb@x.example\r\n");
-  recipients.MarkDest(MarkRule::All);
+  recipients.MarkDest(recipients.View, MarkRule::All);
   EXPECT_THAT(Marked(), IsEmpty());
   recipients.AddressLists.IsInBounceList = [](std::string_view address) { return address == "b@x.example"; };
-  recipients.MarkDest(MarkRule::Bounces);
+  recipients.MarkDest(recipients.View, MarkRule::Bounces);
   EXPECT_THAT(Marked(), ElementsAre(1));
 }
 
@@ -74,10 +74,10 @@ TEST_F(Recipients, DeletingAsksForTheRowsReallyDeleted) {
   List().SetFlagOfAll(RowFlag::Marked, true);
   List().Get(1).SetFlag(RowFlag::Shown, false);
   ask.Answer(Modal::No);
-  EXPECT_FALSE(recipients.DeleteMarked());
+  EXPECT_FALSE(recipients.DeleteMarked(recipients.View));
   EXPECT_EQ(List().GetCount(), 2);
   ask.Answer(Modal::Yes);
-  EXPECT_TRUE(recipients.DeleteMarked());
+  EXPECT_TRUE(recipients.DeleteMarked(recipients.View));
   EXPECT_EQ(List().GetCount(), 0);
 }
 
@@ -85,9 +85,9 @@ TEST_F(Recipients, DeletingAsksForTheRowsReallyDeleted) {
 
 TEST_F(Recipients, ADeletedDuplicateLeavesItsSentFlagToTheOtherRow) {
   Open("Email\tEnvoyé\r\na@x.example\t\r\nA@x.example\t2\r\n");
-  recipients.MarkDest(MarkRule::Duplicates);
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
   ask.Answer(Modal::Yes);
-  recipients.DeleteMarked();
+  recipients.DeleteMarked(recipients.View);
   EXPECT_THAT(Values("Envoyé"), ElementsAre("2"));
 }
 
@@ -142,7 +142,7 @@ TEST_F(Recipients, WhoeverIsReachedInOneRowIsReachedInAll) {
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1", "1", "1", ""));
   Open("Email\tEnvoyé\r\na@x.example\t1\r\na@x.exam/le\t\r\n");
   List().Get(1).SetField(Field("Email"), "a@x,example");
-  recipients.MarkDest(MarkRule::Correct);
+  recipients.MarkDest(recipients.View, MarkRule::Correct);
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
 }
 

@@ -19,7 +19,7 @@ TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list)
         .paint(&painter, QRect(offset, area.center().y() - Size::Icon / 2 + 1, Size::Icon, Size::Icon));
     offset += int(Size::Icon) + Space::Tight;
   };
-  Bind(list.Edited.Rows);
+  Bind(list.Edited.View);
   connect(&lists, &TBlacklists::Changed, this, &TListGrid::ResizeEntryColumn);
 }
 

@@ -9,6 +9,7 @@
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
@@ -237,9 +238,8 @@ void TListView::AddCommands() {
     Paste();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
   Add("aEditSelectAll", "selection-all", [this] { grid_->SelectAll(); });
-  Add("aShowHideSeekBar", "magnifying-glass", [this] {
-    ShowSeek(!seekBar_->isVisible());
-  })->setShortcut(Qt::CTRL | Qt::Key_F);
+  Add("aShowHideSeekBar", "magnifying-glass", [this] { ShowSeek(!seekBar_->isVisible()); });
+  SetPageKey(*this, *Action("aShowHideSeekBar"), Qt::CTRL | Qt::Key_F);
   Add("aEditSave", "floppy-disk", [this] { lists_.DirtyWork(list_, TBlacklists::Question::None); });
   Add("aReload", "arrow-clockwise", [this] { lists_.AskToReload(list_); });
   Add("aEditClose", "x", [this] { lists_.OpenBlacklist(""); });

@@ -106,6 +106,7 @@ public:
   TStatement &operator=(const TStatement &) = delete;
 
   const std::vector<std::string> &Names() const { return names_; }
+  SQLSMALLINT TypeOf(size_t column) const { return columns_[column].SqlType; }
   /// False behind the last row.
   bool Next() {
     if (columns_.empty()) return false; // it was a command
@@ -295,4 +296,83 @@ std::vector<std::vector<std::string>> TSqlConnection::Rows(const std::string &re
     for (size_t i = 0; i < statement.Names().size(); ++i) row.push_back(statement.Field(i));
   }
   return rows;
+}
+
+std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &request) {
+  const TStatement statement(*this, request, {});
+  std::vector<TColumn> columns;
+  for (size_t i = 0; i < statement.Names().size(); ++i) {
+    TColumn &column = columns.emplace_back(TColumn{.Name = statement.Names()[i]});
+    switch (statement.TypeOf(i)) {
+    case SQL_BIT: column.Kind = Value::Bool; break;
+    case SQL_TINYINT:
+    case SQL_SMALLINT:
+    case SQL_INTEGER:
+    case SQL_BIGINT:
+    case SQL_DECIMAL:
+    case SQL_NUMERIC:
+    case SQL_REAL:
+    case SQL_FLOAT:
+    case SQL_DOUBLE: column.Kind = Value::Number; break;
+    case SQL_DATETIME:
+    case SQL_TYPE_DATE:
+    case SQL_TYPE_TIMESTAMP: column.Kind = Value::Date; break;
+    default: break;
+    }
+  }
+  return columns;
+}
+
+/// All of them or none. The values of a column stand one behind the other, each in a place as long as the longest.
+bool TSqlConnection::RunTogether(const std::string &command, std::span<const TValues> rows) {
+  const size_t count = rows.size(), columns = rows[0].size();
+  std::vector<std::vector<SQLWCHAR>> values(columns);
+  std::vector<std::vector<SQLLEN>> lengths(columns, std::vector<SQLLEN>(count, SQL_NULL_DATA));
+  SQLHSTMT statement = nullptr;
+  SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement);
+  const std::shared_ptr<void> release(nullptr, [&](void *) { SQLFreeHandle(SQL_HANDLE_STMT, statement); });
+  SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(count), 0);
+  for (size_t column = 0; column < columns; ++column) {
+    std::vector<std::vector<SQLWCHAR>> texts(count);
+    size_t longest = 2;
+    for (size_t row = 0; row < count; ++row)
+      if (const auto &value = rows[row][column]) {
+        texts[row] = Wide(*value);
+        longest = std::max(longest, texts[row].size());
+        lengths[column][row] = static_cast<SQLLEN>((texts[row].size() - 1) * sizeof(SQLWCHAR));
+      }
+    values[column].resize(longest * count);
+    for (size_t row = 0; row < count; ++row)
+      std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * longest);
+    SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR,
+                     longest - 1, 0, values[column].data(), static_cast<SQLLEN>(longest * sizeof(SQLWCHAR)),
+                     lengths[column].data());
+  }
+  std::vector<SQLWCHAR> text = Wide(command);
+  const SQLRETURN result = SQLExecDirectW(statement, text.data(), SQL_NTS);
+  const bool wentWell = SQL_SUCCEEDED(result) || result == SQL_NO_DATA;
+  SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
+  return wentWell;
+}
+
+/// A refused row is found by halves.
+void TSqlConnection::RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went,
+                             size_t first) {
+  if (RunTogether(command, rows)) {
+    std::fill_n(went.begin() + static_cast<std::ptrdiff_t>(first), rows.size(), true);
+  } else if (rows.size() > 1) {
+    const size_t half = rows.size() / 2;
+    RunPart(command, rows.first(half), went, first);
+    RunPart(command, rows.subspan(half), went, first + half);
+  }
+}
+
+std::vector<bool> TSqlConnection::RunForEach(const std::string &command, const std::vector<TValues> &rows) {
+  constexpr size_t together = 1000;
+  std::vector<bool> went(rows.size());
+  SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
+  for (size_t first = 0; first < rows.size(); first += together)
+    RunPart(command, std::span(rows).subspan(first, std::min(together, rows.size() - first)), went, first);
+  SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_ON), 0);
+  return went;
 }

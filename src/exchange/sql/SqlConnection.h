@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,6 +45,18 @@ public:
   /// For short answers: the texts of the first columns.
   std::vector<std::vector<std::string>> Rows(const std::string &request,
                                              const std::vector<std::string> &parameters = {});
+  /// Runs a command for each row of values, none for NULL, many rows in one exchange. Tells for each row whether it went
+  /// well: a refused one leaves the others alone.
+  using TValues = std::vector<std::optional<std::string>>;
+  std::vector<bool> RunForEach(const std::string &command, const std::vector<TValues> &rows);
+  /// The columns of a request, without its rows.
+  enum class Value { Text, Number, Date, Bool };
+  struct TColumn {
+    std::string Name;
+    Value Kind = Value::Text;
+    bool IsKey = false;
+  };
+  std::vector<TColumn> Columns(const std::string &request);
   /// What follows changes nothing there, where the server has such a state.
   void ReadOnly();
   /// From another thread: ends a request that the server is working on.
@@ -50,6 +64,8 @@ public:
 
 private:
   class TStatement;
+  bool RunTogether(const std::string &command, std::span<const TValues> rows);
+  void RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went, size_t first);
   void *environment_ = nullptr, *connection_ = nullptr;
   void *running_ = nullptr; // the statement, for Cancel
   SqlKind kind_;

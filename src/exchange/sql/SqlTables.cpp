@@ -48,3 +48,33 @@ std::vector<std::string> ListColumns(TSqlConnection &connection, const std::stri
   connection.Read("SELECT * FROM " + QuotedTable(connection.Kind(), table) + " WHERE 1 = 0", rows, 0);
   return rows.Names();
 }
+
+std::vector<TSqlConnection::TColumn> DescribeTable(TSqlConnection &connection, const std::string &table) {
+  const SqlKind kind = connection.Kind();
+  std::vector<TSqlConnection::TColumn> columns =
+      connection.Columns("SELECT * FROM " + QuotedTable(kind, table) + " WHERE 1 = 0");
+  std::vector<std::vector<std::string>> keys;
+  size_t name = 0;
+  if (kind == SqlKind::MySql) {
+    keys = connection.Rows("SELECT COLUMN_NAME FROM INFORMATION_SCHEMA.COLUMNS WHERE TABLE_SCHEMA = DATABASE() AND "
+                           "TABLE_NAME = ? AND COLUMN_KEY = 'PRI'",
+                           {table});
+  } else if (kind == SqlKind::Oracle) {
+    keys =
+        connection.Rows("SELECT COLUMN_NAME FROM USER_TAB_COLUMNS WHERE TABLE_NAME = ? AND NULLABLE <> 'Y'", {table});
+  } else { // "[schema].[table]"
+    const size_t middle = table.find("].[");
+    const auto plain = [](const std::string &part) { return Replace(part, "]]", "]"); };
+    keys = connection.Rows("{CALL sp_pkeys(?, ?)}", {plain(table.substr(middle + 3, table.size() - middle - 4)),
+                                                     plain(table.substr(1, middle - 1))});
+    name = 3; // behind catalogue, schema and table
+  }
+  for (const std::vector<std::string> &key : keys)
+    for (TSqlConnection::TColumn &column : columns)
+      if (key.size() > name && EqualNoCase(column.Name, key[name])) column.IsKey = true;
+  return columns;
+}
+
+std::string NewTable(SqlKind kind, const std::string &name) {
+  return kind == SqlKind::SqlServer ? "[dbo].[" + Replace(name, "]", "]]") + "]" : name;
+}

@@ -10,3 +10,7 @@ std::string QuotedColumn(SqlKind kind, const std::string &column);
 /// All columns of a table.
 std::string GetRequest(SqlKind kind, const std::string &table, const std::vector<std::string> &columns);
 std::vector<std::string> ListColumns(TSqlConnection &connection, const std::string &table);
+/// With their kinds, and which of them make up the key.
+std::vector<TSqlConnection::TColumn> DescribeTable(TSqlConnection &connection, const std::string &table);
+/// The name that statements use for a new table.
+std::string NewTable(SqlKind kind, const std::string &name);

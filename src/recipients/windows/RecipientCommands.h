@@ -1,5 +1,6 @@
 // The commands on the rows and columns of the recipient grid, as actions for menus, tool bar and keys. They are called
-// by the names of their components, which are those of their texts too.
+// by the names of their components, which are those of their texts too. While another page is seen they work on the
+// recipients that it shows, or are disabled.
 #pragma once
 #include "data/KeySpec.h"
 #include "recipients/RecipientColumns.h"
@@ -47,6 +48,9 @@ signals:
   void Edited();
 
 private:
+  /// False when no recipients are seen.
+  bool ChooseView();
+  TRecipientsGrid &Grid() const;
   QAction *Add(const char *name, const char *icon, std::function<void()> run);
   void AddRowCommands();
   void AddPlaceCommands();
@@ -65,13 +69,11 @@ private:
   void DeleteColumn();
   void ColumnProperties();
   void FillGreetings(const TRowList &rows);
-  void FillGreetingsOf(RowFlag flag);
 
   QWidget &page_;
   TWorkspace &workspace_;
   TRecipients &recipients_;
   TRecipientColumns columns_;
-  TRecipientsView &view_;
-  TRecipientsGrid &grid_;
+  TRecipientsView &own_, *view_; // the page's, and the one that is worked on
   TSortMenu *sortMenu_;
 };

@@ -42,7 +42,7 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
     return col.Field >= 0 && PaintCell(painter, std::string(GetRow(row).GetField(col.Field)), col.Field, area);
   };
-  Bind(workspace.Campaign.Recipients);
+  Bind(forResults ? workspace.Recipients.ResultsView : workspace.Recipients.View);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, [this] {
     EndEdit(false); // the row may be another person's now
     RefreshCols();

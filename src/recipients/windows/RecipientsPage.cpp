@@ -73,8 +73,6 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
   connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
   connect(view_, &TRecipientsView::MarksChanged, this, &TRecipientsPage::ShowCounts);
-  connect(&view_->Grid(), &TCustomGrille::Selected, this,
-          [this] { Workspace().Recipients.SetCurrent(view_->Grid().GetCurrentRow()); });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
           [this] { view_->IndexationBtnClick(Indexation::Marks); });
@@ -273,7 +271,7 @@ void TRecipientsPage::ShowCounts() {
   std::string status;
   if (list.GetCount())
     status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
+             LocFormat("qsMarkedCount", number(Workspace().Recipients.View.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 
@@ -283,6 +281,7 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   TWorkspace &workspace = Workspace();
   if (!workspace.Campaign.IsOpen() || OfferOf(source) != Offer::Open) return;
   if (source == RecipientSource::Crm) return ShowCRMModule();
+  emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;
   const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
   if (mode == TRecipients::ImportMode::Cancel) return;

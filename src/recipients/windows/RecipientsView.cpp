@@ -44,8 +44,8 @@ QWidget *MakeKeyPanel(TKeyView *keys, QToolButton *close) {
 } // namespace
 
 TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
-    : forResults_(forResults), workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)),
-      seekBar_(new TSeekBar(*grid_)), keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
+    : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)),
+      keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
   const auto close = new QToolButton;
   keyPanel_ = MakeKeyPanel(keys_, close);
   keys_->setObjectName("KeyViewDest");
@@ -57,7 +57,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   };
   keys_->OnPaintCell = [this](QPainter &painter, QString &text, const TCol &col, int row, const QRect &area) {
     const QIcon picture = &col == &keys_->KeyCol() && row > 0
-                              ? grid_->PictureOf(grid_->Table().GetKeyField(), text.toStdString())
+                              ? grid_->PictureOf(grid_->View().GetKeyField(), text.toStdString())
                               : QIcon();
     if (text.isEmpty() && &col == &keys_->KeyCol()) text = QString::fromStdString(Loc("qsNoValue"));
     picture.paint(&painter, area.adjusted(Space::Near, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter);
@@ -87,7 +87,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   marksTimer_->setInterval(MarksPause);
   keysTimer_->setInterval(KeysPause);
   connect(marksTimer_, &QTimer::timeout, this, &TRecipientsView::MarksChanged);
-  connect(keysTimer_, &QTimer::timeout, this, [this] { WithOwnView([this] { keys_->CountKeys(); }); });
+  connect(keysTimer_, &QTimer::timeout, keys_, &TKeyView::CountKeys);
   connect(grid_, &TDataView::RowStateChanged, this, [this] {
     marksTimer_->start();
     if (indexation_ == Indexation::Marks) keysTimer_->start();
@@ -96,22 +96,14 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
   connect(close, &QToolButton::clicked, this, &TRecipientsView::HideKeyView);
   connect(seekBar_, &TSeekBar::Closed, this, [this] { ShowSeek(false); });
   connect(&workspace.Recipients, &TRecipients::RowsMarked, this, [this] {
-    if (indexation_ == Indexation::Marks) WithOwnView([this] { keys_->RefreshKeys(); });
+    if (indexation_ == Indexation::Marks) keys_->RefreshKeys();
     emit grid_->RowStateChanged();
   });
-  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this,
-          [this] { WithOwnView([this] { DestFileChanged(); }); });
-  if (forResults) grid_->SetOwnOrder();
-}
-
-void TRecipientsView::WithOwnView(const std::function<void()> &work) {
-  TDataList &list = grid_->Table();
-  const bool isAside = list.ShowsSecondView() != forResults_;
-  list.BeginUpdate();
-  if (isAside) list.ExchangeView();
-  work();
-  if (isAside) list.ExchangeView();
-  list.EndUpdate();
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
+  connect(grid_, &TCustomGrille::Selected, this, [this] {
+    TRecipients &recipients = workspace_.Recipients;
+    if (&recipients.SeenView() == &grid_->View()) recipients.SetCurrent(grid_->GetCurrentRow());
+  });
 }
 
 void TRecipientsView::ShowSeek(bool show) {
@@ -144,8 +136,7 @@ bool TRecipientsView::IndexationBtnClick(Indexation by, int linkId) {
                        : by == Indexation::Marks ? KeyKind::Mark
                                                  : KeyKind::Plain;
   keys_->ChangeKeyField(field, {kind});
-  if (indexation_ == Indexation::Marks && grid_->Table().GetFlagCount(RowFlag::Marked))
-    keys_->SelectKeyValue(Loc("qsDTL_Marked"));
+  if (indexation_ == Indexation::Marks && grid_->View().MarkedCount()) keys_->SelectKeyValue(Loc("qsDTL_Marked"));
   keyPanel_->setVisible(indexation_ != Indexation::None);
   emit IndexationChanged();
   return indexation_ == by;
@@ -181,12 +172,10 @@ void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText,
 
 void TRecipientsView::showEvent(QShowEvent *event) {
   QWidget::showEvent(event);
-  if (!event->spontaneous() && forResults_ && !grid_->Table().ShowsSecondView()) grid_->Table().ExchangeView();
+  if (!event->spontaneous()) workspace_.Recipients.SetSeenView(grid_->View());
 }
 
 void TRecipientsView::hideEvent(QHideEvent *event) {
   QWidget::hideEvent(event);
-  if (event->spontaneous()) return;
-  grid_->EndEdit(true);
-  if (grid_->Table().ShowsSecondView() && forResults_) grid_->Table().ExchangeView();
+  if (!event->spontaneous()) grid_->EndEdit(true);
 }

@@ -1,7 +1,5 @@
 // The recipient list as both of its pages show it: the grid, at its left the groups of its rows, above it the search.
-//
-// The list's marks, groups and order are those of the recipients page: other rooms may mark rows at any time. The
-// results page has its own, beside the list: they take their place only while it is seen.
+// Marks, groups and order are those of the page's view of the list.
 #pragma once
 #include <QWidget>
 
@@ -40,13 +38,10 @@ protected:
   void hideEvent(QHideEvent *event) override;
 
 private:
-  /// Runs what concerns marks or groups, also while the other page is seen.
-  void WithOwnView(const std::function<void()> &work);
   int KeyFieldOf(Indexation by, int linkId);
   void DestFileChanged();
   void PaintKey(QPainter &painter, QString &text, bool &drawText, int &offset, const QRect &area) const;
 
-  const bool forResults_;
   TWorkspace &workspace_;
   TRecipientsGrid *grid_;
   TSeekBar *seekBar_;

@@ -21,6 +21,7 @@
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
@@ -129,8 +130,7 @@ void TResultsPage::MakeMenu() {
     emit PageWanted("nbpResultats", "tsResults");
     view_->ShowSeek(!view_->SeekBar().isVisible());
   });
-  addAction(seek);
-  seek->setShortcut(Qt::CTRL | Qt::Key_F);
+  SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
   devTools_->setObjectName("TBXDevTools");
   devTools_->setIcon(Icon("toolbox"));
@@ -316,7 +316,7 @@ void TResultsPage::ShowStatus() {
   std::string status = WhyNoResults(Workspace());
   if (status.empty() && list.GetCount())
     status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(list.GetFlagCount(RowFlag::Marked)));
+             LocFormat("qsMarkedCount", number(Workspace().Recipients.ResultsView.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 

@@ -1,7 +1,6 @@
 #include "ui/grids/DataView.h"
 #include "data/ColumnNames.h"
 #include "data/Folding.h"
-#include "data/RowSearch.h"
 #include "ui/Look.h"
 #include <QApplication>
 #include <QHeaderView>
@@ -22,44 +21,41 @@ public:
 
 } // namespace
 
-TDataView::TDataView(QWidget *parent) : TCustomGrille(parent), own_(std::make_unique<TDataList>()), table_(own_.get()) {
-  shown_ = std::make_unique<TRowList>(*table_);
-  table_->AddListener(*this);
+TDataView::TDataView(QWidget *parent)
+    : TCustomGrille(parent), ownTable_(std::make_unique<TDataList>()), ownView_(std::make_unique<TRowView>(*ownTable_)),
+      view_(ownView_.get()), shown_(std::make_unique<TRowList>(*ownTable_)) {
+  Table().AddListener(*this);
+  connect(this, &TCustomGrille::Selected, this, [this] { view_->Chosen = GetCurrentRow(); });
   connect(this, &TCustomGrille::ColsChanged, this, [this] {
-    const bool wasDirty = table_->IsDirty();
+    const bool wasDirty = Table().IsDirty();
     for (int i = 0; i < GetColCount(); ++i)
-      if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < table_->GetfieldCount())
-        table_->Fields()[col.Field].Width = col.GetWidth();
-    if (!wasDirty) table_->SetDirtyQev(false); // a width alone is no reason to ask for saving
+      if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < Table().GetfieldCount())
+        Table().Fields()[col.Field].Width = col.GetWidth();
+    if (!wasDirty) Table().SetDirtyQev(false); // a width alone is no reason to ask for saving
   });
 }
 
-TDataView::~TDataView() { table_->RemoveListener(*this); }
+TDataView::~TDataView() { Table().RemoveListener(*this); }
 
-void TDataView::Bind(TDataList &table) {
-  table_->RemoveListener(*this);
-  table_ = &table;
-  shown_ = std::make_unique<TRowList>(table);
-  if (order_) SetOwnOrder();
-  table_->AddListener(*this);
-  own_.reset();
+void TDataView::Bind(TRowView &view) {
+  Table().RemoveListener(*this);
+  view_ = &view;
+  shown_ = std::make_unique<TRowList>(Table());
+  Table().AddListener(*this);
+  ownView_.reset();
+  ownTable_.reset();
   RecreateCols();
   UpdateRows();
 }
 
-void TDataView::SetOwnOrder() {
-  order_ = std::make_unique<TRowList>(*table_);
-  order_->Assign(table_->Rows());
-}
-
 bool TDataView::LoadFromFile(const std::string &path, const TLoadOptions &options) {
-  return table_->LoadFromFile(path, options);
+  return Table().LoadFromFile(path, options);
 }
 
 void TDataView::Clear() {
   EndEdit(false);
   ClearSortList();
-  table_->Clear(true);
+  Table().Clear(true);
 }
 
 // Columns
@@ -68,11 +64,11 @@ void TDataView::RecreateCols() {
   const QScopedValueRollback changing(changing_, true);
   sortList_.clear();
   while (GetColCount()) TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
-  for (int field = 0; field < table_->GetfieldCount(); ++field) ShowField(TCustomGrille::InsertCol(-1, field));
+  for (int field = 0; field < Table().GetfieldCount(); ++field) ShowField(TCustomGrille::InsertCol(-1, field));
 }
 
 void TDataView::ShowField(TCol &col) {
-  const TFieldDef &field = table_->Fields()[col.Field];
+  const TFieldDef &field = Table().Fields()[col.Field];
   col.Caption = field.GetCaption();
   col.Kind = field.Type == FieldType::Bool   ? CellKind::Check
              : field.Type == FieldType::Date ? CellKind::Date
@@ -103,13 +99,13 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
 
 TCol &TDataView::AddCol(const std::string &caption) {
   TCol &col = InsertCol(-1);
-  if (!caption.empty()) table_->Fields()[col.Field].FName = col.Caption = caption;
+  if (!caption.empty()) Table().Fields()[col.Field].FName = col.Caption = caption;
   return col;
 }
 
 TCol &TDataView::InsertCol(int position, int field) {
   const QScopedValueRollback changing(changing_, true);
-  if (field < 0) field = table_->InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(*table_));
+  if (field < 0) field = Table().InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(Table()));
   TCol &col = TCustomGrille::InsertCol(position, field);
   ShowField(col);
   return col;
@@ -122,7 +118,7 @@ void TDataView::DeleteCol(TCol &col) {
   TCustomGrille::DeleteCol(col);
   for (int i = 0; i < GetColCount(); ++i)
     if (GetCol(i)->Field > field) --GetCol(i)->Field;
-  table_->DeleteColumn(field);
+  Table().DeleteColumn(field);
 }
 
 TCol *TDataView::getColByCaption(std::string_view caption) const {
@@ -138,7 +134,7 @@ TCol *TDataView::getColByField(int field) const {
 }
 
 TCol *TDataView::EmailCol() const {
-  const int field = table_->GetFieldByContent(ContentKind::Email);
+  const int field = Table().GetFieldByContent(ContentKind::Email);
   return field < 0 ? nullptr : getColByField(field);
 }
 
@@ -159,8 +155,7 @@ void TDataView::RowsChanged() {
 
 void TDataView::Sync() const {
   // Under an open editor the rows stay where they are: its text belongs to the one that it was opened on.
-  const bool mayMove = state() != EditingState && table_->ShowsSecondView() == (order_ != nullptr);
-  if (stale_ && mayMove) const_cast<TDataView *>(this)->UpdateRows();
+  if (stale_ && state() != EditingState) const_cast<TDataView *>(this)->UpdateRows();
 }
 
 void TDataView::UpdateRows() {
@@ -168,8 +163,7 @@ void TDataView::UpdateRows() {
   const TRow current = GetCurrentRow(), first = GetRow(GetFirstRow()), last = GetRow(GetLastRow());
   const int chosen = GetLastRow() - GetFirstRow(), row = GetSelectedRow();
   const SelectMode mode = GetSelectMode();
-  if (order_) order_->Follow(table_->Rows());
-  shown_->AssignFlagged(Order(), RowFlag::Shown);
+  shown_->AssignFlagged(view_->Order(), view_->Shown);
   SetRowCount(shown_->GetCount());
   Invalidate();
   if (!current) {
@@ -189,14 +183,14 @@ void TDataView::refreshRow(const TRow &row) {
 
 TRow TDataView::InsertRow(int index) {
   const TRow before = index < 0 ? TRow() : GetRow(index);
-  return table_->InsertLine(before ? table_->IndexOf(before) : -1, "");
+  return Table().InsertLine(before ? Table().IndexOf(before) : -1, "");
 }
 
 void TDataView::DeleteRow(int index) {
   const TRow row = GetRow(index);
   if (!row) return;
   row.SetFlag(RowFlag::ToDelete, true);
-  table_->Rows().PackToDelete();
+  Table().Rows().PackToDelete();
 }
 
 // Sorting
@@ -204,11 +198,16 @@ void TDataView::DeleteRow(int index) {
 void TDataView::Sort(const std::function<void(TRowList &)> &sort) {
   const TWaitCursor wait;
   EndEdit(true);
-  sort(Order());
-  if (order_) UpdateRows();
+  sort(view_->Order());
+  UpdateRows();
   horizontalHeader()->viewport()->update();
   if (GetSelectedRow() >= 0) scrollTo(currentIndex());
   emit Sorted();
+}
+
+void TDataView::Sort(std::vector<TSortKey> keys) {
+  for (TSortKey &key : keys) key.Mark = view_->Marked;
+  Sort([&](TRowList &rows) { rows.Sort(keys); });
 }
 
 void TDataView::DoColSort(TCol &col, CompareType type) {
@@ -253,12 +252,12 @@ void TDataView::SortByHeader(TCol &col, bool add) {
 void TDataView::DoColAction(ColAction action, TCol &col) {
   if (action == FitWidth) return FitCol(col);
   SetSortCol(nullptr);
-  Sort([&](TRowList &rows) { rows.SortByFrequency(col.Field); });
+  Sort([&](TRowList &rows) { action == SortByChance ? rows.SortByChance() : rows.SortByFrequency(col.Field); });
 }
 
 int TDataView::FullSearch(const TSearchOptions &options) {
   const bool selects = options.Action == SearchAction::Select;
-  const int found = ::FullSearch(selects ? *shown_ : table_->Rows(), options, GetSelectedRow());
+  const int found = ::FullSearch(*view_, selects ? *shown_ : Table().Rows(), options, GetSelectedRow());
   if (!selects) emit RowStateChanged();
   else if (found) SetSelectedRow(found - 1);
   return found;
@@ -275,29 +274,30 @@ std::string TDataView::GetCellText(const TCol &col, int row) const {
 
 void TDataView::SetCellText(const TCol &col, int row, const std::string &text) {
   if (OnSetStringCell) OnSetStringCell(col, row, text);
-  else GetRow(row).SetField(col.Field, text);
+  else if (ownTable_) // rows of others follow rules that this grid doesn't know
+    GetRow(row).SetField(col.Field, text);
 }
 
 bool TDataView::IsChecked(const TCol &col, int row) const {
-  return col.Field == TCol::MarkField ? GetRow(row).GetFlag(RowFlag::Marked) : TCustomGrille::IsChecked(col, row);
+  return col.Field == TCol::MarkField ? view_->IsMarked(GetRow(row)) : TCustomGrille::IsChecked(col, row);
 }
 
 void TDataView::SetChecked(const TCol &col, int row, bool checked) {
   if (col.Field != TCol::MarkField) return TCustomGrille::SetChecked(col, row, checked);
-  GetRow(row).SetFlag(RowFlag::Marked, checked);
+  view_->Mark(GetRow(row), checked);
   emit RowStateChanged();
 }
 
 std::vector<std::string> TDataView::ValuesOf(const TCol &col) const {
-  return col.Field >= 0 && col.Field < table_->GetfieldCount() ? table_->Fields()[col.Field].ValueList
+  return col.Field >= 0 && col.Field < Table().GetfieldCount() ? Table().Fields()[col.Field].ValueList
                                                                : std::vector<std::string>();
 }
 
 void TDataView::ToggleMarks() {
-  const bool mark = !GetRow(GetFirstRow()).GetFlag(RowFlag::Marked);
-  table_->BeginUpdate();
-  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row) GetRow(row).SetFlag(RowFlag::Marked, mark);
-  table_->EndUpdate();
+  const bool mark = !view_->IsMarked(GetRow(GetFirstRow()));
+  Table().BeginUpdate();
+  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row) view_->Mark(GetRow(row), mark);
+  Table().EndUpdate();
   emit RowStateChanged();
 }
 

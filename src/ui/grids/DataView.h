@@ -1,9 +1,7 @@
-// A grid over a row table. It shows the rows whose flag "shown" is set, in the table's order, and follows the
-// table when rows or columns change. Sorting the grid sorts the table, so that the order is saved with it, unless the
-// grid has an order of its own.
+// A grid over a row table. It shows the rows that its view of the table shows, in that view's order, and follows the
+// table when rows or columns change. Sorting the grid sorts the view (see RowView.h).
 #pragma once
-#include "data/DataList.h"
-#include "data/SearchOptions.h"
+#include "data/RowView.h"
 #include "ui/grids/CustomGrille.h"
 
 class TDataView : public TCustomGrille, private TTableListener {
@@ -12,15 +10,13 @@ public:
   /// Has a table of its own until it is bound to another.
   explicit TDataView(QWidget *parent = nullptr);
   ~TDataView() override;
-  /// The table must live as long as the grid is bound to it.
-  void Bind(TDataList &table);
-  TDataList &Table() const { return *table_; }
-  /// For the second page that shows a table (see TCustomDataList::ExchangeView): sorting leaves the table's order
-  /// alone. Each of both grids keeps its rows while the other is seen.
-  void SetOwnOrder();
+  /// The view must live as long as the grid is bound to it.
+  void Bind(TRowView &view);
+  TDataList &Table() const { return view_->Table(); }
+  TRowView &View() const { return *view_; }
 
   bool LoadFromFile(const std::string &path, const TLoadOptions &options = {});
-  const std::string &GetFileName() const { return table_->GetFileName(); }
+  const std::string &GetFileName() const { return Table().GetFileName(); }
   void Clear();
 
   /// Makes the columns anew from the table's.
@@ -54,7 +50,7 @@ public:
   const std::vector<TCol *> &GetSortList() const { return sortList_; }
   void ClearSortList() { SetSortCol(nullptr); }
   void AddColToSortList(TCol &col);
-  enum ColAction { FitWidth = 10, SortByFrequency = 31 };
+  enum ColAction { FitWidth = 10, SortByChance = 30, SortByFrequency = 31 };
   void DoColAction(ColAction action, TCol &col);
 
   /// Select goes to the first match and gives its place + 1; the other actions give the number of marked rows.
@@ -83,16 +79,12 @@ private:
   void RowsChanged() override;
   void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
-  /// The order that sorting changes.
-  TRowList &Order() const { return order_ ? *order_ : table_->Rows(); }
   void Sort(const std::function<void(TRowList &)> &sort);
-  void Sort(const std::vector<TSortKey> &keys) {
-    Sort([&](TRowList &rows) { rows.Sort(keys); });
-  }
+  void Sort(std::vector<TSortKey> keys);
 
-  std::unique_ptr<TDataList> own_;
-  TDataList *table_;
-  std::unique_ptr<TRowList> order_; // of all rows; none: the table's
+  std::unique_ptr<TDataList> ownTable_;
+  std::unique_ptr<TRowView> ownView_;
+  TRowView *view_;
   std::unique_ptr<TRowList> shown_;
   std::vector<TCol *> sortList_;
   bool stale_ = false;    // the table's rows have changed since they were taken

@@ -19,7 +19,7 @@ void TKeyView::Bind(TDataView &grid) {
 
 void TKeyView::ChangeKeyField(int field, const KeySpec &spec) {
   if (!grid_) return;
-  grid_->Table().ChangeKeyField(field, spec);
+  grid_->View().ChangeKeyField(field, spec);
   ShowKeys();
   emit FiltersChanged();
 }
@@ -31,33 +31,33 @@ void TKeyView::RefreshKeys() {
 
 void TKeyView::CountKeys() {
   if (!grid_) return;
-  TDataList &table = grid_->Table();
+  TRowView &view = grid_->View();
   const int line = GetSelectedRow();
-  const std::string current(table.Keys().getKeyValue(line - 1));
-  table.RefreshKeys();
+  const std::string current(view.Keys().getKeyValue(line - 1));
+  view.RefreshKeys();
   if (!ClearDisabled && HasTickedKey()) {
     std::vector<int> kept;
-    for (int key = 0; key < table.Keys().GetCount(); ++key)
+    for (int key = 0; key < view.Keys().GetCount(); ++key)
       if (GetInFilters(key + 1)) kept.push_back(key);
-    table.ClearKeyFilters();
-    for (int key : kept) table.AddKeyFilter(key);
-    if (kept.empty()) table.ApplyFilters(); // the last ticked one is gone: all are shown
+    view.ClearKeyFilters();
+    for (int key : kept) view.AddKeyFilter(key);
+    if (kept.empty()) view.ApplyFilters(); // the last ticked one is gone: all are shown
   }
   ShowKeys();
   const QScopedValueRollback quiet(ticking_, true);
-  if (line > 0) SetSelectedRow(table.Keys().IndexOf(current) + 1); // it may stand elsewhere now
+  if (line > 0) SetSelectedRow(view.Keys().IndexOf(current) + 1); // it may stand elsewhere now
 }
 
 void TKeyView::ShowKeys() {
   const QScopedValueRollback quiet(ticking_, true);
-  const int field = grid_ ? grid_->Table().GetKeyField() : -1;
+  const int field = grid_ ? grid_->View().GetKeyField() : -1;
   keyCol_->Caption = field >= 0 && field < grid_->Table().GetfieldCount() ? grid_->Table().getFieldCaption(field) : "";
-  SetRowCount(field < 0 ? 0 : grid_->Table().Keys().GetCount() + 1);
+  SetRowCount(field < 0 ? 0 : grid_->View().Keys().GetCount() + 1);
   UpdateCols();
 }
 
 bool TKeyView::SelectKeyValue(std::string_view value) {
-  const int key = grid_ ? grid_->Table().Keys().IndexOf(value) : -1;
+  const int key = grid_ ? grid_->View().Keys().IndexOf(value) : -1;
   if (key >= 0) SelectKey(key + 1);
   return key >= 0;
 }
@@ -68,28 +68,27 @@ void TKeyView::SelectKey(int line) {
     const QScopedValueRollback quiet(ticking_, true);
     SetSelectedRow(line);
   }
-  grid_->Table().ClearKeyFilters();
-  if (line > 0) grid_->Table().AddKeyFilter(line - 1);
+  grid_->View().ClearKeyFilters();
+  if (line > 0) grid_->View().AddKeyFilter(line - 1);
   ApplyFilters();
 }
 
 void TKeyView::ApplyFilters() {
-  grid_->Table().ApplyFilters();
+  grid_->View().ApplyFilters();
   Invalidate();
   emit FiltersChanged();
 }
 
 bool TKeyView::GetInFilters(int line) const {
   if (!grid_) return false;
-  const TDataList &table = grid_->Table();
+  const TRowView &view = grid_->View();
   if (line <= 0) return !HasTickedKey();
-  return grid_->Table().Filters().Has(table.GetKeyField(), table.GetKeySpec(),
-                                      grid_->Table().Keys().getKeyValue(line - 1));
+  return grid_->View().Filters().Has(view.GetKeyField(), view.GetKeySpec(), grid_->View().Keys().getKeyValue(line - 1));
 }
 
 std::string TKeyView::GetCellText(const TCol &col, int row) const {
   if (!grid_) return "";
-  const TKeyList &keys = grid_->Table().Keys();
+  const TKeyList &keys = grid_->View().Keys();
   if (&col == countCol_)
     return QLocale().toString(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount()).toStdString();
   return row ? std::string(keys.getKeyValue(row - 1)) : Loc("qsDTL_AllKeys");
@@ -99,14 +98,14 @@ bool TKeyView::IsChecked(const TCol &, int row) const { return GetInFilters(row)
 
 void TKeyView::SetChecked(const TCol &, int row, bool checked) {
   if (!grid_) return;
-  TDataList &table = grid_->Table();
+  TRowView &view = grid_->View();
   if (row <= 0) {
-    table.ClearKeyFilters();
+    view.ClearKeyFilters();
   } else if (checked) {
-    table.AddKeyFilter(row - 1);
+    view.AddKeyFilter(row - 1);
   } else {
-    if (ClearDisabled && table.Filters().GetCount() == 1) return;
-    table.Filters().Remove(table.GetKeyField(), table.GetKeySpec(), table.Keys().getKeyValue(row - 1));
+    if (ClearDisabled && view.Filters().GetCount() == 1) return;
+    view.Filters().Remove(view.GetKeyField(), view.GetKeySpec(), view.Keys().getKeyValue(row - 1));
   }
   ApplyFilters();
 }

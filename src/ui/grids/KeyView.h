@@ -25,7 +25,7 @@ public:
   void SelectKey(int line);
   bool GetInFilters(int line) const;
   /// At least one key is ticked.
-  bool HasTickedKey() const { return grid_ && grid_->Table().Filters().GetCount() > 0; }
+  bool HasTickedKey() const { return grid_ && grid_->View().Filters().GetCount() > 0; }
 
   /// The last ticked key can't be unticked, and filters whose keys are gone stay.
   bool ClearDisabled = false;

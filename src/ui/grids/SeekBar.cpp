@@ -111,7 +111,7 @@ TSearchOptions TSeekBar::Options(bool fromStart) const {
   options.Field = field;
   for (int i = 1; i < space_->count(); ++i) options.Fields.push_back(space_->itemData(i).toInt());
   options.Match = MatchOfKind[std::max(kind_->currentIndex(), 0)];
-  options.ShownOnly = grid_.Table().GetKeyField() >= 0;
+  options.ShownOnly = grid_.View().GetKeyField() >= 0;
   options.Continue = !fromStart;
   options.Action = static_cast<SearchAction>(std::max(action_->currentIndex(), 0));
   options.ClearMarks = options.Action == SearchAction::Mark;

@@ -16,7 +16,7 @@ bool HasDirection(SortKind kind) {
 
 } // namespace
 
-TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(grid) {
+TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(&grid) {
   setObjectName("SousMenuDeTri");
   setIcon(Icon("arrows-down-up"));
   const auto add = [this](QActionGroup *group, const char *name, const char *icon, std::function<void()> run) {
@@ -26,7 +26,7 @@ TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(gr
     group->addAction(action);
     addAction(action);
     connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
-      grid_.EndEdit(true);
+      grid_->EndEdit(true);
       run();
     });
   };
@@ -44,17 +44,22 @@ TSortMenu::TSortMenu(TDataView &grid, QWidget *parent) : QMenu(parent), grid_(gr
   connect(this, &QMenu::aboutToShow, this, &TSortMenu::Update);
 }
 
+void TSortMenu::SetGrid(TDataView &grid) {
+  grid_ = &grid;
+  Update();
+}
+
 TCol *TSortMenu::Column() const {
-  TCol *chosen = grid_.GetSelectedCol();
-  if (grid_.GetOptions() & goCellSelect) return grid_.GetSelectMode() == SelectMode::Rows ? nullptr : chosen;
-  return chosen ? chosen : grid_.GetCol(grid_.FirstVisible());
+  TCol *chosen = grid_->GetSelectedCol();
+  if (grid_->GetOptions() & goCellSelect) return grid_->GetSelectMode() == SelectMode::Rows ? nullptr : chosen;
+  return chosen ? chosen : grid_->GetCol(grid_->FirstVisible());
 }
 
 void TSortMenu::SortBy(SortKind kind) {
   TCol *col = Column();
   if (!col) return;
-  for (int i = 0; i < grid_.GetColCount(); ++i)
-    if (TCol &other = *grid_.GetCol(i); &other != col) {
+  for (int i = 0; i < grid_->GetColCount(); ++i)
+    if (TCol &other = *grid_->GetCol(i); &other != col) {
       other.Sort = SortKind::None;
       other.Descending = false;
       other.Arrow = SortImage::None;
@@ -65,31 +70,28 @@ void TSortMenu::SortBy(SortKind kind) {
 void TSortMenu::DoColSorting(TCol &col, bool descending, SortKind kind) {
   col.Descending = descending;
   switch (kind) {
-  case SortKind::None: grid_.SetSortCol(nullptr); break;
-  case SortKind::Value: grid_.DoColSort(col); break;
-  case SortKind::Length: grid_.DoColSort(col, CompareType::Length); break;
-  case SortKind::RightToLeft: grid_.DoColSort(col, CompareType::RightToLeft); break;
-  case SortKind::Random:
-    grid_.SetSortCol(nullptr);
-    grid_.Table().RandomSort();
-    break;
-  case SortKind::Frequency: grid_.DoColAction(TDataView::SortByFrequency, col); break;
+  case SortKind::None: grid_->SetSortCol(nullptr); break;
+  case SortKind::Value: grid_->DoColSort(col); break;
+  case SortKind::Length: grid_->DoColSort(col, CompareType::Length); break;
+  case SortKind::RightToLeft: grid_->DoColSort(col, CompareType::RightToLeft); break;
+  case SortKind::Random: grid_->DoColAction(TDataView::SortByChance, col); break;
+  case SortKind::Frequency: grid_->DoColAction(TDataView::SortByFrequency, col); break;
   case SortKind::Marks:
-    grid_.GetSystemCol(2).Descending = descending;
-    grid_.DoColSort(grid_.GetSystemCol(2));
+    grid_->GetSystemCol(2).Descending = descending;
+    grid_->DoColSort(grid_->GetSystemCol(2));
     break;
   }
   col.Sort = kind;
   col.Arrow = !HasDirection(kind) || kind == SortKind::Marks ? SortImage::None
               : descending                                   ? SortImage::Descending
                                                              : SortImage::Ascending;
-  grid_.UpdateCols();
+  grid_->UpdateCols();
   Update();
 }
 
 void TSortMenu::Update() {
   const TCol *col = Column();
-  const bool canSort = col && col->Field >= 0 && grid_.GetRowCount() > 0;
+  const bool canSort = col && col->Field >= 0 && grid_->GetRowCount() > 0;
   const bool isCoded = canSort && (col->Kind == CellKind::Check || (IsCoded && IsCoded(*col)));
   const SortKind kind = col ? col->Sort : SortKind::None;
   for (const char *name : Kinds) Action(name)->setEnabled(canSort);

@@ -10,6 +10,8 @@ class TSortMenu : public QMenu {
   Q_OBJECT
 public:
   TSortMenu(TDataView &grid, QWidget *parent);
+  /// Another one is sorted from now on.
+  void SetGrid(TDataView &grid);
   /// Offers what can be done with the column now.
   void Update();
   /// Values of such a column are no texts: their length says nothing. Check columns are known to be such.
@@ -21,5 +23,5 @@ private:
   TCol *Column() const;
   void SortBy(SortKind kind);
   void DoColSorting(TCol &col, bool descending, SortKind kind);
-  TDataView &grid_;
+  TDataView *grid_;
 };

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "exchange/sql/DatabaseServer.h"
+#include "exchange/sql/SqlExport.h"
 #include "exchange/sql/SqlTables.h"
 #include "recipients/Placeholders.h"
 #include "shared/Loc.h"
@@ -155,6 +156,52 @@ TEST_F(SqlImport, ConnectionsKeepTheirPasswordsSecret) {
   const TSqlConnections again(data);
   ASSERT_TRUE(again.Find("sHOP"));
   EXPECT_EQ(again.Find("shop")->Password, TDatabaseServer::Password);
+}
+
+/// The rows of the list into the columns of their names.
+TSqlExportResult Export(TSqlConnection &connection, const std::string &table, const TDataList &list) {
+  std::vector<TSqlField> fields;
+  for (const TSqlConnection::TColumn &column : DescribeTable(connection, table))
+    if (const int field = list.Fields().FindByCaption(column.Name); field >= 0) fields.push_back({column, field});
+  std::vector<TRow> rows;
+  for (const TRow row : list.Rows()) rows.push_back(row);
+  return ExportRows(connection, table, fields, rows);
+}
+
+TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
+  std::string text = "Email;Nom;Note\n";
+  for (int i = 0; i < 100; ++i)
+    text += std::to_string(i) + "@x.example;O'Neil \"X\" `y` 😀 Ω;" + std::string(i * 2, 'n') + "\n";
+  TDataList list;
+  list.LoadFromText(text, {.Separator = ';'});
+  TSqlConnection connection(server->Settings());
+  CreateNewTable(connection, "new `one`", list, {0, 1, 2});
+  TSqlExportResult result = Export(connection, "new `one`", list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(100, 0, 0));
+  list.AddLine("new@x.example;Zoé;");
+  result = Export(connection, "new `one`", list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
+  EXPECT_EQ(connection.Rows("SELECT Nom, LENGTH(Note) FROM `new ``one``` WHERE Email = '99@x.example'"),
+            (std::vector<std::vector<std::string>>{{"O'Neil \"X\" `y` 😀 Ω", "198"}}));
+}
+
+TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
+  server->Run(
+      "CREATE TABLE shop.kinds (id INT PRIMARY KEY, born DATE, seen DATETIME, sum DECIMAL(10,2), active BIT(1), "
+      "flag TINYINT, kept VARCHAR(10), CHECK (flag < 5))");
+  server->Run("INSERT INTO shop.kinds VALUES (1,'1980-02-01','2011-03-13 14:10:05',-1234.5,1,1,'x'),"
+              "(2,NULL,NULL,NULL,0,NULL,'y')");
+  TSqlConnection connection(server->Settings());
+  const std::string request = "SELECT id, born, seen, sum, active, flag FROM kinds";
+  TDataList list = ReadSqlList(Choice(request), nullptr).List;
+  const std::vector<std::string> before = Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List);
+  EXPECT_EQ(Export(connection, "kinds", list).Updated, 2);
+  EXPECT_EQ(Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List), before);
+  list.AddLine("3\t\t\t\t\t9"); // refused
+  list.AddLine("4\t\t\t\t\t4");
+  const TSqlExportResult result = Export(connection, "kinds", list);
+  EXPECT_EQ(result.Added, 1);
+  EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM kinds")[0][0], "3");
 }
 
 } // namespace

@@ -47,7 +47,7 @@ int main(int argc, char **argv) {
     page.show();
     Save(page, folder + "1-empty.png");
     workspace.Recipients.SrcSelectText(own + "contacts.csv");
-    workspace.Recipients.MarkDest(MarkRule::All);
+    workspace.Recipients.MarkDest(workspace.Recipients.View, MarkRule::All);
     auto &view = *page.findChild<TRecipientsView *>();
     view.Grid().SetSelectedRow(3);
     Save(page, folder + "2-list.png");

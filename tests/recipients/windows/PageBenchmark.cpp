@@ -65,6 +65,6 @@ int main(int argc, char **argv) {
     page.show();
   });
   windows.ask.Answer(Modal::Yes);
-  step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(); });
+  step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(workspace.Recipients.View); });
   std::printf("%d rows left\n", list.GetCount());
 }

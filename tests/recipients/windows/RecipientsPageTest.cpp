@@ -261,8 +261,9 @@ TEST_F(RecipientsPage, TheResultsPageHasAViewOfItsOwn) {
 
   pages.setCurrentIndex(1);
   EXPECT_EQ(other->Grid().GetRowCount(), 3);
-  EXPECT_EQ(Marked(), 0);
-  other->Grid().GetRow(0).SetFlag(RowFlag::Marked, true);
+  const TRowView &results = other->Grid().View();
+  EXPECT_EQ(results.MarkedCount(), 0);
+  results.Mark(other->Grid().GetRow(0), true);
   TCol &name = *other->Grid().getColByField(1);
   name.Descending = true;
   other->Grid().DoColSort(name);
@@ -274,14 +275,14 @@ TEST_F(RecipientsPage, TheResultsPageHasAViewOfItsOwn) {
   EXPECT_EQ(other->Grid().GetRowCount(), 3);
 
   pages.setCurrentIndex(2);
-  List().Get(0).SetFlag(RowFlag::Marked, true); // by a room that knows no page
+  workspace.Recipients.View.Mark(List().Get(0), true); // by another room
   List().AddLine("d@x.example\tDan");
   pages.setCurrentIndex(0);
   EXPECT_EQ(Marked(), 2);
   EXPECT_EQ(view.Grid().GetRowCount(), 3);
   EXPECT_EQ(view.Grid().GetCurrentRow().GetField(1), "Carl");
   pages.setCurrentIndex(1);
-  EXPECT_EQ(Marked(), 1);
+  EXPECT_EQ(results.MarkedCount(), 1);
   EXPECT_EQ(other->Grid().GetRow(0).GetField(1), "Carl");
   EXPECT_EQ(other->Grid().GetRow(3).GetField(1), "Dan");
 }
@@ -291,10 +292,10 @@ TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   View().IndexationBtnClick(Indexation::Domains);
   View().Keys().SelectKeyValue("x.example");
   List().InsertColumn(0, FieldType::Str, ContentKind::None, "New");
-  List().ApplyFilters();
+  workspace.Recipients.View.ApplyFilters();
   EXPECT_EQ(Grid().GetRowCount(), 2);
   List().DeleteColumn(0);
-  List().ApplyFilters();
+  workspace.Recipients.View.ApplyFilters();
   EXPECT_EQ(Grid().GetRowCount(), 2);
 }
 
