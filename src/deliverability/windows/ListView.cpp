@@ -121,7 +121,8 @@ QMenu *TListView::MoreMenu() {
   menu->addAction(Action("aLineDeleteAll"));
   menu->addSeparator();
   menu->addMenu(sortMenu_);
-  for (const char *name : {"aFileExport", "aFileExportMarked"}) menu->addAction(Action(name));
+  for (const char *name : {"aFileExport", "aFileExportMarked", "aSQLExport", "aSQLExportMarked"})
+    menu->addAction(Action(name));
   menu->addSeparator();
   menu->addAction(Action("aReload"));
   if (isBlacklist) menu->addAction(Action("aEditClose"));
@@ -249,6 +250,8 @@ void TListView::AddCommands() {
     Add(name, icon, [this, source = source] { lists_.ImportFrom(list_, source); });
   Add("aFileExport", "export", [this] { lists_.ExportFile(list_, false); });
   Add("aFileExportMarked", "export", [this] { lists_.ExportFile(list_, true); });
+  Add("aSQLExport", "file-sql", [this] { emit SqlExportWanted(false); });
+  Add("aSQLExportMarked", "file-sql", [this] { emit SqlExportWanted(true); });
 }
 
 /// Where entries can come from. What the program can't read yet is there and can't be chosen.
@@ -455,12 +458,14 @@ void TListView::Update() {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
   enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aEditPaste", "aFileImport", "aBddImport"});
-  enable(isOpen && part_ != ListPart::Routing && lists_.Sources && lists_.Sources->IsOpen(RecipientSource::Sql),
-         {"aSQLImport"});
   enable(isChosen, {"aLineDuplicate", "aLineDelete", "aEditCut", "aEditCopy", "aMarkSel"});
   enable(isShown, {"aLineDeleteAll", "aEditSelectAll", "aFileExport"});
   enable(hasRows, {"aShowHideSeekBar", "aMarkAll", "aMarkNone", "aIndexMark", "aIndexCampaign"});
   enable(hasRows && !areDomains, {"aIndexDomain"});
+  const bool hasSql = lists_.Sources && lists_.Sources->IsOpen(RecipientSource::Sql);
+  enable(isOpen && part_ != ListPart::Routing && hasSql, {"aSQLImport"});
+  enable(isShown && hasSql, {"aSQLExport"});
+  enable(isMarked && hasSql, {"aSQLExportMarked"});
   enable(isMarked, {"aMarkInvert", "aMarkDeleteMarked", "aFileExportMarked"});
   enable(isOpen, {"aReload", "aEditClose"});
   enable(edited.IsDirty(), {"aEditSave"});

@@ -1,6 +1,5 @@
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "base/Errors.h"
-#include "exchange/sql/SqlTables.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
@@ -8,9 +7,7 @@
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/DataView.h"
-#include <QApplication>
 #include <QCheckBox>
-#include <QClipboard>
 #include <QComboBox>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -136,34 +133,11 @@ void TSQLConfigForm::Next() {
 }
 
 void TSQLConfigForm::Connect() {
-  connection_->Keep();
+  const std::optional<std::vector<std::string>> tables = connection_->ConnectAndListTables(session_.Ask);
+  if (!tables) return;
   settings_ = connection_->Settings();
-  std::vector<std::string> tables;
-  std::string error;
-  if (!settings_.IsComplete()) {
-    error = Loc("qsSQLIncomplete");
-  } else {
-    try {
-      session_.Ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
-        TSqlConnection connection(settings_);
-        tables = ListTables(connection);
-        if (!progress.Step(1, 1)) throw EAbort();
-      });
-    } catch (const EAbort &) {
-      return;
-    } catch (const ETovarelle &failure) {
-      error = failure.what(); // nothing of the password stands in it
-    }
-  }
-  if (!error.empty()) {
-    QApplication::clipboard()->setText(QString::fromStdString(error));
-    QApplication::beep();
-    ModalMessage(Loc("qsSQLConnectError") + "||" + error, Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false,
-                 Picture::Error);
-    return;
-  }
   tables_->clear();
-  for (const std::string &table : tables) tables_->addItem(QString::fromStdString(table));
+  for (const std::string &table : *tables) tables_->addItem(QString::fromStdString(table));
   ShowPage(ImportPage);
   ShowPreview("");
 }

@@ -1,4 +1,6 @@
 #include "exchange/sql/windows/SqlConnectionPage.h"
+#include "base/Errors.h"
+#include "exchange/sql/SqlTables.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -7,6 +9,7 @@
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QFormLayout>
 #include <QHBoxLayout>
@@ -166,4 +169,32 @@ void TSqlConnectionPage::EnableControls() {
   user_->setEnabled(usesPassword);
   password_->setEnabled(usesPassword);
   emit Changed();
+}
+
+std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables(TAsk &ask) {
+  Keep();
+  const TSqlSettings settings = Settings();
+  std::vector<std::string> tables;
+  std::string error;
+  if (!settings.IsComplete()) {
+    error = Loc("qsSQLIncomplete");
+  } else {
+    try {
+      ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
+        TSqlConnection connection(settings);
+        tables = ListTables(connection);
+        if (!progress.Step(1, 1)) throw EAbort();
+      });
+      return tables;
+    } catch (const EAbort &) {
+      return std::nullopt;
+    } catch (const ETovarelle &failure) {
+      error = failure.what(); // nothing of the password stands in it
+    }
+  }
+  QApplication::clipboard()->setText(QString::fromStdString(error));
+  QApplication::beep();
+  ModalMessage(Loc("qsSQLConnectError") + "\r\n\r\n" + error, Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false,
+               Picture::Error);
+  return std::nullopt;
 }

@@ -17,6 +17,9 @@ public:
   /// The fields become those of the connection.
   void Keep();
 
+  /// Connects with the fields as they stand and gives the tables. None when that failed: then the person knows why.
+  std::optional<std::vector<std::string>> ConnectAndListTables(TAsk &ask);
+
 signals:
   void Changed();
 
