@@ -4,11 +4,13 @@
 #include <array>
 #include <chrono>
 #include <httplib.h>
+#include <string>
 #include <string_view>
 
 class TClientStream : public httplib::Stream {
 public:
-  explicit TClientStream(int socket) : socket_(socket) {}
+  /// `begun`: what was read of it already.
+  TClientStream(int socket, std::string begun) : socket_(socket), begun_(std::move(begun)), read_(begun_) {}
 
   /// Waits for the first byte of a request; false when none comes in this time.
   bool BeginRequest(std::chrono::milliseconds idle);
@@ -27,8 +29,9 @@ private:
   /// False when the client has used up its time.
   bool WaitFor(short event);
   int socket_;
+  const std::string begun_;
   std::array<char, 4096> buffer_;
-  std::string_view read_; // of the buffer, not yet taken
+  std::string_view read_; // of one of both, not yet taken
   std::chrono::milliseconds waited_{0};
   int64_t moved_ = 0;
 };

@@ -1,5 +1,6 @@
 #include "service/Deliverer.h"
 #include "base/Files.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
 #include "shared/Ciphers.h"
@@ -21,9 +22,9 @@ std::string CauseOf(const std::string &reply) {
   static const std::regex detailed("[245]\\d\\d[ -]([245]\\.\\d{1,3}\\.\\d{1,3})(?!\\d).*");
   std::smatch found;
   const std::string line = reply.substr(0, reply.find_first_of("\r\n"));
-  if (std::regex_match(line, found, detailed)) return found[1];
-  const std::string code = reply.substr(0, 3);
-  return code.find_first_not_of("0123456789") == std::string::npos ? code : "501"; // no address at all
+  const std::string code = std::regex_match(line, found, detailed) ? found[1].str() : reply.substr(0, 3);
+  if (code.find_first_not_of("0123456789.") != std::string::npos) return "501"; // no address at all
+  return CauseOfAnswer(code, line);
 }
 
 } // namespace
@@ -35,6 +36,12 @@ struct TDeliverer::TPass {
   TSPAM client;
   int64_t delivered = 0, bounced = 0;
   int failures = 0; // in a row
+  bool hasBegun = false, isStopped = false;
+  struct TRefusal {
+    int64_t number;
+    std::string address, reply;
+  };
+  std::vector<TRefusal> refusals = {}; // since somebody was reached
   TBuiltMessage built = {};
 };
 
@@ -119,6 +126,13 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
   pass.delivered = pass.record.Count(Delivery::Sent);
   pass.bounced = pass.record.Count(Delivery::Refused);
+  pass.hasBegun = session.Stage == SessionStage::Sending;
+  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
+    if (pass.hasBegun) return;
+    pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
+    if (pass.isStopped) throw ESpamError("stopped");
+    pass.hasBegun = true;
+  };
   struct TInUse { // Interrupt finds the client for as long as it lives
     TDeliverer &owner;
     ~TInUse() {
@@ -137,8 +151,10 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         continue;
       }
       Send(pass, number, line);
+      if (pass.isStopped) return Outcome::Done;
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
+    TakeRefusals(pass);
   } catch (...) {
     count();
     throw;
@@ -153,17 +169,23 @@ bool TDeliverer::HasUnsubscribed(const TSessionRow &session, std::string_view li
   return !session.IsTest && store_.HasUnsubscribed(lowercaseStringToMd5(address), session.Created);
 }
 
+/// These were refused for themselves, since others weren't.
+void TDeliverer::TakeRefusals(TPass &pass) {
+  for (const auto &[number, address, reply] : pass.refusals) {
+    store_.AddBounce(pass.session.Id, address, CauseOf(reply));
+    pass.record.Set(number, Delivery::Refused);
+    ++pass.bounced;
+  }
+  pass.refusals.clear();
+}
+
 /// Whoever can't be reached now is left for another pass, unless the server takes nothing from anybody.
 void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   pass.record.Announce(number);
   pass.message->Fill(line, pass.built);
   std::vector<TDelivery> deliveries = {{std::string(line.substr(0, line.find('\t')))}};
   const TDelivery &delivery = deliveries.front();
-  bool wasWritten = false;
-  pass.client.AtEnd = [&] {
-    wasWritten = true;
-    pass.record.Set(number, Delivery::Sent);
-  };
+  pass.client.AtEnd = [&] { pass.record.Set(number, Delivery::Sent); };
   std::string error;
   try {
     pass.client.send(deliveries, pass.built);
@@ -176,18 +198,18 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   if (delivery.State == DeliveryState::Delivered || delivery.State == DeliveryState::Unconfirmed) {
     ++pass.delivered;
     pass.failures = 0;
+    return TakeRefusals(pass);
+  }
+  pass.record.Set(number, Delivery::Waiting);
+  if (pass.isStopped) return;
+  if (!error.empty()) {
+    // It says nothing of this address, nor of those before, which were refused in a row.
+    pass.refusals.clear();
+    if (++pass.failures == mostFailures) throw ESpamError(error);
     return;
   }
-  // A refusal of everything (a wrong password, a forbidden sender) says nothing of this address.
-  const bool isHisOwn = error.empty() || wasWritten, isLate = std::time(nullptr) > pass.session.Start + longestTry;
-  if (delivery.State != DeliveryState::Refused && !(isHisOwn && isLate)) {
-    pass.record.Set(number, Delivery::Waiting);
-    pass.failures = error.empty() ? 0 : pass.failures + 1;
-    if (pass.failures == mostFailures) throw ESpamError(error);
-    return;
-  }
-  store_.AddBounce(pass.session.Id, delivery.Address,
-                   CauseOf(error.empty() ? delivery.Reply : error.substr(error.rfind('\n') + 1)));
-  pass.record.Set(number, Delivery::Refused);
-  ++pass.bounced;
+  pass.failures = 0;
+  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
+  if (delivery.State == DeliveryState::Refused || isLate)
+    pass.refusals.push_back({number, delivery.Address, delivery.Reply});
 }

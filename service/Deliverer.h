@@ -33,6 +33,7 @@ private:
   Outcome Deliver(const TSessionRow &session);
   bool HasUnsubscribed(const TSessionRow &session, std::string_view line);
   struct TPass;
+  void TakeRefusals(TPass &pass);
   void Send(TPass &pass, int64_t number, std::string_view line);
 
   TSessionStore &store_;

@@ -37,7 +37,16 @@ TDeliveryRecord::TDeliveryRecord(const std::string &path, int64_t recipients) : 
   Flush();
 }
 
-TDeliveryRecord::~TDeliveryRecord() { munmap(head_, static_cast<size_t>(HeadSize + recipients_)); }
+TDeliveryRecord::~TDeliveryRecord() {
+  try {
+    Flush();
+    head_->first = head_->last = 0;
+    Flush();
+  } catch (const EFileError &) {
+    // Then the announced ones stay in doubt.
+  }
+  munmap(head_, static_cast<size_t>(HeadSize + recipients_));
+}
 
 void TDeliveryRecord::Flush() {
   if (msync(head_, static_cast<size_t>(HeadSize + recipients_), MS_SYNC) != 0) throw EFileError(path_, errno);

@@ -23,6 +23,7 @@ public:
 
   /// Makes the file. Throws EFileError.
   TDeliveryRecord(const std::string &path, int64_t recipients);
+  /// After an end in order nobody is in doubt, whatever becomes of the machine.
   ~TDeliveryRecord();
   TDeliveryRecord(const TDeliveryRecord &) = delete;
   TDeliveryRecord &operator=(const TDeliveryRecord &) = delete;

@@ -71,14 +71,19 @@ void TPlatformRoutes::AddTo(TWebServer &server) {
     SetText(response, EncodeDateISO8601(UTCTimeNow(), true));
   });
   if (!deliverer_) return;
-  server.Upload("/submit", [this](const httplib::Request &, httplib::Response &response,
-                                  const httplib::ContentReader &read) { Submit(response, read); });
+  server.Upload("/submit", [this](const httplib::Request &request, httplib::Response &response,
+                                  const httplib::ContentReader &read) { Submit(request, response, read); });
   server.Route("POST", "/confirmUpload", bind(&TPlatformRoutes::Confirm));
   server.Route("POST", "/withdrawUpload", bind(&TPlatformRoutes::Withdraw));
 }
 
 /// The archive goes to the disk as it comes.
-void TPlatformRoutes::Submit(httplib::Response &response, const httplib::ContentReader &read) {
+void TPlatformRoutes::Submit(const httplib::Request &request, httplib::Response &response,
+                             const httplib::ContentReader &read) {
+  if (!request.is_multipart_form_data()) { // the library can't hand out the parts of anything else
+    response.status = 400;
+    return;
+  }
   TUploadFile file(TSessionFiles::NewUpload(settings_.Data));
   std::map<std::string, std::string> fields;
   std::string name;
@@ -94,6 +99,10 @@ void TPlatformRoutes::Submit(httplib::Response &response, const httplib::Content
   file.stream.close();
   if (!whole || !file.stream) {
     response.status = whole ? 507 : 400;
+    return;
+  }
+  if (!IsSessionId(fields["RoutingCmpID"])) {
+    response.status = 400;
     return;
   }
   Take(file.path, fields);

@@ -24,7 +24,7 @@ public:
   void AddTo(TWebServer &server);
 
 private:
-  void Submit(httplib::Response &response, const httplib::ContentReader &read);
+  void Submit(const httplib::Request &request, httplib::Response &response, const httplib::ContentReader &read);
   void Take(const std::string &archive, const std::map<std::string, std::string> &fields);
   void Confirm(const httplib::Request &request, httplib::Response &response);
   void Withdraw(const httplib::Request &request, httplib::Response &response);

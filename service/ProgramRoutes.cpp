@@ -53,6 +53,7 @@ void TProgramRoutes::AddTo(TWebServer &server) {
     };
   };
   for (const char *method : {"GET", "POST"}) server.Route(method, "/qv/account", bind(&TProgramRoutes::Account));
+  server.Route("POST", "/qv/address", bind(&TProgramRoutes::SetAddress));
   server.Route("POST", "/qv/ev", bind(&TProgramRoutes::SaveLinks));
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
@@ -83,7 +84,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   if (!store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
   const bool canTrack = kind != results || !campaign.empty();
 
-  const std::string &recipients = settings_.RecipientsUrl, &programs = settings_.ProgramsUrl;
+  const std::string recipients = address_.Get(), &programs = settings_.ProgramsUrl;
   std::string answer =
       fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
@@ -92,6 +93,14 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));
+}
+
+void TProgramRoutes::SetAddress(const httplib::Request &request, httplib::Response &response) {
+  switch (address_.Set(request.body)) {
+  case TPublicAddress::Answer::Kept: return SendText(response, "OK\r\n");
+  case TPublicAddress::Answer::Wrong: response.status = 400; return SendText(response, "No address\r\n");
+  case TPublicAddress::Answer::Fixed: response.status = 409; return SendText(response, "RecipientsUrl is set\r\n");
+  }
 }
 
 void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Response &response) {

@@ -2,6 +2,7 @@
 // answers are fixed by what the program sends and reads; texts are Base64 where an address carries them.
 //
 //   /qv/account     the account exchange: "|COK" and key=value fields between "|", as Base64
+//   /qv/address     a post tells where recipients reach the service; 409 when its settings say so, 400 for no address
 //   /qv/ev          a post brings the links of a campaign; behind "?" are questions: "01", a command and the
 //                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
 //   /qv/results/    the lines of a delivery, under its name
@@ -14,6 +15,7 @@
 //   /getallbounces?ids=  "address TAB cause" of those that weren't delivered
 //   /qv/abuses?after=    complaints since a tag: the new tag, then "address TAB session TAB yyyymmdd TAB type"
 #pragma once
+#include "service/PublicAddress.h"
 #include "service/ServiceSettings.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
@@ -23,11 +25,12 @@
 class TProgramRoutes {
 public:
   TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings)
-      : store_(store), sessions_(sessions), settings_(settings) {}
+      : store_(store), sessions_(sessions), settings_(settings), address_(settings) {}
   void AddTo(TWebServer &server);
 
 private:
   void Account(const httplib::Request &request, httplib::Response &response);
+  void SetAddress(const httplib::Request &request, httplib::Response &response);
   void SaveLinks(const httplib::Request &request, httplib::Response &response);
   void Results(const httplib::Request &request, httplib::Response &response);
   void Download(const httplib::Request &request, httplib::Response &response);
@@ -42,5 +45,6 @@ private:
   TStore &store_;
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
+  TPublicAddress address_;
   std::mutex supportMutex_;
 };

@@ -21,7 +21,11 @@ constexpr TPage Pages[] = {
     {"analytics", "qsServicePage_Analytics", "qsServicePage_AnalyticsText"},
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
-    {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"}};
+    {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
+    {"studio", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
+    {"templates", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
+    {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
+    {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};
 
 // {} in order: language, title, title, text, script.
 constexpr std::string_view pageFrame = R"(<!DOCTYPE html>
@@ -49,6 +53,10 @@ void TServicePages::AddTo(TWebServer &server) const {
       "GET", "/pages/([a-z-]+)",
       [this](const httplib::Request &request, httplib::Response &response) { Page(request, response); },
       RouteFor::Everybody);
+  for (const char *path : {"/(account)", "/account/(domain)"})
+    server.Route(
+        "GET", path, [this](const httplib::Request &request, httplib::Response &response) { Page(request, response); },
+        RouteFor::Everybody);
   server.Route("GET", "/qv/update",
                [this](const httplib::Request &, httplib::Response &response) { LatestVersion(response); });
   server.Route(
@@ -64,6 +72,14 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   if (page == std::end(Pages)) {
     response.status = 404;
     return;
+  }
+  if (name == "news") { // a company writes its own beside the data
+    const auto own = ReadFileIfExists(AddEndSlash(settings_.Data) + "News.html");
+    if (own) return response.set_content(*own, "text/html; charset=utf-8");
+    if (request.has_param("published")) {
+      response.status = 404;
+      return;
+    }
   }
   const std::string_view language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));

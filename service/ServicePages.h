@@ -2,6 +2,8 @@
 // latest version of the program.
 //
 //   /pages/<name>       a page in the language of the visitor, "?lng=fr"
+//   /pages/news         "News.html" of the data folder; asked with "published", 404 without that file
+//   /account, /account/domain  what the service does for campaigns, and how its links get a domain of the company
 //   /qv/update          "Updates/latest.ini" of the data folder; without it the version that this service came with
 //   /qv/updates/<file>  a file of the folder "Updates"
 #pragma once

@@ -64,6 +64,7 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   settings.Recipients = ReadListenAddress(recipients);
   settings.ProgramsUrl = UrlOf(ini, "ProgramsUrl", programs);
   settings.RecipientsUrl = UrlOf(ini, "RecipientsUrl", recipients);
+  settings.HasRecipientsUrl = !ini.ReadString("Service", "RecipientsUrl").empty();
   CheckUrl("ProgramsUrl", settings.ProgramsUrl);
   CheckUrl("RecipientsUrl", settings.RecipientsUrl);
   settings.Account = ini.Values("Account");

@@ -13,6 +13,7 @@ struct TListenAddress {
 struct TServiceSettings {
   TListenAddress Programs, Recipients;
   std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
+  bool HasRecipientsUrl = false;          // it was given, not made of where the service listens
   std::string Data;
   TSmtpSetup MailServer;    // none: campaigns aren't delivered here
   int MailRetrySeconds = 0; // between two tries

@@ -94,17 +94,11 @@ std::vector<std::string> TSessionStore::Forgotten(int64_t since) {
 
 std::optional<TSessionRow> TSessionStore::TakeNext(int64_t now, int64_t behind) {
   const std::lock_guard lock(mutex_);
-  TTransaction transaction(database_);
   TStatement next = database_.Prepare(fmt::format(
       "SELECT {} FROM sessions WHERE number > ? AND (stage = 3 OR (stage = 2 AND start <= ?)) ORDER BY number",
       columns));
   if (!next.Run(behind, now)) return std::nullopt;
-  TSessionRow session = ReadSession(next);
-  next.Reset();
-  database_.Prepare("UPDATE sessions SET stage = 3 WHERE number = ?").Run(session.Number);
-  transaction.Commit();
-  session.Stage = SessionStage::Sending;
-  return session;
+  return ReadSession(next);
 }
 
 void TSessionStore::SetCounts(std::string_view id, int64_t delivered, int64_t bounced) {

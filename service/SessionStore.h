@@ -49,13 +49,18 @@ public:
   std::vector<std::string> Forgotten(int64_t since);
 
   // For the delivery
-  /// What is to be sent now: first what has begun to leave. It is Sending when this returns.
+  /// What is to be sent now, in the order of the sessions.
   std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
   void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
   void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
   /// `recipient`: as hits name people.
   bool HasUnsubscribed(std::string_view recipient, int64_t since);
-  void End(std::string_view id) { Change(id, SessionStage::Sending, SessionStage::Done); }
+  /// Before the first message leaves. False when the session was stopped: then none may.
+  bool Begin(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Sending); }
+  /// Also of a session of which nothing could leave.
+  void End(std::string_view id) {
+    if (!Change(id, SessionStage::Sending, SessionStage::Done)) Change(id, SessionStage::Confirmed, SessionStage::Done);
+  }
 
 private:
   bool Change(std::string_view id, SessionStage from, SessionStage to);

@@ -2,33 +2,18 @@
 #include "service/ClientStream.h"
 #include "service/ListeningSocket.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
-#include <semaphore>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr size_t threads = 96;
-constexpr std::ptrdiff_t mostConnections = 128; // the rest waits in the system
-constexpr auto idleTime = 2s;                   // a connection keeps its thread while it is open
-
-class TThreads : public httplib::ThreadPool {
-public:
-  TThreads() : ThreadPool(threads) {}
-  void enqueue(std::function<void()> serve) override {
-    free_.acquire();
-    ThreadPool::enqueue([this, serve = std::move(serve)] {
-      serve();
-      free_.release();
-    });
-  }
-
-private:
-  std::counting_semaphore<> free_{mostConnections};
-};
+constexpr size_t threadsOfPrograms = 96, threadsOfStrangers = 16;
+constexpr int mostStrangers = 32; // served or waiting for a thread
+constexpr auto idleTime = 2s;     // a program's connection keeps its thread while it is open
 
 constexpr size_t largestUpload = size_t{4} << 30, largestOfStrangers = 64 << 10;
 
@@ -43,7 +28,6 @@ bool IsSecret(std::string_view text, std::string_view secret) {
 
 TWebServer::TWebServer(std::string secret, size_t largestBody, TFaults *faults)
     : secret_(std::move(secret)), largestBody_(largestBody), faults_(faults) {
-  server_.new_task_queue = [] { return new TThreads; };
   server_.set_payload_max_length(largestUpload);
   server_.set_pre_routing_handler([this](const httplib::Request &request, httplib::Response &response) {
     const bool mayAsk = MayAsk(request);
@@ -98,28 +82,53 @@ void TWebServer::Route(const std::string &method, const std::string &path, httpl
   else server_.Post(path, std::move(handler));
 }
 
-bool TWebServer::TServer::process_and_close_socket(socket_t socket) {
-  TClientStream client(socket);
+void TWebServer::TServer::Serve(int socket, std::string begun, bool isProgram) {
+  TClientStream client(socket, std::move(begun));
   bool goesOn = true, closed = false, refused = false;
-  while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime))
-    goesOn = process_request(client, false, closed, [&](const httplib::Request &request) {
+  while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime)) {
+    goesOn = process_request(client, !isProgram, closed, [&](const httplib::Request &request) {
       refused = !owner_.MayAsk(request) || owner_.IsTooLarge(request);
     });
+    goesOn &= isProgram;
+  }
   if (refused) client.Drain();
   shutdown(socket, SHUT_RDWR);
   close(socket);
-  return goesOn;
+}
+
+/// By the head alone: whether the library finds the secret there, too, is seen when the request is answered.
+static bool HasSecret(std::string_view begun, const std::string &secret) {
+  const std::string_view head = begun.substr(0, begun.find("\r\n\r\n"));
+  const size_t name = PosFromNoCase(std::string("\n") + ServiceSecretHeader + ":", head);
+  if (name == std::string::npos) return false;
+  const std::string_view rest = head.substr(head.find(':', name) + 1);
+  return IsSecret(TrimView(rest.substr(0, rest.find('\r'))), ServiceSecretValue(secret));
+}
+
+void TWebServer::Receive(int socket, std::string begun) {
+  const bool isProgram = HasSecret(begun, secret_);
+  if (!isProgram && strangersThere_ >= mostStrangers) return void(close(socket));
+  if (!isProgram) ++strangersThere_;
+  (isProgram ? programs_ : strangers_)->enqueue([this, socket, isProgram, begun = std::move(begun)] {
+    server_.Serve(socket, begun, isProgram);
+    if (!isProgram) --strangersThere_;
+  });
 }
 
 int TWebServer::Start(TListenAddress address) {
-  server_.Take(OpenListeningSocket(address));
-  thread_ = std::thread([this] { server_.listen_after_bind(); });
+  const int socket = OpenListeningSocket(address);
+  server_.SetSocket(socket);
+  programs_ = std::make_unique<httplib::ThreadPool>(threadsOfPrograms);
+  strangers_ = std::make_unique<httplib::ThreadPool>(threadsOfStrangers);
+  waiting_ = std::make_unique<TWaitingRoom>(
+      socket, [this](int connection, std::string begun) { Receive(connection, std::move(begun)); });
   return address.Port;
 }
 
 void TWebServer::Stop() {
-  if (!thread_.joinable()) return;
-  while (!server_.is_running()) std::this_thread::yield(); // stop() before that would do nothing
-  server_.stop();
-  thread_.join();
+  if (!waiting_) return;
+  waiting_.reset();
+  server_.SetSocket(INVALID_SOCKET);
+  programs_->shutdown();
+  strangers_->shutdown();
 }

@@ -1,4 +1,6 @@
-// The address that the company's programs reach: each connection has a thread. Requests are bounded in size and time.
+// The address that the company's programs reach. A connection gets a thread when the head of its request is there (see
+// WaitingRoom.h); programs that know the secret have threads of their own, so that no stranger can hold them up.
+// Requests are bounded in size and time.
 //
 // A route answers only who knows the secret of this service (see shared/ServiceSecret.h); the bodies of others aren't
 // even read. What people open in their browser is open to everybody, so it tells and changes nothing that isn't named by
@@ -6,12 +8,14 @@
 #pragma once
 #include "service/Faults.h"
 #include "service/ServiceSettings.h"
+#include "service/WaitingRoom.h"
+#include <atomic>
 #include <cstdint>
 #include <httplib.h>
+#include <memory>
 #include <regex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
 enum class RouteFor : uint8_t { Programs, Everybody };
@@ -35,17 +39,19 @@ public:
   void Stop();
 
 private:
-  /// The library's server on a socket of our own: its sockets share their port with other programs, and its
-  /// connections wait for ever.
+  /// The library's server without its connections: its sockets share their port with other programs, and wait for ever.
   class TServer : public httplib::Server {
   public:
     explicit TServer(TWebServer &owner) : owner_(owner) {}
-    void Take(int socket) { svr_sock_ = socket; }
+    /// It sends long answers only as long as it has one.
+    void SetSocket(int socket) { svr_sock_ = socket; }
+    /// Answers what comes on the connection and closes it. Who doesn't know the secret may ask once.
+    void Serve(int socket, std::string begun, bool isProgram);
 
   private:
-    bool process_and_close_socket(socket_t socket) override;
     TWebServer &owner_;
   };
+  void Receive(int socket, std::string begun);
   bool KnowsSecret(const httplib::Request &request) const;
   bool MayAsk(const httplib::Request &request) const;
   bool IsTooLarge(const httplib::Request &request) const;
@@ -56,5 +62,7 @@ private:
   std::vector<std::string> uploads_; // paths
   TFaults *faults_;
   TServer server_{*this};
-  std::thread thread_;
+  std::unique_ptr<TWaitingRoom> waiting_;
+  std::unique_ptr<httplib::ThreadPool> programs_, strangers_;
+  std::atomic<int> strangersThere_ = 0;
 };

@@ -13,6 +13,7 @@
 #include "recipients/GreetingColumn.h"
 #include "sending/MailAccount.h"
 #include "sending/SendSession.h"
+#include "sending/windows/SendOptionsPage.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Services.h"
@@ -64,7 +65,8 @@ constexpr int HandOverPause = 500;       // milliseconds between two looks wheth
 TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
       sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget),
-      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel) {
+      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel),
+      messageSize_(new TMessageSizeLabel(workspace.MessageBuilds)) {
   setObjectName("MainForm");
   pages_->setObjectName("nbMain");
   status_->setObjectName("sb");
@@ -80,7 +82,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   grid->addWidget(pages_, 0, 1);
   const auto statusBar = new QHBoxLayout;
   statusBar->setSpacing(0);
-  statusBar->addWidget(new TMessageSizeLabel(workspace.MessageBuilds));
+  statusBar->addWidget(messageSize_);
   statusBar->addWidget(statusIcon_);
   statusBar->addWidget(status_, 1);
   grid->addLayout(statusBar, 1, 1);
@@ -191,6 +193,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        [this] { // nobody waits for the answer: the service may be far away or gone
          account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
                                                       [this](const TTrackingAnswer &) {
+                                                        PostOnce(this, "news", [this] { news_.Show(); });
                                                         QTimer::singleShot(WorkOptionsPause, this, [this] {
                                                           addons_.DownloadAddons();
                                                           usage_.UploadActionsIfNecessary();
@@ -257,6 +260,8 @@ bool TMainForm::ShowPage(int index) {
 /// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
   ShowStatus("");
+  const auto page = ActivePage();
+  messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
   Page()->Entered();
   edit_->clear();
   for (const auto action : Page()->EditActions())
@@ -305,6 +310,8 @@ void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(works
 void TMainForm::LaunchOptionsAffichage(int page) {
   const std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
+      {TSendOptionsPage::Number, "qsOptionsSending", "paper-plane-right",
+       [this] { return new TSendOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},

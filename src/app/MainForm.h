@@ -1,6 +1,7 @@
 // The main window: a thin frame around its pages. It starts the program, changes between pages, shows the menus and
 // sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
+#include "app/StartNews.h"
 #include "ui/FormTexts.h"
 #include "workspace/AddonDownloads.h"
 #include "workspace/UsageUpload.h"
@@ -14,6 +15,7 @@
 class QLabel;
 class QStackedWidget;
 class TCampaignMenu;
+class TMessageSizeLabel;
 class TMainPage;
 class TSideBar;
 
@@ -72,6 +74,7 @@ private:
   TWorkOptionsDownload workOptions_{workspace_};
   TAddonDownloads addons_{workspace_};
   TUsageUpload usage_{workspace_};
+  TStartNews news_{workspace_};
   TJobHandle account_;
   TFormTexts *texts_;
   TCampaignMenu *campaignMenu_;
@@ -79,6 +82,7 @@ private:
   QStackedWidget *pages_;
   QMenu *edit_;
   QLabel *status_, *statusIcon_;
+  TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

@@ -5,6 +5,7 @@
 #include "composition/windows/Pictures.h"
 #include "composition/windows/Tables.h"
 #include "contents/windows/Contents.h"
+#include "crm/windows/MainCRM.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
@@ -26,7 +27,9 @@ const std::vector<TPageEntry> &Pages() {
        [](TWorkspace &workspace) {
          AddSqlSource(workspace.Sources, workspace, workspace.SqlImports);
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
-         return new TRecipientsPage(workspace);
+         const auto page = new TRecipientsPage(workspace);
+         page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
+         return page;
        }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",
        [](TWorkspace &workspace) {

@@ -1,6 +1,7 @@
 #include "campaign/Campaign.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FormerMessages.h"
 
 TCampaign::TCampaign() {
   connect(this, &TCampaign::FlushEdits, this, &TCampaign::EndCellEdits); // the first connection is served first
@@ -25,7 +26,10 @@ void TCampaign::ReInitTracking() {
     if (Recipients.Fields()[column].InContent(
             {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
       Recipients.DeleteColumn(column);
-  ChangePreferences([](TCampaignPreferences &settings) { settings.ForgetTracking(); });
+  ChangePreferences([this](TCampaignPreferences &settings) {
+    settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
+    settings.ForgetTracking();
+  });
   Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
   Content.SetSource(std::string(Content.GetSource())); // finds the links that are there
 }

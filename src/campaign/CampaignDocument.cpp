@@ -417,8 +417,8 @@ bool TCampaignDocument::OnlyTestsHaveReceived() const {
 }
 
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
-  for (const char *file :
-       {CampaignFile::Received, CampaignFile::Announced, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+  for (const char *file : {CampaignFile::Received, CampaignFile::Announced, CampaignFile::Tried,
+                           CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     DeleteFile(folder + file);
   for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures, CampaignFolder::Sessions})
     DelTree(folder + part);

@@ -9,6 +9,7 @@
 //   Recipients/Received.txt               addresses that a send reached and that aren't marked in the list yet
 //   Recipients/Sending.txt                who is about to get the message while a send runs
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
+//   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
 //   Sessions/                             people of sessions that the routing platform may still stop
@@ -25,10 +26,10 @@ struct CampaignFile {
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
-                              *Announced = "Recipients/Sending.txt", *Rules = "Rules.dat", *History = "History.datas",
-                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
-                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
-                              *Captures = "Captures/Captures.ini";
+                              *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
+                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
+                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
+                              *TrackingResults = "Tracking/Results.txt", *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -32,6 +32,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "Options", tracking.Options, 1);
   ini.Field("Tracking", "IDCMP", tracking.Id, "");
   ini.Field("Tracking", "IDCMP_Date", tracking.IdDate, "");
+  ini.Field("Tracking", "FormerIDs", tracking.FormerIds, "");
   ini.Field("Tracking", "HelpDNLAsked", tracking.HelpAsked, false);
   ini.Field("Tracking", "USBKind", tracking.UnsubscribeKind, 0);
   ini.Field("Tracking", "USBTheme", tracking.UnsubscribeTheme, 0);
@@ -187,6 +188,7 @@ void TCampaignPreferences::ForgetSending() {
   StatId.clear();
   SendCount = SessionCount = FilteredCount = 0;
   ForgetTracking();
+  Tracking.FormerIds.clear();
   Routing.Ids.clear();
   Routing.LastIdDate.clear();
   Routing.HelpAsked = false;

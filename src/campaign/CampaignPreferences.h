@@ -50,6 +50,7 @@ struct TCampaignPreferences {
   struct TTracking {
     uint8_t Options = 1; // bit 0 is the message's OpenTracking
     std::string Id, IdDate, LinksListMd5;
+    std::string FormerIds; // see FormerMessages.h
     bool HelpAsked = false;
     int UnsubscribeKind = 0, UnsubscribeTheme = 0;
     std::string UnsubscribeAdmin;

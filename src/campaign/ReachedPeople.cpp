@@ -1,4 +1,5 @@
 #include "campaign/ReachedPeople.h"
+#include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "shared/Charsets.h"
@@ -110,8 +111,29 @@ void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
   if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
 }
 
+void TReachedPeople::Bar(const TRow &row, SentState state) {
+  const std::string key(row.GetField(KeyField(row.Table())));
+  const bool isNew = !IsSent(row, SentField(row.Table())) && IndexOf(key) < 0;
+  const bool wasBarred = IsBarred(row);
+  SetState(row, state);
+  if (isNew || wasBarred) SetBarred(key, true);
+}
+
+bool TReachedPeople::IsBarred(const TRow &row) const {
+  return barred_ && barred_->contains(row.GetField(KeyField(row.Table())));
+}
+
+void TReachedPeople::SetBarred(const std::string &key, bool isBarred) {
+  if ((barred_ && barred_->contains(key)) == isBarred) return;
+  if (!barred_) barred_ = std::make_shared<TKeys>();
+  else if (barred_.use_count() > 1) barred_ = std::make_shared<TKeys>(*barred_); // copies share it
+  if (isBarred) barred_->insert(key);
+  else barred_->erase(key);
+}
+
 void TReachedPeople::SetState(const TRow &row, SentState state) {
   const std::string_view key = row.GetField(KeyField(row.Table()));
+  SetBarred(std::string(key), false);
   if (state != SentState::NotSent) Add(key, state);
   else if (IndexOf(key) >= 0) Own().Delete(IndexOf(key));
   row.SetField(SentField(row.Table()), SentStateText(state));
@@ -162,6 +184,20 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   return true;
 }
 
+void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFolder) {
+  if (SentField(list) < 0 || KeyField(list) < 0) return;
+  TDataList stored;
+  stored.SetCodePage(list.GetCodePage());
+  stored.SetFormatFlags(ffHeader | ffSideFile);
+  stored.LoadFromFile(campaignFolder + CampaignFile::Recipients);
+  if (!stored.LastError().empty()) throw ETovarelle(stored.LastError());
+  AddText(ReadFileIfExists(campaignFolder + CampaignFile::Reached).value_or(""));
+  if (SentField(stored) >= 0 && KeyField(stored) >= 0) Remember(stored);
+  const int64_t merged = mergedBytes_;
+  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
+  mergedBytes_ = merged; // who sends goes on with the journal
+}
+
 std::string TReachedPeople::Text(const TDataList &list) const {
   if (!people_) return "";
   std::vector<bool> stands(static_cast<size_t>(people_->TableSize()));
@@ -175,15 +211,25 @@ std::string TReachedPeople::Text(const TDataList &list) const {
     people_->getStr(i, key);
     text += key + '\t' + std::to_string(people_->GetData(i)) + "\r\n";
   }
+  if (barred_)
+    for (const std::string &who : *barred_) text += who + "\t-\r\n";
   return text;
 }
 
 void TReachedPeople::ReadText(std::string_view text) {
   Clear();
+  AddText(text);
+}
+
+void TReachedPeople::AddText(std::string_view text) {
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     const size_t end = std::min(line.find_first_of("\t\r"), line.size());
+    if (line.substr(end).starts_with("\t-")) {
+      SetBarred(std::string(line.substr(0, end)), true);
+      continue;
+    }
     Add(line.substr(0, end), std::max(SentState::Sent, ReadSentState(line.substr(end))));
   }
 }

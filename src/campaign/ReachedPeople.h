@@ -3,6 +3,7 @@
 //   - the sent column of the list (SentState). Who stands in several rows was reached in all of them.
 //   - the journal of a send (TReceivedJournal), until EmailsDbMerge has put it into the list and the list is saved.
 //   - "Recipients/Reached.txt": people whom no row says to be reached, a line for each: key, tab, digit of the state.
+//     "-" instead of the digit: the row says that the person bounced or complained, and no message ever went there.
 //     A row can be deleted, replaced by another file's or given another address; when the address comes back, be it
 //     weeks later, nobody is written to a second time.
 //
@@ -14,6 +15,7 @@
 #include "engine/hashing/HashTab.h"
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 
 /// The key of an address: the same for every way of writing it in small and capital letters.
@@ -34,11 +36,18 @@ public:
 
   /// The row's flag, with NotSent also what is known of the person.
   void SetState(const TRow &row, SentState state);
+  /// Before a send somebody was found among the bounces or complaints and won't get the message. When he leaves those
+  /// lists he may have it, unless a message went there before.
+  void Bar(const TRow &row, SentState state);
+  bool IsBarred(const TRow &row) const;
   /// Everybody in the list counts as reached, or nobody at all.
   void RazSent(TDataList &list, bool set);
   /// These didn't get the message after all. Who has bounced or complained stays.
   void Free(TDataList &list, std::span<const std::string> addresses);
-  void Clear() { people_.reset(); }
+  void Clear() {
+    people_.reset();
+    barred_.reset();
+  }
 
   /// What the deliverability lists say of somebody who was sent to.
   using TStateOf = std::function<SentState(std::string_view address)>;
@@ -47,6 +56,9 @@ public:
   /// to merge. Throws EFileError.
   bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
                      const TStateOf &stateOf = {});
+  /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
+  /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
+  void TakeFromDisk(TDataList &list, const std::string &campaignFolder);
   /// How many bytes of the journal the list knows; -1 for none.
   int64_t MergedBytes() const { return mergedBytes_; }
   /// The list was saved, and with it the merged journal went.
@@ -55,6 +67,8 @@ public:
   /// The file "Reached.txt" for a campaign with this list.
   std::string Text(const TDataList &list) const;
   void ReadText(std::string_view text);
+  /// The same beside those who are known already.
+  void AddText(std::string_view text);
 
 private:
   void Remember(const TRow &row, int sent, int md5);
@@ -62,8 +76,11 @@ private:
   SentState Missing(const TRow &row, int sent, int md5) const;
   int32_t IndexOf(std::string_view key) const;
   void Add(std::string_view key, SentState state);
+  void SetBarred(const std::string &key, bool isBarred);
   THashTab &Own();
   std::shared_ptr<THashTab> people_; // none while nobody is known
+  using TKeys = std::set<std::string, std::less<>>;
+  std::shared_ptr<TKeys> barred_; // keys
   int64_t mergedBytes_ = -1;
 };
 

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -44,7 +45,24 @@ int OpenLocked(const std::string &path) {
     close(handle);
     std::this_thread::sleep_for(pause);
   }
-  throw EFileError(path, EBUSY);
+  throw ETovarelle(Loc("qsSentElsewhere"));
+}
+
+/// The journal while nobody sends; -1 without one.
+int OpenUnused(const std::string &path) {
+  const int handle = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (handle < 0 || Lock(handle)) return handle;
+  close(handle);
+  return -1;
+}
+
+std::vector<std::string> LinesOfAnnounced(const std::string &campaignFolder) {
+  return StringToList(Replace(ReadFileIfExists(campaignFolder + CampaignFile::Announced).value_or(""), "\r\n", "\n"),
+                      '\n');
+}
+
+bool IsOfThisStart(const std::vector<std::string> &lines) {
+  return lines.empty() || (!lines.front().empty() && lines.front() == PresentStart());
 }
 
 } // namespace
@@ -85,12 +103,39 @@ bool TReceivedJournal::AreAnnounced(std::span<const std::string> addresses) cons
 }
 
 std::vector<std::string> TReceivedJournal::ReadAnnounced(const std::string &campaignFolder) {
-  std::vector<std::string> addresses = StringToList(
-      Replace(ReadFileIfExists(campaignFolder + CampaignFile::Announced).value_or(""), "\r\n", "\n"), '\n');
-  if (addresses.empty() || (!addresses.front().empty() && addresses.front() == PresentStart())) return {};
+  std::vector<std::string> addresses = LinesOfAnnounced(campaignFolder);
+  if (IsOfThisStart(addresses)) return {};
+  // On a shared folder another machine, which was started at another time, may be sending now.
+  if (IsInUse(campaignFolder)) return {};
   addresses.erase(addresses.begin());
   std::erase(addresses, "");
   return addresses;
+}
+
+bool TReceivedJournal::IsInUse(const std::string &campaignFolder) {
+  const std::string path = campaignFolder + CampaignFile::Received;
+  const int handle = OpenUnused(path);
+  if (handle >= 0) close(handle);
+  return handle < 0 && FileExists(path);
+}
+
+std::vector<std::string> TReceivedJournal::Doubtful(const std::string &campaignFolder) {
+  std::vector<std::string> addresses = ReadAnnounced(campaignFolder);
+  if (addresses.empty()) return addresses;
+  std::unordered_set<std::string> known;
+  Read(ReadFileIfExists(campaignFolder + CampaignFile::Received).value_or(""),
+       [&](std::string_view address, SentState) { known.emplace(address); });
+  std::erase_if(addresses, [&](const std::string &address) { return known.contains(address); });
+  return addresses;
+}
+
+void TReceivedJournal::Settle(const std::string &campaignFolder) {
+  const std::vector<std::string> lines = LinesOfAnnounced(campaignFolder);
+  if (lines.empty() || !IsOfThisStart(lines)) return;
+  const int handle = OpenUnused(campaignFolder + CampaignFile::Received);
+  if (handle < 0) return;
+  if (fdatasync(handle) == 0) unlink((campaignFolder + CampaignFile::Announced).c_str());
+  close(handle);
 }
 
 void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {

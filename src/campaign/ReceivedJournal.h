@@ -9,6 +9,7 @@
 // some hundred at a time: these names are on the disk, in "Recipients/Sending.txt", before the first of them is written to.
 // What is then written down one by one survives the end of the program, but perhaps not that of the machine: in that case
 // all who were announced count as reached.
+// Whether they were is in doubt then, and a person may decide otherwise (Doubtful).
 //
 // It belongs to one thread, and no other program or save removes it meanwhile. TReachedPeople reads it.
 //
@@ -26,7 +27,7 @@
 
 class TReceivedJournal {
 public:
-  /// Goes on with a journal that is there. Throws EFileError, also when another send of the campaign is running.
+  /// Goes on with a journal that is there. Throws EFileError, or ETovarelle when the campaign is being sent elsewhere.
   explicit TReceivedJournal(const std::string &campaignFolder);
   ~TReceivedJournal();
   TReceivedJournal(const TReceivedJournal &) = delete;
@@ -47,8 +48,15 @@ public:
   const std::vector<std::string> &Unwritten() const { return unwritten_; }
 
   using TEntry = std::function<void(std::string_view address, SentState state)>;
-  /// Whom a machine that went down was writing to; empty after any other end.
+  /// Whom a machine that went down was writing to; empty after any other end, and while somebody sends.
   static std::vector<std::string> ReadAnnounced(const std::string &campaignFolder);
+  /// Some program has the journal: the campaign is being sent.
+  static bool IsInUse(const std::string &campaignFolder);
+  /// Those of them whom the journal doesn't know: they may have got the message or not.
+  static std::vector<std::string> Doubtful(const std::string &campaignFolder);
+  /// After the end of a program, on a machine that has run on since: the journal knows everybody. To be called before the
+  /// machine may be started anew.
+  static void Settle(const std::string &campaignFolder);
   /// All complete lines, in their order.
   static void Read(std::string_view text, const TEntry &entry);
 

@@ -3,6 +3,7 @@
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/ColumnRules.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -66,6 +67,30 @@ std::string TConditionalContents::WithOwnPictures(const std::string &text) const
 
 void TConditionalContents::AddExamples(const std::string &folder) {
   Change([&](TReferences &references) { AddDemoReferences(references, folder); });
+}
+
+std::vector<const TReference *> TConditionalContents::Listed() const {
+  const TCampaign &campaign = session_.Campaign;
+  TReferences examples;
+  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
+    for (const char *language : {"fr", "us", "de", "es"})
+      AddDemoReferences(examples, AssetsFolder() + "Demo/" + language + "/");
+  const auto isNamed = [&](const TReference &reference) {
+    const std::string field = "{ref_" + reference.Name + "}";
+    return campaign.Content.GetSource().find(field) != std::string::npos ||
+           campaign.Content.GetText().find(field) != std::string::npos;
+  };
+  const auto isOfExample = [&](const TReference &reference) {
+    const TReference *example = examples.GetReferenceWithName(reference.Name);
+    return example && std::ranges::all_of(reference.Contents, [&](const TContenu &content) {
+             const TContenu *same = example->GetContentWithName(content.Name);
+             return same && same->Text == content.Text;
+           });
+  };
+  std::vector<const TReference *> listed;
+  for (const TReference &reference : References().Items)
+    if (isNamed(reference) || !isOfExample(reference)) listed.push_back(&reference);
+  return listed;
 }
 
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {

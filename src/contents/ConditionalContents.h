@@ -33,6 +33,9 @@ public:
   /// Reads those of the work folder; the rules of the open campaign stay. To be called when that folder is another one.
   void LoadReferences();
   void AddExamples(const std::string &folder);
+  /// Those that people see in the open campaign. The example's belong to the example, until somebody changes one or a
+  /// message names it.
+  std::vector<const TReference *> Listed() const;
   /// Pictures of contents lie here, since several campaigns may show them.
   std::string PicturesFolder() const { return session_.Folders.Sub; }
 

@@ -94,6 +94,10 @@ int64_t TCRM::GetContactCountInBase() {
   return count;
 }
 
+bool TCRM::HasHitsByContact() {
+  return Database().Prepare("SELECT 1 FROM sqlite_temp_master WHERE name = 'HitsByContact'").Run();
+}
+
 int64_t TCRM::GetNextIncrementalNumber(const std::string &table, const std::string &column) {
   TStatement next = Database().Prepare("SELECT COALESCE(MAX(" + column + ") + 1, 0) FROM " + table);
   next.Run();

@@ -67,6 +67,9 @@ public:
   int64_t GetNextIncrementalNumber(const std::string &table, const std::string &column);
   /// Puts ids into the temporary table Chosen(Id), for statements on many rows.
   void Choose(std::span<const int64_t> ids);
+  /// The temporary copy of the hits that TCampaignViews makes. Who changes hits drops it.
+  bool HasHitsByContact();
+  void DropHitsByContact() { Database().Execute("DROP TABLE IF EXISTS temp.HitsByContact"); }
   TAsk &Ask() { return ask_; }
 
 private:

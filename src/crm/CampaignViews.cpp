@@ -1,6 +1,7 @@
 #include "crm/CampaignViews.h"
 #include "crm/CrmTexts.h"
 #include "shared/Loc.h"
+#include "shared/Waiting.h"
 #include <algorithm>
 
 namespace {
@@ -81,12 +82,29 @@ TCrmLink TCampaignViews::LinkOf(int64_t campaign, int64_t link) {
   return found;
 }
 
+bool TCampaignViews::PrepareHits() {
+  constexpr int64_t few = 300'000; // are looked through in a moment
+  bool isNeeded = false;
+  crm_.Succeeds([&] {
+    TStatement last = crm_.Database().Prepare("SELECT COALESCE(MAX(rowid), 0) FROM ACTIVITE");
+    last.Run();
+    isNeeded = last.Number(0) > few && !crm_.HasHitsByContact();
+  });
+  return !isNeeded || ShowWait(crm_.Ask(), [&] {
+    return crm_.Succeeds([&] {
+      crm_.Database().Execute("CREATE TEMP TABLE HitsByContact AS SELECT IDCo, IDCa, Date, IDLi FROM main.ACTIVITE;"
+                              "CREATE INDEX temp.IDX_HITS ON HitsByContact(IDCo, IDCa);");
+    });
+  });
+}
+
 std::vector<TCrmHit> TCampaignViews::HitsOf(int64_t contact, int64_t campaign) {
   std::vector<TCrmHit> hits;
   const std::vector<TCrmLink> links = LinksOf(campaign, false);
   crm_.Succeeds([&] {
-    TStatement find =
-        crm_.Database().Prepare("SELECT Date, IDLi FROM ACTIVITE WHERE IDCo = ? AND IDCa = ? ORDER BY Date DESC");
+    TStatement find = crm_.Database().Prepare(std::string("SELECT Date, IDLi FROM ") +
+                                              (crm_.HasHitsByContact() ? "temp.HitsByContact" : "main.ACTIVITE") +
+                                              " WHERE IDCo = ? AND IDCa = ? ORDER BY Date DESC");
     for (bool more = find.Run(contact, campaign); more; more = find.Next())
       if (const auto link = std::ranges::find(links, find.Number(1), &TCrmLink::Id); link != links.end())
         hits.push_back({link->Role, GetDateCRMFormated(find.Text(0), true), link->Text});

@@ -44,6 +44,9 @@ public:
   std::vector<TCrmLink> LinksOf(int64_t campaign, bool withHits);
   /// GetTextURLByIDCaAndIDLi
   TCrmLink LinkOf(int64_t campaign, int64_t link);
+  /// The hits have no index, and a look for one person's goes through all. Where there are many, this makes a copy that is
+  /// found by contact, behind the wait window; it lives until hits change.
+  bool PrepareHits();
   /// LoadTrackingIntoDataView: newest first.
   std::vector<TCrmHit> HitsOf(int64_t contact, int64_t campaign);
 

@@ -37,7 +37,7 @@ constexpr std::array<ContentKind, ContactFieldCount> ContactKinds = {
 /// The name that people read.
 std::string CaptionOf(ContactField field);
 
-class TContact : public std::array<std::string, ContactFieldCount> {
+class TCrmContact : public std::array<std::string, ContactFieldCount> {
 public:
   using std::array<std::string, ContactFieldCount>::operator[];
   std::string &operator[](ContactField field) { return (*this)[static_cast<size_t>(field)]; }

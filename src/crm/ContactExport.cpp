@@ -1,28 +1,41 @@
 #include "crm/ContactExport.h"
+#include <algorithm>
 
-std::string TExportedValues::Of(const TRow &contact, int column) const {
-  const std::string_view value = contact.GetField(column);
-  if (contacts_.GetFieldContent(column) == ContentKind::CrmGroup && value == TCrmGroups::GetTextMultiGroup())
-    return groups_.NamesOf(groups_.MembershipOf(contact.GetInteger(0)), " | ");
-  return std::string(value);
+namespace {
+
+/// The group is the person's own column there, and a caption is a placeholder of the message.
+void AddColumn(TDataList &list, ContactField field) {
+  const ContentKind kind = ContactKinds[static_cast<size_t>(field)];
+  std::string caption = CaptionOf(field);
+  std::ranges::replace(caption, ' ', '_');
+  AddContent(list, kind == ContentKind::CrmGroup ? ContentKind::None : kind, caption);
 }
 
-int ExportContactToTovarelle(std::span<const TRow> contacts, const TFieldMapping &mapping, TCrmGroups &groups,
-                             TCustomDataList &target) {
-  if (contacts.empty()) return 0;
-  const TCustomDataList &table = contacts.front().Table();
-  const int email = table.GetFieldByContent(ContentKind::Email);
-  const TExportedValues values(table, groups);
-  int added = 0;
-  target.BeginUpdate();
+} // namespace
+
+TDataList RecipientsFromContacts(std::span<const TRow> contacts, std::span<const ContactField> fields,
+                                 TCrmGroups &groups) {
+  std::vector<ContactField> columns{ContactField::Email};
+  for (const ContactField field : fields)
+    if (field != ContactField::Email && field != ContactField::Id) columns.push_back(field);
+  TDataList list;
+  for (const ContactField field : columns) AddColumn(list, field);
+  const std::string several = TCrmGroups::GetTextMultiGroup(), none = TCrmGroups::GetTextNoGroup();
+  std::string line;
+  list.BeginUpdate();
   for (const TRow &contact : contacts) {
-    if (contact.IsEmptyField(email)) continue;
-    const TRow row = target.AddLine("");
-    for (size_t field = 0; field < mapping.Fields.size(); ++field)
-      if (const int column = mapping.ColumnFor(field); column >= 0)
-        row.SetField(mapping.Fields[field].Column, values.Of(contact, column));
-    ++added;
+    if (contact.IsEmptyField(static_cast<int>(ContactField::Email))) continue;
+    line.clear();
+    for (const ContactField field : columns) {
+      std::string value(contact.GetField(static_cast<int>(field)));
+      if (field == ContactField::Group && value == several)
+        value = groups.NamesOf(groups.MembershipOf(contact.GetInteger(0)), " | ");
+      if (field != ContactField::Group || value != none) line += value;
+      line += '\t';
+    }
+    line.pop_back();
+    list.AddLine(line);
   }
-  target.EndUpdate();
-  return added;
+  list.EndUpdate();
+  return list;
 }

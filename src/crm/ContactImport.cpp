@@ -59,7 +59,7 @@ private:
   int64_t next_;
   TMemberships memberships_;
   TStatement add_, update_;
-  TContact contact_; // of the row, as the store keeps it
+  TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
   bool hasLineBreaks_; // "|" in the column of the comments
 };
@@ -229,6 +229,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
   return crm.Change([&] {
     TCampaignHits hits;
     hits.Load(campaign.Folder);
+    crm.DropHitsByContact();
     const int64_t id = ImportCampaignIntoBase(crm, campaign);
     ImportLinkIntoBase(crm, campaign, id);
     TActivityRows activity(crm.Database(), id, std::move(hits));

@@ -45,13 +45,15 @@ private:
 
 } // namespace
 
+int WidthOfColumn(ContactField field) { return Widths[static_cast<size_t>(field)]; }
+
 void CreateContactColumns(TDataList &table) {
   table.Clear(true);
   for (int i = 0; i < ContactFieldCount; ++i) {
     const auto field = static_cast<ContactField>(i);
     table.InsertColumn(-1, field == ContactField::BirthDate ? FieldType::Date : FieldType::Str,
                        ContactKinds[static_cast<size_t>(i)], CaptionOf(field));
-    table.Fields()[i].Width = Widths[static_cast<size_t>(i)];
+    table.Fields()[i].Width = WidthOfColumn(field);
   }
   table.SetDateFormat(IsDayFirstLanguage() ? "dMy" : "Mdy");
   const auto choices = GreetingChoices();
@@ -69,33 +71,34 @@ std::string ShownValue(ContactField field, std::string_view stored, const TCrmGr
   }
 }
 
-void ShowContact(const TRow &row, const TContact &contact, const TCrmGroups &groups) {
+void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &groups) {
   for (int i = 0; i < ContactFieldCount; ++i)
     row.SetField(i, ShownValue(static_cast<ContactField>(i), contact[static_cast<size_t>(i)], groups));
 }
 
+/// The columns stay, as the person has arranged them.
 bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table) {
-  TDataList loaded;
-  CreateContactColumns(loaded);
+  if (!table.GetfieldCount()) CreateContactColumns(table);
+  const TDataList before = table;
+  table.BeginUpdate();
   const bool succeeded = crm.Succeeds([&] {
     std::string sql;
     for (const char *column : ContactColumns) sql.append(sql.empty() ? "SELECT " : ", ").append(column);
     TStatement all = crm.Database().Prepare(sql + " FROM CONTACT");
     TContactLines lines(groups);
     std::string line;
-    loaded.BeginUpdate();
+    table.Clear();
     for (bool more = all.Run(); more; more = all.Next()) {
       line.clear();
       for (int i = 0; i < ContactFieldCount; ++i) {
         if (i) line += '\t';
         lines.Append(line, static_cast<ContactField>(i), all.Text(i));
       }
-      loaded.AddLine(line);
+      table.AddLine(line);
     }
-    loaded.EndUpdate();
   });
-  if (!succeeded) return false;
-  loaded.SetDirty(false);
-  table = loaded;
-  return true;
+  if (!succeeded && table.GetCount() != before.GetCount()) table = before;
+  table.SetDirty(false);
+  table.EndUpdate();
+  return succeeded;
 }

@@ -7,8 +7,10 @@
 
 /// CreateColumnDataViewCONTACT
 void CreateContactColumns(TDataList &table);
+/// In pixels, at first.
+int WidthOfColumn(ContactField field);
 /// LoadContactIntoDataView: all contacts in the place of the table's rows. On a failure the table stays as it was.
 bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table);
 /// What the table shows of a stored value.
 std::string ShownValue(ContactField field, std::string_view stored, const TCrmGroups &groups);
-void ShowContact(const TRow &row, const TContact &contact, const TCrmGroups &groups);
+void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &groups);

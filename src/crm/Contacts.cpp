@@ -4,6 +4,7 @@
 #include "crm/CrmTexts.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "shared/Waiting.h"
 #include <numeric>
 
@@ -23,30 +24,37 @@ TStatement PrepareAddContact(TDatabase &database) {
   return database.Prepare("INSERT INTO CONTACT(" + ColumnList() + ") VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)");
 }
 
-void BindContact(TStatement &add, int64_t id, const TContact &contact, int64_t group) {
+void BindContact(TStatement &add, int64_t id, const TCrmContact &contact, int64_t group) {
   add.Reset();
   add.Bind(1, id);
   for (int i = 1; i < ContactFieldCount; ++i) add.Bind(i + 1, contact[static_cast<size_t>(i)]);
   add.Bind(static_cast<int>(ContactField::Group) + 1, group);
 }
 
-std::optional<int64_t> TCrmContacts::AddNewContact() {
+std::string TCrmContacts::GenerateEmailForNewContact(int64_t id) {
+  return std::string(TCRM::PlaceholderBegin) + std::to_string(UTCTimeNow().Milliseconds()) + "-" + std::to_string(id);
+}
+
+std::optional<int64_t> TCrmContacts::AddNewContact(std::optional<int64_t> original) {
   int64_t id = -1;
   const bool isAdded = crm_.Change([&] {
     id = crm_.GetNextIncrementalNumber("CONTACT", "IDCo");
-    TContact contact;
-    // The id keeps two contacts made in the same moment apart.
-    contact[ContactField::Email] = ToCrm(std::string(TCRM::PlaceholderBegin) +
-                                         std::to_string(UTCTimeNow().Milliseconds()) + "-" + std::to_string(id));
+    TCrmContact contact = original ? ReadContactFromBase(*original).value_or(TCrmContact()) : TCrmContact();
+    for (std::string &text : contact) text = ToCrm(text);
+    contact[ContactField::Email] = ToCrm(GenerateEmailForNewContact(id));
     TStatement add = PrepareAddContact(crm_.Database());
-    BindContact(add, id, contact, TCRM::NoGroup);
+    BindContact(add, id, contact, original ? converttoint(contact[ContactField::Group], TCRM::NoGroup) : TCRM::NoGroup);
     add.Next();
+    if (original)
+      crm_.Database()
+          .Prepare("INSERT INTO CONGROU(IDCo, IDGr) SELECT ?, IDGr FROM CONGROU WHERE IDCo = ?")
+          .Run(id, *original);
   });
   return isAdded ? std::optional(id) : std::nullopt;
 }
 
-std::optional<TContact> TCrmContacts::ReadContactFromBase(int64_t id) {
-  std::optional<TContact> contact;
+std::optional<TCrmContact> TCrmContacts::ReadContactFromBase(int64_t id) {
+  std::optional<TCrmContact> contact;
   crm_.Succeeds([&] {
     TStatement read = crm_.Database().Prepare("SELECT " + ColumnList() + " FROM CONTACT WHERE IDCo = ?");
     if (!read.Run(id)) return;

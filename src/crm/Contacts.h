@@ -9,10 +9,13 @@ class TCrmContacts {
 public:
   explicit TCrmContacts(TCRM &crm) : crm_(crm) {}
 
-  /// GenerateListeForNewContact: without address, group or anything else, stored at once. None on failure.
-  std::optional<int64_t> AddNewContact();
+  /// Without address, group or anything else; with all values of another one, but for its address. Stored at once. None
+  /// on failure.
+  std::optional<int64_t> AddNewContact(std::optional<int64_t> original = {});
+  /// Stands for no address. No two contacts get the same.
+  static std::string GenerateEmailForNewContact(int64_t id);
   /// None when there is no such contact.
-  std::optional<TContact> ReadContactFromBase(int64_t id);
+  std::optional<TCrmContact> ReadContactFromBase(int64_t id);
   /// One column. A birth date is given as people write it; what is none is refused.
   bool UpdateContactField(int64_t id, ContactField field, std::string_view value);
   /// The contact with this address, letter case aside; -1 for none.
@@ -30,4 +33,4 @@ bool IsPlaceholderEmail(std::string_view address);
 
 // For adding many. The texts of the contact are in the store's charset.
 TStatement PrepareAddContact(TDatabase &database);
-void BindContact(TStatement &add, int64_t id, const TContact &contact, int64_t group);
+void BindContact(TStatement &add, int64_t id, const TCrmContact &contact, int64_t group);

@@ -30,25 +30,7 @@ TFieldMapping TFieldMapping::ForImport(const TCustomDataList &list) {
                               .Role = field == ContactField::Email ? MatchRole::Required
                                       : isHidden                   ? MatchRole::Hidden
                                                                    : MatchRole::Optional,
-                              .Kind = ContactKinds[static_cast<size_t>(i)],
-                              .Column = i});
-  }
-  return mapping;
-}
-
-TFieldMapping TFieldMapping::ForExport(const TCustomDataList &contacts, const TCustomDataList &target) {
-  TFieldMapping mapping;
-  for (int column = 1; column < contacts.GetfieldCount(); ++column)
-    mapping.Sources.push_back({contacts.getFieldCaption(column), column, contacts.GetFieldContent(column)});
-  for (int column = 0; column < target.GetfieldCount(); ++column) {
-    const ContentKind kind = target.GetFieldContent(column);
-    const bool isHidden = IsColumnOfSending(kind) || kind == ContentKind::CrmContactId;
-    mapping.Fields.push_back({.Caption = target.getFieldCaption(column),
-                              .Role = kind == ContentKind::Email ? MatchRole::Required
-                                      : isHidden                 ? MatchRole::Hidden
-                                                                 : MatchRole::Optional,
-                              .Kind = kind,
-                              .Column = column});
+                              .Kind = ContactKinds[static_cast<size_t>(i)]});
   }
   return mapping;
 }

@@ -1,5 +1,4 @@
-// Which column feeds which field when people move between the store and a list. A dialog lets the person change what is
-// proposed here.
+// Which column of a list feeds which field of the contacts. A dialog lets the person change what is proposed here.
 #pragma once
 #include "crm/Contact.h"
 #include "data/CustomDataList.h"
@@ -17,20 +16,16 @@ struct TSourceField {
 struct TMatchField {
   std::string Caption;
   MatchRole Role = MatchRole::Optional;
-  int Source = -1;    // an index of the sources; none
-  bool Added = false; // by the person, in the dialog
+  int Source = -1; // an index of the sources; none
   ContentKind Kind = ContentKind::None;
-  int Column = -1; // in the list that gets the people
 };
 
 struct TFieldMapping {
   std::vector<TSourceField> Sources;
   std::vector<TMatchField> Fields;
 
-  /// A list into the store: a field for each column of CONTACT.
+  /// A field for each column of CONTACT.
   static TFieldMapping ForImport(const TCustomDataList &list);
-  /// Contacts into a list.
-  static TFieldMapping ForExport(const TCustomDataList &contacts, const TCustomDataList &target);
 
   /// AutoMatchingSourceToTargetFields: by names without accents, letter case and "_", else by what the columns hold.
   void Propose();

@@ -147,7 +147,7 @@ TRow TDataList::FindLoss() const {
 }
 
 bool TDataList::GetChangedFromDisk() const {
-  return !fileName_.empty() && fileTime_ && FileTime(fileName_) > fileTime_;
+  return !fileName_.empty() && fileTime_ && FileExists(fileName_) && FileTime(fileName_) != fileTime_;
 }
 
 void TDataList::ClearChangedFromDisk() { fileTime_ = FileTime(fileName_); }

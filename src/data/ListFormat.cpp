@@ -131,8 +131,16 @@ bool IsLinkId(const std::string &text) {
   return !text.empty() && text.find_first_not_of("0123456789", text[0] == '-') == std::string::npos && text != "-";
 }
 
+/// Also one with a slip of typing, "anne@x,example": it is somebody, and no caption.
+bool HasAddressLike(const std::vector<std::string> &row) {
+  return std::any_of(row.begin(), row.end(), [](const std::string &field) {
+    const size_t at = field.find('@');
+    return at != std::string::npos && at > 0 && at + 1 < field.size() && field[at - 1] != ' ' && field[at + 1] != ' ';
+  });
+}
+
 bool IsHeaderLine(const TRows &lines) {
-  if (MentionsAddress(lines[0])) return false;
+  if (HasAddressLike(lines[0])) return false;
   const auto isKnown = [](const std::string &field) { return TDataContents::FromHeader(field) != ContentKind::None; };
   return std::any_of(lines[0].begin(), lines[0].end(), isKnown) ||
          std::any_of(lines.begin() + 1, lines.end(), MentionsAddress);

@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include <QScopedValueRollback>
 #include <algorithm>
 
 namespace {
@@ -22,6 +23,15 @@ const char *DefaultNameKey(ListKind kind) {
 const std::vector<std::string> &DefaultLists() {
   static const std::vector<std::string> names{ListName::DefaultDomains, ListName::DefaultEmails};
   return names;
+}
+
+/// Where lists with entries were seen last.
+constexpr const char *settingsKey = "\\Blacklists", *heldSetting = "Held";
+
+std::vector<std::string> BlacklistsIn(const std::string &folder) {
+  std::vector<std::string> paths = GetFiles(folder, "*.db?");
+  std::erase_if(paths, [](const std::string &path) { return !IsBlacklistName(FileNameOf(path)); });
+  return paths;
 }
 
 auto IsNamed(std::string_view name) {
@@ -48,16 +58,49 @@ void TBlacklistPool::Tell(const std::string &text) const {
 
 void TBlacklistPool::ReadFolder(bool tellMissing) {
   folder_ = session_.Folders.Blacklists;
-  MakeDefaults();
+  wereGone_ = AreListsGone();
+  if (!wereGone_) MakeDefaults();
   pool_.clear();
-  for (const std::string &path : GetFiles(folder_, "*.db?"))
-    if (IsBlacklistName(FileNameOf(path))) pool_.push_back({path, KindOfList(path)});
+  for (const std::string &path : BlacklistsIn(folder_)) pool_.push_back({path, KindOfList(path)});
+  RememberLists();
   std::stable_sort(pool_.begin(), pool_.end(), [](const TDataItem &a, const TDataItem &b) {
     if (a.IsDefault() || b.IsDefault()) return a.IsDefault() && (!b.IsDefault() || a.Kind < b.Kind);
     return CompareFolded(FileNameOf(a.FileName), FileNameOf(b.FileName)) < 0;
   });
-  LoadPrefs(tellMissing);
+  LoadPrefs(tellMissing && !wereGone_);
   emit Changed();
+  if (wereGone_ && tellMissing) // the campaign is still being opened
+    QMetaObject::invokeMethod(
+        this, [this] { HasLists(); }, Qt::QueuedConnection);
+}
+
+bool TBlacklistPool::AreListsGone() const {
+  return !session_.Settings.ReadString(settingsKey, heldSetting).empty() &&
+         BlacklistsIn(session_.Folders.Blacklists).empty();
+}
+
+void TBlacklistPool::RememberLists() {
+  const auto hasEntries = [](const TDataItem &item) { return FileSize(item.FileName) > 0; };
+  if (std::ranges::any_of(pool_, hasEntries) && session_.Settings.ReadString(settingsKey, heldSetting) != folder_)
+    session_.Settings.Write(settingsKey, heldSetting, folder_);
+}
+
+bool TBlacklistPool::HasLists() {
+  if (!AreListsGone()) return true;
+  if (isAsking_) return false;
+  const QScopedValueRollback asking(isAsking_, true);
+  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsListsGone", session_.Folders.Blacklists,
+                                                             session_.Settings.ReadString(settingsKey, heldSetting)),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsListsGoneBeginAnew\r\nNoBut=qsCancel",
+                                           .defaultButton = Modal::No,
+                                           .destroys = true});
+  if (answer.button != Modal::Yes) return !AreListsGone(); // the disk may be there by now
+  session_.Settings.Write(settingsKey, heldSetting, "");
+  InitPool();
+  return true;
 }
 
 void TBlacklistPool::MakeDefaults() {

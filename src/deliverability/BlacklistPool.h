@@ -27,6 +27,13 @@ public:
 
   /// Reads the folder again, which may be another one now.
   void InitPool() { ReadFolder(false); }
+  /// The person had lists with entries, and the folder holds none at all: a disk that isn't there, or another folder.
+  /// Nothing is made in it then, since an empty list frees everybody.
+  bool AreListsGone() const;
+  /// Asks whether to begin with empty lists when they are gone. False: they still are.
+  bool HasLists();
+  /// They were gone when the folder was read.
+  bool AreListsBack() const { return wereGone_ && !AreListsGone(); }
   /// The lists that everybody has, then the others by name.
   const std::vector<TDataItem> &Items() const { return pool_; }
   int IndexOf(std::string_view path) const;
@@ -37,6 +44,8 @@ public:
   std::string InfoTip(const TDataItem &item);
 
   // Ticks
+  /// They belong to this campaign alone; empty while none is open.
+  std::string CampaignName() const { return session_.Campaign.Name(); }
   bool ListsAlreadySelected(const TDataItem &item) const;
   /// The last list of its kind can't be unticked: the person is told, and it stays.
   void Tick(const TDataItem &item, bool ticked);
@@ -63,6 +72,7 @@ private:
   /// Takes the ticks from the campaign. Lists whose files are gone are told when wanted.
   void LoadPrefs(bool tellMissing);
   void MakeDefaults();
+  void RememberLists();
   void SetTicked(const std::vector<std::string> &names);
   bool IsLatestBlacklistType(ListKind kind, bool inPool) const;
   std::string AskName(const std::string &proposal, ListKind kind);
@@ -78,4 +88,5 @@ private:
   std::vector<TDataItem> pool_;
   std::vector<std::string> ticked_, missing_; // names of files
   std::vector<TCount> counts_;
+  bool wereGone_ = false, isAsking_ = false;
 };

@@ -4,27 +4,45 @@
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <set>
 
 namespace {
 
-/// The column that says so, else the one in which the first rows have addresses.
-int ColumnToImport(const TDataList &list, bool areDomains) {
-  const int column = list.GetFieldByContent(areDomains ? ContentKind::Domain : ContentKind::Email);
-  if (column >= 0 || areDomains) return std::max(column, 0);
-  constexpr int firstRows = 100;
-  for (int row = 0; row < std::min(list.GetCount(), firstRows); ++row)
-    for (int field = 0; field < list.GetfieldCount(); ++field)
-      if (IsEmail(TrimView(list.Get(row).GetField(field)))) return field;
-  return 0;
+/// What an imported file says, and the fields in which nothing could be read.
+struct TReadEntries {
+  std::vector<std::string> Entries, Unread;
+};
+
+/// The first ones, each on a line of its own.
+std::string FirstOf(const std::vector<std::string> &lines) {
+  constexpr size_t shown = 10;
+  std::string text;
+  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
+  return lines.size() > shown ? text + "\r\n..." : text;
 }
 
 } // namespace
+
+TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
+  int column = list.GetFieldByContent(kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email);
+  if (column < 0) column = std::max(ColumnWithEntries(list, kind), 0);
+  TReadEntries read;
+  for (const TRow row : list.Rows()) {
+    const std::string_view field = TrimView(row.GetField(column));
+    std::vector<std::string> entries = ReadEntries(field, kind);
+    if (entries.empty() && !field.empty()) read.Unread.emplace_back(field);
+    std::ranges::move(entries, std::back_inserter(read.Entries));
+  }
+  return read;
+}
 
 TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     : Pool(session),
@@ -67,10 +85,11 @@ bool TBlacklists::OpenList(TList &list, const std::string &path) {
 }
 
 void TBlacklists::Load() {
-  if (isLoaded_ && Pool.Folder() == session_.Folders.Blacklists) return;
+  const bool areBack = Pool.AreListsBack();
+  if (isLoaded_ && !areBack && Pool.Folder() == session_.Folders.Blacklists) return;
   if (std::exchange(isLoaded_, true)) DirtyWorkAll(Question::None); // the folder was changed in the options
   else ReloadBouncesDef();
-  if (Pool.Folder() != session_.Folders.Blacklists) Pool.InitPool();
+  if (areBack || Pool.Folder() != session_.Folders.Blacklists) Pool.InitPool();
   OpenList(Bounces, Pool.Folder() + ListName::Bounces);
   OpenList(Abuses, Pool.Folder() + ListName::Abuses);
   if (!Pool.Items().empty()) OpenBlacklist(Pool.Items().front().FileName);
@@ -192,39 +211,33 @@ TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
   return answer.button == Modal::No ? ImportMode::Replace : ImportMode::Complete;
 }
 
-std::vector<std::string> EntriesOf(const TDataList &read, bool areDomains) {
-  std::vector<std::string> entries;
-  const int column = ColumnToImport(read, areDomains);
-  for (const TRow row : read.Rows())
-    if (const std::string_view entry = TrimView(row.GetField(column)); areDomains ? !entry.empty() : IsEmail(entry))
-      entries.emplace_back(entry);
-  return entries;
-}
-
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
-  std::optional<TImportedList> read = Sources->Read(source, {.Start = textFile_});
-  if (!read) return -1;
-  if (source == RecipientSource::Text) textFile_ = read->Source;
+  std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_});
+  if (!imported) return -1;
+  if (source == RecipientSource::Text) textFile_ = imported->Source;
 
-  const bool areDomains = list.Edited.Kind() == ListKind::Domains;
-  const std::vector<std::string> entries = EntriesOf(read->List, areDomains);
-  if (entries.empty()) { // a list is never replaced by nothing
-    Tell(Loc(areDomains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
+  const ListKind kind = list.Edited.Kind();
+  const TReadEntries read = EntriesOf(imported->List, kind);
+  if (read.Entries.empty()) { // a list is never replaced by nothing
+    Tell(Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
     return -1;
   }
   list.Shown.KeepGroups();
   list.Edited.Rows.BeginUpdate();
   if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
-  const int count = list.Edited.Import(entries);
+  const int count = list.Edited.Import(read.Entries);
   list.Edited.Rows.EndUpdate();
   if (SqlLists && source == RecipientSource::Sql) {
-    read->Refresh.Completion = mode == ImportMode::Complete;
-    SqlLists->SetAutoUpdate(list.Edited.Path(), read->Refresh);
+    imported->Refresh.Completion = mode == ImportMode::Complete;
+    SqlLists->SetAutoUpdate(list.Edited.Path(), imported->Refresh);
   }
   Refresh(list);
+  if (!read.Unread.empty())
+    Tell(LocFormat("qsListImportUnread", count, static_cast<int>(read.Unread.size()), FirstOf(read.Unread)),
+         Picture::Information);
   return count;
 }
 
@@ -304,12 +317,48 @@ void TBlacklists::RemoveExpired() {
   Refresh(Bounces);
 }
 
+bool TBlacklists::SettleDoubts() {
+  std::set<std::string> people;
+  for (const auto &[who, list, isDoubtful] : LoadUnsettled(Pool.Folder()))
+    if (isDoubtful) people.insert(who);
+  if (people.empty()) return true;
+  const std::vector<std::string> names(people.begin(), people.end());
+  const TAnswer answer =
+      session_.Ask.Ask({.text = LocFormat("qsUnsubscribeDoubts", static_cast<int>(names.size()), FirstOf(names)),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .buttons = Buttons::YesNo,
+                        .picture = Picture::Question,
+                        .buttonCaptions = "YesBut=qsUnsubscribeDoubtsBlock\r\nNoBut=qsUnsubscribeDoubtsFree"});
+  if (answer.closed || (answer.button != Modal::Yes && answer.button != Modal::No)) return false;
+  ::SettleDoubts(Pool.Folder(), answer.button == Modal::Yes);
+  ReadChangedFiles();
+  return true;
+}
+
+/// What has to be clear before anybody is written to; else why the send can't begin.
+std::string TBlacklists::SettleBeforeSend() {
+  if (!Pool.HasLists()) return LocFormat("qsListsGoneSend", session_.Folders.Blacklists);
+  try {
+    if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
+    NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
+      const TDataList &list = session_.Campaign.Recipients;
+      const int email = list.GetFieldByContent(ContentKind::Email);
+      for (const TRow row : list.Rows()) take(row.GetField(email));
+    });
+  } catch (const ETovarelle &error) {
+    return error.what();
+  }
+  return "";
+}
+
 TRowlistsAnswer TBlacklists::CreateRowlists(bool refreshSql) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
   if (lists && !refreshSql) // who asks for the newest gets them, whoever still holds others
     return {lists, rowlists_.Error, rowlists_.Missing};
+  const std::string unsettled = refreshSql ? SettleBeforeSend() : "";
   Load();
-  const std::string notRenewed = refreshSql ? UpdateSQLBlacklists() : "";
+  std::string notRenewed = refreshSql ? UpdateSQLBlacklists() : "";
+  if (!unsettled.empty()) notRenewed = unsettled;
   ReadChangedFiles();
   RemoveExpired();
   TRowlistsAnswer answer = ReadRowlists(Pool.Folder(), Pool.Selection(), [this](const std::string &path) {

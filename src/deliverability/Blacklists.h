@@ -6,6 +6,7 @@
 #include "deliverability/BlacklistPool.h"
 #include "deliverability/EditedList.h"
 #include "deliverability/ShownRows.h"
+#include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/Rowlists.h"
 #include "exchange/sheets/ListSources.h"
@@ -26,7 +27,7 @@ public:
 };
 
 /// The addresses in a list that came in, or its domains.
-std::vector<std::string> EntriesOf(const TDataList &read, bool areDomains);
+TReadEntries EntriesOf(const TDataList &list, ListKind kind);
 
 class TBlacklists : public QObject, public TRowlistSource {
   Q_OBJECT
@@ -83,8 +84,13 @@ public:
 
   // Who may be written to
   TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+  /// Asks about people whose mail server may have clicked the unsubscribe link: after results came, and at the latest
+  /// before the next send. False when the person doesn't say.
+  bool SettleDoubts();
   /// After a test send: its people get the campaign too.
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
+  /// The account includes the routing platform, which knows of bounces and complaints.
+  bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
   /// Rows of the list that name the campaign.
   int GetCampaignNPAICount(std::string_view campaignId) const { return CountOfCampaign(Bounces, campaignId); }
   int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
@@ -99,6 +105,7 @@ private:
   void ReadChangedFiles();
   void RemoveExpired();
   std::string UpdateSQLBlacklists();
+  std::string SettleBeforeSend();
   void Tell(const std::string &text, int picture);
   int CountOfCampaign(const TList &list, std::string_view campaignId) const;
   std::string LineForExport(const TList &list, const TRow &row) const;

@@ -100,6 +100,7 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std:
                      TBouncesResults &results) {
   for (const TBounceMailbox &account : request.Accounts) {
     TPopStore mailbox(account.Setup, job.Stop());
+    mailbox.IsRecipient = request.IsRecipient;
     CollectMails(job, mailbox, request.BlacklistsFolder, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     if (!results.Error.empty()) return;
   }
@@ -162,12 +163,14 @@ void Collect(TJob &job, const TBouncesRequest &request, TBouncesResults &results
   if (request.Outlook.Open) {
     source = ListSource::Outlook;
     TOutlookStore outlook(request.Outlook.Open, request.Outlook.Folders);
+    outlook.IsRecipient = request.IsRecipient;
     CollectMails(job, outlook, request.BlacklistsFolder, source, false, collected, results);
   } else if (request.MessageFolder.empty()) {
     CollectAccounts(job, request, collected, results);
   } else {
     source = ListSource::MessageFiles;
     TMessageFolder folder(request.MessageFolder);
+    folder.IsRecipient = request.IsRecipient;
     CollectMails(job, folder, request.BlacklistsFolder, source, request.DeleteFiles, collected, results);
   }
   if (!request.Keep && results.Error.empty())

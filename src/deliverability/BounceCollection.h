@@ -40,7 +40,8 @@ struct TBouncesRequest {
     std::string CampaignFolder = {};
   } Routing = {};
 
-  int TimeOut = 15000; // of the routing servers, in milliseconds
+  TIsRecipient IsRecipient = {}; // of the open campaign; asked on workers
+  int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
   std::string Secret = {}; // of the online service
 };

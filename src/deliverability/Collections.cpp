@@ -1,5 +1,6 @@
 #include "deliverability/Collections.h"
 #include "deliverability/RoutingIdTable.h"
+#include "deliverability/lists/EntrySet.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -12,6 +13,15 @@ template <class TRequest> void Complete(TRequest &request, const TSession &sessi
   request.TimeOut = session.Options.TimeOut_Com;
   request.Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
   request.Secret = tracking.Secret();
+}
+
+TIsRecipient RecipientsOf(const TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  if (email < 0 || !list.GetCount()) return {};
+  const auto people = std::make_shared<TEntrySet>();
+  people->Reserve(list.GetCount());
+  for (const TRow row : list.Rows()) people->Add(row.GetField(email));
+  return [people](std::string_view address) { return people->Has(address); };
 }
 
 std::string WithError(std::string report, const char *format, const std::string &error) {
@@ -35,17 +45,21 @@ bool TCollections::MayStart(bool isRunning, const char *message) {
 bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) {
   if (!MayStart(IsBounceRuning(), "qsBounceIsRunning")) return false;
   Complete(request, session_, tracking_);
+  request.IsRecipient = RecipientsOf(session_.Campaign.Recipients);
   bounces_ = DownloadBounces(session_.Jobs, std::move(request), std::move(callbacks));
   return true;
+}
+
+void TCollections::KeepRoutingIds() const {
+  const std::string &data = session_.Folders.ApplicationData();
+  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
+  if (!campaign.Routing.Ids.empty()) AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
+  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
 }
 
 bool TCollections::UpdateAbuses(TCallbacks callbacks) {
   if (!MayStart(IsAbusesRuning(), "qsAbusesIsRunning")) return false;
   const std::string &data = session_.Folders.ApplicationData();
-  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
-  // So that complaints about this campaign find it.
-  AppendIDsToDB(data, campaign.CampaignId, campaign.Routing.Ids);
-  AppendIDsHistoKDWToDB(data, campaign.CampaignId, session_.Campaign.Folder);
   const std::string &account = session_.Account.RoutID;
   TAbusesRequest request{.ApplicationData = data, .Account = account.empty() ? "0" : account};
   Complete(request, session_, tracking_);

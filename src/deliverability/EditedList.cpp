@@ -5,6 +5,7 @@
 #include "data/TabFields.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListEntries.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -55,7 +56,6 @@ void TEditedList::Open(const std::string &path) {
     LoadList(Rows, path);
     path_ = path;
     savedTime_ = knownTime_ = seenTime_ = time;
-    MakeListColumns(Rows, Kind());
     if (HasSources()) DropRowsWithoutEntry();
   } catch (const ETovarelle &) {
     path_.clear();
@@ -132,7 +132,6 @@ void TEditedList::Merge() {
   const int64_t time = FileTimeNow();
   TDataList disk;
   LoadList(disk, path_);
-  MakeListColumns(disk, Kind());
   Rows.BeginUpdate();
   KeepForeignRows(disk);
   Rows.EndUpdate();
@@ -163,12 +162,11 @@ void TEditedList::Save() {
 
 // Rows
 
-/// As it is looked up: people write a domain with the "@" before it, too.
-std::string_view TEditedList::Cleaned(std::string_view entry) const {
+/// As it is looked up. What is no entry yet stays as it was typed.
+std::string TEditedList::Cleaned(std::string_view entry) const {
   entry = TrimView(entry);
-  if (Kind() == ListKind::Domains) return entry.starts_with('@') ? entry.substr(1) : entry;
-  const std::vector<std::string_view> addresses = AddressesIn(entry);
-  return addresses.size() == 1 ? addresses.front() : entry;
+  const std::vector<std::string> entries = ReadEntries(entry, Kind());
+  return entries.size() == 1 ? entries.front() : std::string(entry);
 }
 
 TRow TEditedList::NewRow(int index, std::string_view entry) {
@@ -273,7 +271,7 @@ int TEditedList::Import(const std::vector<std::string> &entries) {
   int used = 0;
   Rows.BeginUpdate();
   for (const std::string &text : entries) {
-    const std::string_view entry = Cleaned(text);
+    const std::string entry = Cleaned(text);
     if (entry.empty() || (!areDomains && !IsEmail(entry))) continue;
     ++used;
     if (!known.Add(entry)) continue;

@@ -69,7 +69,7 @@ private:
   TRow NewRow(int index, std::string_view entry);
   std::string KeyOf(std::string_view line) const;
   std::vector<std::string_view> EntriesOf(std::string_view line) const;
-  std::string_view Cleaned(std::string_view entry) const;
+  std::string Cleaned(std::string_view entry) const;
   int DeleteFlagged();
 
   std::string path_;

@@ -14,12 +14,14 @@ public:
   static constexpr size_t MaxMailSize = 256 * 1024;
 
   virtual ~TMailStore() = default;
+  /// Of the open campaign; called on that other thread.
+  TIsRecipient IsRecipient;
   /// Says what it does and returns the number of mails.
   virtual int Open(TProgress &progress) = 0;
   /// Empty for what is no mail.
   virtual std::string Read(int number) = 0;
   /// What a mail that was read tells. Called on another thread while the next ones are read.
-  virtual TReturnedMailResult Judge(std::string_view mail) const { return ReadReturnedMail(mail); }
+  virtual TReturnedMailResult Judge(std::string_view mail) const { return ReadReturnedMail(mail, IsRecipient); }
   /// To be called once, when all that counts in these mails is safe.
   virtual void Delete(const std::vector<int> &numbers) = 0;
 };

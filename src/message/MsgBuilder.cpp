@@ -61,6 +61,18 @@ bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
   return BeginsNoCase(service, "https://") && !GetBuildUSBLink(campaign).empty();
 }
 
+/// The text version has the link by which the HTML unsubscribes, where it holds the placeholder for one.
+std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
+  constexpr std::string_view placeholder = "http://YourUnsubscribeLink", field = "{$List-Unsubscribe}";
+  const TTrackingInfos &tracking = campaign.Tracking;
+  if (!tracking.Active || !campaign.Links.IsLinkForUSB()) return campaign.Text;
+  std::string text = campaign.Text;
+  for (const char *written : {"\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})
+    text = ReplaceNoCase(text, Replace(written, "%s", placeholder),
+                         tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field));
+  return text;
+}
+
 } // namespace
 
 EMissingFile::EMissingFile(const std::string &path) : ETovarelle(LocFormat("qsMissingMessageFile", path)), Path(path) {}
@@ -205,7 +217,7 @@ void TMsgBuilder::AlternativeMessage() {
 void TMsgBuilder::TextBody() {
   std::vector<std::string> texts;
   if (campaign_.WebCopy) texts.push_back(campaign_.WebCopy->Text);
-  texts.push_back(campaign_.Text);
+  texts.push_back(TextWithUnsubscribeLink(campaign_));
   std::string signature;
   if (campaign_.Signature) signature = campaign_.Signature->Text + "\r\n";
   if (!signature.empty() && !campaign_.Text.empty() && !campaign_.Text.ends_with('\n')) signature.insert(0, "\r\n");

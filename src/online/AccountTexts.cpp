@@ -1,5 +1,13 @@
 #include "online/AccountTexts.h"
+#include "online/LocalServers.h"
 #include "shared/Loc.h"
+#include "shared/Services.h"
+
+std::string LinksWarning(const TAccountAnswer &account) {
+  for (const std::string &url : {account.HitUrl, account.UsbUrl})
+    if (IsLoopback(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
+  return "";
+}
 
 std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now) {
   const TDateTime end = ReadDate(account.Exp, true);

@@ -8,22 +8,47 @@
 #include <sstream>
 
 struct TPopMailbox::TSession {
+  static constexpr std::string_view Refusal = "-ERR";
+
   TSession(const TPopSetup &setup, std::stop_token stopped) : stop(std::move(stopped)), silence(setup.TimeOut) {
     const bool secure = setup.Port == 995;
     transfer.SetUrl((secure ? "pop3s://" : "pop3://") + setup.Host + ":" + std::to_string(setup.Port) + "/");
     transfer.Set(CURLOPT_PROTOCOLS_STR, "pop3,pop3s");
     transfer.Set(CURLOPT_PROXY, "");
     transfer.Set(CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_TRY));
-    transfer.Set(CURLOPT_USERNAME, setup.UserName);
-    transfer.Set(CURLOPT_PASSWORD, setup.Password);
-    if (setup.Apop) transfer.Set(CURLOPT_LOGIN_OPTIONS, "AUTH=+APOP");
+    if (setup.Apop) {
+      transfer.Set(CURLOPT_LOGIN_OPTIONS, "AUTH=+APOP");
+      GiveLogin(setup);
+    }
     transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(setup.TimeOut));
     transfer.Set(CURLOPT_MAXAGE_CONN, 3600L);
     transfer.OnHeader = [this](std::string_view line) {
       if (reply.empty() && !connected && onConnected) onConnected();
       connected = true;
-      reply = TrimView(line);
+      if (!reply.starts_with(Refusal)) reply = TrimView(line); // libcurl then says goodbye, which is answered, too
     };
+  }
+
+  void GiveLogin(const TPopSetup &setup) {
+    transfer.Set(CURLOPT_USERNAME, setup.UserName);
+    transfer.Set(CURLOPT_PASSWORD, setup.Password);
+  }
+
+  /// libcurl would take APOP wherever a greeting offers it, also with servers that no longer know how. Without a login
+  /// it leaves that to us.
+  void LogIn(const TPopSetup &setup) {
+    if (setup.Apop) return;
+    if ((setup.UserName + setup.Password).find_first_of("\r\n") != std::string::npos)
+      throw ETovarelle(NetErrorText(CURLE_LOGIN_DENIED));
+    try {
+      Run("USER " + setup.UserName);
+    } catch (const ETovarelle &) {
+      if (!reply.starts_with(Refusal)) throw;
+      GiveLogin(setup); // some servers have other ways only, and libcurl knows them
+      connected = false;
+      return;
+    }
+    Run("PASS " + setup.Password);
   }
 
   /// Runs one command; `answer` takes what follows the server's reply, if any is to follow.
@@ -51,9 +76,8 @@ struct TPopMailbox::TSession {
   }
 
   std::string ErrorText(CURLcode result) const {
-    constexpr std::string_view refusal = "-ERR";
-    if (!reply.starts_with(refusal)) return NetErrorText(result);
-    const std::string words = Trim(std::string_view(reply).substr(refusal.size()));
+    if (!reply.starts_with(Refusal)) return NetErrorText(result);
+    const std::string words = Trim(std::string_view(reply).substr(Refusal.size()));
     return words.empty() ? NetErrorText(result) : words;
   }
 
@@ -67,12 +91,13 @@ struct TPopMailbox::TSession {
 };
 
 TPopMailbox::TPopMailbox(const TPopSetup &setup, std::stop_token stop)
-    : session_(std::make_unique<TSession>(setup, std::move(stop))) {}
+    : setup_(setup), session_(std::make_unique<TSession>(setup, std::move(stop))) {}
 
 TPopMailbox::~TPopMailbox() = default;
 
 int TPopMailbox::Connect() {
   session_->onConnected = OnConnected;
+  session_->LogIn(setup_);
   session_->Run("STAT");
   std::istringstream reply(session_->reply);
   std::string ok;

@@ -34,5 +34,6 @@ public:
 
 private:
   struct TSession;
+  const TPopSetup setup_;
   std::unique_ptr<TSession> session_;
 };

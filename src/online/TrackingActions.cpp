@@ -3,6 +3,8 @@
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Services.h"
+#include <sstream>
 
 namespace {
 
@@ -114,8 +116,24 @@ TJobHandle TTrackingActions::HttpPost(const THttpPostInfos &infos, TOnEnd onEnd)
   return ::HttpPost(session_.Jobs, std::move(request), EndWith(&EndHttpPost, std::move(onEnd)));
 }
 
-std::string TTrackingActions::LinksWarning() const {
-  for (const std::string &url : {session_.Account.HitUrl, session_.Account.UsbUrl})
-    if (IsLoopback(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
-  return "";
+std::string TTrackingActions::LinksAddress() const {
+  const std::string &url = session_.Account.HitUrl;
+  return url.substr(0, url.rfind("/qv/ev"));
+}
+
+void TTrackingActions::ChangeLinksAddress(const std::string &address) {
+  const TUrlParts service = ParseURL(LocUrl("~qvserviceAddress"));
+  linksAddress_ = HttpPost({.Host = service.Host,
+                            .Port = service.Port,
+                            .Path = service.Path,
+                            .Body = std::make_shared<std::istringstream>(address),
+                            .Secure = service.Secure},
+                           [this](const TTrackingAnswer &answer) {
+                             if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
+                               return void(linksAddress_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}));
+                             session_.Ask.Tell(Loc(answer.LastStatus == 409   ? "qsLinksAddressFixed"
+                                                   : answer.LastStatus == 400 ? "qsLinksAddressWrong"
+                                                                              : "qsTrackingAccessError"),
+                                               Picture::Error);
+                           });
 }

@@ -62,8 +62,11 @@ public:
   /// What the online service knows this program by, for jobs that ask it themselves. Empty when it can't be read: the
   /// service then refuses the request, which is told.
   std::string Secret() const;
-  /// What a person must know before recipients get links that only work on this machine; empty when all is well.
-  std::string LinksWarning() const;
+
+  /// Where recipients reach the service, as it has told last.
+  std::string LinksAddress() const;
+  /// The service takes over another address and tells it again; a refusal is told to the person.
+  void ChangeLinksAddress(const std::string &address);
 
   /// True from the first request to the end of the last: windows then show that people have to wait.
   std::function<void(bool waiting)> OnWaiting;
@@ -79,5 +82,6 @@ private:
 
   TSession &session_;
   const TInternetContext &internet_;
+  TJobHandle linksAddress_;
   std::shared_ptr<int> running_ = std::make_shared<int>(0);
 };

@@ -126,6 +126,18 @@ void TMessageLinks::SetTracked(size_t index, bool on) {
   SetMarks(std::move(links));
 }
 
+bool TMessageLinks::MayUnsubscribe(size_t index) const {
+  if (!CanMark(index)) return false;
+  const std::string &address = links_[index].Address;
+  if (EqualNoCase(address, UnsubscribePlaceholder)) return true;
+  const TQuestion question{.text = LocFormat("qsUnsubscribeByLink", address),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  return session_.Ask.Ask(question).button == Modal::Yes;
+}
+
 void TMessageLinks::SetUnsubscribe(size_t index, bool on) {
   if (!CanMark(index)) return;
   std::vector<TMessageLink> links = links_;

@@ -38,6 +38,8 @@ public:
   bool CanMark(size_t index) const;
   /// What loses its tracked mark no longer unsubscribes either.
   void SetTracked(size_t index, bool on);
+  /// Whoever clicks it gets no more mails: the person sees the address and decides.
+  bool MayUnsubscribe(size_t index) const;
   /// There is one such link, and it is tracked.
   void SetUnsubscribe(size_t index, bool on);
   /// The campaign is followed from now on, with the links marked here.

@@ -65,7 +65,7 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
 
 } // namespace
 
-void CorrectAddresses(TDataList &list, TProgress *progress) {
+void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::string> *changed) {
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   const int sent = list.GetFieldByContent(ContentKind::Sent);
   if (email < 0 || md5 < 0) return;
@@ -82,6 +82,8 @@ void CorrectAddresses(TDataList &list, TProgress *progress) {
     const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) &&
                           !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
     if (isMended) {
+      if (changed && PosFromNoCase(address, typed) == std::string::npos)
+        changed->push_back(std::string(typed) + " → " + address);
       if (std::string name = UnheldName(row, email); !name.empty()) names.push_back({row, std::move(name)});
       row.SetField(email, address);
     }
@@ -128,11 +130,14 @@ TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lis
       if (std::string mended = CorrectEmail(address); !EqualNoCase(mended, address))
         marks.Corrections.push_back({row.Id(), std::move(mended)});
     const bool isDuplicate = (rules & MarkRule::Duplicates) && seen.Add(address);
-    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address)) ||
-        isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
-        isListed(MarkRule::Bounces, lists.IsInBounceList, address) ||
-        isListed(MarkRule::Abuses, lists.IsInAbusesList, address))
+    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address))) {
       marks.Rows.push_back(row.Id());
+    } else if (isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
+               isListed(MarkRule::Bounces, lists.IsInBounceList, address) ||
+               isListed(MarkRule::Abuses, lists.IsInAbusesList, address)) {
+      marks.Rows.push_back(row.Id());
+      ++marks.Listed;
+    }
   }
   return marks;
 }

@@ -11,7 +11,8 @@
 
 /// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
 /// flag, and names that stood beside addresses get a column. Throws EAbort when the person stops it.
-void CorrectAddresses(TDataList &list, TProgress *progress = nullptr);
+/// `changed` gets those that are written otherwise than before, not only taken out of a text: "ann@x,fr → ann@x.fr".
+void CorrectAddresses(TDataList &list, TProgress *progress = nullptr, std::vector<std::string> *changed = nullptr);
 /// Rows with an address that nothing can be sent to are marked. How many there are.
 int MarkUnusableAddresses(TDataList &list);
 
@@ -38,6 +39,7 @@ struct TAddressLists {
 
 struct TMarks {
   std::vector<TRowId> Rows; // to be marked, in the list's order
+  int Listed = 0;           // of these, valid addresses that stand once, and on a list of people not to write to
   struct TCorrection {
     TRowId Row;
     std::string Address;

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "base/Utf8.h"
+#include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
 #include "recipients/ColumnRules.h"
@@ -50,6 +51,14 @@ std::vector<std::string> TakeValues(std::string_view &lines) {
   lines.remove_prefix(std::min(line.size() + 1, lines.size()));
   if (line.ends_with('\r')) line.remove_suffix(1);
   return StringToList(line, '\t');
+}
+
+/// The first ones in full: people see whether they mean the same person.
+std::string TextOfCorrected(const std::vector<std::string> &corrected) {
+  constexpr size_t shown = 10;
+  std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
+  for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
+  return corrected.size() > shown ? text + "|..." : text;
 }
 
 std::string NumberToDelete(const std::vector<TRow> &rows) {
@@ -133,12 +142,12 @@ void TRecipients::TellImport(const std::string &text, int picture) {
 }
 
 int TRecipients::ReplaceWith(TImportedList imported) {
-  std::vector<std::string> lost = campaign_.Captions();
+  std::vector<std::string> lost = campaign_.Captions(), corrected;
   TEquivNames names;
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, true, &names)) return -1;
+    if (!Replace(imported.List, true, &corrected, &names)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -149,6 +158,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
@@ -161,6 +171,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
 int TRecipients::Complete(TImportedList imported) {
   TDataList &source = imported.List;
   TEquivNames names;
+  std::vector<std::string> corrected;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
@@ -168,7 +179,7 @@ int TRecipients::Complete(TImportedList imported) {
     names = NormaliseColumns(source, campaign_.Content.Links,
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
-            [&](TProgress *progress) { CorrectAddresses(source, progress); });
+            [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -187,6 +198,7 @@ int TRecipients::Complete(TImportedList imported) {
   RememberSource(imported, names, true);
   campaign_.SetDirty(true);
   emit DestFileChanged();
+  if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
   return source.GetCount();
 }
 
@@ -278,14 +290,14 @@ void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
 }
 
 /// False when the person gave up, and then this list stays.
-bool TRecipients::Replace(TDataList &list, bool isImport, TEquivNames *names) {
+bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed, TEquivNames *names) {
   list.SetCodePage(List().GetCodePage());
   const TEquivNames made = NormaliseColumns(list, campaign_.Content.Links,
                                             isImport ? [this](const TDataList &other) { return AskEmailColumn(other); }
                                                      : TChooseEmailColumn());
   if (names) *names = made;
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
-    CorrectAddresses(list, progress);
+    CorrectAddresses(list, progress, changed);
     ShareSentFlags(list);
   });
   if (isImport) MarkUnusableAddresses(list);
@@ -320,11 +332,11 @@ void TRecipients::OfferToClean() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question};
   if (ask_.Ask(question).button != Modal::Yes) return;
-  MarkDest(View, MarkRule::All);
+  const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
-  if (!marked.empty() &&
-      MayDelete(LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size())), marked, "qsDeleteSentFromMarked"))
-    Delete(marked);
+  std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
+  if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
 void TRecipients::DVDestFileChangeTimer() {
@@ -342,7 +354,8 @@ void TRecipients::DVDestFileChangeTimer() {
                            .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
   List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  reloads ? ReloadFromDisk() : TakeFlagsFromDisk();
+  if (reloads) ReloadFromDisk();
+  else TakeFlags();
   campaign_.SetDirty(true);
 }
 
@@ -374,14 +387,23 @@ void TRecipients::ReloadFromDisk() {
   }
 }
 
-/// The next save writes over the file: whom the other program has reached must be known before.
-void TRecipients::TakeFlagsFromDisk() {
+bool TRecipients::TakeReachedFromDisk() {
+  if (!campaign_.IsOpen() || !List().GetChangedFromDisk()) return true;
+  if (!TakeFlags()) return false;
+  List().ClearChangedFromDisk();
+  return true;
+}
+
+bool TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
-  if (!list) return;
+  if (!list) return false;
   NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
-  campaign_.Reached.Remember(*list);
-  campaign_.Reached.Restore(List());
+  TReachedPeople &reached = campaign_.Reached;
+  reached.Remember(*list);
+  reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
+  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  return true;
 }
 
 // Marks
@@ -401,7 +423,7 @@ void TRecipients::MarkLostLetters(TRowView &view) {
   emit RowsMarked();
 }
 
-void TRecipients::MarkDest(TRowView &view, unsigned rules) {
+int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   rules &= AddressLists.UsableRules() | MarkRule::Correct;
   TDataList &list = List();
   TMarks marks;
@@ -412,7 +434,7 @@ void TRecipients::MarkDest(TRowView &view, unsigned rules) {
     RunLong("qsCheckingAddresses", list.GetCount(),
             [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
-    return;
+    return 0;
   }
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
@@ -431,6 +453,7 @@ void TRecipients::MarkDest(TRowView &view, unsigned rules) {
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
               .caption = Loc("qsDialogCaptionAttention"),
               .picture = Picture::Information});
+  return marks.Listed;
 }
 
 bool TRecipients::DeleteMarked(const TRowView &view) {
@@ -585,6 +608,7 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 }
 
 bool TRecipients::SaveList(bool wasDirty) {
+  if (!TakeReachedFromDisk()) return false;
   bool saved = false;
   RunLong("qsSavingCampaign", List().GetCount(),
           [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });

@@ -54,7 +54,8 @@ public:
 
   // Marks, in the view of the page that asks
 
-  void MarkDest(TRowView &view, unsigned rules);
+  /// Returns how many of them are fine and stand on a list of people not to write to.
+  int MarkDest(TRowView &view, unsigned rules);
   /// Those with a letter that the charset of the message lacks: it would reach them as "?". All others lose their mark.
   void MarkLostLetters(TRowView &view);
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
@@ -83,6 +84,9 @@ public:
   /// the first message of the next. False when it couldn't be read or saved: then the journal stays, and nothing more
   /// may be sent. `unwritten` are addresses that the journal couldn't take.
   bool EmailsDbMerge(std::span<const std::string> unwritten = {});
+  /// Whom another program has reached since the list was read or saved. To be called before each save, which writes over
+  /// what it has written. False when that can't be read: then it must not be written over.
+  bool TakeReachedFromDisk();
   /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
   bool FreePeople(std::span<const std::string> addresses);
 
@@ -117,12 +121,13 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
-  bool Replace(TDataList &list, bool isImport, TEquivNames *names = nullptr);
+  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr,
+               TEquivNames *names = nullptr);
   void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();
-  void TakeFlagsFromDisk();
+  bool TakeFlags();
 
   TAsk &ask_;
   TRow current_;

@@ -22,13 +22,19 @@ std::vector<std::string_view> Parts(std::string_view text, size_t count) {
   return parts;
 }
 
-std::vector<TFound> FindPeople(std::string_view part, const TRecipientMarks &people) {
-  std::vector<TFound> found;
+struct TPart {
+  std::vector<TFound> known;
+  std::vector<std::string_view> strangers;
+};
+
+TPart FindPeople(std::string_view part, const TRecipientMarks &people) {
+  TPart found;
   while (!part.empty()) {
     const std::string_view line = TakeLine(part);
     const auto hit = ReadDeliveredHit(line);
-    const int32_t person = hit ? people.Find(hit->Recipient) : -1;
-    if (person >= 0) found.push_back({line, person});
+    if (!hit) continue;
+    if (const int32_t person = people.Find(hit->Recipient); person >= 0) found.known.push_back({line, person});
+    else found.strangers.push_back(line);
   }
   return found;
 }
@@ -40,7 +46,7 @@ THitsOfPeople::THitsOfPeople(std::string_view delivered, const TRecipientMarks &
   if (delivered.empty()) return;
   const size_t threads = std::clamp<size_t>(delivered.size() / WorthAThread, 1, 8);
   const std::vector<std::string_view> parts = Parts(delivered, threads);
-  std::vector<std::vector<TFound>> found(parts.size());
+  std::vector<TPart> found(parts.size());
   {
     std::vector<std::jthread> workers;
     for (size_t i = 1; i < parts.size(); ++i) workers.emplace_back([&, i] { found[i] = FindPeople(parts[i], people); });
@@ -48,12 +54,13 @@ THitsOfPeople::THitsOfPeople(std::string_view delivered, const TRecipientMarks &
   }
   size_t count = 0;
   for (const auto &part : found) {
-    count += part.size();
-    for (const TFound &hit : part) ++starts_[static_cast<size_t>(hit.person) + 2];
+    count += part.known.size();
+    strangers_.insert(strangers_.end(), part.strangers.begin(), part.strangers.end());
+    for (const TFound &hit : part.known) ++starts_[static_cast<size_t>(hit.person) + 2];
   }
   // Each start stands one place too far, and arrives at its own while the lines are put behind it.
   for (size_t i = 2; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
   lines_.resize(count);
   for (const auto &part : found)
-    for (const TFound &hit : part) lines_[starts_[static_cast<size_t>(hit.person) + 1]++] = hit.line;
+    for (const TFound &hit : part.known) lines_[starts_[static_cast<size_t>(hit.person) + 1]++] = hit.line;
 }

@@ -30,11 +30,6 @@ void TLinkCounters::Clear() {
   for (TTrackedLink &link : links_) link.Hits = 0;
 }
 
-bool TLinkCounters::Unsubscribes(int32_t link) const {
-  const auto found = std::ranges::find(links_, link, &TTrackedLink::LinkId);
-  return found != links_.end() && found->Unsubscribe;
-}
-
 void TLinkCounters::Save(TIni &ini) const {
   ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
   ini.WriteInteger("General", Count, static_cast<int64_t>(links_.size()));

@@ -12,7 +12,7 @@ public:
   explicit TLinkCounters(const TIni &ini);
   void Add(int32_t link, int32_t hits);
   void Clear();
-  bool Unsubscribes(int32_t link) const;
+  const std::vector<TTrackedLink> &Items() const { return links_; }
   void Save(TIni &ini) const;
 
 private:

@@ -48,10 +48,10 @@ LinkKind KindOf(const TTrackedLink &link) {
 }
 
 std::string GetPercent(int64_t hits, int64_t all) {
-  if (all <= 0) return "0 %";
+  if (all <= 0) return LocFormat("qsPercentOf", 0);
   const int64_t whole = hits * 100 / all, twiceRest = hits * 100 % all * 2;
   const bool up = twiceRest > all || (twiceRest == all && whole % 2 == 1);
-  return std::to_string(whole + up) + " %";
+  return LocFormat("qsPercentOf", whole + up);
 }
 
 namespace {

@@ -4,6 +4,7 @@
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
+#include "reports/Unsubscribed.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -28,6 +29,8 @@ public:
     if (!DirectoryExists(request_.CampaignFolder)) throw TEnd{DownloadCode::NoCampaignFolder};
     job_.StepNumber = 1003;
     job_.Say(Loc("qsCheckTrackingConnect"));
+    for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
+    if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
     if (FileExists(request_.CampaignFolder + ResultsFile::OwedDeletion)) DeleteDelivered();
     Download(PrepareHits());
     Merge();
@@ -63,11 +66,13 @@ private:
     job_.StepNumber = 1001;
     job_.Say(Loc("qsCheckTrackingRights"));
     const TUrlParts service = TServiceInfos::Load().Account;
-    const std::string query = AccountQuery({.KindOfRequest = KindOfRequest::Results,
-                                            .CampaignID = request_.CampaignId,
-                                            .TotalDest = request_.TotalDest,
-                                            .CallTime = request_.CallTime},
-                                           InterfaceLanguage());
+    const std::string query =
+        AccountQuery({.KindOfRequest = KindOfRequest::Results,
+                      .CampaignID = request_.CampaignId.empty() && !request_.Former.empty() ? request_.Former.back().Id
+                                                                                            : request_.CampaignId,
+                      .TotalDest = request_.TotalDest,
+                      .CallTime = request_.CallTime},
+                     InterfaceLanguage());
     const std::string answer = Ask(service, service.Path + "?" + query, DownloadCode::NoRightsAnswer);
     job_.StepNumber = 1002;
     if (!ReadAccountAnswer(answer, account_) || !account_.CanTrack) throw TEnd{DownloadCode::NotAllowed};
@@ -75,20 +80,44 @@ private:
 
   /// The lines of the answer to GetResults or DelResults.
   std::vector<std::string> Command(const std::string &name, DownloadCode failure) {
+    return Command(name, request_.CampaignId, failure);
+  }
+  std::vector<std::string> Command(const std::string &name, const std::string &id, DownloadCode failure) {
     const TUrlParts server = ParseURL(account_.GetUrl);
-    const std::string command = EncodeURLBase64("01\t" + name + "\t" + request_.CampaignId, true);
+    const std::string command = EncodeURLBase64("01\t" + name + "\t" + id, true);
     return StringToList(Replace(Trim(Ask(server, server.Path + command, failure)), "\r", ""), '\n');
   }
 
-  /// The name of the file with the hits.
+  /// The name of the file with the hits; empty without any.
+  static std::string FileOfHits(const std::vector<std::string> &answer) {
+    constexpr size_t CountAt = 7; // behind "Hits = "
+    if (answer.size() == 3 &&
+        (EqualNoCase(answer[0], "GetResults : OK.") || EqualNoCase(answer[0], "GetResults : Already Exists.")) &&
+        answer[1].size() > CountAt && converttoint(answer[1].substr(CountAt)) > 0)
+      return DecodeURLBase64(answer[2], true);
+    return "";
+  }
+
   std::string PrepareHits() {
     const std::vector<std::string> answer = Command("GetResults", DownloadCode::NoResultsAnswer);
-    constexpr size_t CountAt = 7; // behind "Hits = "
     if (answer.size() != 3) result_.ErrorText = answer.empty() ? "" : answer[0];
-    else if ((EqualNoCase(answer[0], "GetResults : OK.") || EqualNoCase(answer[0], "GetResults : Already Exists.")) &&
-             answer[1].size() > CountAt && converttoint(answer[1].substr(CountAt)) > 0)
-      return DecodeURLBase64(answer[2], true);
+    if (const std::string name = FileOfHits(answer); !name.empty()) return name;
     throw TEnd{DownloadCode::NothingNew};
+  }
+
+  /// Of a message that the campaign has given up. When it fails, the hits wait at the service for the next time.
+  void TakeUnsubscriptions(const TFormerMessage &message) {
+    try {
+      const std::string name = FileOfHits(Command("GetResults", message.Id, DownloadCode::NoResultsAnswer));
+      if (name.empty()) return;
+      const TUrlParts server = ParseURL(account_.DnlUrl);
+      const std::string hits = Ask(server, server.Path + name, DownloadCode::NotDownloaded);
+      result_.Counters.Unsubscribed += MergeUnsubscriptions(request_.CampaignFolder, request_.Places, hits, message);
+      Command("DelResults", message.Id, DownloadCode::NoDeletionAnswer);
+    } catch (const TEnd &end) {
+      if (end.Code == DownloadCode::Stopped) throw;
+      result_.ErrorText.clear();
+    }
   }
 
   void Download(const std::string &name) {
@@ -102,12 +131,17 @@ private:
   void Merge() {
     job_.StepNumber = 1005;
     job_.Say(Loc("qsCheckTrackingMerge"));
-    result_.Counters = MergeNewResults(request_.CampaignFolder, request_.BlacklistsFolder, &job_);
+    const int before = result_.Counters.Unsubscribed;
+    result_.Counters = MergeNewResults(request_.CampaignFolder, request_.Places, &job_);
+    result_.Counters.Unsubscribed += before;
     job_.StepNumber = 1006;
   }
 
   void DeleteDelivered() {
-    const std::vector<std::string> answer = Command("DelResults", DownloadCode::NoDeletionAnswer);
+    // The campaign may have another message by now: the hits of that one aren't in its results yet.
+    const std::string id = Trim(ReadFileIfExists(request_.CampaignFolder + ResultsFile::OwedDeletion).value_or(""));
+    const std::vector<std::string> answer =
+        Command("DelResults", id.empty() ? request_.CampaignId : id, DownloadCode::NoDeletionAnswer);
     if (answer.size() != 1 || !EqualNoCase(answer[0], "DelResults : OK.")) {
       result_.ErrorText = answer.empty() || answer[0].empty() ? "DelResults : No Answer" : answer[0];
       throw TEnd{DownloadCode::NotDeleted};
@@ -155,7 +189,8 @@ TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrac
   const TCampaignPreferences &preferences = session.Campaign.Preferences;
   return {.CampaignId = preferences.Tracking.Id,
           .CampaignFolder = session.Campaign.Folder,
-          .BlacklistsFolder = session.Folders.Blacklists,
+          .Places = {session.Folders.Blacklists, session.Folders.ApplicationData()},
+          .Former = ReadFormerMessages(preferences.Tracking.FormerIds),
           .StatId = preferences.StatId,
           .TimeOut = session.Options.TimeOut_Com,
           .Proxy = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate(),
@@ -165,7 +200,7 @@ TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrac
 std::string WhyNoResults(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.IsOpen()) return Loc("qsNoResultsNoCampaign");
-  if (!campaign.Preferences.Tracking.Id.empty()) return "";
+  if (!campaign.Preferences.Tracking.Id.empty() || !campaign.Preferences.Tracking.FormerIds.empty()) return "";
   return Loc(campaign.Content.TrackingActive ? "qsNoResultsNotSent" : "qsNoResultsNotTracked");
 }
 
@@ -173,7 +208,8 @@ std::string WhyNoResults(const TSession &session) {
 static std::string TextOf(const TMergeCounters &counters) {
   std::string text;
   if (counters.Hits > 0) text += "\n\n" + LocFormat("qsNewHits", counters.Opens, counters.Clicks);
-  if (counters.Unsubscriptions > 0) text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions);
+  if (counters.Unsubscriptions + counters.Unsubscribed > 0)
+    text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions, counters.Unsubscribed);
   return text;
 }
 
@@ -189,7 +225,7 @@ TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   switch (result.Code) {
   case DownloadCode::Done:
   case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded") + TextOf(result.Counters), true};
-  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty"), true};
+  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty") + TextOf(result.Counters), true};
   case DownloadCode::Stopped: return {Loc("qsTrackingStopped")};
   case DownloadCode::NoRightsAnswer: return {result.ErrorText.empty() ? Loc("qsUpdateUnreachable") : result.ErrorText};
   case DownloadCode::NotAllowed: return {Loc("qsTrackingNoResultsAccess")};

@@ -5,6 +5,7 @@
 // ("Tracking/Delivered.txt") comes before the next hits are asked for, and never before these are in the results. A file
 // that an interrupted run has left is merged without a word to the service.
 #pragma once
+#include "campaign/FormerMessages.h"
 #include "jobs/Jobs.h"
 #include "reports/ResultsMerge.h"
 
@@ -30,7 +31,9 @@ enum class DownloadCode : int16_t {
 
 struct TDownloadTrackingJob {
   std::string CampaignId = {}; // at the service
-  std::string CampaignFolder = {}, BlacklistsFolder = {};
+  std::string CampaignFolder = {};
+  TMergePlaces Places = {};
+  std::vector<TFormerMessage> Former = {}; // only their unsubscriptions are asked for
   std::string StatId = {}, CallTime = {};
   int TotalDest = 0;
   int TimeOut = 45000;

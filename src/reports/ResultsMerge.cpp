@@ -4,12 +4,12 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/StoredText.h"
-#include "deliverability/lists/ListChange.h"
 #include "recipients/ColumnRules.h"
 #include "reports/HitsOfPeople.h"
 #include "reports/LinkCounters.h"
 #include "reports/RecipientMarks.h"
 #include "reports/StoredResults.h"
+#include "reports/Unsubscribed.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -26,8 +26,9 @@ constexpr int32_t OpeningCounts = 120, OpeningBefore = 2; // minutes before a cl
 /// What the sweep over all people changes.
 class TResultsMerge {
 public:
-  TResultsMerge(TDataList &recipients, TLinkCounters &links, std::string_view stored, const std::string &resultsPath)
-      : marks_(recipients), links_(links), stored_(stored), results_(resultsPath) {}
+  TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
+                std::string_view stored, const std::string &resultsPath)
+      : marks_(recipients), links_(links), unsubscribing_(unsubscribing), stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
@@ -40,10 +41,12 @@ public:
     }
     results_.Write(stored_.Rest());
     results_.Commit();
+    TakeStrangers(hits.OfStrangers(), unsubscribing_, Said);
+    Counters.Unsubscribed = static_cast<int>(Said.Certain.size());
   }
 
   TMergeCounters Counters;
-  std::vector<std::string> Unsubscribed;
+  TUnsubscribed Said;
 
 private:
   struct TResult {
@@ -73,9 +76,16 @@ private:
     }
     bool unsubscribed = false;
     for (const std::string_view line : lines) unsubscribed |= TakeHit(*ReadDeliveredHit(line));
-    if (unsubscribed) Unsubscribed.push_back(marks_.Address());
+    if (unsubscribed) JudgePerson();
     marks_.End();
     WritePerson();
+  }
+
+  void JudgePerson() {
+    std::vector<TClick> clicks;
+    for (const auto &[hit, stored] : person_)
+      if (hit.IsClick()) clicks.push_back({hit.Minute, hit.Link, stored.empty()});
+    Said.Add(marks_.Address(), unsubscribing_.Judge(clicks));
   }
 
   /// True for a click that unsubscribes.
@@ -90,7 +100,7 @@ private:
       Take(opening);
       ++Counters.Opens;
     }
-    const bool unsubscribes = links_.Unsubscribes(hit.Link);
+    const bool unsubscribes = unsubscribing_.Unsubscribes(hit.Link);
     ++(unsubscribes ? Counters.Unsubscriptions : Counters.Clicks);
     return unsubscribes;
   }
@@ -121,6 +131,7 @@ private:
 
   TRecipientMarks marks_;
   TLinkCounters &links_;
+  const TUnsubscribeClicks &unsubscribing_;
   TStoredResults stored_;
   TSafeFile results_;
   std::vector<TResult> person_;
@@ -160,25 +171,6 @@ void PutIntoArchive(TFileSet &files, const std::string &folder) {
   files.Remove(ResultsFile::Delivered);
 }
 
-/// The campaign's lists of addresses. An unsubscription is never without one.
-std::vector<std::string> BlacklistsOf(const std::string &folder, const std::string &blacklistsFolder) {
-  std::vector<std::string> paths;
-  for (const auto &[number, stored] : TIni::FromFile(folder + CampaignFile::Preferences).Values("Blacklists")) {
-    const std::string name = DecodeStored(stored, Utf8CodePage), path = blacklistsFolder + name;
-    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path)) paths.push_back(path);
-  }
-  if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
-  return paths;
-}
-
-void BlacklistUnsubscribed(const std::string &folder, const std::string &blacklistsFolder) {
-  const auto text = ReadFileIfExists(folder + ResultsFile::Unsubscribed);
-  if (!text) return;
-  const std::vector<std::string> addresses = StringToList(*text, '\n');
-  for (const std::string &path : BlacklistsOf(folder, blacklistsFolder)) AddToBlacklist(path, addresses);
-  DeleteFile(folder + ResultsFile::Unsubscribed);
-}
-
 /// All files of the archive one after the other, in the order in which they came.
 std::string ReadArchive(const std::string &folder) {
   std::vector<std::string> paths = GetFiles(folder + ResultsFile::Archive, "*.txt");
@@ -189,6 +181,26 @@ std::string ReadArchive(const std::string &folder) {
 }
 
 enum class TSource { Delivered, Archive };
+
+/// In the campaign's own file until the blacklists have them.
+std::string TextOf(const TUnsubscribed &people) {
+  std::string text;
+  for (const std::string &who : people.Certain) text += who + "\n";
+  for (const std::string &who : people.Doubtful) text += who + "\t?\n";
+  return text;
+}
+
+void BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places) {
+  const auto text = ReadFileIfExists(folder + ResultsFile::Unsubscribed);
+  if (!text) return;
+  TUnsubscribed people;
+  for (const std::string &line : StringToList(*text, '\n')) {
+    const size_t end = line.find('\t');
+    (end == line.npos ? people.Certain : people.Doubtful).push_back(line.substr(0, end));
+  }
+  PutIntoBlacklists(folder, places, people);
+  DeleteFile(folder + ResultsFile::Unsubscribed);
+}
 
 TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
   const bool anew = source == TSource::Archive;
@@ -210,22 +222,24 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   if (!old.empty() && stored.data() == ordered.data()) files.Put(ResultsFile::Disordered, old);
 
   const std::string beside = files.NewFileBeside(CampaignFile::TrackingResults);
-  TResultsMerge merge(campaign.Recipients, links, stored, beside);
+  const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
+  TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside);
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
+  if (anew) merge.Said.Doubtful.clear();           // somebody was asked about them before
   if (anew && FileExists(folder + ResultsFile::Simulated)) {
-    merge.Unsubscribed.clear();
-    merge.Counters.Unsubscriptions = 0;
+    merge.Said = {};
+    merge.Counters.Unsubscriptions = merge.Counters.Unsubscribed = 0;
   }
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
   if (merge.Counters.Hits > 0 || anew) PutRecipientList(files, campaign.Recipients);
-  if (!merge.Unsubscribed.empty())
-    files.Put(ResultsFile::Unsubscribed, fmt::format("{}", fmt::join(merge.Unsubscribed, "\n")));
+  if (!merge.Said.IsEmpty()) files.Put(ResultsFile::Unsubscribed, TextOf(merge.Said));
   if (!anew) {
     PutIntoArchive(files, folder);
-    files.Put(ResultsFile::OwedDeletion, "");
+    const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
+    files.Put(ResultsFile::OwedDeletion, settings.ReadString("Tracking", "IDCMP"));
   }
   files.Commit();
   return merge.Counters;
@@ -237,20 +251,18 @@ bool IsMergeDue(const std::string &campaignFolder) {
   return FileExists(campaignFolder + ResultsFile::Delivered) || FileExists(campaignFolder + ResultsFile::Unsubscribed);
 }
 
-TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
-                               TProgress *progress) {
+TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {
   TFileSet::Recover(campaignFolder);
-  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  BlacklistUnsubscribed(campaignFolder, places);
   if (!FileExists(campaignFolder + ResultsFile::Delivered)) return {};
   const TMergeCounters counters = Merge(campaignFolder, TSource::Delivered, progress);
-  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  BlacklistUnsubscribed(campaignFolder, places);
   return counters;
 }
 
-TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
-                              TProgress *progress) {
-  MergeNewResults(campaignFolder, blacklistsFolder, progress); // what is pending goes into the archive
+TMergeCounters RebuildResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {
+  MergeNewResults(campaignFolder, places, progress); // what is pending goes into the archive
   const TMergeCounters counters = Merge(campaignFolder, TSource::Archive, progress);
-  BlacklistUnsubscribed(campaignFolder, blacklistsFolder);
+  BlacklistUnsubscribed(campaignFolder, places);
   return counters;
 }

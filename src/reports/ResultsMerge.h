@@ -5,9 +5,12 @@
 //   Recipients.txt            marks who opened and who clicked what; its rows keep their order
 //   Html/Included.ini         counts the hits of each link
 //   Tracking/DNL/             keeps what was delivered, for RebuildResults
-//   Tracking/Delivered.txt    says that the service may forget these hits and wasn't told yet (see ResultsDownload.h)
+//   Tracking/Delivered.txt    says that the service may forget these hits, and of which message (see ResultsDownload.h)
 //   Tracking/Unsubscribed.txt who is to be put into the blacklists, which lie elsewhere; deleted when they have them
 //   Tracking/Results.last     goes
+//
+// Hits of people who aren't in the list count nowhere, but who has unsubscribed gets nothing more, whether his row is
+// still there or not. Results name people by keys: who isn't in the list is looked up among all that were ever sent to.
 //
 // These calls belong on a worker. Nobody else writes files of the campaign meanwhile: an open one is saved before and
 // read again afterwards.
@@ -26,18 +29,24 @@ struct TMergeCounters {
   int Hits = 0;   // of known recipients, with the openings that were concluded
   int Clicks = 0; // but for those that unsubscribe
   int Opens = 0;
-  int Unsubscriptions = 0; // clicks, not people
+  int Unsubscriptions = 0; // clicks of people in the list
+  int Unsubscribed = 0;    // people, in the list or not; without the doubtful ones (see UnsubscribeClicks.h)
   bool operator==(const TMergeCounters &) const = default;
+};
+
+/// What lies outside the campaign.
+struct TMergePlaces {
+  std::string Blacklists, ApplicationData = {}; // folders
 };
 
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
 
 /// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written: then all of it is still to do.
-TMergeCounters MergeNewResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places,
                                TProgress *progress = nullptr);
 
 /// Makes results, marks and counts anew from all that was ever delivered. Without one hit there everything stays.
 /// With made-up hits among them nobody gets into a blacklist.
-TMergeCounters RebuildResults(const std::string &campaignFolder, const std::string &blacklistsFolder,
+TMergeCounters RebuildResults(const std::string &campaignFolder, const TMergePlaces &places,
                               TProgress *progress = nullptr);

@@ -34,9 +34,9 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
   return lines;
 }
 
-TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const std::string &blacklistsFolder,
+TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const TMergePlaces &places,
                                     const std::string &lines, TProgress *progress) {
   ForcePath(campaignFolder + ResultsFile::Archive);
   WriteFile(campaignFolder + ResultsFile::Simulated, lines);
-  return RebuildResults(campaignFolder, blacklistsFolder, progress);
+  return RebuildResults(campaignFolder, places, progress);
 }

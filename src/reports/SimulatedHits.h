@@ -22,5 +22,5 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
                              std::mt19937 &random);
 
 /// Puts the lines into the campaign's archive in the place of earlier made-up ones, and rebuilds its results.
-TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const std::string &blacklistsFolder,
+TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const TMergePlaces &places,
                                     const std::string &lines, TProgress *progress = nullptr);

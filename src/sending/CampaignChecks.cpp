@@ -27,16 +27,17 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign) {
   case UnsubscribeKind::Service:
   case UnsubscribeKind::ServiceConfirmed:
     if (!IsEmail(tracking.UnsubscribeAdmin))
-      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties};
+      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties, false, "EditUSBAdmin"};
     [[fallthrough]];
   case UnsubscribeKind::Own:
     if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
     return std::nullopt;
   case UnsubscribeKind::None:
-    if (hasLink) return TSendRefusal{Loc("qsNoUSBLinkNeededError"), SendPlace::SendProperties};
+    if (hasLink)
+      return TSendRefusal{Loc("qsNoUSBLinkNeededError"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
     return std::nullopt;
   }
-  return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties};
+  return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
 }
 
 /// With the longest address that a recipient may have.
@@ -84,15 +85,30 @@ std::string LabelOf(HeaderKind header) {
   return Trim(std::string_view(label).substr(0, label.rfind(':')));
 }
 
+/// Its id on the header page.
+const char *FieldOf(HeaderKind header) {
+  switch (header) {
+  case HeaderKind::From: return "EditFromMail";
+  case HeaderKind::To: return "EditDestinataireMail";
+  case HeaderKind::ReplyTo: return "EditAnswerMail";
+  case HeaderKind::Cc: return "EditCCMail";
+  case HeaderKind::Confirmation: return "EditConfirmationMail";
+  default: return "";
+  }
+}
+
 TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
   const THeaderChecks checks(message);
   if (checkAddresses)
     if (const auto fault = checks.CheckHeaderEmails()) {
       const std::string label = LabelOf(fault->Header);
+      if (fault->Value.empty())
+        return TSendRefusal{LocFormat("qsHeaderAddressMissing", label), SendPlace::Header, false,
+                            FieldOf(fault->Header)};
       const std::string key = fmt::format("qsHeadFailMsg_err{:02}", static_cast<int>(fault->Error));
       const std::string error = LocFormat(key, fault->Position, label);
       return TSendRefusal{LocFormat("qsHeadFailMsg", HtmlToText(label), HtmlToText(fault->Value), HtmlToText(error)),
-                          SendPlace::Header, true};
+                          SendPlace::Header, true, FieldOf(fault->Header)};
     }
   if (checks.HasReference()) return TSendRefusal{Loc("qsRefHeaderErroneous"), SendPlace::Header};
   return std::nullopt;
@@ -106,22 +122,34 @@ void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal) 
            .picture = Picture::Stopped,
            .html = refusal.Html});
   if (refusal.Place != SendPlace::None) dialogs.ShowPlace(refusal.Place);
+  if (*refusal.Field) dialogs.ShowField(refusal.Field);
+}
+
+std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessageSnapshot &message) {
+  const TCampaign &campaign = session.Campaign;
+  const TCampaignPreferences &preferences = campaign.Preferences;
+  const bool isTracked = campaign.Content.TrackingActive;
+  std::vector<TSendRefusal> faults;
+  const auto add = [&](TRefusal refusal) {
+    if (refusal) faults.push_back(std::move(*refusal));
+  };
+  add(CheckTracking(campaign));
+  if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links});
+  // With a link in the HTML the text version takes it over.
+  if (!(isTracked && campaign.Content.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text});
+  if (isTracked) add(CheckLinksLength(message));
+  if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
+    add(TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties, false, "EditSMTP"});
+  if (HasReferenceInTrackedLink(message)) add(TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links});
+  add(CheckHeader(message, session.Options.checkHeaderEmailOnSend));
+  return faults;
 }
 
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message) {
-  const TCampaign &campaign = session.Campaign;
-  const TCampaignPreferences &preferences = campaign.Preferences;
-  if (auto refusal = CheckTracking(campaign)) return refusal;
-  if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
-    return TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links};
-  if (campaign.Content.HaveYourUnsubscribeLinkInText())
-    return TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text};
-  if (campaign.Content.TrackingActive)
-    if (auto refusal = CheckLinksLength(message)) return refusal;
-  if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
-    return TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties};
-  if (HasReferenceInTrackedLink(message)) return TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links};
-  return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
+  const std::vector<TSendRefusal> faults = CampaignFaults(session, message);
+  return faults.empty() ? std::nullopt : std::optional(faults.front());
 }
 
 bool TextVersionIsCorrect(std::string_view text) {

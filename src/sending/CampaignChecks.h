@@ -4,18 +4,22 @@
 #include "session/Session.h"
 #include <optional>
 #include <string>
+#include <vector>
 
 /// Why a send can't begin, for the person, and where that is mended.
 struct TSendRefusal {
   std::string Text;
   SendPlace Place = SendPlace::None;
   bool Html = false;
+  const char *Field = ""; // where the caret belongs, by its id on that page
 };
 
 /// Says so, and shows the place.
 void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal);
 
-/// The first fault in the order in which they are told.
+/// All that keeps the campaign from being sent, in the order in which it is told.
+std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessageSnapshot &message);
+/// The first of them.
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message);
 
 /// False for the text version of an example campaign, which nobody meant to send.

@@ -1,12 +1,15 @@
 #include "sending/MailRun.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/MsgBuilder.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <climits>
+#include <ctime>
 
 namespace {
 
@@ -19,9 +22,22 @@ constexpr size_t AnnouncedGroup = 250;
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
 
+/// A clock that goes on while the machine sleeps, and that nobody sets.
+std::chrono::nanoseconds TimeSinceStart() {
+  timespec now{};
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
+
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
 } // namespace
+
+TDataList PeopleLeft(const TMailPlan &plan) {
+  TDataList people = plan.Recipients;
+  TReachedPeople().TakeFromDisk(people, plan.CampaignFolder);
+  return people;
+}
 
 std::string SubjectOf(const TMessageSnapshot &message) {
   for (const auto &[name, value] : message.HeaderLines)
@@ -36,10 +52,7 @@ struct TMailRun::TSubject {
   TTemplate text;
 };
 
-TMailRun::TMailRun(TMailPlan plan)
-    : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog),
-      walk_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists),
-      scout_(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists) {
+TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
 }
@@ -77,7 +90,7 @@ bool TMailRun::IsRelay() {
   }
 }
 
-std::string TMailRun::Run() {
+std::string TMailRun::Work() {
   std::string status = "OK";
   try {
     if (plan_.AsksForRelay && (hasFoundRelay_ = IsRelay())) {
@@ -85,12 +98,14 @@ std::string TMailRun::Run() {
       return status;
     }
     AddHistory(Loc("qsSendModeSMTP"));
-    if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
+    Begin();
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
     isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
+    if (!plan_.IsTest && !stopped_ && hasDelivered_)
+      SendNoticeCopy(client_, plan_.Notice, plan_.Message, Progress().Counts.Delivered);
   } catch (const EAbort &) {
     stopped_ = true;
   } catch (const std::exception &error) {
@@ -98,9 +113,24 @@ std::string TMailRun::Run() {
   }
   client_.CloseSession();
   if (announcing_.valid()) announcing_.wait();
+  for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
+  if (tried_) tried_->Save();
   if (journal_) unwritten_ = journal_->Unwritten();
   journal_.reset();
   return status;
+}
+
+void TMailRun::Begin() {
+  if (!plan_.IsTest) {
+    journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
+    tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
+    if (plan_.ReadLists) listedSince_ = plan_.ReadLists();
+  }
+  people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
+  for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) {
+    walk->emplace(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
+    if (tried_) (*walk)->TakeLast(tried_->Before());
+  }
 }
 
 void TMailRun::SendAll() {
@@ -114,7 +144,7 @@ void TMailRun::SendAll() {
 
 std::vector<std::string> TMailRun::Scout() {
   std::vector<std::string> addresses;
-  for (TNextDest next; addresses.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_.GetNextDest(next);) {
+  for (TNextDest next; addresses.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_->GetNextDest(next);) {
     if (next.Address.empty()) continue;
     addresses.push_back(next.Address);
     ++scouted_;
@@ -134,9 +164,13 @@ void TMailRun::AnnounceNext() {
   announcing_ = std::async(std::launch::async, [this, names = std::move(names)] { journal_->Announce(names); });
 }
 
+bool TMailRun::IsListedNow(const std::string &address) const {
+  return !MayBeWrittenTo(address, listedSince_.get(), plan_.Tests);
+}
+
 /// The next person with an address. False when nobody is left, or enough were taken.
 bool TMailRun::Take(TBatch &batch) {
-  for (TNextDest next; Progress().Counts.Remaining > 0 && walk_.GetNextDest(next);) {
+  for (TNextDest next; Progress().Counts.Remaining > 0 && walk_->GetNextDest(next);) {
     const bool hasAddress = !next.Address.empty();
     Change([&](TMailProgress &progress) {
       TSendCounts &counts = progress.Counts;
@@ -147,6 +181,10 @@ bool TMailRun::Take(TBatch &batch) {
     });
     if (!hasAddress) continue;
     if (journal_ && taken_++ == announced_) AnnounceNext();
+    if (IsListedNow(next.Address)) {
+      Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
+      continue;
+    }
     TLetter &letter = batch.emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
@@ -217,6 +255,11 @@ void TMailRun::TakeBack(const std::vector<TDelivery> &deliveries) {
   if (!addresses.empty()) journal_->TakeBack(addresses);
 }
 
+void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {
+  if (tried_ && why != TUnreached::Unconfirmed) tried_->Failed(letter.Address);
+  unreached_.push_back({why, letter.Address, Replace(reason, "\r\n", " ")});
+}
+
 void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error) {
   for (size_t i = 0; i < batch.size(); ++i) {
     TLetter &letter = batch[i];
@@ -226,36 +269,47 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
     case DeliveryState::Unconfirmed:
       if (!std::exchange(hasDelivered_, true)) AddHistory(LocFormat("qsFirstEmailResult", letter.Address));
       ++sincePause_;
+      if (tried_) tried_->Reached(letter.Address);
       Change([](TMailProgress &progress) { ++progress.Counts.Delivered; });
       Log(letter, delivery.State == DeliveryState::Delivered ? "OK" : Loc("qsSmtpUnconfirmed"));
+      if (delivery.State == DeliveryState::Unconfirmed)
+        AddUnreached(TUnreached::Unconfirmed, letter, Loc("qsSmtpUnconfirmed"));
       break;
     case DeliveryState::Later:
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
       Log(letter, Loc("qsSmtpLater") + " " + delivery.Reply);
+      letter.Reason = delivery.Reply;
       later_.push_back(std::move(letter));
       later_.back().Recipient.Fields = later_.back().Fields;
       break;
     case DeliveryState::Waiting: break; // stopped before it was sent
     default:
+      const std::string reason = delivery.State == DeliveryState::Failed ? error : delivery.Reply;
       Change([](TMailProgress &progress) { ++progress.Counts.Errors; });
-      Log(letter, error.empty() ? Loc("qsBadAddress") : error);
+      Log(letter, delivery.State == DeliveryState::Failed ? error : Loc("qsBadAddress") + " " + reason);
+      AddUnreached(TUnreached::Refused, letter, reason);
     }
   }
 }
 
 void TMailRun::SendLater() {
+  client_.MostFailedInRow = INT_MAX; // among these it says nothing of the server
   for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) {
     AddHistory(LocFormat("qsSendLaterPause", later_.size()));
     client_.CloseSession();
     if (!Rest(plan_.LaterPause)) return;
-    for (TBatch waiting = std::exchange(later_, {}); !waiting.empty() && !stopped_; waiting.pop_front()) {
+    for (size_t left = later_.size(); left > 0 && !stopped_; --left) {
       TBatch batch;
-      batch.push_back(std::move(waiting.front()));
+      batch.push_back(std::move(later_.front())); // who is put off again comes behind the others
+      later_.pop_front();
       batch.back().Recipient.Fields = batch.back().Fields;
+      const bool isListed = IsListedNow(batch.back().Address);
       Change([&](TMailProgress &progress) {
         --progress.Counts.Later;
         progress.Address = batch.back().Address;
+        progress.Counts.Listed += isListed;
       });
+      if (isListed) continue;
       Send(batch);
       RestIfDue();
     }
@@ -284,18 +338,22 @@ void TMailRun::RestIfDue() {
   Rest(isAsked ? std::nullopt : std::optional(plan_.PauseLength));
 }
 
-/// By the clock on the wall, which goes on while the machine sleeps.
 bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
-  using TClock = std::chrono::system_clock;
-  const auto end = length ? TClock::now() + *length : TClock::time_point::max();
-  std::unique_lock lock(mutex_);
-  progress_.IsPaused = true;
-  progress_.Action = length ? "" : Loc("qsSessionPaused");
-  progress_.ResumeTime = length ? IncSecond(TDateTime::Now(), length->count()) : TDateTime();
-  while (progress_.IsPaused && !stopped_ && TClock::now() < end)
-    changed_.wait_for(lock, std::min<TClock::duration>(std::chrono::seconds(1), end - TClock::now()));
-  progress_.IsPaused = false;
-  if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
-  progress_.ResumeTime = {};
+  const auto end = length ? TimeSinceStart() + *length : std::chrono::nanoseconds::max();
+  {
+    std::unique_lock lock(mutex_);
+    progress_.IsPaused = true;
+    progress_.Action = length ? "" : Loc("qsSessionPaused");
+    for (auto now = TimeSinceStart(); progress_.IsPaused && !stopped_ && now < end; now = TimeSinceStart()) {
+      const auto left = std::chrono::ceil<std::chrono::seconds>(end - now);
+      progress_.ResumeTime = length ? IncSecond(TDateTime::Now(), left.count()) : TDateTime();
+      changed_.wait_for(lock, std::min<std::chrono::nanoseconds>(std::chrono::seconds(1), end - now));
+    }
+    progress_.IsPaused = false;
+    if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
+    progress_.ResumeTime = {};
+  }
+  if (!plan_.IsTest && plan_.ReadLists && !stopped_)
+    if (auto lists = plan_.ReadLists()) listedSince_ = std::move(lists);
   return !stopped_;
 }

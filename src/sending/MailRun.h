@@ -7,14 +7,20 @@
 //
 // Servers put people off ("greylisting", rate limits). They are taken again at the end, LaterRounds times at most and
 // LaterPause apart; who still isn't reached stays unsent.
+//
+// The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
+// what the files know of the people who were reached by then.
 #pragma once
 #include "data/DataList.h"
+#include "sending/NoticeCopy.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SendRun.h"
+#include "sending/TriedPeople.h"
 #include "sending/smtp/SPAM.h"
 #include <atomic>
 #include <chrono>
 #include <deque>
+#include <functional>
 #include <future>
 #include <memory>
 #include <optional>
@@ -31,6 +37,8 @@ struct TMailPlan {
   TDataList Recipients;
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists;
+  /// Reads their files again: people may have landed there since. For any thread; null when they can't be read.
+  std::function<std::shared_ptr<const TRowlists>()> ReadLists;
   bool IsTest = false;
   TSmtpSetup Smtp;
   std::string ProtocolLog; // empty: none
@@ -41,10 +49,15 @@ struct TMailPlan {
   bool NewMessageIds = true;  // for each of such messages
   bool WriteJournal = true;
   bool AsksForRelay = false; // whether the server is one
+  TNoticeCopy Notice;
   int LaterRounds = 2;
   std::chrono::seconds LaterPause{300};
   std::chrono::milliseconds RetryPause{3000}; // after a failure of the server
 };
+
+/// The plan's people without those whom the campaign's files know as reached. Throws when they can't be read. To be
+/// called by who has the journal.
+TDataList PeopleLeft(const TMailPlan &plan);
 
 /// With its fields unfilled.
 std::string SubjectOf(const TMessageSnapshot &message);
@@ -54,7 +67,6 @@ public:
   explicit TMailRun(TMailPlan plan);
   ~TMailRun() override;
 
-  std::string Run() override;
   SendMode Engine() const override { return SendMode::Direct; }
   void Pause() override;
   void Resume() override;
@@ -63,23 +75,27 @@ public:
   bool HasFoundRelay() const { return hasFoundRelay_; }
 
 private:
+  std::string Work() override;
   struct TLetter {
     std::string Address;
     TRow Row;
     TRecipient Recipient;
     std::vector<std::string_view> Fields;
-    std::string Subject;
+    std::string Reason; // why it comes later
   };
   using TBatch = std::deque<TLetter>;
 
+  void Begin();
   void SendAll();
   void AnnounceNext();
   std::vector<std::string> Scout();
+  bool IsListedNow(const std::string &address) const;
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
+  void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
   void SendLater();
   void WriteDown(const std::vector<TDelivery> &deliveries);
   void TakeBack(const std::vector<TDelivery> &deliveries);
@@ -97,8 +113,10 @@ private:
   struct TSubject;
   std::unique_ptr<TSubject> subject_;
   TBuiltMessage message_;
-  TRecipientWalk walk_;
-  TRecipientWalk scout_; // goes the same way, ahead of it
+  TDataList people_;
+  std::unique_ptr<TTriedPeople> tried_;
+  std::optional<TRecipientWalk> walk_, scout_;   // the second goes the same way, ahead of the first
+  std::shared_ptr<const TRowlists> listedSince_; // read after the walks began
   int scouted_ = 0, taken_ = 0, announced_ = 0;
   std::vector<std::string> ahead_; // being announced while others are written to
   std::future<void> announcing_;

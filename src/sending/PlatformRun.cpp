@@ -28,11 +28,12 @@ void TPlatformRun::ShowPercent(int percent) {
   Change([&](TMailProgress &progress) { progress.Percent = percent; });
 }
 
-std::string TPlatformRun::Run() {
+std::string TPlatformRun::Work() {
   std::string status;
   try {
     DeleteSessionWork(plan_.CampaignFolder);
     ForcePath(work_);
+    if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
@@ -48,6 +49,7 @@ std::string TPlatformRun::Run() {
   } catch (const std::exception &error) {
     status = error.what();
   }
+  journal_.reset();
   ShowPercent(-1);
   try {
     DeleteSessionWork(plan_.CampaignFolder);
@@ -69,7 +71,9 @@ std::string TPlatformRun::Prepare() {
 void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &file) {
   TSafeFile target(file);
   target.Write(lines.GetFirstLine() + "\r\n");
-  TRecipientWalk walk(plan_.Recipients, plan_.Tests, plan_.IsTest, plan_.Lists);
+  const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
+  const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
+  TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, lists ? lists : plan_.Lists);
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
@@ -95,13 +99,13 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
 
 void TPlatformRun::WriteDown() {
   if (plan_.IsTest || areWrittenDown_) return;
-  TReceivedJournal(plan_.CampaignFolder).EmailsDbWrite(addresses_);
+  journal_->EmailsDbWrite(addresses_);
   areWrittenDown_ = true;
 }
 
 bool TPlatformRun::TakeBack() {
   if (!std::exchange(areWrittenDown_, false)) return true;
-  return TReceivedJournal(plan_.CampaignFolder).TakeBack(addresses_);
+  return journal_->TakeBack(addresses_);
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {

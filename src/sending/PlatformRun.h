@@ -11,9 +11,10 @@
 #include <string>
 #include <vector>
 
+class TReceivedJournal;
+
 class TPlatformRun : public TSendRun {
 public:
-  std::string Run() override;
   /// Rows without an address: nobody needs to look at them again.
   const std::vector<TRowId> &WithoutAddress() const { return withoutAddress_; }
 
@@ -33,12 +34,14 @@ protected:
   void ShowPercent(int percent);
 
 private:
+  std::string Work() override;
   void WriteRecipients(const TDataLines &lines, const std::string &file);
   std::string Prepare();
   void WriteLog(std::string_view status) const;
 
   const TMailPlan plan_;
-  const std::string work_; // a folder
+  std::unique_ptr<TReceivedJournal> journal_; // none for a test; nobody else sends while we have it
+  const std::string work_;                    // a folder
   std::vector<std::string> addresses_;
   std::vector<TRowId> withoutAddress_;
   bool areWrittenDown_ = false;

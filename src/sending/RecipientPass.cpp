@@ -95,15 +95,24 @@ private:
     if (request_.Tests.IsTestEmail(address)) return false;
     TRowFaults &faults = result_.Faults;
     if (!IsEmail(address)) return ++faults.Invalid;
-    const bool isSent = IsSent(row, sent_);
+    const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
     if (lists && !isSent && lists->IsInBlackList(address)) return ++faults.Filtered;
     if (request_.DeleteDuplicates && IsDuplicate(row, address)) return ++faults.Duplicates;
+    if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
       if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, faults.Abuses);
       else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, faults.Bounces);
     }
     return false;
+  }
+
+  /// An earlier check found him among the bounces or complaints, and somebody has taken him off since.
+  bool MayBeFreed(const TRow &row, std::string_view address) const {
+    const TRowlists *lists = request_.Lists.get();
+    const SentState state = ReadSentState(row.GetField(sent_));
+    return lists && (state == SentState::Bounced || state == SentState::Abuse) && !lists->IsInBounceList(address) &&
+           !lists->IsInAbusesList(address) && (request_.HasNeverSent || request_.Reached.IsBarred(row));
   }
 
   bool IsDuplicate(const TRow &row, std::string_view address) {
@@ -177,7 +186,9 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     row.SetField(email, address);
     row.SetField(md5, KeyOfAddress(address, list));
   }
-  for (const auto &[id, state] : result.States) campaign.Reached.SetState(TRow(list, id), state);
+  for (const auto &[id, state] : result.States)
+    if (state == SentState::NotSent) campaign.Reached.SetState(TRow(list, id), state);
+    else campaign.Reached.Bar(TRow(list, id), state);
   if (clean && !result.ToDelete.empty()) {
     list.SetFlagOfAll(RowFlag::ToDelete, false);
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);

@@ -23,6 +23,8 @@ struct TRecipientPassRequest {
   std::shared_ptr<const TRowlists> Lists;
   std::optional<TQualificationRules> Rules; // none when nobody asks for qualities
   std::string ApplicationData;              // for the addresses that this workstation has ever written to
+  TReachedPeople Reached = {};              // a copy
+  bool HasNeverSent = false;                // the campaign, to anybody
   bool DeleteDuplicates = true;
   int LongestValue = 256; // characters of a value in the message; no limit for -1
 };
@@ -38,7 +40,7 @@ struct TRecipientPassResult {
     TRowId Row;
     SentState State;
   };
-  std::vector<TState> States; // who bounced or complained counts as sent to
+  std::vector<TState> States; // who bounced or complained counts as sent to; who doesn't stand there any more doesn't
   std::vector<TRowId> ToDelete;
 
   std::vector<TRowId> HeaderFaults, TooManySeparators, TooLongData;

@@ -60,27 +60,34 @@ bool TRecipientWalk::NextTest(TNextDest &next) {
   return true;
 }
 
-bool TRecipientWalk::MayBeWrittenTo(std::string_view address) const {
-  if (!lists_ || tests_.IsTestEmail(address)) return true;
-  return !lists_->IsInBlackList(address) && !lists_->IsInBounceList(address) && !lists_->IsInAbusesList(address);
+bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests) {
+  if (!lists || tests.IsTestEmail(address)) return true;
+  return !lists->IsInBlackList(address) && !lists->IsInBounceList(address) && !lists->IsInAbusesList(address);
 }
 
 bool TRecipientWalk::NextRow(TNextDest &next) {
-  while (index_ < list_.GetCount()) {
-    const TRow row = list_.Get(index_++);
+  for (;; ++index_) {
+    if (index_ >= list_.GetCount()) {
+      if (!last_ || last_->empty() || isSecondRound_) return false;
+      isSecondRound_ = true;
+      index_ = 0;
+      if (list_.GetCount() == 0) return false;
+    }
+    const TRow row = list_.Get(index_);
     if (IsSent(row, sent_)) continue;
     const std::string_view address = TrimView(row.GetField(email_));
+    if (address.empty() && isSecondRound_) continue;
     if (!address.empty()) {
       key_ = LowerText(address);
-      if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address)) continue;
+      if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
+      if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get(), tests_)) continue;
     }
     row.GetFields(fields_);
     next.Address = address;
     next.Row = row;
-    next.Recipient = {fields_, index_};
+    next.Recipient = {fields_, ++index_};
     return true;
   }
-  return false;
 }
 
 int CountDest(TRecipientWalk &walk, int maximum, TQualification *qualities, TProgress *progress, int rows) {

@@ -4,6 +4,7 @@
 //   - a row that was reached is passed over, and so is one whose address stands in a row that was given already
 //   - so are addresses on blacklists, bounces and complaints, unless they are test addresses
 //   - a row without an address is given, with an empty one, since a send tells how many there are
+//   - who was tried in vain before comes after those who weren't tried yet (TakeLast)
 //
 // A test goes to the test addresses instead, each with the fields of its row or, without one, with empty fields.
 #pragma once
@@ -14,6 +15,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 inline TBlock BlockOf(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
@@ -30,6 +32,9 @@ private:
   std::vector<std::string> items_, lower_;
 };
 
+/// Nobody is written to who is on one of the lists, unless it is a test address. Without lists everybody may be.
+bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests);
+
 struct TNextDest {
   std::string Address; // trimmed
   TRow Row;            // none for a test address that isn't in the list
@@ -41,13 +46,15 @@ public:
   /// The list and the tests must outlive the walk.
   TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest,
                  std::shared_ptr<const TRowlists> lists);
+  /// These addresses, in small letters, come at the end.
+  using TAddresses = std::unordered_set<std::string>;
+  void TakeLast(std::shared_ptr<const TAddresses> addresses) { last_ = std::move(addresses); }
   /// Valid until the next call. False when nobody is left.
   bool GetNextDest(TNextDest &next);
 
 private:
   bool NextTest(TNextDest &next);
   bool NextRow(TNextDest &next);
-  bool MayBeWrittenTo(std::string_view address) const;
   void FindTestRows();
   void PassOverReached();
 
@@ -57,6 +64,8 @@ private:
   const std::shared_ptr<const TRowlists> lists_;
   const int email_, sent_;
   int index_ = 0;
+  std::shared_ptr<const TAddresses> last_;
+  bool isSecondRound_ = false; // for those who come last
   THashTab given_{THashTab::ExactKeys};
   std::unordered_map<std::string, int> testRows_; // by address in lower case
   std::vector<std::string_view> fields_;

@@ -29,8 +29,10 @@ std::string TRelayRun::HandOver(const std::string &file) {
   } catch (const std::exception &failure) {
     error = failure.what();
   }
-  client_.CloseSession();
   const DeliveryState state = deliveries.front().State;
+  if (!Plan().IsTest && state == DeliveryState::Delivered)
+    SendNoticeCopy(client_, Plan().Notice, Plan().Message, static_cast<int>(Addresses().size()));
+  client_.CloseSession();
   if (state == DeliveryState::Delivered || state == DeliveryState::Unconfirmed) return "OK";
   TakeBack();
   if (stopped_) return "";

@@ -1,8 +1,12 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
 #include "message/MergeFields.h"
+#include "message/MsgBuilder.h"
+#include "recipients/PastedRows.h"
+#include "routing/SessionPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
+#include "sending/UnsubscribeLine.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -129,7 +133,25 @@ void TSendChecks::CheckAll() {
   } catch (const std::exception &error) {
     Refuse(error.what(), SendPlace::None);
   }
+  if (!isReady && beforeCleaning_) OfferToPutBack();
+  beforeCleaning_.reset();
   End(isReady);
+}
+
+/// The checks have taken people out of the list for a send that doesn't begin.
+void TSendChecks::OfferToPutBack() {
+  TCampaign &campaign = session_.Campaign;
+  const int deleted = beforeCleaning_->GetCount() - campaign.Recipients.GetCount();
+  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsSendPutBack", deleted),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNo,
+                                           .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsSendPutBackYes\r\nNoBut=qsSendPutBackNo"});
+  if (answer.button != Modal::Yes) return;
+  campaign.Recipients = *beforeCleaning_;
+  campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
+  campaign.SetDirty(true);
+  emit recipients_.DestFileChanged();
 }
 
 // What must be right before anybody gets the message. Each step tells what is wrong.
@@ -137,6 +159,7 @@ void TSendChecks::CheckAll() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
     TellRefusal(session_.Ask, *dialogs_, *refusal);
@@ -147,7 +170,7 @@ bool TSendChecks::Check() {
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
   if (IsTest() && !CheckTestAddresses()) return false;
   if (!CheckLists()) return false;
-  if (!IsTest() && (!MayLeaveFields() || !MayLeaveReaders())) return false;
+  if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   if (!recipients_.EmailsDbMerge()) return false;
@@ -188,20 +211,45 @@ bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &nam
   return session_.Ask.Ask(question).button == Modal::Yes;
 }
 
+/// Whether the message has values or texts of recipients, which an address outside the list lacks.
+bool TSendChecks::HasValuesOfPeople() const {
+  const TMsgBuilder builder(order_.Message);
+  return std::ranges::any_of(builder.Usage().UsedFields, [](const std::string &field) {
+    return !field.starts_with('$') && !EqualNoCase(field, "email") && !EqualNoCase(field, "md5");
+  });
+}
+
 bool TSendChecks::CheckTestAddresses() {
-  std::string strangers; // without a row
+  std::vector<std::string> strangers; // without a row
   TRecipientWalk walk(session_.Campaign.Recipients, order_.Tests, true, nullptr);
   for (TNextDest next; walk.GetNextDest(next);)
-    if (!next.Row) strangers += (strangers.empty() ? "" : "|") + std::string("\t") + next.Address;
+    if (!next.Row) strangers.push_back(next.Address);
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  std::string text =
-      strangers.empty() ? Loc("qsTestSomeMergeDatas4Fields") : LocFormat("qsTestNoMergeDatas4Fields", strangers);
-  if (isTracked) text += "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes");
-  session_.Ask.Tell(text);
+  const std::string results = isTracked ? "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes") : "";
+  if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
+  else if (!MayTestWithoutValues(strangers, results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
+}
+
+/// Their message looks broken: "Hello ,", and the texts for some people one after the other.
+bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results) {
+  std::string list;
+  for (const std::string &address : strangers) list += (list.empty() ? "" : "|") + std::string("\t") + address;
+  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsTestNoMergeDatas4Fields", list) + results,
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNoCancel,
+                                           .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsTestIntoList\r\nNoBut=qsTestAnyway"});
+  if (answer.closed || answer.button == Modal::Cancel) return false;
+  if (answer.button != Modal::Yes) return true;
+  const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
+  if (email < 0) return Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
+  for (const std::string &address : strangers) recipients_.SetCurrent(recipients_.InsertLines(-1, {address, {email}}));
+  dialogs_->ShowPlace(SendPlace::Recipients); // where the person fills in the other values
+  return false;
 }
 
 void TSendChecks::DelDatasForTestEmails() {
@@ -233,6 +281,9 @@ bool TSendChecks::CheckRows() {
                                       .Lists = order_.Lists,
                                       .Rules = rules_,
                                       .ApplicationData = session_.Folders.ApplicationData(),
+                                      .Reached = campaign.Reached,
+                                      .HasNeverSent = campaign.Preferences.StartSendCmp.empty() &&
+                                                      campaign.Preferences.SendCount == 0,
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
@@ -241,7 +292,9 @@ bool TSendChecks::CheckRows() {
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
-  ApplyRecipientPass(campaign, result, !IsTest() && result.HeaderFaults.empty());
+  const bool cleans = !IsTest() && result.HeaderFaults.empty();
+  if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
+  ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
 }
 
@@ -283,7 +336,11 @@ bool TSendChecks::CountPeople() {
   TQualification qualities(rules_ ? &*rules_ : nullptr);
   TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
   order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
-  if (order_.Numbers.TotalDest == 0) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  if (order_.Numbers.TotalDest == 0) {
+    // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
+    const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();
+    return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest"), SendPlace::TestOrSend);
+  }
   if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
     return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);
   order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Bounces - faults_.Abuses;

@@ -38,11 +38,14 @@ private:
   void CheckAll();
   void End(bool isReady);
   bool Check();
+  void OfferToPutBack();
   bool CheckLists();
   bool MayLeaveFields();
   bool MayLeaveReaders();
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
+  bool HasValuesOfPeople() const;
+  bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
   bool CheckRows();
   bool JudgeRows(const TRecipientPassResult &result);
@@ -66,6 +69,7 @@ private:
   TSendOrder order_;
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
+  std::optional<TDataList> beforeCleaning_; // when rows were deleted
   bool isTextVersionCorrect_ = true;
   TJobHandle request_;
 };

@@ -1,6 +1,7 @@
 // What a send asks people with windows of its own, and what other rooms do for it.
 #pragma once
 #include "deliverability/lists/Rowlists.h"
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -20,7 +21,9 @@ enum class SendPlace {
   TextsForSome,
   Recipients,
   SendProperties,
-  TestOrSend
+  TestOrSend,
+  ServiceAddress, // where recipients reach the online service
+  PlatformSessions
 };
 
 /// Whom the checks have left out, or found reached already.
@@ -47,6 +50,8 @@ class TSendDialogs {
 public:
   virtual ~TSendDialogs() = default;
   virtual void ShowPlace(SendPlace place) { (void)place; }
+  /// The field of that place, by its id on the page.
+  virtual void ShowField(const std::string &field) { (void)field; }
   /// The recipients page with its index on the marks.
   virtual void ShowMarkedRecipients() {}
   /// 1 to 3: the button, of which 1 goes on. Leaving the page is the last one.
@@ -66,12 +71,16 @@ class TSendRooms : public TRowlistSource {
 public:
   /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
   virtual bool SaveCampaign() = 0;
+  /// Reads the files of the blacklists, bounces and complaints again, on any thread.
+  virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
   /// Puts the campaign's web copy on the person's site. Empty when it is there, else why not.
   virtual std::string PublishWebCopy(const TTestAddresses &tests, bool isTest, std::shared_ptr<const TRowlists> lists) {
     return (void)tests, (void)isTest, (void)lists, "";
   }
+  /// The campaign has a new session at the routing platform.
+  virtual void KeepRoutingIds() {}
   /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.
   virtual void DeleteDatasOf(const std::vector<std::string> &addresses) { (void)addresses; }
 };

@@ -1,5 +1,6 @@
 #include "sending/SendRegistration.h"
 #include "engine/blocks/Md5.h"
+#include "online/AccountTexts.h"
 #include "online/LinksList.h"
 #include "sending/CampaignChecks.h"
 #include "shared/Html.h"
@@ -48,6 +49,11 @@ void TSendRegistration::Cancel() {
 void TSendRegistration::End(bool ok, const std::string &error) {
   const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
   if (ok) order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
+  if (ok && OnRecord) {
+    const TCampaignPreferences &settings = session_.Campaign.Preferences;
+    OnRecord("[beforesend]:TrkID=" + settings.Tracking.Id + ":TrkDate=" + settings.Tracking.IdDate +
+             ":RoutID=" + session_.Account.RoutID);
+  }
   if (onEnd) onEnd(ok, error);
 }
 
@@ -69,10 +75,21 @@ TCheckRegisterInfos TSendRegistration::RequestInfos(KindOfRequest kind) const {
   return infos;
 }
 
+void TSendRegistration::Record(const char *what, const TCheckRegisterInfos &infos) const {
+  if (!OnRecord) return;
+  const auto part = [](const char *name, int64_t value) {
+    return std::string(":") + name + "=" + std::to_string(value);
+  };
+  OnRecord(what + part("DstCmp", infos.TotalCampaign) + part("GenCmp", infos.GenericsCampaign) +
+           part("TrpCmp", infos.TrapsCampaign) + ":TrkID=" + infos.CampaignID + part("totDst", infos.TotalDest) +
+           part("TotRout", infos.TotalRout) + part("MsgSz", infos.MsgSize));
+}
+
 void TSendRegistration::CheckAccount() {
   if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
-  request_ =
-      tracking_.CheckRegister(RequestInfos(KindOfRequest::Account), Then(&TSendRegistration::TrackingCheckEvent2));
+  const TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Account);
+  Record("[info]", infos);
+  request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
 
 void TSendRegistration::SwitchTrackingOff() {
@@ -114,6 +131,24 @@ bool TSendRegistration::MaySendRouted() {
   return false;
 }
 
+/// A large message costs several credits for each recipient. False when the chain has ended.
+bool TSendRegistration::MayCostMore() {
+  const int cost = session_.Account.RoutCost;
+  if (!IsRouted() || cost <= 1) return true;
+  const std::string send = Loc("qsTextVersionErrorSend"), edit = Loc("qsEditMessage");
+  const TQuestion question{.text = LocFormat("qsSendCampaignWithMoreThanOneCreditPerMessage", cost,
+                                             int64_t{cost} * order_->Numbers.TotalDest, send, edit),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsTextVersionErrorSend\r\nNoBut=qsEditMessage",
+                           .html = true};
+  if (session_.Ask.Ask(question).button == Modal::Yes) return true;
+  dialogs_->ShowPlace(SendPlace::Header);
+  End(false);
+  return false;
+}
+
 bool TSendRegistration::MayUseAnalytics() {
   const bool isAllowed = session_.Account.AccountType >= FirstAccountWithAnalytics;
   if (!IsTracked() || !session_.Campaign.Preferences.Analytics.Use || isAllowed) return true;
@@ -123,6 +158,21 @@ bool TSendRegistration::MayUseAnalytics() {
   }
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics.Use = false; });
   return true;
+}
+
+/// A service that was never given a public address can be tried by the person at this machine, and by nobody else.
+bool TSendRegistration::LinksReachPeople() {
+  const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
+  if (warning.empty()) return true;
+  const TAnswer answer = session_.Ask.Ask({.text = warning,
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNoCancel,
+                                           .picture = Picture::Stopped,
+                                           .buttonCaptions = "YesBut=qsSetLinksAddress\r\nNoBut=qsSendAnyway"});
+  if (!answer.closed && answer.button == Modal::No) return true;
+  if (answer.button == Modal::Yes) dialogs_->ShowPlace(SendPlace::ServiceAddress);
+  End(false);
+  return false;
 }
 
 void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
@@ -137,7 +187,7 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (!MaySendTracked(true) || !MaySendRouted()) return;
   if (IsRouted() && !account.ComUrlRouting.empty())
     dialogs_->ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);
-  if (!MayUseAnalytics()) return;
+  if (!MayCostMore() || !MayUseAnalytics() || !LinksReachPeople()) return;
   if ((IsTracked() && account.CanTrack) || (IsRouted() && account.CanRout)) CheckPersoTrkLinks();
   else TrackingEvent2(answer); // nothing to register
 }
@@ -209,6 +259,7 @@ void TSendRegistration::ServerCampaignSessionCreate() {
   infos.ExtraParams = SessionParams();
   if (const std::string &report = order_->Numbers.QualityReport; !report.empty())
     infos.PostStream = std::make_shared<std::istringstream>(report);
+  Record("[create]", infos);
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingEvent2));
 }
 

@@ -20,6 +20,8 @@ public:
 
   /// Answers once, later. Dropping this object ends it without an answer. The order must outlive it.
   void Start(TSendOrder &order, TSendDialogs &dialogs, TOnEnd onEnd);
+  /// What is asked and told, in lines for the record of the send.
+  std::function<void(const std::string &line)> OnRecord;
   bool Running() const { return static_cast<bool>(onEnd_); }
   void Cancel();
 
@@ -29,7 +31,10 @@ private:
   void TrackingCheckEvent2(const TTrackingAnswer &answer);
   bool MaySendTracked(bool isCheck);
   bool MaySendRouted();
+  bool MayCostMore();
+  void Record(const char *what, const TCheckRegisterInfos &infos) const;
   bool MayUseAnalytics();
+  bool LinksReachPeople();
   void CheckPersoTrkLinks();
   void TestOwnLink(OwnLink link, const std::string &address);
   void OwnLinkAnswered(OwnLink link, const TTrackingAnswer &answer);

@@ -1,4 +1,5 @@
 #include "sending/SendReport.h"
+#include "data/SentState.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
 #include "shared/Charsets.h"
@@ -6,14 +7,13 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "shared/Version.h"
+#include <algorithm>
 
 namespace {
 
 constexpr const char *EngineName(SendMode engine) {
   return engine == SendMode::Routing ? "KDW" : engine == SendMode::Relay ? "Drovanta" : "SMTP";
 }
-
-std::string OneOrMore(const char *one, const char *more, int count) { return LocFormat(count > 1 ? more : one, count); }
 
 } // namespace
 
@@ -22,14 +22,18 @@ void TSendReport::KeepForDebug(bool isTest) {
   debug_->MemDataForDebugIfNecessary(isTest ? "test" : "send");
 }
 
+void TSendReport::AddRecord(const std::string &line) {
+  if (debug_) debug_->AddLine(line);
+}
+
 void TSendReport::Begin(const TSendOrder &order) {
   startTime_ = TDateTime::Now();
   history_.emplace(session_.Campaign.History, order.IsTest());
   HistoryWrite("");
 }
 
-void TSendReport::HistoryWrite(std::string_view line) {
-  history_->HistoryWrite(line);
+void TSendReport::HistoryWrite(std::string_view line, const std::vector<std::string> &details) {
+  history_->HistoryWrite(line, details);
   session_.Campaign.SetDirty(true);
 }
 
@@ -44,13 +48,12 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (status != "OK") HistoryWrite(Loc("qsSendError") + " " + status);
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {
-    HistoryWrite(OneOrMore("qsDoneResult", "qsDoneResults", counts.Processed));
-    if (run->Engine() == SendMode::Routing)
-      HistoryWrite(OneOrMore("qsSentResultKDW", "qsSentResultsKDW", counts.Delivered));
-    else HistoryWrite(OneOrMore("qsSentResult", "qsSentResults", counts.Delivered));
-    if (counts.Errors > 0) HistoryWrite(OneOrMore("qsErrorResult", "qsErrorResults", counts.Errors));
-    if (counts.Later > 0) HistoryWrite(OneOrMore("qsLaterResult", "qsLaterResults", counts.Later));
-    if (counts.WithoutAddress > 0) HistoryWrite(OneOrMore("qsNoMailResult", "qsNoMailResults", counts.WithoutAddress));
+    HistoryWrite(LocFormat("qsDoneResult", counts.Processed));
+    if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
+    else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
+    WriteUnreached(*run);
+    if (counts.Listed > 0) HistoryWrite(LocFormat("qsListedResult", counts.Listed));
+    if (counts.WithoutAddress > 0) HistoryWrite(LocFormat("qsNoMailResult", counts.WithoutAddress));
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }
@@ -60,10 +63,42 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   HistoryWrite(LocFormat(order.IsTest() ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
 }
 
+/// How many there are, and below it who and why.
+void TSendReport::WriteUnreached(const TSendRun &run) {
+  const TSendCounts counts = run.Progress().Counts;
+  const auto write = [&](TUnreached::TWhy why, const char *key, int count) {
+    std::vector<std::string> people;
+    for (const TUnreached &person : run.Unreached())
+      if (person.Why == why) people.push_back(person.Address + ": " + person.Reason);
+    count = std::max(count, static_cast<int>(people.size()));
+    if (count > 0) HistoryWrite(LocFormat(key, count), people);
+  };
+  write(TUnreached::Refused, "qsErrorResult", counts.Errors);
+  write(TUnreached::Later, "qsLaterResult", counts.Later);
+  write(TUnreached::Unconfirmed, "qsDoubtfulResult", 0);
+}
+
 void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::string &status) {
   if (run) PostStatistics(order, *run);
   if (!debug_) return;
   debug_->AddLine(std::string("SendEngine=") + EngineName(run ? run->Engine() : SendMode::Direct));
+  const TSendCounts counts = run ? run->Progress().Counts : TSendCounts();
+  int burned = 0, bounces = 0, abuses = 0;
+  const int sent = order.People.GetFieldByContent(ContentKind::Sent);
+  for (const TRow row : order.People.Rows()) {
+    const SentState state = ReadSentState(row.GetField(sent));
+    burned += state != SentState::NotSent;
+    bounces += state == SentState::Bounced;
+    abuses += state == SentState::Abuse;
+  }
+  const std::pair<const char *, int> numbers[] = {{"AdrCount", counts.Processed},
+                                                  {"OKCount", counts.Delivered},
+                                                  {"NbBurned", burned},
+                                                  {"NbBounces", bounces},
+                                                  {"DestCount", order.People.GetCount()},
+                                                  {"MaxCount", counts.Maximum},
+                                                  {"NbAbuses", abuses}};
+  for (const auto &[name, number] : numbers) debug_->AddLine(std::string(name) + "=" + std::to_string(number));
   debug_->StoreDataForDebugIfNecessary(status == "OK");
   debug_.reset();
 }

@@ -18,15 +18,17 @@ public:
 
   /// Before the online service is asked: what people at the maker's may need of a send that fails.
   void KeepForDebug(bool isTest);
+  void AddRecord(const std::string &line);
   void Begin(const TSendOrder &order);
   TDateTime StartTime() const { return startTime_; }
-  void HistoryWrite(std::string_view line);
+  void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);
   /// To the online service, afterwards.
   void Post(const TSendOrder &order, const TSendRun *run, const std::string &status);
 
 private:
+  void WriteUnreached(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
 
   TSession &session_;

@@ -1,6 +1,23 @@
 #include "sending/SendRun.h"
 #include <utility>
 
+std::string TSendRun::Run() {
+  const auto setRunning = [this](bool isRunning) {
+    const std::lock_guard lock(mutex_);
+    isRunning_ = isRunning;
+    changed_.notify_all();
+  };
+  setRunning(true);
+  std::string status = Work();
+  setRunning(false);
+  return status;
+}
+
+bool TSendRun::WaitForEnd(std::chrono::milliseconds patience) {
+  std::unique_lock lock(mutex_);
+  return changed_.wait_for(lock, patience, [this] { return !isRunning_; });
+}
+
 TMailProgress TSendRun::Progress() const {
   const std::lock_guard lock(mutex_);
   return progress_;

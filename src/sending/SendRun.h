@@ -7,6 +7,7 @@
 #include "message/MessageSnapshot.h"
 #include "shared/Dates.h"
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -17,7 +18,18 @@ struct TSendCounts {
   int Processed = 0; // rows taken
   int Remaining = 0;
   int Delivered = 0, Errors = 0, WithoutAddress = 0;
-  int Later = 0; // put off by the server and not reached yet
+  int Later = 0;  // put off by the server and not reached yet
+  int Listed = 0; // on a list of people not to write to since the send was prepared
+};
+
+/// Somebody who hasn't got the message, or isn't known to have it.
+struct TUnreached {
+  enum TWhy {
+    Refused,    // by the mail server
+    Later,      // put off by it, until the end
+    Unconfirmed // it had all of the message and didn't answer: they count as reached, and aren't written to again
+  } Why;
+  std::string Address, Reason;
 };
 
 /// What a page shows while a run goes on.
@@ -35,7 +47,9 @@ public:
   virtual ~TSendRun() = default;
 
   /// Returns at the end, with "OK" or what stopped it. Never throws.
-  virtual std::string Run() = 0;
+  std::string Run();
+  /// False when it goes on after so long. One that hasn't begun yet has ended once it is stopped.
+  bool WaitForEnd(std::chrono::milliseconds patience);
   virtual SendMode Engine() const = 0;
 
   virtual void Pause() {}
@@ -52,7 +66,11 @@ public:
   /// Addresses that were reached and that the disk didn't take, once Run has returned.
   const std::vector<std::string> &Unwritten() const { return unwritten_; }
 
+  /// The same for people who weren't reached.
+  const std::vector<TUnreached> &Unreached() const { return unreached_; }
+
 protected:
+  virtual std::string Work() = 0;
   template <class TChange> void Change(const TChange &change) {
     const std::lock_guard lock(mutex_);
     change(progress_);
@@ -61,6 +79,7 @@ protected:
   void AddHistory(std::string line);
 
   std::vector<std::string> unwritten_;
+  std::vector<TUnreached> unreached_;
   std::atomic<bool> stopped_ = false;
 
   mutable std::mutex mutex_; // what follows is read by others
@@ -69,4 +88,5 @@ protected:
 
 private:
   std::vector<std::string> history_;
+  bool isRunning_ = false;
 };

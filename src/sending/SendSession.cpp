@@ -32,10 +32,14 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
   });
 }
 
-/// The program ends: the run, which has a copy of everything, stops after its message, and what it reached stands in
-/// the journal.
-TSendSession::~TSendSession() {
-  if (run_) run_->Stop();
+TSendSession::~TSendSession() { EndAtOnce(); }
+
+void TSendSession::EndAtOnce() {
+  if (!run_) return;
+  run_->Stop();
+  if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
+  run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon
+  run_->WaitForEnd(std::chrono::milliseconds(MostSpared));
 }
 
 void TSendSession::SetStage(SendStage stage) {
@@ -80,7 +84,7 @@ TSendSession::TDestCounts TSendSession::CalcDest() {
   const TRowlistsAnswer lists = rooms_.CreateRowlists(false);
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, lists.Lists);
-  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount)};
+  return {static_cast<int>(tests.Items().size()), CountDest(walk, campaign.Preferences.MaxCount), lists.Error};
 }
 
 // The online service
@@ -88,6 +92,7 @@ TSendSession::TDestCounts TSendSession::CalcDest() {
 void TSendSession::Register() {
   SetStage(SendStage::Registering);
   report_.KeepForDebug(order_.IsTest());
+  registration_.OnRecord = [this](const std::string &line) { report_.AddRecord(line); };
   registration_.Start(order_, *Dialogs, [this](bool ok, const std::string &error) { Registered(ok, error); });
 }
 
@@ -104,9 +109,13 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     }
     routingId_ = session_.Account.RoutID;
     routing_.AddSession(routingId_, Scheduled());
+    rooms_.KeepRoutingIds();
   }
   // What the service told belongs to the campaign.
-  if (!rooms_.SaveCampaign()) return GiveUp();
+  if (!rooms_.SaveCampaign()) {
+    if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session
+    return GiveUp();
+  }
   Begin();
 }
 
@@ -156,6 +165,11 @@ TMailPlan TSendSession::Plan() const {
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
+  if (const auto read = rooms_.ListReader())
+    plan.ReadLists = [read] {
+      const TRowlistsAnswer answer = read();
+      return answer.Error.empty() ? answer.Lists : nullptr; // those of the checks still hold
+    };
   plan.IsTest = order_.IsTest();
   plan.Smtp = preferences.Smtp;
   if (order_.IsTest()) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";
@@ -166,6 +180,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;
 }
@@ -312,7 +327,9 @@ void TSendSession::EndRun(const std::string &status) {
   emit HistoryChanged();
   rooms_.SaveCampaign();
   report_.Post(order_, run_.get(), status);
+  const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   run_.reset();
+  if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (status != "OK") Refuse(status);
 }

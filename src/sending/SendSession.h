@@ -55,6 +55,9 @@ public:
   void Pause();
   void Resume();
   void Abort();
+  /// The program ends: a run ends after its message. Waits a few seconds for it; what it reached stands in the journal,
+  /// which the next start reads.
+  void EndAtOnce();
 
   SendStage Stage() const { return stage_; }
   /// What leaves, from the stage Registering on.
@@ -64,6 +67,7 @@ public:
   /// How many a test and a send would reach now.
   struct TDestCounts {
     int Test = 0, Send = 0;
+    std::string Error; // a list of people not to write to can't be read: fewer may be reached
   };
   TDestCounts CalcDest();
 

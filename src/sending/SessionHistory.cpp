@@ -6,11 +6,11 @@
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include <algorithm>
-#include <unordered_set>
 
 namespace {
 
-enum Depth { Root = 0, Day = 1, Session = 2, Line = 3 };
+enum Depth { Root = 0, Day = 1, Session = 2, Line = 3, Detail = 4 };
+constexpr size_t MostDetails = 500;
 
 /// The place behind the node and all that lies below it.
 size_t EndOf(const std::vector<THistoryNode> &nodes, size_t node) {
@@ -41,29 +41,31 @@ void TSessionHistory::Begin(const std::string &text, TDateTime now) {
   nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(session_), {Session, text});
 }
 
-void TSessionHistory::HistoryWrite(std::string_view line, TDateTime now) {
+void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std::string> &details, TDateTime now) {
   auto &nodes = history_.Nodes;
   if (session_ == 0) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
   if (line.empty()) return;
-  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), {Line, std::string(line)});
+  std::vector<THistoryNode> added = {{Line, std::string(line)}};
+  for (size_t i = 0; i < std::min(details.size(), MostDetails); ++i) added.push_back({Detail, details[i]});
+  if (details.size() > MostDetails) added.push_back({Detail, "..."});
+  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), added.begin(), added.end());
 }
 
 bool WriteInterruptedSession(TCampaignDocument &campaign) {
+  if (TReceivedJournal::IsInUse(campaign.Folder)) return false; // it goes on, in another program
   const std::string path = campaign.Folder + CampaignFile::Received;
-  const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaign.Folder);
-  std::unordered_set<std::string_view> others(announced.begin(), announced.end()); // the machine went down with them
-  int reached = 0;
-  TReceivedJournal::Read(ReadFileIfExists(path).value_or(""), [&](std::string_view address, SentState state) {
-    reached += state == SentState::NotSent ? -1 : 1;
-    others.erase(address);
-  });
-  reached += static_cast<int>(others.size());
+  const std::vector<std::string> doubtful = TReceivedJournal::Doubtful(campaign.Folder);
+  int reached = static_cast<int>(doubtful.size()); // they count as reached
+  TReceivedJournal::Read(ReadFileIfExists(path).value_or(""),
+                         [&](std::string_view, SentState state) { reached += state == SentState::NotSent ? -1 : 1; });
   if (reached <= 0) return false;
   const TDateTime last =
       FileExists(path) ? UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000)) : TDateTime::Now();
   TSessionHistory history(campaign.History, false);
   history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
-  history.HistoryWrite(LocFormat(reached > 1 ? "qsSentResults" : "qsSentResult", reached));
+  history.HistoryWrite(LocFormat("qsSentResult", reached));
+  if (const int count = static_cast<int>(doubtful.size()); count > 0)
+    history.HistoryWrite(LocFormat("qsDoubtfulResult", count), doubtful);
   return true;
 }
 
@@ -75,13 +77,16 @@ std::string HistoryReport(const TSendHistory &history, std::string_view campaign
   const auto closeTo = [&](int depth) {
     for (; open >= depth; --open) page += "</ul>\r\n";
   };
-  constexpr const char *lists[] = {"<ul type=\"square\">\r\n", "<ul type=\"circle\">\r\n", "<ul type=\"disc\">\r\n"};
-  for (const THistoryNode &node : history.Nodes) {
+  constexpr const char *lists[] = {"<ul type=\"square\">\r\n", "<ul type=\"circle\">\r\n", "<ul type=\"disc\">\r\n",
+                                   "<ul>\r\n"};
+  for (size_t i = 0; i < history.Nodes.size(); ++i) {
+    const THistoryNode &node = history.Nodes[i];
+    const bool hasDetails = node.Depth == Line && i + 1 < history.Nodes.size() && history.Nodes[i + 1].Depth > Line;
     closeTo(node.Depth);
     const std::string text = HtmlToText(node.Text);
     if (node.Depth == Day) page += "<li><span class=\"bleu\">" + text + "</span>";
     else if (node.Depth != Root) page += "<li>" + text;
-    if (node.Depth < Line) page += lists[open = node.Depth];
+    if (node.Depth < Line || hasDetails) page += lists[open = node.Depth];
     else page += "\r\n";
   }
   closeTo(Root);

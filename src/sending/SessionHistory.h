@@ -5,6 +5,7 @@
 #include "shared/Dates.h"
 #include <string>
 #include <string_view>
+#include <vector>
 
 class TCampaignDocument;
 
@@ -12,7 +13,9 @@ class TSessionHistory {
 public:
   /// The node of the session is made with the first line, or with an empty one.
   TSessionHistory(TSendHistory &history, bool isTest) : history_(history), isTest_(isTest) {}
-  void HistoryWrite(std::string_view line = {}, TDateTime now = TDateTime::Now());
+  /// `details` stand below the line, closed until somebody wants to read them.
+  void HistoryWrite(std::string_view line = {}, const std::vector<std::string> &details = {},
+                    TDateTime now = TDateTime::Now());
 
 private:
   friend bool WriteInterruptedSession(TCampaignDocument &campaign);

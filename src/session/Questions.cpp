@@ -2,10 +2,14 @@
 #include "base/Errors.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
+#include <algorithm>
 
 namespace {
 
 constexpr int saveAsBit = 4; // of TProgramSettings::NoMore, which keeps the oldest of them
+
+constexpr NoMore AllQuestions[] = {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead,
+                                   NoMore::RoutingSwitchedOff};
 
 bool TOptions::*KeptAs(NoMore which) {
   switch (which) {
@@ -34,6 +38,18 @@ void TQuestions::AskNoMore(NoMore which) {
                             [noMore = KeptAs(which)](TOptions &options) { options.*noMore = true; });
   } catch (const EFileError &) {
   }
+}
+
+bool TQuestions::AreSomeOff() const {
+  return std::ranges::any_of(AllQuestions, [this](NoMore which) { return !IsWanted(which); });
+}
+
+void TQuestions::AskAllAgain() {
+  session_.Program.NoMore &= ~saveAsBit;
+  session_.Options.Change(session_.Folders.ApplicationData(), [](TOptions &options) {
+    for (const NoMore which : AllQuestions)
+      if (which != NoMore::SaveAs) options.*KeptAs(which) = false;
+  });
 }
 
 std::optional<int> TQuestions::Ask(NoMore which, TQuestion question) {

@@ -24,6 +24,9 @@ public:
   bool IsWanted(NoMore which) const;
   /// For questions that have a window of their own. A file that can't be written leaves it to this run.
   void AskNoMore(NoMore which);
+  bool AreSomeOff() const;
+  /// Throws EFileError.
+  void AskAllAgain();
 
 private:
   TSession &session_;

@@ -51,6 +51,7 @@ struct TTextQuestion {
   int picture = Picture::None;
   bool masked = false;
   bool mustAnswer = false; // no way out but a text
+  std::string buttonCaptions = {};
   std::string noMoreText = {};
   bool noMore = false;
 };

@@ -150,6 +150,7 @@ std::string FormatDateTime(std::string_view mask, TDateTime date) {
 }
 
 std::string InterfaceDate(TDateTime date) {
+  if (InterfaceLanguage() == "de") return FormatDateTime("dd'.'MM'.'yyyy", date);
   return FormatDateTime(IsDayFirstLanguage() ? "dd/MM/yyyy" : "M/dd/yyyy", date);
 }
 std::string InterfaceTime(TDateTime date) {

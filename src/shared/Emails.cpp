@@ -87,8 +87,23 @@ void RestoreAt(std::string &address) {
 // A blank between words of the user part stays, and with it the fault: joining "Ann ann@site.com" would
 // make the address of somebody else.
 void RemoveBlanks(std::string &address) {
-  if (const size_t at = FindAt(address); at != npos)
-    address = Trim(address.substr(0, at)) + "@" + Replace(address.substr(at + 1), " ", "");
+  const size_t at = FindAt(address);
+  if (at == npos) return;
+  std::string domain = Trim(address.substr(at + 1));
+  for (size_t blank = 0; (blank = domain.find(' ', blank)) != npos;) {
+    const size_t next = domain.find_first_not_of(' ', blank);
+    const bool isAtDot = domain[blank - 1] == '.' || domain[next] == '.';
+    if (!isAtDot) return; // "firma west.example" may be "firma-west.example": nobody knows
+    domain.erase(blank, next - blank);
+  }
+  address = Trim(address.substr(0, at)) + "@" + domain;
+}
+
+/// "müller" writes himself "mueller", and "muller" is somebody else: these letters are more than an accent.
+bool HasLetterOfItsOwn(std::string_view address) {
+  constexpr std::string_view letters[] = {"ä", "ö", "ü", "å", "ø", "Ä", "Ö", "Ü", "Å", "Ø"};
+  return std::any_of(std::begin(letters), std::end(letters),
+                     [&](std::string_view letter) { return address.find(letter) != npos; });
 }
 
 void RestoreLastDot(std::string &address) {
@@ -164,6 +179,7 @@ std::string CorrectEmail(std::string_view text) {
   const std::string_view domain = std::string_view(address).substr(std::min(address.rfind('@'), address.size()));
   if (std::any_of(domain.begin(), domain.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }))
     return std::string(text); // without its accents it is another owner's
+  if (HasLetterOfItsOwn(address)) return std::string(text);
   RestoreAt(address);
   RestoreLastDot(address);
   RemoveBlanks(address);

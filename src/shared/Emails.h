@@ -19,7 +19,7 @@ enum class EmailError {
 EmailError FindEmailError(std::string_view address, int *position = nullptr);
 bool IsEmail(std::string_view address);
 /// The address without the slips of typing: quotes and brackets around it, a comma for a dot, an "à" for the "@"
-/// (they share a key), accents, blanks, the text beside the only address. What could become somebody else's address
+/// (they share a key), accents ("jérôme"), blanks around, the text beside the only address. What could become somebody else's address
 /// comes back trimmed and otherwise as it was.
 std::string CorrectEmail(std::string_view address);
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <optional>
+#include <unicode/upluralrules.h>
 
 namespace {
 
@@ -62,6 +63,29 @@ std::string IntegerText(const TPlace &place, long long value) {
   return PrintNumber(place, place.kind == 'x' ? "llx" : place.kind == 'X' ? "llX" : "lld", value);
 }
 
+/// Whether the interface's language says this number in the singular: French also does for 0.
+bool IsSingular(long long number) {
+  const std::string language = InterfaceLanguage();
+  UErrorCode error = U_ZERO_ERROR;
+  UPluralRules *rules = uplrules_open(language == "us" ? "en" : language.c_str(), &error);
+  UChar form[16];
+  const int length = uplrules_select(rules, static_cast<double>(number), form, 16, &error);
+  uplrules_close(rules);
+  return U_SUCCESS(error) && std::u16string_view(form, static_cast<size_t>(length)) == u"one";
+}
+
+/// "%(message/messages)": the two words, and how much of the format they take.
+struct TWordChoice {
+  std::string_view one, more;
+  size_t length = 0;
+};
+
+std::optional<TWordChoice> ReadWordChoice(std::string_view format) {
+  const size_t slash = format.find('/'), end = format.find(')');
+  if (!format.starts_with("%(") || end == format.npos || slash > end) return {};
+  return TWordChoice{format.substr(2, slash - 2), format.substr(slash + 1, end - slash - 1), end + 1};
+}
+
 } // namespace
 
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count) {
@@ -72,6 +96,14 @@ std::string FormatText(std::string_view format, const TFormatValue *values, size
     result += format.substr(0, percent);
     format.remove_prefix(percent);
     if (format.empty()) return result;
+    if (const auto choice = ReadWordChoice(format)) {
+      // The words follow their number, but for a text that begins with them.
+      const TFormatValue *number = used > 0 ? &values[std::min(used, count) - 1] : values;
+      const bool isOne = count > 0 && number->kind_ == TFormatValue::Integer && IsSingular(number->integer_);
+      result += isOne ? choice->one : choice->more;
+      format.remove_prefix(choice->length);
+      continue;
+    }
     const auto place = ReadPlace(format);
     if (!place) {
       result += '%';

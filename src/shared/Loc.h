@@ -17,6 +17,7 @@ std::string Loc(std::string_view key, bool html = false, bool report = true);
 /// For labels that show HTML: their line breaks are CR LF too.
 inline std::string LocHtml(std::string_view key) { return Loc(key); }
 /// Loc with its places ("%s", "%d", "%.1f", "%%") filled in order. Too few values leave a place empty.
+/// "%d %(message/messages)" takes the word that the language wants with the number before it.
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values);
 /// Loc in which every embedded "~" key is replaced by its own text.
 std::string LocUrl(std::string_view key);

@@ -9,10 +9,17 @@
 #include <QPainter>
 #include <QToolButton>
 
+namespace {
+
+/// Around the card, so that it stands apart from tool bars and tables as the cards of pages do.
+constexpr int Around = Space::Row;
+
+} // namespace
+
 TDrawHintZone::TDrawHintZone(QWidget *parent)
     : QFrame(parent), picture_(new QLabel), text_(new THtmlLabel), close_(new QToolButton) {
   const auto row = new QHBoxLayout(this);
-  row->setContentsMargins(Space::Row, Space::Near, Space::Near, Space::Near);
+  row->setContentsMargins(Around + Space::Row, Space::Near, Around + Space::Near, Space::Near + Around);
   row->setSpacing(Space::Row);
   row->addWidget(picture_, 0, Qt::AlignTop);
   row->addWidget(text_, 1);
@@ -22,7 +29,9 @@ TDrawHintZone::TDrawHintZone(QWidget *parent)
   close_->setObjectName("CloseHintZone");
   close_->setIcon(Icon("x", Tone::Muted));
   close_->setAutoRaise(true);
-  close_->setAccessibleName(QString::fromStdString(Loc("qsClose")));
+  const auto hide = QString::fromStdString(Loc("qsHideTips"));
+  close_->setAccessibleName(hide);
+  close_->setToolTip(hide);
   DrawPicture();
   connect(text_, &QLabel::linkActivated, this, &TDrawHintZone::LinkClicked);
   connect(close_, &QToolButton::clicked, this, [] { THintZones::Instance().ShowAllHintZones(false); });
@@ -44,5 +53,5 @@ void TDrawHintZone::changeEvent(QEvent *event) {
 
 void TDrawHintZone::paintEvent(QPaintEvent *) {
   QPainter painter(this);
-  DrawBox(painter, rect(), Colors().accentSoft, {}, 8);
+  DrawBox(painter, QRectF(rect()).adjusted(Around, 0, -Around, -Around), Colors().accentSoft, {}, 8);
 }

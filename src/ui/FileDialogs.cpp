@@ -7,6 +7,7 @@
 #include <QColorDialog>
 #include <QFileDialog>
 #include <QHeaderView>
+#include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
 #include <ranges>
@@ -50,8 +51,8 @@ QString FirstExtension(const std::string &filter, int index) {
 }
 
 void SetStart(QFileDialog &dialog, const std::string &start, bool save) {
+  if (start.empty()) return dialog.setDirectory(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
   const QFileInfo info(QString::fromStdString(start));
-  if (start.empty()) return;
   if (info.isDir()) return dialog.setDirectory(info.filePath());
   if (info.dir().exists()) dialog.setDirectory(info.dir());
   if (save || info.exists()) dialog.selectFile(info.fileName());
@@ -82,7 +83,9 @@ void FitFileList(QFileDialog &dialog) {
 
 std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool several = false) {
   TNoDialogs::Check();
-  QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(wanted.caption));
+  const std::string caption =
+      !wanted.caption.empty() ? wanted.caption : Loc(wanted.save ? "qsSaveFileTitle" : "qsOpenFileTitle");
+  QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(caption));
   const auto filters = NameFilters(wanted.filter);
   dialog.setAcceptMode(wanted.save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(wanted.save ? QFileDialog::AnyFile

@@ -100,7 +100,8 @@ void DrawPushButtonLabel(QPainter &painter, const QStyleOptionButton &option, co
   const int text = option.fontMetrics.size(Qt::TextShowMnemonic, option.text).width();
   const bool menu = option.features & QStyleOptionButton::HasMenu;
   auto area = option.rect.adjusted(0, 0, menu ? -16 : 0, 0);
-  int x = area.x() + std::max(0, (area.width() - icon - gap - text) / 2);
+  // What opens a menu is a field with a value, and stands in line with others.
+  int x = area.x() + (menu ? 8 : std::max(0, (area.width() - icon - gap - text) / 2));
   if (icon) {
     const double scale = painter.device()->devicePixelRatioF();
     auto picture = option.icon.pixmap(option.iconSize, scale, enabled ? QIcon::Normal : QIcon::Disabled,
@@ -116,9 +117,6 @@ void DrawPushButtonLabel(QPainter &painter, const QStyleOptionButton &option, co
   painter.setPen(color);
   painter.drawText(QRect(x, area.y(), area.right() - x + 1, area.height()),
                    Qt::AlignLeft | Qt::AlignVCenter | mnemonics, option.text);
-  if (menu)
-    DrawChevron(painter, QRectF(option.rect.right() - 16, option.rect.y(), 12, option.rect.height()), Qt::DownArrow,
-                color);
 }
 
 void DrawToolButton(QPainter &painter, const QStyleOption &option) {

@@ -1,8 +1,12 @@
 #include "ui/MsgForm.h"
+#include "shared/Loc.h"
+#include "shared/Programs.h"
 #include <QCheckBox>
 
 TMsgForm::TMsgForm(const TQuestion &question) : TBoxForm("msgform", question.caption, question.picture) {
   SetText(question.text, question.html);
+  // Texts name pages of the online service by their keys.
+  connect(this, &TBoxForm::LinkClicked, this, [](const QString &anchor) { BrowseUrl(LocUrl(anchor.toStdString())); });
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
   SetButtons(question.buttons, question.buttonCaptions);
   SetDefault(question.defaultButton, question.destroys);

@@ -18,7 +18,7 @@ TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refus
   }
   Content()->addWidget(edit_);
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
-  SetButtons(mustAnswer_ ? Buttons::Ok : Buttons::OkCancel);
+  SetButtons(mustAnswer_ ? Buttons::Ok : Buttons::OkCancel, question.buttonCaptions);
   SetDefault(Modal::Ok);
   edit_->setFocus();
   edit_->selectAll();

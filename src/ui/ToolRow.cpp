@@ -1,5 +1,6 @@
 #include "ui/ToolRow.h"
 #include "ui/Look.h"
+#include <QButtonGroup>
 #include <QEvent>
 #include <QHBoxLayout>
 #include <QToolButton>
@@ -18,6 +19,10 @@ int WidthOf(const QToolButton &button, bool withText) {
   like.setAutoRaise(true);
   like.setToolButtonStyle(withText ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
   return like.sizeHint().width();
+}
+
+bool AreOneChoice(const QToolButton &one, const QToolButton &other) {
+  return one.group() && one.group() == other.group();
 }
 
 } // namespace
@@ -52,6 +57,8 @@ QSize TToolRow::minimumSizeHint() const { return {WidthWithTexts(0), row_->sizeH
 void TToolRow::Arrange() {
   size_t texts = buttons_.size();
   while (texts && WidthWithTexts(texts) > width()) --texts;
+  // Choices of one kind lose their texts together.
+  while (texts && texts < buttons_.size() && AreOneChoice(*buttons_[texts - 1], *buttons_[texts])) --texts;
   for (size_t i = 0; i < buttons_.size(); ++i) {
     QToolButton &button = *buttons_[i];
     button.setToolButtonStyle(i < texts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);

@@ -1,5 +1,5 @@
 // A row of tool buttons. Where there is no room for all texts, the buttons show their pictures alone, the last ones
-// first; the text is then their tool tip, unless the owner gives them another one.
+// first and those of one choice together; the text is then their tool tip, unless the owner gives them another one.
 #pragma once
 #include <QFrame>
 #include <vector>

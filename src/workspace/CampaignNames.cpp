@@ -84,11 +84,12 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
   const std::string proposal = ProposeCampaignName(request, folders);
   std::string value = proposal;
   for (;;) {
-    const TTextAnswer answer = ask.AskText({.text = Loc(archive ? "qsNewArchiveNameWhat" : "qsNewProjectNameWhat"),
+    const TTextAnswer answer = ask.AskText({.text = Loc(archive ? "qsNewArchiveNameWhat" : request.TextKey),
                                             .value = value,
                                             .caption = Loc(archive ? "qsNewArchiveName" : "qsNewProjectName"),
                                             .picture = Picture::Question,
-                                            .mustAnswer = request.MustName});
+                                            .mustAnswer = request.MustName,
+                                            .buttonCaptions = "OkBut=" + request.OkKey});
     if (!answer.confirmed && !request.MustName) return "";
     const std::string name = answer.confirmed ? Shortened(AsFolderName(answer.value)) : proposal;
     if (name.empty()) continue;

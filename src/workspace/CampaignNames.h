@@ -13,7 +13,9 @@ struct TNameRequest {
   // A campaign for a list that another program handed over: "-QM" or "-QN", and the list's name.
   std::string HandOverMode, HandedList;
   std::string OpenCampaign; // folder
-  std::string CanceledKey;  // what is said when the person gives up over a taken name
+  std::string TextKey = "qsNewProjectNameWhat";
+  std::string OkKey = "qsOk";
+  std::string CanceledKey; // what is said when the person gives up over a taken name
 };
 
 /// The folder; empty when the person cancelled.

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -17,6 +18,7 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -149,7 +151,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
   try {
-    MergeNewResults(document.Folder, w_.Folders.Blacklists, progress);
+    MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {
@@ -158,12 +160,31 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
+/// The machine went down while the campaign was being sent: some people may have got the message or not.
+void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
+  constexpr size_t shown = 20;
+  TReceivedJournal::Settle(folder);
+  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
+  if (people.empty()) return;
+  std::string names;
+  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
+  if (people.size() > shown) names += "|\t...";
+  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No,
+                           .destroys = true}; // somebody may get it twice
+  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
   try {
+    AskAboutDoubtful(folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -186,6 +207,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  if (!original.empty()) {
+    SeparateFromOriginal(document);
+    preferences.CampaignId.clear();
+  }
   if (preferences.CampaignId.empty()) {
     preferences.CampaignId = w_.CampaignIds.GetCampaignID();
     changed = true;
@@ -204,6 +230,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   return true;
 }
@@ -249,7 +276,7 @@ bool TCampaigns::SaveCampaign() {
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   bool saved = false;
-  if (FitCharset())
+  if (w_.Recipients.TakeReachedFromDisk() && FitCharset())
     RunLong(Loc("qsSavingCampaign"), campaign.Folder,
             [&, document = campaign.Copy()](TProgress *) { saved = document.Save(document.Folder, w_.Ask); });
   if (!saved) {
@@ -267,7 +294,8 @@ bool TCampaigns::SaveCampaignAs() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
   if (!GoogleAnalyticsParamsOK()) return false;
-  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) {
+  const bool isSample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
+  if (!isSample) {
     if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
     const std::optional<int> answer = w_.Questions.Ask(
@@ -277,7 +305,10 @@ bool TCampaigns::SaveCampaignAs() {
                          .picture = Picture::Stopped});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
-  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
+  const std::string folder = AskForFolder({.Numbered = true,
+                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                                           .OkKey = "qsSave",
+                                           .CanceledKey = "qsSaveAsCanceled"});
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = campaign.Copy();
@@ -302,7 +333,6 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);
     for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
       if (FileExists(source + file)) CopyFile(source + file, folder + file);
-    WriteFile(folder + CampaignFile::Journal, "");
   });
 }
 
@@ -314,6 +344,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
+      WriteFile(folder + CampaignFile::Journal, "");
       document.ForgetSending();
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);

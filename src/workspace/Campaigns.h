@@ -47,6 +47,7 @@ private:
   TCampaignDocument NewDocument() const;
   std::string AskForFolder(TNameRequest request);
   bool Open(const std::string &folder, bool isNew = false);
+  void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool GoogleAnalyticsParamsOK() const;
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.

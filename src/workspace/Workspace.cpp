@@ -51,10 +51,17 @@ struct TWorkspace::TRooms {
 
     bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
 
+    std::function<TRowlistsAnswer()> ListReader() override {
+      const TBlacklistPool &pool = w_.Blacklists.Pool;
+      return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
+    }
+
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override {
       return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
     }
+
+    void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
     void DeleteDatasOf(const std::vector<std::string> &addresses) override {
       w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
@@ -93,6 +100,7 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
   Blacklists.SqlLists = &SqlImports;
   AddFileSources(Sources, Ask);
   AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
+  QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
 }
 
 TWorkspace::~TWorkspace() = default;
@@ -186,5 +194,5 @@ void TWorkspace::CopyExampleCampaign() {
 }
 
 std::string TWorkspace::CaptionTitle() const {
-  return Campaign.IsOpen() ? ProductTitle() + " : " + Campaign.Name() : ProductTitle();
+  return Campaign.IsOpen() ? LocFormat("qsWindowTitle", ProductTitle(), Campaign.Name()) : ProductTitle();
 }

@@ -39,7 +39,7 @@ TEST_F(TMainFormTest, FirstStartOffersTheSampleCampaignOnce) {
   {
     TRunningProgram program;
     EXPECT_LT(time.elapsed(), 3000) << "no service answers here";
-    EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign");
+    EXPECT_EQ(program.Title(), "Tovarelle 3: Sample campaign");
     EXPECT_EQ(program.Workspace.Campaign.Recipients.GetCount(), 12);
     EXPECT_EQ(program.Workspace.Campaign.References.Items.size(), 2u);
     EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
@@ -48,7 +48,7 @@ TEST_F(TMainFormTest, FirstStartOffersTheSampleCampaignOnce) {
   DelTree(CampaignsOf(Home) + "Sample campaign/");
   person.Then(Name("Spring"));
   TRunningProgram again;
-  EXPECT_EQ(again.Title(), "Tovarelle 3 : Spring");
+  EXPECT_EQ(again.Title(), "Tovarelle 3: Spring");
   EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Sample campaign"));
 }
 
@@ -58,7 +58,7 @@ TEST_F(TMainFormTest, WhatWasSavedWhenClosingIsThereAtTheNextStart) {
   person.Then(Name("Summer & sun"));
   {
     TRunningProgram program;
-    EXPECT_EQ(program.Title(), "Tovarelle 3 : Summer & sun");
+    EXPECT_EQ(program.Title(), "Tovarelle 3: Summer & sun");
     program.Workspace.Campaign.Content.SetText("Hello");
     person.Then([](QWidget &question) { Click(question, "CancelBut"); });
     EXPECT_FALSE(program.Window.close());
@@ -66,7 +66,7 @@ TEST_F(TMainFormTest, WhatWasSavedWhenClosingIsThereAtTheNextStart) {
     EXPECT_TRUE(program.Window.close());
   }
   TRunningProgram again;
-  EXPECT_EQ(again.Title(), "Tovarelle 3 : Summer & sun");
+  EXPECT_EQ(again.Title(), "Tovarelle 3: Summer & sun");
   EXPECT_EQ(again.Workspace.Campaign.Content.GetText(), "Hello");
 }
 
@@ -103,7 +103,7 @@ TEST_F(TMainFormTest, DeletingTheOpenCampaignLeadsToAnother) {
     Click(next, "OkBut");
   });
   program.Choose("TBXDestroyCampaign");
-  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3 : Sample campaign"; })) << program.Title();
+  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3: Sample campaign"; })) << program.Title();
   EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Old"));
 }
 
@@ -131,7 +131,7 @@ TEST_F(TMainFormTest, AfterTheOpenCampaignWasDeletedThereHasToBeAnother) {
     Click(prompt, "OkBut");
   });
   program.Choose("TBXDestroyCampaign");
-  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3 : Next"; })) << program.Title();
+  EXPECT_TRUE(WaitUntil([&] { return program.Title() == "Tovarelle 3: Next"; })) << program.Title();
 }
 
 TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
@@ -157,7 +157,7 @@ TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
   program.Choose("TBXItemFoldersOptions");
   EXPECT_NE(told.find(other), std::string::npos) << told;
   EXPECT_NE(told.find("old folder: 1"), std::string::npos) << told;
-  EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign") << "the open one stays open";
+  EXPECT_EQ(program.Title(), "Tovarelle 3: Sample campaign") << "the open one stays open";
   person.Then([&](QWidget &dialog) {
     const auto label = dialog.findChild<QLabel *>("NoCampaigns");
     EXPECT_TRUE(label->isVisible());
@@ -184,7 +184,7 @@ TEST_F(TMainFormTest, CampaignsAreListedWithWhatIsKnownOfThem) {
     Press(dialog, Qt::Key_Return);
   });
   program.Choose("TBXOpenCampaign");
-  EXPECT_EQ(program.Title(), "Tovarelle 3 : Sample campaign");
+  EXPECT_EQ(program.Title(), "Tovarelle 3: Sample campaign");
 }
 
 TEST_F(TMainFormTest, LanguageChangesWhileTheProgramRuns) {
@@ -252,6 +252,6 @@ TEST_F(TMainFormTest, AListHandedOverBecomesACampaignOnceNoDialogIsOpen) {
   });
   program.Choose("TBXOpenCampaign");
   EXPECT_TRUE(WaitUntil([&] { return program.Workspace.Campaign.Recipients.GetCount() == 2; }));
-  EXPECT_EQ(program.Title(), "Tovarelle 3 : Quillamet list 0001");
+  EXPECT_EQ(program.Title(), "Tovarelle 3: Quillamet list 0001");
   EXPECT_FALSE(program.Workspace.Campaign.IsDirty());
 }

@@ -1,6 +1,7 @@
 #include "RunningProgram.h"
 #include "base/Files.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include <gmock/gmock.h>
 
 TEST(MessageWeight, GrowsWithTheSize) {
   EXPECT_EQ(WeightOf(81'919), MessageWeight::Light);
@@ -22,12 +23,15 @@ TEST_F(TProgramTest, TheStatusBarFollowsTheMessagesSize) {
     EXPECT_TRUE(WaitUntil([&] { return program.Workspace.MessageBuilds.MessageSize() != before; }));
     return size->TextColor();
   };
+  program.Window.ShowPage("nbpResultats");
+  EXPECT_FALSE(label->isVisible()) << "nobody thinks of it there";
+  program.Window.ShowPage("nbpMessage");
   EXPECT_TRUE(WaitUntil([&] { return label->isVisible(); }));
   content.SetSource("<p>x</p>");
-  EXPECT_EQ(colourFor(50'000), Colors().success);
-  EXPECT_EQ(colourFor(100'000), Colors().warning);
+  EXPECT_EQ(colourFor(100'000), Colors().mutedText);
   EXPECT_EQ(colourFor(310'000), Colors().danger);
-  EXPECT_EQ(label->text().toStdString(), MessageSizeText(program.Workspace.MessageBuilds.MessageSize()));
+  EXPECT_THAT(label->text().toStdString(),
+              testing::EndsWith(": " + MessageSizeText(program.Workspace.MessageBuilds.MessageSize())));
 
   // A missing file is named there.
   content.Change([&](TMessageRecords &message) {

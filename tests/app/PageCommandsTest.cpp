@@ -59,7 +59,9 @@ TEST_F(PageCommands, TheSearchKeyOpensTheSearchOfEachPage) {
   TBlacklists &lists = program->Workspace.Blacklists;
   lists.Load();
   lists.Blacklist.Edited.Paste({}, "no@x.example"); // an empty list has no search
+  lists.DirtyWorkAll(TBlacklists::Question::None);  // saved: leaving the page asks nothing
   lists.Refresh(lists.Blacklist);
+  lists.Blacklist.Edited.Rows.SetDirty(false);
   for (const char *page : {"nbpDestinataires", "nbpResultats", "nbpFiltres", "nbpDestinataires"}) {
     ASSERT_TRUE(program->Window.ShowPage(page));
     TRunningProgram::Settle();

@@ -32,7 +32,7 @@ TCampaignPreferences EveryPreference() {
   p.SendCount = 7;
   p.SessionCount = 2;
   p.FilteredCount = 1;
-  p.Tracking = {3, "77", "20240314", "md5", true, 2, 4, "admin@x.example"};
+  p.Tracking = {3, "77", "20240314", "md5", "K6 2 3,4", true, 2, 4, "admin@x.example"};
   p.Routing = {true, "1;2", "20240315", true, false};
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};

@@ -1,6 +1,7 @@
 #include "crm/CampaignViews.h"
 #include "crm/ContactExport.h"
 #include "crm/ContactTable.h"
+#include "crm/Contacts.h"
 #include "crm/SentCampaign.h"
 #include "shared/Loc.h"
 #include <ctime>
@@ -127,13 +128,13 @@ TEST_F(ContactImportTest, ContactsLeaveAsRecipients) {
   store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (3, -1, 'C')");
   store.Groups.CreateGroupTree();
   TSentCampaign(folder / "Spring/", "anna@x.example\tÉva\tMme\r\n").ImportInto(store.Crm, {1, 3});
-  TDataList contacts, list;
+  ASSERT_TRUE(TCrmContacts(store.Crm).AddNewContact()) << "without address: stays here";
+  TDataList contacts;
   ASSERT_TRUE(LoadContactIntoDataView(store.Crm, store.Groups, contacts));
-  list.LoadFromText("E-mail\tGroupe\tCivilité\r\nbob@x.example\t\t\r\n", {.Header = HeaderLine::Present});
-  TFieldMapping mapping = TFieldMapping::ForExport(contacts, list);
-  mapping.Propose();
-  EXPECT_EQ(ExportContactToTovarelle(std::vector<TRow>{contacts.Get(0)}, mapping, store.Groups, list), 1);
-  EXPECT_EQ(list.Get(1).TabLine(), "anna@x.example\tA | C\tMme");
+  const TDataList list = RecipientsFromContacts(std::vector<TRow>{contacts.Get(0), contacts.Get(1)},
+                                                std::array{ContactField::Group, ContactField::Greeting}, store.Groups);
+  ASSERT_EQ(list.GetCount(), 1);
+  EXPECT_EQ(list.Get(0).TabLine(), "anna@x.example\tA | C\tMme");
 }
 
 } // namespace

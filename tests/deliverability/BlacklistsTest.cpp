@@ -1,12 +1,15 @@
 #include "deliverability/Blacklists.h"
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -62,7 +65,7 @@ protected:
 
 TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
   Open();
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
   EXPECT_FALSE(session.Campaign.IsDirty());
   ASSERT_TRUE(session.Campaign.Save(session.Campaign.Folder, ask));
   const TIni ini = TIni::FromFile(session.Campaign.Folder + "Preferences.ini");
@@ -72,11 +75,53 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "-Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "-Blocked domains", "+Mine"));
   QCoreApplication::processEvents();
   ASSERT_EQ(ask.Asked.size(), 1u);
   EXPECT_THAT(ask.Asked[0], HasSubstr("Lost"));
   EXPECT_THAT(ask.Asked[0], Not(HasSubstr("secret")));
+}
+
+TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {
+  AddToBlacklist(folder + "Mine.dbe", {"a@x.example"});
+  Open();
+  const std::string away = disk / "away/";
+  std::filesystem::rename(folder, away);
+  ForcePath(folder);
+  Open();
+  ask.Answer(Modal::No);
+  QCoreApplication::processEvents();
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(folder));
+  ask.Answer(Modal::No);
+  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "nobody is written to";
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+  std::filesystem::remove(folder);
+  std::filesystem::rename(away, folder);
+  lists.CheckFiles();
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains", "-Mine"));
+  std::filesystem::rename(folder, away);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(lists.CreateRowlists(true).Error, "");
+  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains"));
+}
+
+TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
+  Open();
+  lists.Load();
+  session.Campaign.Recipients.LoadFromText("Email\r\nbob@x.example\r\n");
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people = {{"ann@x.example", ListName::DefaultEmails, true},
+              {lowercaseStringToMd5("bob@x.example"), ListName::DefaultEmails}};
+  });
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_NE(lists.CreateRowlists(true).Error, "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("ann@x.example"));
+  ask.Answer(Modal::No);
+  const auto answer = lists.CreateRowlists(true);
+  EXPECT_EQ(answer.Error, "");
+  EXPECT_FALSE(answer.Lists->IsInBlackList("ann@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("bob@x.example"));
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1) << "and he can be seen in the list";
 }
 
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
@@ -86,16 +131,16 @@ TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
   EXPECT_EQ(ask.Asked.back(), Loc("qsUnselectLastBlacklistType"));
   lists.Pool.Tick(Item("Mine.dbe"), true);
   lists.Pool.Tick(Item("DefaultEmails.dbe"), false);
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
   EXPECT_TRUE(session.Campaign.IsDirty());
   lists.Pool.InitPool();
-  EXPECT_THAT(Names(), ElementsAre("-Blacklisted addresses", "+Blacklisted domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
 
   EXPECT_FALSE(lists.Pool.DeleteFile(Item("DefaultEmails.dbe"), [] {}));
   EXPECT_EQ(ask.Asked.back(), Loc("qsDeleteDefaultBlacklistError"));
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(lists.Pool.DeleteFile(Item("Mine.dbe"), [] {}));
-  EXPECT_THAT(Names(), ElementsAre("+Blacklisted addresses", "+Blacklisted domains")) << "in the place of the deleted";
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains")) << "in the place of the deleted";
 }
 
 TEST_F(Blacklists, NewListsGetAFreeName) {
@@ -104,7 +149,7 @@ TEST_F(Blacklists, NewListsGetAFreeName) {
   lists.Pool.InitPool();
   EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Emails), "Addresses 002");
   EXPECT_EQ(lists.Pool.GetBlacklistDefaultName(ListKind::Domains), "Domains");
-  for (const char *name : {"addresses", "a/b", "Blacklisted addresses", "Fresh"}) ask.AnswerText(name);
+  for (const char *name : {"addresses", "a/b", "Blocked addresses", "Fresh"}) ask.AnswerText(name);
   const int index = lists.Pool.DuplicateFile(Item("Addresses.dbe"));
   ASSERT_GE(index, 0);
   EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 1);
@@ -209,6 +254,17 @@ TEST_F(Blacklists, AFileCompletesOrReplacesTheListAndNothingReplacesNothing) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
 }
 
+TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
+  Open();
+  WriteFile(disk / "odd.csv", "Email;Note\nJean <jean@x.example>;\nmailto:ann@x.example;\nben@x,example;\n"
+                              "c@x.example, d@x.example;\nnobody;\njean dupont@x.example;\n");
+  lists.Load();
+  ask.AnswerFile(disk / "odd.csv");
+  ask.Answer(Modal::Ok);
+  EXPECT_EQ(lists.ImportFile(lists.Blacklist), 5);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
+}
+
 TEST_F(Blacklists, ExportsAreMadeForPeople) {
   Open();
   Bounce("a@x.example\tC1\t552\t20241231");
@@ -217,7 +273,7 @@ TEST_F(Blacklists, ExportsAreMadeForPeople) {
   lists.Bounces.Shown.SetPart(ListPart::Routing);
   ask.AnswerFile(disk / "out.txt");
   lists.ExportFile(lists.Bounces, false);
-  EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther causes\t\r\n");
+  EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther reasons\t\r\n");
   lists.ExportFile(lists.Bounces, true); // nothing is marked, so nobody is asked
 }
 

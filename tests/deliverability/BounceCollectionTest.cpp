@@ -69,6 +69,24 @@ protected:
   TJobHandle job;
 };
 
+TEST_F(BounceCollection, LogsInNormallyWhereAGreetingOffersAnotherWay) {
+  std::string login;
+  TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
+    connection.Write("+OK ready <1.2@old.example>\r\n");
+    for (std::string line; !(line = connection.ReadLine()).empty();) {
+      const std::string command = line.substr(0, 4);
+      if (command == "USER" || command == "PASS" || command == "APOP") login += line;
+      connection.Write(command == "STAT"                        ? "+OK 0 0\r\n"
+                       : command == "CAPA" || command == "APOP" ? "-ERR what?\r\n"
+                                                                : "+OK\r\n");
+    }
+  });
+  const TBouncesResults results =
+      Run({.Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "top secret", .Port = server.Port()}}}});
+  EXPECT_EQ(results.Error, "");
+  EXPECT_EQ(login, "USER me\r\nPASS top secret\r\n");
+}
+
 TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {
   for (const bool apop : {false, true}) {
     TPopPeer peer;

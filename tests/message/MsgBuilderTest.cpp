@@ -435,6 +435,22 @@ TEST(MsgBuilder, UnsubscribingByMailWhenLinksAreNotFollowed) {
               ContainsRegex("<a href=\"mailto:adm@x.fr.subject=[^ \"]+&amp;body=[^ \"]+\">x</a></HTML>"));
 }
 
+TEST(MsgBuilder, TheTextVersionUnsubscribesByTheLinkOfTheHtml) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.Tracking = {
+      .Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbKind = UnsubscribeKind::Service};
+  campaign.Links.AddTrackedLink("http://YourUnsubscribeLink", true);
+  campaign.Html = "<a href=\"http://YourUnsubscribeLink/\">x</a>";
+  for (const char *written : {"Bye: http://YourUnsubscribeLink", "Bye: ( \"http://YourUnsubscribeLink/\" )"}) {
+    campaign.Text = written;
+    const std::string message = Build(campaign, Zoe);
+    EXPECT_THAT(message, ContainsRegex("Bye: [( ]*<http://hit/.3&CID&[^ ;]*zoe@x.fr[^ ;]*>")) << written;
+    EXPECT_THAT(message, Not(HasSubstr("YourUnsubscribeLink")));
+  }
+}
+
 TEST(MsgBuilder, BoundariesDiffer) {
   auto campaign = Campaign();
   campaign.HasHtml = true;

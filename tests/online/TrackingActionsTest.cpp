@@ -1,5 +1,6 @@
 #include "online/TrackingActions.h"
 #include "base/Files.h"
+#include "online/AccountTexts.h"
 #include "online/ProxyAuthenticate.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
@@ -171,11 +172,11 @@ TEST_F(TrackingActions, OnlyTheServiceGetsItsSecret) {
 }
 
 TEST_F(TrackingActions, WarnsOfLinksThatOnlyWorkHere) {
-  EXPECT_EQ(tracking.LinksWarning(), "");
+  EXPECT_EQ(LinksWarning(session.Account), "");
   session.Account.HitUrl = session.Account.UsbUrl = "https://mail.example.com/qv/ev?";
-  EXPECT_EQ(tracking.LinksWarning(), "");
+  EXPECT_EQ(LinksWarning(session.Account), "");
   session.Account.UsbUrl = "http://127.0.0.1:8751/qv/ub?";
-  EXPECT_THAT(tracking.LinksWarning(), HasSubstr("127.0.0.1"));
+  EXPECT_THAT(LinksWarning(session.Account), HasSubstr("127.0.0.1"));
 }
 
 TEST_F(TrackingActions, AWebFilterIsTold) {

@@ -309,13 +309,13 @@ TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {
     std::string name, content, answer;
   } cases[] = {
       {"list.xlsx", "PK\x03\x04 and so on", "\"list.xlsx\" isn't a text file"},
-      {"phone.vcf", "BEGIN:VCARD\nFN:Ann\nEMAIL:a@x.example\nEND:VCARD\n", "holds contact cards"},
+      {"phone.vcf", "BEGIN:VCARD\nFN:Ann\nEMAIL:a@x.example\nEND:VCARD\n", "contains contact cards"},
       {"photo.txt", std::string("\x89PNG\r\n\x1A\n\0\0\0\rIHDR", 16), "isn't a text file"},
-      {"long.txt", std::string(3 << 20, 'a'), "its lines have no end"},
+      {"long.txt", std::string(3 << 20, 'a'), "it has no line breaks"},
       {"wide.txt", "Email" + std::string(5000, ';') + "\n", "more than a thousand columns"},
-      {"empty.txt", "", "holds no recipients"},
-      {"header.txt", "Email;Nom\n", "holds no recipients"},
-      {"missing.txt", "", "holds no recipients"},
+      {"empty.txt", "", "doesn't contain any recipients"},
+      {"header.txt", "Email;Nom\n", "doesn't contain any recipients"},
+      {"missing.txt", "", "doesn't contain any recipients"},
   };
   for (const auto &[name, content, answer] : cases) {
     EXPECT_EQ(recipients.SrcSelectText(File(name, content)), -1) << name;

@@ -34,7 +34,7 @@ protected:
   }
   void Merge(const std::string &delivered) {
     WriteFile(campaign + ResultsFile::Delivered, delivered);
-    MergeNewResults(campaign, lists);
+    MergeNewResults(campaign, {lists});
     results.Load(campaign);
   }
   TCampaignResults results;
@@ -60,7 +60,7 @@ TEST_F(CampaignResults, TellsTheTimesOfTheirOwnSeasonInTheLanguageOfThePage) {
   const std::string anne = lowercaseStringToMd5("anne@x.example");
   Merge("202407011205\t" + anne + "\t-1\r\n202412011305\t" + anne + "\t-1\r\n");
   UseLanguage("de");
-  EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1).Lines, "01/12/2024\t14:05\r\n01/07/2024\t14:05");
+  EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1).Lines, "01.12.2024\t14:05\r\n01.07.2024\t14:05");
   UseLanguage("us");
   const THitHistory history = results.GetHistoryHitOnLink(anne, -1);
   EXPECT_EQ(history.Lines, "12/01/2024\t2:05 PM\r\n7/01/2024\t2:05 PM");
@@ -111,15 +111,16 @@ TEST_F(CampaignResults, FillsTheColumnsOfFirstAndLastHits) {
 }
 
 TEST(LinkResults, SharesOfAllClicks) {
+  UseLanguage("us");
   const struct {
     int hits, all;
     const char *percent;
-  } cases[] = {{3, 4, "75 %"},  {1, 4, "25 %"},  {0, 4, "0 %"}, {1, 3, "33 %"},
-               {5, 200, "2 %"}, {7, 200, "4 %"}, {0, 0, "0 %"}};
+  } cases[] = {{3, 4, "75%"}, {1, 4, "25%"}, {0, 4, "0%"}, {1, 3, "33%"}, {5, 200, "2%"}, {7, 200, "4%"}, {0, 0, "0%"}};
   for (const auto &[hits, all, percent] : cases) EXPECT_EQ(GetPercent(hits, all), percent) << hits << " of " << all;
 }
 
 TEST(LinkResults, NumbersLinksFromOneWithoutTheOpening) {
+  UseLanguage("us");
   TTrackedLinks links;
   links.Add({"-1", true, false, -1, 9});
   links.Add({"http://a.example/", true, false, 5, 3});
@@ -129,8 +130,8 @@ TEST(LinkResults, NumbersLinksFromOneWithoutTheOpening) {
   std::vector<std::string> rows;
   for (const TLinkResult &link : UpdateLinksResults(links, true))
     rows.push_back(link.Caption + "|" + std::to_string(link.Number) + "|" + link.Percent);
-  EXPECT_THAT(rows, ElementsAre(Loc("qsHitOpenIndex") + "|0|", Loc("qsHitNumIndex") + " 1|1|75 %",
-                                Loc("qsHitUnsubscribeIndex") + "|2|25 %", Loc("qsHitNumIndex") + " 3|3|0 %"));
+  EXPECT_THAT(rows, ElementsAre(Loc("qsHitOpenIndex") + "|0|", Loc("qsHitNumIndex") + " 1|1|75%",
+                                Loc("qsHitUnsubscribeIndex") + "|2|25%", Loc("qsHitNumIndex") + " 3|3|0%"));
   EXPECT_EQ(UpdateLinksResults(links, false).size(), 3u);
 }
 

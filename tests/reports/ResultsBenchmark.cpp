@@ -43,7 +43,7 @@ int main(int argc, char **argv) {
   for (const char *name : {"first merge", "the same again"}) {
     WriteFile(last, ReadFile(folder / "hits"));
     start = std::chrono::steady_clock::now();
-    const TMergeCounters counters = MergeNewResults(campaign, folder / "Lists/");
+    const TMergeCounters counters = MergeNewResults(campaign, {folder / "Lists/"});
     std::printf("%-17s %6.2f s, %d hits\n", name, SecondsSince(start), counters.Hits);
   }
   start = std::chrono::steady_clock::now();

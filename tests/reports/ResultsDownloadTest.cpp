@@ -1,5 +1,6 @@
 #include "reports/ResultsDownload.h"
 #include "base/Files.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
 #include "reports/ScriptedService.h"
@@ -32,10 +33,8 @@ protected:
   bool Has(const char *file) const { return FileExists(request.CampaignFolder + file); }
 
   TTemporaryFolder folder{MemoryDisk()};
-  TDownloadTrackingJob request{.CampaignId = "c1",
-                               .CampaignFolder = folder / "Campaign/",
-                               .BlacklistsFolder = folder / "Lists/",
-                               .TimeOut = 5000};
+  TDownloadTrackingJob request{
+      .CampaignId = "c1", .CampaignFolder = folder / "Campaign/", .Places = {folder / "Lists/"}, .TimeOut = 5000};
   TScriptedAsk person;
   TJobs jobs{person};
 };
@@ -114,6 +113,23 @@ TEST_F(ResultsDownload, AnOwedDeletionComesBeforeTheNextHits) {
   service.Answers["DelResults"] = TRawServer::Ok("DelResults : OK.");
   EXPECT_EQ(Run().Code, DownloadCode::Done);
   EXPECT_THAT(service.Asked, ElementsAre("account", "DelResults", "GetResults", "file", "DelResults", "statistics"));
+}
+
+TEST_F(ResultsDownload, OfAMessageThatWasGivenUpOnlyUnsubscriptionsCount) {
+  WriteFile(request.CampaignFolder + "Preferences.ini", "");
+  ForcePath(request.Places.Blacklists);
+  request.CampaignId.clear();
+  request.Former = ReadFormerMessages("old 7 1,2;older 8 ");
+  TScriptedService service;
+  LetServiceBe(service.Address());
+  service.Answers["file"] =
+      TRawServer::Ok("202412240830\t" + RecipientKey(1) + "\t7\r\n202412240830\t" + RecipientKey(2) + "\t1\r\n");
+  const TDownloadTrackingResult result = Run();
+  EXPECT_EQ(result.Counters, (TMergeCounters{0, 0, 0, 0, 1}));
+  EXPECT_TRUE(ReportOf(result).Success);
+  EXPECT_THAT(service.Asked,
+              ElementsAre("account", "GetResults", "file", "DelResults", "GetResults", "file", "DelResults"));
+  EXPECT_THAT(LoadUnsettled(request.Places.Blacklists), ElementsAre(Field(&TUnsettledPerson::Who, RecipientKey(1))));
 }
 
 TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {

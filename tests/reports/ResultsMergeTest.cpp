@@ -1,6 +1,9 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "engine/hashing/HashFile.h"
 #include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
 #include "shared/Ini.h"
@@ -18,7 +21,7 @@ class ResultsMerge : public Test, protected TClickedCampaign {
 protected:
   TMergeCounters Merge(const std::string &delivered) {
     WriteFile(campaign + "Tracking/Results.last", delivered);
-    return MergeNewResults(campaign, lists);
+    return MergeNewResults(campaign, {lists});
   }
   std::vector<std::string> Lines(const std::string &name) const {
     std::vector<std::string> lines = StringToList(Replace(ReadFile(campaign + name), "\r\n", "\n"), '\n');
@@ -67,13 +70,65 @@ TEST_F(ResultsMerge, WhoBouncedStaysKnownAsSuch) {
 
 TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
   const std::string click = "\t" + Bob + "\t2\r\n";
-  EXPECT_EQ(Merge("202412240830" + click + "202412240831" + click), (TMergeCounters{3, 0, 1, 2}));
+  EXPECT_EQ(Merge("202412240830" + click + "202412240831" + click), (TMergeCounters{3, 0, 1, 2, 1}));
   for (const char *name : {"One.dbe", "Two.dbe"}) {
     const std::string list = ReadFile(lists + name);
     EXPECT_NE(list.find("bob@x.example"), std::string::npos) << name;
     EXPECT_EQ(list.find("bob@x.example"), list.rfind("bob@x.example")) << name;
   }
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
+}
+
+TEST_F(ResultsMerge, WhoUnsubscribesIsBlockedWhenHisRowIsGone) {
+  const std::string gone = lowercaseStringToMd5("gone@x.example"), unknown = lowercaseStringToMd5("unknown@x.example");
+  THashFile sentTo;
+  for (const char *address : {"other@x.example", "gone@x.example"}) sentTo.InsertStr(address);
+  sentTo.SaveToFile(folder / "hfeml1.dat");
+  WriteFile(campaign + "Tracking/Results.last", "202412240830\t" + gone + "\t2\r\n202412240830\t" + gone +
+                                                    "\t1\r\n202412240830\t" + unknown + "\t2\r\n202412240830\t" +
+                                                    lowercaseStringToMd5("other@x.example") + "\t1\r\n");
+  EXPECT_EQ(MergeNewResults(campaign, {lists, folder.Path()}), (TMergeCounters{0, 0, 0, 0, 2}));
+  EXPECT_THAT(Results(), IsEmpty());
+  const auto blocked = ReadRowlists(lists, {lists + "One.dbe"}).Lists;
+  EXPECT_TRUE(blocked->IsInBlackList("gone@x.example"));
+  EXPECT_TRUE(blocked->IsInBlackList(" Unknown@x.example")) << "by the key alone";
+  EXPECT_FALSE(blocked->IsInBlackList("other@x.example")) << "who has only clicked";
+  EXPECT_FALSE(ReadRowlists(lists, {lists + "Third.dbe"}).Lists->IsInBlackList("unknown@x.example"));
+  NameUnsettled(lists, [](const auto &take) { take("Unknown@x.example"); });
+  EXPECT_THAT(ReadFile(lists + "Two.dbe"), HasSubstr("Unknown@x.example"));
+  EXPECT_THAT(LoadUnsettled(lists), IsEmpty());
+}
+
+TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
+  const std::string text = ReadFile(campaign + "Html/Included.ini");
+  WriteFile(campaign + "Html/Included.ini",
+            Replace(Replace(text, "TrackedLinksCount=2", "TrackedLinksCount=4"), "[Other]",
+                    "N2=1\xA4"
+                    "3\xA4http://c.example/\xA4"
+                    "0\xA4"
+                    "0\r\nN3=1\xA4"
+                    "4\xA4http://d.example/\xA4"
+                    "0\xA4"
+                    "0\r\n[Other]"));
+  const auto clicks = [](const std::string &who, const char *minute, std::initializer_list<int> links) {
+    std::string lines;
+    for (const int link : links)
+      lines += "2024122408" + std::string(minute) + "\t" + who + "\t" + std::to_string(link) + "\r\n";
+    return lines;
+  };
+  const std::string stranger = lowercaseStringToMd5("gone@x.example");
+  Merge(clicks(Anne, "30", {1, 3, 2}) + clicks(Anne, "32", {4}) + clicks(stranger, "30", {1, 2, 3, 4}) +
+        clicks(Bob, "30", {1, 3, 4}) + clicks(Bob, "33", {2}));
+  const auto isBlocked = [&](const char *address) {
+    return ReadRowlists(lists, {lists + "One.dbe"}).Lists->IsInBlackList(address);
+  };
+  EXPECT_TRUE(isBlocked("bob@x.example")) << "he has read first";
+  EXPECT_FALSE(isBlocked("anne@x.example") || isBlocked("gone@x.example"));
+  EXPECT_EQ(LoadUnsettled(lists).size(), 4u) << "two people, two lists";
+  Merge(clicks(Anne, "50", {2}));
+  EXPECT_TRUE(isBlocked("anne@x.example")) << "now she has done it herself";
+  SettleDoubts(lists, true);
+  EXPECT_TRUE(isBlocked("gone@x.example"));
 }
 
 TEST_F(ResultsMerge, SkipsWhatIsNoHitAndKeepsTheRest) {
@@ -119,14 +174,14 @@ TEST_F(ResultsMerge, ChangesNothingUnlessAllCanBeWritten) {
   const std::string delivered = "202412240830\t" + Bob + "\t2\r\n";
   WriteFile(campaign + "Tracking/Results.last", delivered);
   const TFiles before = FilesBelow(campaign);
-  EXPECT_THROW(MergeNewResults(campaign, lists), ETovarelle);
+  EXPECT_THROW(MergeNewResults(campaign, {lists}), ETovarelle);
   EXPECT_EQ(FilesBelow(campaign), before);
   EXPECT_EQ(FilesBelow(lists), listsBefore);
   std::filesystem::remove(campaign + "Tracking/Results.txt");
-  EXPECT_EQ(MergeNewResults(campaign, lists), (TMergeCounters{2, 0, 1, 1}));
+  EXPECT_EQ(MergeNewResults(campaign, {lists}), (TMergeCounters{2, 0, 1, 1, 1}));
   EXPECT_FALSE(IsMergeDue(campaign));
   const TFiles after = FilesBelow(campaign);
-  EXPECT_EQ(MergeNewResults(campaign, lists), TMergeCounters());
+  EXPECT_EQ(MergeNewResults(campaign, {lists}), TMergeCounters());
   EXPECT_EQ(FilesBelow(campaign), after);
 }
 
@@ -147,19 +202,19 @@ TEST_F(ResultsMerge, AnUnsubscriptionThatNoListTookStaysDue) {
   EXPECT_THROW(Merge("202412240830\t" + Bob + "\t2\r\n"), ETovarelle);
   EXPECT_TRUE(IsMergeDue(campaign));
   std::filesystem::remove(lists + "DefaultEmails.dbe");
-  EXPECT_EQ(MergeNewResults(campaign, lists), TMergeCounters()) << "the hits count already";
+  EXPECT_EQ(MergeNewResults(campaign, {lists}), TMergeCounters()) << "the hits count already";
   EXPECT_THAT(ReadFile(lists + "DefaultEmails.dbe"), HasSubstr("bob@x.example"));
 }
 
 TEST_F(ResultsMerge, RebuildsFromTheArchive) {
-  EXPECT_EQ(RebuildResults(campaign, lists), TMergeCounters());
+  EXPECT_EQ(RebuildResults(campaign, {lists}), TMergeCounters());
   EXPECT_FALSE(FileExists(campaign + "Tracking/Results.txt"));
   Merge("202412240830\t" + Anne + "\t-1\r\n");
   Merge("202412240930\t" + Anne + "\t1\r\n");
   const std::vector<std::string> results = Results(), recipients = Lines("Recipients/Recipients.txt");
   WriteFile(campaign + "Tracking/Results.txt", "spoiled\r\n");
   WriteFile(campaign + "Tracking/Results.last", "202412240930\t" + Bob + "\t-1\r\n");
-  EXPECT_EQ(RebuildResults(campaign, lists), (TMergeCounters{3, 1, 2, 0}));
+  EXPECT_EQ(RebuildResults(campaign, {lists}), (TMergeCounters{3, 1, 2, 0}));
   EXPECT_THAT(Results(), IsSupersetOf(results));
   EXPECT_EQ(Results().size(), 3u);
   EXPECT_EQ(Lines("Recipients/Recipients.txt").at(1), recipients.at(1));
@@ -167,7 +222,7 @@ TEST_F(ResultsMerge, RebuildsFromTheArchive) {
 
   WriteList("stranger@x.example\t\t\t\t\r\n");
   const TFiles before = FilesBelow(campaign);
-  EXPECT_EQ(RebuildResults(campaign, lists), TMergeCounters());
+  EXPECT_EQ(RebuildResults(campaign, {lists}), TMergeCounters());
   EXPECT_EQ(FilesBelow(campaign), before) << "no hit is known any more: the old results stay";
 }
 

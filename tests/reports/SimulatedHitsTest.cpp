@@ -16,13 +16,13 @@ TEST(SimulatedHits, AreCountedLikeRealOnes) {
   const std::string lines = GenerateTracking(people, places, simulation, random);
   EXPECT_EQ(CharCount('\n', lines), 6u);
   for (int run = 0; run < 2; ++run)
-    EXPECT_EQ(RebuildWithSimulated(clicked.campaign, clicked.lists, lines), (TMergeCounters{6, 0, 6, 0}));
+    EXPECT_EQ(RebuildWithSimulated(clicked.campaign, {clicked.lists}, lines), (TMergeCounters{6, 0, 6, 0}));
   EXPECT_NE(ReadFile(clicked.campaign + "Tracking/Results.txt").find("\t-1\t\tFR\t75\tParis\t48.8\t2.3\r\n"),
             std::string::npos);
 
   const std::string leaving = GenerateTracking(
       people, places, {.Recipients = 2, .Days = 1, .MinHits = 1, .MaxHits = 1, .Links = {2}, .Start = simulation.Start},
       random);
-  EXPECT_EQ(RebuildWithSimulated(clicked.campaign, clicked.lists, leaving).Unsubscriptions, 0);
+  EXPECT_EQ(RebuildWithSimulated(clicked.campaign, {clicked.lists}, leaving).Unsubscriptions, 0);
   EXPECT_EQ(ReadFile(clicked.lists + "One.dbe"), "") << "nobody has really unsubscribed";
 }

@@ -126,7 +126,7 @@ TEST_F(RoutingSessions, AStoppedOneFreesItsPeopleAndABegunOneDoesNot) {
   Ask();
   EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
   EXPECT_FALSE(TSessionPeople(Folder(), "1-8").Exist() || TSessionPeople(Folder(), "1-9").Exist());
-  EXPECT_THAT(session.Campaign.History.Nodes[4].Text, HasSubstr("cancelled"));
+  EXPECT_THAT(session.Campaign.History.Nodes[4].Text, HasSubstr("canceled"));
   TCampaignDocument stored;
   stored.Load(Folder());
   EXPECT_EQ(stored.SentCount(), 2) << "it is on the disk before their file goes";

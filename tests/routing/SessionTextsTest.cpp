@@ -18,10 +18,10 @@ TEST_F(SessionTexts, CostTellsWhatIsLeft) {
                             {1, 0, 0, 10, "", "no credits"},
                             {5, 500, 0, 10, "01/01/2001", "expired"},
                             {5, 500, 0, 501, "", "Your 500 credits aren't enough."},
-                            {5, 500, 100, 601, "", "Your 600 credits aren't enough (500 of the month and 100"},
+                            {5, 500, 100, 601, "", "Your 600 credits aren't enough (500 monthly and 100"},
                             {5, 500, 0, 100, "", "You have 500 credits this month; 400 would be left"},
                             {5, 500, 0, 450, "", "only 50 credits left this month"},
-                            {5, 500, 100, 550, "", "only 50 credits left (0 of the month and 50"}}) {
+                            {5, 500, 100, 550, "", "only 50 credits left (0 monthly and 50"}}) {
     TAccountAnswer account;
     account.AccountType = item.type;
     account.RoutMonth = item.month;

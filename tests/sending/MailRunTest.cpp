@@ -7,6 +7,7 @@
 #include "support/MailServer.h"
 #include "support/TemporaryFolder.h"
 #include <csignal>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
 #include <sys/resource.h>
@@ -109,10 +110,107 @@ TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
 
 TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRun) {
   server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
-  TMailPlan plan = Plan(3);
+  TMailPlan plan = Plan(9);
   TMailRun run(std::move(plan));
   EXPECT_THAT(run.Run(), HasSubstr("try later"));
+  server.OnMessage = nullptr;
+  TMailPlan next = Plan(9);
+  next.Maximum = 4;
+  TMailRun other(std::move(next));
+  EXPECT_EQ(other.Run(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre("a5@x.example", "a6@x.example", "a7@x.example", "a8@x.example"))
+      << "those whom nobody has tried yet come first";
+}
+
+TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
+  TMailPlan plan = Plan(4);
+  plan.PauseCount = 2;
+  plan.PauseLength = 1s;
+  plan.ReadLists = [this] {
+    auto lists = std::make_shared<TRowlists>();
+    TDataList rows;
+    rows.LoadFromText(server.Mails().empty() ? "Email\r\n" : "Email\r\nA2@x.example\r\n");
+    lists->Add(ListKind::Emails, rows);
+    return lists;
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
+  EXPECT_EQ(run.Progress().Counts.Listed, 1);
+}
+
+TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {
+  TMailPlan plan = Plan(2);
+  plan.Notice = {"count@maker.example", "somebody@maker.example"};
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  ASSERT_THAT(server.Mails(), SizeIs(3));
+  const TMailServer::TMail copy = server.Mails().back();
+  EXPECT_THAT(copy.Recipients, ElementsAre("count@maker.example"));
+  EXPECT_THAT(copy.Text, testing::AllOf(HasSubstr("Tovarelle-ID:000002"), HasSubstr("To: somebody@maker.example")));
+}
+
+TEST_F(MailRun, NobodyIsInTheJournalWhomEveryMessageRefuses) {
+  server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
+  TMailRun run(Plan(9));
+  EXPECT_THAT(run.Run(), HasSubstr("try later"));
   EXPECT_THAT(Journal(), IsEmpty()) << "nobody was reached";
+}
+
+TEST_F(MailRun, FiftyOfAThousandAreRefusedInTenWaysAndTheOthersGetTheirMessage) {
+  constexpr int people = 1000;
+  const char *const ways[] = {"550 5.1.1 unknown", "552 full", "450 later", "421 no", "-"};
+  const auto wayOf = [](const std::string &address) { // every twentieth, each in another way
+    const int number = std::atoi(address.c_str() + 1);
+    return number % 20 == 13 ? number / 20 % 10 : -1;
+  };
+  const auto refuse = [&](const std::string &address, int first) {
+    const int way = wayOf(address) - first;
+    return way >= 0 && way < 5 ? std::string(ways[way]) : "";
+  };
+  for (const bool ahead : {true, false}) {
+    TMailServer strict;
+    strict.TakesCommandsAhead = ahead;
+    strict.OnRecipient = [&](const std::string &address) { return refuse(address, 0); };
+    strict.OnData = [&](const TMailServer::TMail &mail) {
+      return wayOf(mail.Recipients[0]) == 5 ? "554 5.7.1 not for this one" : "";
+    };
+    strict.OnMessage = [&](const TMailServer::TMail &mail) {
+      const int way = wayOf(mail.Recipients[0]);
+      return way > 5 ? std::string(ways[way - 6]) : "";
+    };
+    TMailPlan plan = Plan(people);
+    plan.Smtp.Port = strict.Port();
+    plan.RetryPause = 0ms;
+    TMailRun run(std::move(plan));
+    EXPECT_EQ(run.Run(), "OK");
+    const std::vector<std::string> reached = strict.Reached();
+    EXPECT_EQ(reached.size(), 950U);
+    EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 950U);
+    EXPECT_THAT(run.Unreached(), SizeIs(50));
+    for (const TUnreached &person : run.Unreached()) EXPECT_NE(person.Reason, "") << person.Address;
+    std::filesystem::remove_all(folder / "Recipients");
+  }
+}
+
+TEST_F(MailRun, CommandsLeaveTogetherWhereTheServerTakesThem) {
+  constexpr int people = 60;
+  int flights[2];
+  for (const bool ahead : {false, true}) {
+    TMailServer distant;
+    distant.TakesCommandsAhead = ahead;
+    distant.Distance = 3ms;
+    TMailPlan plan = Plan(people);
+    plan.Smtp.Port = distant.Port();
+    TMailRun run(std::move(plan));
+    EXPECT_EQ(run.Run(), "OK");
+    EXPECT_THAT(distant.Mails(), SizeIs(people));
+    flights[ahead] = distant.Flights;
+    std::filesystem::remove_all(folder / "Recipients");
+  }
+  EXPECT_GE(flights[0], 4 * people);
+  // Until the server is trusted, the end of a message has a flight of its own.
+  EXPECT_LE(flights[1], 2 * people + TSPAM::GoodMessagesForTrust + 10);
 }
 
 TEST_F(MailRun, AFullDiskStopsBeforeTheMessageLeaves) {

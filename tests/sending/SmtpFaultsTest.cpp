@@ -95,7 +95,7 @@ private:
     for (int lines = 0;; ++lines) {
       const std::string line = connection.ReadLine();
       if (line.empty() || (fault == BreaksInTheMiddle && lines == 50)) return false;
-      if (fault == RefusesInTheMiddle && lines == 50) return connection.Write("552 too big\r\n") && false;
+      if (fault == RefusesInTheMiddle && lines == 50) return connection.Write("452 too big now\r\n") && false;
       if (line == ".\r\n") break;
     }
     if (fault == RefusesMessage) return connection.Write("451 not now\r\n");
@@ -122,7 +122,7 @@ TEST(SmtpFaults, EverybodyHasTheMessageOnce) {
   builder.Substitute(nullptr, message);
   TSPAM client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = faulty.server.Port()});
   client.RetryPause = std::chrono::milliseconds(0);
-  client.QuietTime = std::chrono::milliseconds(5);
+  client.QuietTime = std::chrono::milliseconds(10);
   client.AnswerTimeOut = std::chrono::seconds(5);
 
   std::deque<int> waiting;

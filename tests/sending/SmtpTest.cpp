@@ -5,6 +5,7 @@
 #include <deque>
 #include <gmock/gmock.h>
 #include <map>
+#include <set>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -19,8 +20,11 @@ struct TMailServer {
   /// What it answers out of the ordinary: to "220" (its greeting), to commands, to "." (the end of a message). The
   /// replies to one command come in turn, then the usual ones. An empty one: it hangs up.
   std::map<std::string, std::deque<std::string>> replies;
+  /// Sees each line, "." for the end of a message; its answer comes in the place of the usual one unless it is empty.
+  std::function<std::string(const std::string &line)> onLine;
   bool inBytes = false;
   std::vector<std::string> lines, messages;
+  bool takesMessage = false;
   std::mutex mutex;
   TScriptedServer server{[this](TConnection &connection, int) { Play(connection); }};
 
@@ -38,11 +42,13 @@ struct TMailServer {
 
   bool Answer(TConnection &connection, const std::string &line) {
     std::string reply = Usual(line);
+    if (const std::string own = onLine ? onLine(line) : ""; !own.empty()) reply = own;
     for (auto &[command, own] : replies) {
       if (!line.starts_with(command) || own.empty()) continue;
       reply = own.front();
       own.pop_front();
     }
+    takesMessage = reply.starts_with("354");
     if (!inBytes) connection.Write(reply);
     else
       for (char c : reply) connection.Write(std::string(1, c));
@@ -57,7 +63,7 @@ struct TMailServer {
         lines.push_back(line);
       }
       if (line.starts_with("QUIT") || !Answer(connection, line)) return;
-      if (line.starts_with("DATA") && !TakeMessage(connection)) return;
+      if (line.starts_with("DATA") && takesMessage && !TakeMessage(connection)) return;
     }
   }
 
@@ -140,16 +146,119 @@ TEST(Smtp, ALoneDotEndsNothing) {
   EXPECT_THAT(server.messages[0], HasSubstr("\r\nHello\r\n..\r\n...\r\n..x\r\n"));
 }
 
-TEST(Smtp, RefusedThreeTimesIsAFailure) {
+TEST(Smtp, ARefusedMessageIsTheResultOfItsRecipient) {
   TMailServer server;
-  server.replies["."] = {"451 later\r\n", "451 later\r\n", "451 later\r\n"};
+  server.replies["."] = {"451 later\r\n", "554 no\r\n"};
+  server.replies["DATA"] = {"354 go\r\n", "354 go\r\n", "550 not for her\r\n", "451 disk\r\n"};
   TMessage message;
   TClient client(server.Setup());
-  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
-  EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
-  EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
-  EXPECT_EQ(server.server.Connections(), 3);
+  std::vector<int> states;
+  std::vector<std::string> replies;
+  for (int i = 0; i < 5; ++i) {
+    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+    client.send(deliveries, message.built);
+    states.push_back(States(deliveries)[0]);
+    replies.push_back(deliveries[0].Reply);
+  }
+  EXPECT_EQ(states, (std::vector<int>{4, -2, -2, 4, 1}));
+  EXPECT_THAT(replies, testing::ElementsAre("451 later", "554 no", "550 not for her", "451 disk", ""));
+  EXPECT_EQ(server.server.Connections(), 1);
 }
+
+TEST(Smtp, SeveralPeopleRefusedInARowEndTheSession) {
+  TMailServer server;
+  for (int i = 0; i < 20; ++i) server.replies["."].push_back("554 no more today\r\n");
+  TMessage message;
+  TClient client(server.Setup());
+  std::vector<TDelivery> deliveries;
+  for (int i = 0; i < 8; ++i) deliveries.push_back({std::to_string(i) + "@x.fr"});
+  try {
+    client.send(deliveries, message.built);
+    ADD_FAILURE();
+  } catch (const ESpamError &error) {
+    EXPECT_THAT(error.what(), HasSubstr("554 no more today"));
+  }
+  EXPECT_EQ(States(deliveries), (std::vector<int>{-2, -2, -2, -2, -2, -1, -1, -1}));
+}
+
+TEST(Smtp, OneOfManyWhoMakesTheServerRefuseCostsTheOthersNothing) {
+  TMailServer server;
+  std::set<std::string> reached;
+  std::vector<std::string> now;
+  server.onLine = [&](const std::string &line) {
+    if (line.starts_with("MAIL")) now.clear();
+    if (line.starts_with("RCPT")) now.push_back(line.substr(9, line.find('>') - 9));
+    if (line != ".") return std::string();
+    if (std::find(now.begin(), now.end(), "37@x.fr") != now.end()) return std::string("552 mailbox full\r\n");
+    for (const std::string &address : now) EXPECT_TRUE(reached.insert(address).second) << address;
+    return std::string();
+  };
+  TMessage message;
+  TClient client(server.Setup());
+  std::vector<TDelivery> deliveries;
+  for (int i = 0; i < 100; ++i) deliveries.push_back({std::to_string(i) + "@x.fr"});
+  client.send(deliveries, message.built);
+  EXPECT_EQ(reached.size(), 99U);
+  EXPECT_EQ(deliveries[37].State, DeliveryState::Refused);
+}
+
+struct TLimit {
+  int recipients, messages; // of a message, of a connection; 0: none
+  const char *reply;
+};
+
+class SmtpLimits : public testing::TestWithParam<std::tuple<TLimit, bool>> {};
+
+TEST_P(SmtpLimits, EverybodyIsReachedAllTheSame) {
+  const auto &[limit, ahead] = GetParam();
+  std::map<std::string, int> reached;
+  TScriptedServer server([&, limit = limit, ahead = ahead](TConnection &connection, int) {
+    connection.Write("220 x\r\n");
+    int messages = 0;
+    std::vector<std::string> now;
+    for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      const bool isFull = (limit.recipients && static_cast<int>(now.size()) == limit.recipients) ||
+                          (limit.messages && messages == limit.messages);
+      if (line.starts_with("EHLO")) connection.Write(ahead ? "250-x\r\n250 PIPELINING\r\n" : "250 x\r\n");
+      else if (line.starts_with("MAIL") || line.starts_with("RSET")) now.clear(), connection.Write("250 ok\r\n");
+      else if (line.starts_with("RCPT TO:<nobody")) connection.Write("550 5.1.1 no such user\r\n");
+      else if (line.starts_with("RCPT") && isFull) connection.Write(std::string(limit.reply) + "\r\n");
+      else if (line.starts_with("RCPT")) now.push_back(line), connection.Write("250 ok\r\n");
+      else if (line.starts_with("DATA") && now.empty()) connection.Write("503 nobody\r\n");
+      else if (line.starts_with("DATA")) {
+        connection.Write("354 go\r\n");
+        while (line != ".\r\n" && !line.empty()) line = connection.ReadLine();
+        if (line.empty()) return;
+        for (const std::string &address : now) ++reached[address];
+        now.clear();
+        ++messages;
+        connection.Write("250 ok\r\n");
+      } else return;
+    }
+  });
+  TMessage message;
+  TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
+  int refused = 0;
+  const int group = limit.recipients ? 100 : 1;
+  for (int i = 0; i < 400; i += group) {
+    std::vector<TDelivery> deliveries;
+    for (int j = i; j < i + group; ++j)
+      deliveries.push_back({(j % 20 == 7 ? "nobody" : "a") + std::to_string(j) + "@x.fr"});
+    client.send(deliveries, message.built);
+    for (const TDelivery &delivery : deliveries) refused += delivery.State == DeliveryState::Refused;
+  }
+  EXPECT_EQ(refused, 20);
+  EXPECT_EQ(reached.size(), 380U);
+  for (const auto &[address, times] : reached) EXPECT_EQ(times, 1) << address;
+  EXPECT_LT(server.Connections(), 12);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Smtp, SmtpLimits,
+    testing::Combine(testing::Values(TLimit{30, 0, "552 too many recipients"}, TLimit{30, 0, "550 enough"},
+                                     TLimit{30, 0, "452 4.5.3 too many"}, TLimit{0, 100, "452 try later"},
+                                     TLimit{0, 100, "550 enough"}),
+                     testing::Bool()));
 
 TEST(Smtp, OneTryAfterAFaultAtEachStep) {
   for (const std::string reply : {"", "421 closing\r\n", "what?\r\n", "2\r\n"})
@@ -181,7 +290,7 @@ TEST(Smtp, OnlyAClearRefusalOfAMessageIsFollowedByAnotherTry) {
                      {"250-a\r\n250 b\r\n", 1, 1},
                      {"250\r\n", 1, 1},
                      {"421 bye\r\n", 1, 2},
-                     {"554-no\r\n554 no\r\n", 1, 2}};
+                     {"554-no\r\n554 no\r\n", -2, 1}};
   for (const auto &[reply, state, messages] : cases) {
     TMailServer server;
     server.replies["."] = {reply};
@@ -275,13 +384,9 @@ TEST(Smtp, ARefusalInTheMiddleOfAMessageIsTold) {
   std::vector<int> percents;
   client.OnProgress = [&](int percent) { percents.push_back(percent); };
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
-  try {
-    client.send(deliveries, message);
-    ADD_FAILURE();
-  } catch (const ESpamError &error) {
-    EXPECT_THAT(error.what(), HasSubstr("552 too big"));
-  }
-  EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
+  client.send(deliveries, message);
+  EXPECT_NE(deliveries[0].State, DeliveryState::Delivered);
+  EXPECT_THAT(deliveries[0].Reply, HasSubstr("552 too big"));
   ASSERT_FALSE(percents.empty());
   EXPECT_LT(percents.back(), 100);
 }
@@ -319,8 +424,10 @@ TEST(Smtp, NoSenderSlipsACommandIn) {
 
 TEST(Smtp, WhoIsPutOffComesLater) {
   TMailServer server;
-  server.replies["RCPT TO:<grey"] = {"450-4.2.0 Greylisted\r\n450 come back in 5 minutes\r\n"};
-  server.replies["RCPT TO:<full"] = {"552 mailbox full\r\n"};
+  // It could also mean the message, or the connection: they are asked for once more in another one, and over another.
+  server.replies["RCPT TO:<grey"] =
+      std::deque<std::string>(3, "450-4.2.0 Greylisted\r\n450 come back in 5 minutes\r\n");
+  server.replies["RCPT TO:<full"] = std::deque<std::string>(3, "552 mailbox full\r\n");
   TMessage message;
   TClient client(server.Setup());
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"grey@x.fr"}, {"full@x.fr"}};
@@ -330,7 +437,7 @@ TEST(Smtp, WhoIsPutOffComesLater) {
   EXPECT_EQ(deliveries[1].Reply, "450 come back in 5 minutes");
   client.send(deliveries = {{"grey@x.fr"}}, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
-  EXPECT_EQ(server.server.Connections(), 1);
+  EXPECT_EQ(server.server.Connections(), 2);
 }
 
 TEST(Smtp, AServerThatBreaksOffInEveryMessageHasNone) {
@@ -345,10 +452,13 @@ TEST(Smtp, AServerThatBreaksOffInEveryMessageHasNone) {
     });
     TMessage message;
     TClient client({.Server = "127.0.0.1", .Sender = "a@x.fr", .Timeout = 5, .Port = server.Port()});
-    std::vector<TDelivery> deliveries = {{"a@x.fr"}};
-    EXPECT_THROW(client.send(deliveries, message.built), ESpamError);
-    EXPECT_EQ(States(deliveries), (std::vector<int>{-1}));
-    EXPECT_EQ(server.Connections(), 3);
+    // It may be about one person, but not about five.
+    std::vector<TDelivery> deliveries;
+    for (int i = 1; i < client.MostFailedInRow; ++i) {
+      client.send(deliveries = {{"a@x.fr"}}, message.built);
+      EXPECT_EQ(deliveries[0].State, DeliveryState::Later);
+    }
+    EXPECT_THROW(client.send(deliveries = {{"a@x.fr"}}, message.built), ESpamError);
   }
 }
 

@@ -110,6 +110,13 @@ TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   EXPECT_EQ(Numbers(late).Text(), "");
 }
 
+TEST_F(Platform, AnUploadThatIsNoneIsNoFaultOfTheService) {
+  int status = 0;
+  Ask(service, "/submit", "nonsense", &status);
+  EXPECT_EQ(status, 400);
+  EXPECT_EQ(Submit("", Archive("Hello", people)), 400);
+}
+
 TEST_F(Platform, AnIdNamesNoOtherFolder) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
@@ -181,7 +188,7 @@ TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
     EXPECT_THAT(visit(wrong, true), HasSubstr("no longer valid"));
   EXPECT_THAT(visit(authId, false), HasSubstr("Cancel this campaign?"));
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "3") << "looking changes nothing";
-  EXPECT_THAT(visit(authId, true), HasSubstr("is cancelled"));
+  EXPECT_THAT(visit(authId, true), HasSubstr("has been canceled"));
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
   EXPECT_EQ(Confirm(id), "Upload Refused");
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + id)) << "its addresses are gone";

@@ -24,7 +24,15 @@ TEST(ServicePages, ExplainInTheVisitorsLanguage) {
   int status = 0;
   EXPECT_THAT(Visit(service, "/pages/tracking?lng=de", status), HasSubstr("ohne Tracking senden"));
   EXPECT_EQ(status, 200);
+  for (const char *page : {"/account?lng=de", "/account/domain?lng=de", "/pages/studio?lng=de"}) {
+    Visit(service, page, status);
+    EXPECT_EQ(status, 200) << page;
+  }
   EXPECT_THAT(Visit(service, "/pages/news?from=program&lng=us", status), HasSubstr("SlideBlock"));
+  Visit(service, "/pages/news?from=program&published=3.0", status);
+  EXPECT_EQ(status, 404) << "nobody is bothered with a page without news";
+  WriteFile(service.Data() + "News.html", "<h1>New colours</h1>");
+  EXPECT_EQ(Visit(service, "/pages/news?published=3.0", status), "<h1>New colours</h1>");
   Visit(service, "/pages/routing", status);
   EXPECT_EQ(status, 404) << "there is nothing to offer, so the program shows nothing";
 }

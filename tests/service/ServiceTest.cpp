@@ -373,7 +373,16 @@ TEST(Service, SlowClientsHoldNoProgramUpForLong) {
       for (const auto &client : clients) client->Send("x");
   });
   EXPECT_THAT(AskResults(service, "GetResults", "unknown"), StartsWith("GetResults"));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+TEST(Service, RefusesHeadsWithoutEnd) {
+  const TServicePeer &service = Service();
+  const std::string url = service.ProgramsUrl() + "/";
+  std::string many;
+  for (int i = 0; i < 2000; ++i) many += "a: b\r\n";
+  EXPECT_EQ(Follow(url, "", many).status, 431);
+  EXPECT_EQ(Follow(url, "", "Long: " + std::string(15'000, 'x') + "\r\n").status, 400) << "the library's own limit";
 }
 
 TEST(Service, RefusesSettingsThatCanNotWork) {

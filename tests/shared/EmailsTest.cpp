@@ -48,6 +48,7 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
                                                          {"ann,b@site;com", "ann.b@site.com"},
                                                          {"ann..b.@.site..com.", "ann.b@site.com"},
                                                          {"ann @ site .com", "ann@site.com"},
+                                                         {"jérôme@site.com", "jerome@site.com"},
                                                          {"mailto:ann@site.com", "ann@site.com"},
                                                          {"www.ann@site.com", "ann@site.com"},
                                                          {"ann@free.example perso", "ann@free.example"},
@@ -60,10 +61,11 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
 
 // The corrected text is written over what the person typed: it must be right or untouched.
 TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
-  for (const char *text : {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com",
-                           "a@site.com;b@site.com", "a@b.com c@d.com", "o'brien@site.ie", "\"john doe\"@site.com",
-                           "Jean Dupont", "ann@site", "rené@société.fr", "anna@müller.example", "ann@site.co m",
-                           "Dupont,jean@site.com", "ann@mail.site,com", "a@b.com <c@d.com>", "ann@site.com/fr"})
+  for (const char *text :
+       {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com",
+        "a@site.com;b@site.com", "a@b.com c@d.com", "o'brien@site.ie", "\"john doe\"@site.com", "Jean Dupont",
+        "ann@site", "rené@société.fr", "anna@müller.example", "müller@site.com", "kunde@firma west.example",
+        "ann@site.co m", "Dupont,jean@site.com", "ann@mail.site,com", "a@b.com <c@d.com>", "ann@site.com/fr"})
     EXPECT_EQ(CorrectEmail(text), text);
 }
 

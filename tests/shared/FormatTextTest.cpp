@@ -31,3 +31,21 @@ TEST(FormatText, WritesDecimalsAsTheLanguageDoes) {
     EXPECT_EQ(Filled("%.1f", 1.5), text) << language;
   }
 }
+
+TEST(FormatText, ChoosesTheWordThatGoesWithTheNumber) {
+  const struct {
+    const char *language;
+    const char *none, *one, *two;
+  } rows[] = {{"fr", "0 jour", "1 jour", "2 jours"},
+              {"us", "0 jours", "1 jour", "2 jours"},
+              {"de", "0 jours", "1 jour", "2 jours"}};
+  for (const auto &row : rows) {
+    SetLanguage(row.language);
+    EXPECT_EQ(Filled("%d %(jour/jours)", 0), row.none) << row.language;
+    EXPECT_EQ(Filled("%d %(jour/jours)", 1), row.one) << row.language;
+    EXPECT_EQ(Filled("%d %(jour/jours)", 2), row.two) << row.language;
+  }
+  EXPECT_EQ(Filled("%(Link/Links): %d", 1), "Link: 1");
+  EXPECT_EQ(Filled("%d %(link/links) in %d %(text/texts)", 1, 4), "1 link in 4 texts");
+  EXPECT_EQ(Filled("5 %(no choice)", 1), "5 %(no choice)");
+}

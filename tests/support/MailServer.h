@@ -2,6 +2,8 @@
 #pragma once
 #include "support/ScriptedServer.h"
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -14,10 +16,14 @@ public:
     std::string Text;
   };
 
-  /// Empty answers mean yes.
+  /// Empty answers mean yes. After "421..." the server hangs up, without a word for "-".
   std::function<std::string(const std::string &address)> OnRecipient;
+  std::function<std::string(const TMail &mail)> OnData;
   std::function<std::string(const TMail &mail)> OnMessage;
-  int IdleSeconds = 0; // it hangs up on whoever says nothing for so long
+  bool TakesCommandsAhead = true;
+  std::chrono::milliseconds Distance{0}; // how long everything takes to come here
+  std::atomic<int> Flights = 0;          // how often something came
+  int IdleSeconds = 0;                   // it hangs up on whoever says nothing for so long
 
   TMailServer() : server_([this](TScriptedServer::TConnection &connection, int) { Serve(connection); }) {}
   int Port() const { return server_.Port(); }
@@ -37,15 +43,25 @@ private:
   void Serve(TScriptedServer::TConnection &connection) {
     const timeval idle{.tv_sec = IdleSeconds, .tv_usec = 0};
     setsockopt(connection.Handle(), SOL_SOCKET, SO_RCVTIMEO, &idle, sizeof idle);
+    connection.Distance = Distance;
     connection.Write("220 test\r\n");
     TMail mail;
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
+      Flights = connection.Flights;
       if (line.starts_with("RCPT TO:<")) {
         const std::string address = line.substr(9, line.find('>') - 9);
         const std::string refusal = OnRecipient ? OnRecipient(address) : "";
         if (refusal.empty()) mail.Recipients.push_back(address);
-        connection.Write(refusal.empty() ? "250 ok\r\n" : refusal + "\r\n");
+        if (!Answer(connection, refusal.empty() ? "250 ok" : refusal)) return;
+      } else if (line.starts_with("EHLO") && TakesCommandsAhead) {
+        connection.Write("250-test\r\n250 PIPELINING\r\n");
+      } else if (line.starts_with("DATA") && mail.Recipients.empty()) {
+        connection.Write("503 for whom?\r\n");
       } else if (line.starts_with("DATA")) {
+        if (const std::string refusal = OnData ? OnData(mail) : ""; !refusal.empty()) {
+          if (!Answer(connection, refusal)) return;
+          continue;
+        }
         connection.Write("354 go\r\n");
         mail.Text.clear();
         for (line = connection.ReadLine(); !line.empty() && line != ".\r\n"; line = connection.ReadLine())
@@ -54,7 +70,7 @@ private:
         const std::string answer = OnMessage ? OnMessage(mail) : "";
         if (answer.empty()) Keep(mail);
         mail = {};
-        connection.Write(answer.empty() ? "250 taken\r\n" : answer + "\r\n");
+        if (!Answer(connection, answer.empty() ? "250 taken" : answer)) return;
       } else if (line.starts_with("QUIT")) {
         connection.Write("221 bye\r\n");
         return;
@@ -63,6 +79,9 @@ private:
         connection.Write("250 ok\r\n");
       }
     }
+  }
+  static bool Answer(TScriptedServer::TConnection &connection, const std::string &reply) {
+    return reply != "-" && connection.Write(reply + "\r\n") && !reply.starts_with("421");
   }
   void Keep(const TMail &mail) {
     const std::lock_guard lock(mutex_);

@@ -3,6 +3,7 @@
 #pragma once
 #include <arpa/inet.h>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <netinet/in.h>
@@ -20,6 +21,9 @@ public:
   public:
     explicit TConnection(int handle) : handle_(handle) {}
     int Handle() const { return handle_; }
+    /// How long everything takes to come here, and how often something came.
+    std::chrono::milliseconds Distance{0};
+    int Flights = 0;
     /// Empty when the other side has hung up.
     std::string ReadLine() {
       for (;;) {
@@ -30,8 +34,10 @@ public:
         }
         const int atOnce = 1; // the other side may wait until we have what it sent
         setsockopt(handle_, IPPROTO_TCP, TCP_QUICKACK, &atOnce, sizeof atOnce);
-        char buffer[4096];
+        char buffer[65536];
+        if (Distance.count() > 0 && recv(handle_, buffer, 1, MSG_PEEK) > 0) std::this_thread::sleep_for(Distance);
         const ssize_t count = recv(handle_, buffer, sizeof buffer, 0);
+        ++Flights;
         if (count <= 0) return {};
         input_.append(buffer, static_cast<size_t>(count));
       }

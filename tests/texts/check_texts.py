@@ -1,8 +1,10 @@
 #!/usr/bin/env python3
 """Finds texts that people would miss: a key used in code, forms or pages that the tables lack, format
 places that differ between the languages, characters that Windows-1252 lacks, French signs that a line could begin with.
+Also texts that nobody would ever see, since nothing names their key; texts/waiting.txt lists those that wait for it.
 
-usage: check_texts.py REPOSITORY"""
+usage: check_texts.py REPOSITORY [--strict]     texts without a name are faults with --strict only, since a feature's
+texts may come before its code"""
 import itertools
 import re
 import sys
@@ -18,6 +20,8 @@ FRENCH_BREAK = re.compile(r" [:;?!»]|« ")  # with a no-break space, U+00A0, th
 KEY = re.compile(r"(?<![\w~.-])(?:qs[A-Za-z]\w*(?:-\d+)?|~[A-Za-z@]\w*)(?![\w.]*\.\.\.)")
 CODE_TOKEN = re.compile(r'''//[^\n]*|/\*.*?\*/|R"(?P<mark>\w*)\((?P<raw>.*?)\)(?P=mark)"|"(?P<text>(?:\\.|[^"\\\n])*)"|'(?:\\.|[^'\\\n])+\'''', re.S)
 PAGE_STRING = re.compile(r'''"([^"\n]*)"|'([^'\n]*)\'''')
+
+SOURCES = (".cpp", ".h", ".ui", ".html", ".htm", ".js", ".py", ".ini", ".txt", ".dat")
 
 # Where a form keeps a text, and the property under which the tables have it.
 FORM_PROPERTIES = {"text": "Caption", "title": "Caption", "windowTitle": "Caption", "toolTip": "Hint",
@@ -115,6 +119,47 @@ def service_keys(repository):
     return {"~" + line.split("=")[0].lower() for line in path.read_text(encoding="utf-8").splitlines() if "=" in line}
 
 
+def all_words(repository):
+    """Every name in sources, pages and scripts, in lower case."""
+    words = set()
+    for folder in ("src", "service", "assets", "cmake"):
+        for path in (repository / folder).rglob("*"):
+            if path.suffix in SOURCES and path.is_file():
+                text = path.read_text(encoding="utf-8", errors="replace").lower()
+                words.update(re.findall(r"[\w@]+(?:-[\w@]+)*", text), re.findall(r"\w+", text))
+    return words
+
+
+def is_named(key, words):
+    """Whether the program may ask for it: by the whole key, or by the names of a form and its component, which code may put
+    together from two ("lbl" + name)."""
+    if key in words or re.sub(r"[-_]?\d+$", "", key) in words:
+        return True
+    *components, _ = key.split(".")
+    return bool(components) and all(
+        part in words or "t" + part in words or any(part[:i] in words and part[i:] in words for i in range(1, len(part))) for part in components)
+
+
+def needless_texts(repository, rows, families):
+    waiting = repository / "texts/waiting.txt"
+    lines = waiting.read_text(encoding="utf-8").splitlines() if waiting.exists() else []
+    kept = {line.split("#")[0].strip().lower(): number for number, line in enumerate(lines, 1)}
+    stars = tuple(line.rstrip("*").lower() for line in (repository / "texts/families.txt").read_text(encoding="utf-8").splitlines()
+                  if line.endswith("*"))
+    named = {key.lower() for key in families} | {row.fallback.lower() for row in rows.values()}
+    words = all_words(repository)
+
+    def covers(entry, key):
+        return key.startswith(entry[:-1]) if entry.endswith("*") else key == entry
+
+    needless = {key: row for key, row in rows.items()
+                if key not in named and not (stars and key.startswith(stars)) and not is_named(key, words)}
+    yield from (f"{row.place}: nothing names {row.key}: delete it, or say in texts/waiting.txt why it waits"
+                for key, row in needless.items() if not any(covers(entry, key) for entry in kept))
+    yield from (f"texts/waiting.txt:{number}: {key} is named now, or gone: take the line out"
+                for key, number in kept.items() if key and not any(covers(key, needed) for needed in needless))
+
+
 def find_faults(repository):
     rows, faults = read_texts(repository / "texts")
     faults += faults_of_rows(rows)
@@ -122,10 +167,11 @@ def find_faults(repository):
     known = rows.keys() | service_keys(repository)
     used = [(place, key) for key, place in families.items()]
     used += [(place, key) for place, key in used_keys(repository) if key.lower() not in prefixes]
-    return faults + [f"{place}: no table has the text {key}" for place, key in used if key.lower() not in known]
+    faults += [f"{place}: no table has the text {key}" for place, key in used if key.lower() not in known]
+    return faults, list(needless_texts(repository, rows, families))
 
 
 if __name__ == "__main__":
-    found = find_faults(Path(sys.argv[1]))
-    print("\n".join(found))
-    sys.exit(1 if found else 0)
+    found, needless = find_faults(Path(sys.argv[1]))
+    print("\n".join(found + needless))
+    sys.exit(1 if found or (needless and "--strict" in sys.argv) else 0)

@@ -10,6 +10,7 @@ import check_texts
 SOUND = {
     "texts/a.tsv": "qsOk\tOK\tOK\tOK\tOK\nqsSame\t\t\t\t\tqsOk\nqsCount\t%d à 50 %\t%d at 50%\t%d mit 50 %\t%d al 50 %\n"
                    "EditForm.Name.Caption\ta\ta\ta\ta\nEditForm.Caption\ta\ta\ta\ta\nqsDay_1\ta\ta\ta\ta\nqsDay_2\ta\ta\ta\ta\n",
+    "texts/waiting.txt": "qsCount  # the next version counts\n",
     "texts/families.txt": "# none\nqsDay_{1..2}\nqsMay_*\n",
     "assets/Services.ini": "[Addresses]\nG=/\n",
     "assets/pages/a.html": "<b data-loc='qsOk'>qsThisIsProse</b>",
@@ -31,6 +32,8 @@ FAULTS = [
     ("assets/pages/a.html", "'qsOk'", "'qsLost'", "assets/pages/a.html:1: no table has the text qsLost"),
     ("src/a.cpp", "No=qsSame", "No=qsLost", "src/a.cpp:3: no table has the text qsLost"),
     ("src/a.cpp", "~G", "~H", "src/a.cpp:2: no table has the text ~H"),
+    ("texts/waiting.txt", "qsCount", "", "texts/a.tsv:3: nothing names qsCount: delete it, or say in texts/waiting.txt why it waits"),
+    ("texts/waiting.txt", "\n", "\nqsOk\n", "texts/waiting.txt:2: qsok is named now, or gone: take the line out"),
     ("src/EditForm.ui", 'name="Name"', 'name="City"', "src/EditForm.ui:1: no table has the text EditForm.City.Caption"),
 ]
 
@@ -42,7 +45,7 @@ class CheckTexts(unittest.TestCase):
                 path = Path(folder, name)
                 path.parent.mkdir(parents=True, exist_ok=True)
                 path.write_text(content, encoding="utf-8")
-            return check_texts.find_faults(Path(folder))
+            return sum(check_texts.find_faults(Path(folder)), [])
 
     def test_sound_texts_have_no_faults(self):
         self.assertEqual(self.faults(SOUND), [])

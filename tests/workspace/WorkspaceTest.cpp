@@ -55,7 +55,7 @@ protected:
 TEST_F(Workspace, NewSavedAndOpenedAgain) {
   ask.AnswerText("Été");
   ASSERT_TRUE(Campaigns().NewCampaign());
-  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3 : Été");
+  EXPECT_EQ(workspace->CaptionTitle(), "Tovarelle 3: Été");
   EXPECT_FALSE(Campaign().IsDirty());
   Campaign().Content.SetText("Hello");
   EXPECT_TRUE(Campaign().IsDirty());
@@ -173,6 +173,26 @@ TEST_F(Workspace, ACopyWasNeverSent) {
   expectUnsent("Second");
 }
 
+TEST_F(Workspace, AFolderThatWasCopiedInTheFileManagerGetsIdsOfItsOwn) {
+  MakeSentCampaign("Spring");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "K7"; });
+  Campaign().Reached.RazSent(Campaign().Recipients, true);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string id = Campaign().Preferences.CampaignId;
+  std::filesystem::copy(Folder("Spring"), Folder("Again"), std::filesystem::copy_options::recursive);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Spring"));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_NE(Campaign().Preferences.CampaignId, id);
+  EXPECT_EQ(Campaign().SentCount(), 2) << "nobody is written to twice";
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const size_t told = ask.Asked.size();
+  for (const char *name : {"Spring", "Again"}) ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
+  EXPECT_EQ(ask.Asked.size(), told);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "K7");
+}
+
 TEST_F(Workspace, AFailedCopyChangesNothing) {
   MakeSentCampaign("Spring");
   std::filesystem::remove(Folder("Spring") + "Header.ini");
@@ -182,7 +202,7 @@ TEST_F(Workspace, AFailedCopyChangesNothing) {
   ask.AnswerText("Copy");
   ask.Answer(Modal::No);
   EXPECT_FALSE(Campaigns().SaveCampaignAs());
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("The copy could not be made"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("The copy could not be created"));
   EXPECT_FALSE(DirectoryExists(Folder("Copy")));
   EXPECT_EQ(Campaign().Folder, Folder("Spring"));
   EXPECT_EQ(Campaign().Recipients.Get(0).GetField(1), "1") << "who was reached stays known";

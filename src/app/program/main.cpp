@@ -1,7 +1,9 @@
 #include "app/Application.h"
+#include "app/EndOfSession.h"
 #include "app/MainForm.h"
 #include "app/SingleInstance.h"
 #include "base/Paths.h"
+#include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
@@ -64,6 +66,8 @@ int Run(TApplication &application) {
   TMainForm window(workspace);
   dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
+  TEndOfSession end;
+  QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
   window.Start(Parameters());
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());

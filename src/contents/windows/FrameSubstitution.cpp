@@ -283,17 +283,17 @@ void TFrameSubstitution::Select(const std::string &reference) {
 
 /// Keeps what is chosen; in the place of one that is gone the next one is.
 void TFrameSubstitution::Refresh() {
-  const std::vector<TReference> &all = workspace_.Contents.References().Items;
+  const std::vector<const TReference *> all = workspace_.Contents.Listed();
   const std::vector<std::string> selected = SelectedReferences();
   const int row = references_->currentRow();
   {
     const QSignalBlocker quiet(references_);
     references_->clear();
-    for (const TReference &reference : all) {
+    for (const TReference *reference : all) {
       const auto item =
-          new QListWidgetItem(Icon("chat-circle-text", Tone::Accent), QString::fromStdString(reference.Name));
+          new QListWidgetItem(Icon("chat-circle-text", Tone::Accent), QString::fromStdString(reference->Name));
       references_->addItem(item);
-      const bool wasSelected = std::ranges::find(selected, reference.Name) != selected.end();
+      const bool wasSelected = std::ranges::find(selected, reference->Name) != selected.end();
       if (wasSelected) references_->setCurrentItem(item, QItemSelectionModel::Select);
     }
     if (SelectedReferences().empty() && !all.empty())

@@ -3,10 +3,13 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include <QAbstractItemView>
 #include <QAction>
+#include <QApplication>
 #include <QComboBox>
 #include <QCompleter>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QRegularExpressionValidator>
 #include <QStringListModel>
@@ -33,6 +36,7 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
   completer->setFilterMode(Qt::MatchContains);
   completer->setMaxVisibleItems(12);
   value_->setCompleter(completer);
+  completer->popup()->installEventFilter(this);
   const auto list = value_->addAction(Icon("caret-down", Tone::Muted), QLineEdit::TrailingPosition);
   list->setShortcut(Qt::Key_Down);
   list->setShortcutContext(Qt::WidgetShortcut);
@@ -53,6 +57,32 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
   for (QComboBox *box : {field_, kind_}) connect(box, &QComboBox::currentIndexChanged, this, &TRuleFields::Edited);
   connect(value_, &QLineEdit::textChanged, this, &TRuleFields::Edited);
   Show({});
+}
+
+/// The list of suggestions takes all clicks and keys. What was meant for another field reaches it: else the text that a
+/// person goes on to write would land in the value.
+bool TRuleFields::eventFilter(QObject *popup, QEvent *event) {
+  const auto list = static_cast<QWidget *>(popup);
+  if (event->type() == QEvent::KeyPress) {
+    const auto key = static_cast<QKeyEvent *>(event)->key();
+    if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return false;
+    list->hide();
+    value_->setFocus();
+    QApplication::sendEvent(value_, event);
+    return true;
+  }
+  if (event->type() != QEvent::MouseButtonPress) return false;
+  const auto mouse = static_cast<QMouseEvent *>(event);
+  const QPoint place = mouse->globalPosition().toPoint();
+  if (list->rect().contains(list->mapFromGlobal(place))) return false;
+  list->hide();
+  QWidget *target = QApplication::widgetAt(place);
+  if (!target) return true;
+  if (target->focusPolicy() & Qt::ClickFocus) target->setFocus(Qt::MouseFocusReason);
+  QMouseEvent press(QEvent::MouseButtonPress, target->mapFromGlobal(mouse->globalPosition()), mouse->globalPosition(),
+                    mouse->button(), mouse->buttons(), mouse->modifiers());
+  QApplication::sendEvent(target, &press);
+  return true;
 }
 
 void TRuleFields::FillKinds() {

@@ -19,6 +19,9 @@ public:
   std::optional<TRegle> Rule() const;
   void FocusFirstEmpty();
 
+protected:
+  bool eventFilter(QObject *popup, QEvent *event) override;
+
 signals:
   void Edited();
 

@@ -32,8 +32,8 @@ const TRegExpr AutoReplySender(Responder);
 
 const TRegExpr BounceHeaders[] = {TRegExpr("(?i)autoresponder"), TRegExpr("(?i)Hi. This is the qmail-send program at")};
 /// Not "noreply": newsletters come from there.
-const TRegExpr BounceSenders[] = {TRegExpr("(?i)post_?master"), TRegExpr("(?i)MAILER-DAEMON"), TRegExpr("(?i)MDAEMON"),
-                                  TRegExpr("(?i)maildaemon"), TRegExpr("(?i)postoffice")};
+const TRegExpr BounceSenders[] = {TRegExpr("(?i)post_?master"), TRegExpr("(?i)MAILER[- ]DAEMON"),
+                                  TRegExpr("(?i)MDAEMON"), TRegExpr("(?i)maildaemon"), TRegExpr("(?i)postoffice")};
 const TRegExpr BounceSubjects[] = {TRegExpr("(?i)Returned mail"),
                                    TRegExpr("(?i)Returned mail:"),
                                    TRegExpr("(?i)Mail delivery failed"),
@@ -104,7 +104,7 @@ bool IsReportOfNobody(const TParsedMsg &msg) {
 }
 
 bool IsMailerDaemon(const TParsedMsg &msg) {
-  static const TRegExpr server("(?i)(mailer-?daemon|mail.?delivery.?(sub)?system|^ *<> *$)");
+  static const TRegExpr server("(?i)(mailer[- ]?daemon|mail.?delivery.?(sub)?system|^ *<> *$)");
   return server.Matches(msg.FromBlock);
 }
 
@@ -185,13 +185,22 @@ bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddre
   const TForwardedSearch search{std::string(toAddress), msg.Mime.Dsn.Recipient.Str(), reported};
   std::string candidate;
   if (!CheckForwardedBounce(msg, candidate, search)) ReadPhrases(msg.PlainTextBlock, candidate);
+  candidate = AddressWithin(candidate);
   if (candidate.empty()) candidate = search.DsnRecipient;
   if (candidate.empty()) candidate = reported;
   address = candidate;
   return true;
 }
 
-TReturnedMailResult ReadReturnedMail(std::string_view mail) {
+/// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that
+/// address, and the report whom it couldn't reach.
+static void PreferRecipient(TParsedMsg &msg, const TIsRecipient &isRecipient, std::string &address) {
+  if (!isRecipient || isRecipient(address)) return;
+  for (std::string &reported : ReportedRecipients(msg))
+    if (isRecipient(reported)) return void(address = std::move(reported));
+}
+
+TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &isRecipient) {
   const auto msg = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
   msg->LoadFromBlock(mail, true);
   TReturnedMailResult result;
@@ -200,6 +209,8 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail) {
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
   if (result.AutoReply) return result;
   result.Bounce = CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock));
-  if (result.Bounce) result.Cause = ReportedCause(*msg);
+  if (!result.Bounce) return result;
+  PreferRecipient(*msg, isRecipient, result.Address);
+  result.Cause = ReportedCause(*msg);
   return result;
 }

@@ -5,6 +5,7 @@
 //   if (result.Bounce && !result.Address.empty()) ...
 #pragma once
 #include "engine/scoring/message/ParsedMsg.h"
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -20,5 +21,7 @@ struct TReturnedMailResult {
   std::string Cause;   // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
 };
+/// Whether an address is among those that the campaign is sent to.
+using TIsRecipient = std::function<bool(std::string_view address)>;
 /// Both checks in their order, on a mail as it was received.
-TReturnedMailResult ReadReturnedMail(std::string_view mail);
+TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &isRecipient = {});

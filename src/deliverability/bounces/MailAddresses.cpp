@@ -36,6 +36,24 @@ std::string FirstEmail(TBlock text) {
   return found.empty() ? std::string() : found.front();
 }
 
+std::string NextAddress(TBlock &text) {
+  static const TRegExpr address(
+      "(?i)[^\\s<>()\\[\\]:;,\"'@\\\\][^\\s<>()\\[\\]:;,\"@\\\\]*@[a-z0-9_.\\-]+\\.[a-z][a-z0-9\\-]+");
+  TRegExpr expression(address.Program());
+  if (!expression.ExecInPlace(text)) {
+    text = TBlock();
+    return {};
+  }
+  const std::string found(expression.Match(0));
+  OffsetBlock(text, expression.MatchPos(0) - 1 + expression.MatchLen(0));
+  return found;
+}
+
+std::string AddressWithin(const std::string &text) {
+  TBlock rest(text);
+  return NextAddress(rest);
+}
+
 void CorrectEntityLTGT(std::string &field) {
   StrReplace(field, "&lt;", "<");
   StrReplace(field, "&gt;", ">");

@@ -1,4 +1,5 @@
 #include "deliverability/bounces/ReportedAddress.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
 #include "engine/blocks/BlockMatch.h"
@@ -7,20 +8,6 @@
 #include <utility>
 
 namespace {
-
-/// Takes more signs than GetEmails: servers write addresses as they are.
-std::string NextAddress(TBlock &text) {
-  static const TRegExpr address(
-      "(?i)[^\\s<>()\\[\\]:;,\"'@\\\\][^\\s<>()\\[\\]:;,\"@\\\\]*@[a-z0-9_.\\-]+\\.[a-z][a-z0-9\\-]+");
-  TRegExpr expression(address.Program());
-  if (!expression.ExecInPlace(text)) {
-    text = TBlock();
-    return {};
-  }
-  const std::string found(expression.Match(0));
-  OffsetBlock(text, expression.MatchPos(0) - 1 + expression.MatchLen(0));
-  return found;
-}
 
 /// Tells the address that failed from those that the report names besides.
 class TCandidates {
@@ -131,7 +118,31 @@ std::string ReportedAddress(TParsedMsg &msg, std::string_view toAddress) {
   return address;
 }
 
-std::string ReportedCause(TParsedMsg &msg) {
+std::vector<std::string> ReportedRecipients(TParsedMsg &msg) {
+  std::vector<std::string> recipients;
+  for (const std::string_view name : {"original-recipient:", "final-recipient:"})
+    for (TBlock rest = DeliveryStatus(msg); IsNotEmptyBlock(rest);) {
+      TBlock line;
+      MyBlockNextLine(rest, line);
+      BlockLeftTrim(line);
+      if (!BlockBeginByStr(line, name)) continue;
+      if (std::string address = NextAddress(line); !address.empty()) recipients.push_back(std::move(address));
+    }
+  return recipients;
+}
+
+namespace {
+
+/// The server's answer: in the report's field for it, else its text.
+std::string Sentence(TParsedMsg &msg) {
+  static const TRegExpr diagnostic("(?i)diagnostic-code:((.*\n[ \t]+)*.*)");
+  const TBlock status = DeliveryStatus(msg);
+  TRegExpr expression(diagnostic.Program());
+  if (expression.ExecInPlace(status)) return std::string(expression.Match(1));
+  return AboutRecipients(ServersWords(msg));
+}
+
+std::string CodeOfReport(TParsedMsg &msg) {
   static const TRegExpr enhanced("[45]\\.[0-9]\\.[0-9][0-9]?[0-9]?"), plain("(^|[^0-9.])([45][0-5][0-9])[ \\-]");
   // "5.0.0" only says that it failed; the server's answer mostly says more.
   for (const TBlock text : {TBlock(msg.Mime.Dsn.StatusText), DeliveryStatus(msg), ServersWords(msg)}) {
@@ -143,3 +154,7 @@ std::string ReportedCause(TParsedMsg &msg) {
     if (expression.ExecInPlace(text)) return std::string(expression.Match(2));
   return msg.Mime.Dsn.StatusText.Str();
 }
+
+} // namespace
+
+std::string ReportedCause(TParsedMsg &msg) { return CauseOfAnswer(CodeOfReport(msg), Sentence(msg)); }

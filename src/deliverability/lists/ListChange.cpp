@@ -16,15 +16,18 @@ void LoadList(TDataList &list, const std::string &path) {
   list.LoadFromFile(path, {.Force = true});
   if (!list.LastError().empty()) throw ETovarelle(list.LastError());
   SetListFormat(list);
+  MakeListColumns(list, KindOfList(path));
 }
 
 void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change) {
   const std::lock_guard lock(changingLists);
   TDataList list;
   LoadList(list, path);
-  MakeListColumns(list, KindOfList(path));
   if (!change(list)) return;
   ForcePath(FolderOf(path));
+  if (list.Save(path) >= 0) return;
+  // Foreign files hold names in any script beside the addresses: nobody's "no" is refused for them.
+  list.SetCodePage(Utf8CodePage);
   if (list.Save(path) < 0) throw ETovarelle(list.LastError());
 }
 

@@ -1,7 +1,9 @@
 #include "deliverability/lists/ListFiles.h"
 #include "base/Paths.h"
+#include "deliverability/lists/ListEntries.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -28,6 +30,36 @@ std::span<const TColumn> ColumnsOf(ListKind kind) {
   case ListKind::Bounces: return bounceColumns;
   case ListKind::Abuses: return abuseColumns;
   default: return emailColumn;
+  }
+}
+
+/// Files without a header line get columns named "Field_1", "Field_2".
+bool IsUnnamed(const TDataList &list, int column) {
+  return column < list.GetfieldCount() && list.GetFieldContent(column) == ContentKind::None &&
+         list.getFieldCaption(column).ends_with("_" + std::to_string(column + 1));
+}
+
+/// Files of other programs have no header line, or one that calls the addresses anything.
+void FindEntryColumn(TDataList &list, ListKind kind, ContentKind content) {
+  if (!list.GetCount() || !list.GetfieldCount()) return;
+  const int said = list.GetFieldByContent(content);
+  for (int row = 0; said >= 0 && row < list.GetCount(); ++row)
+    if (!list.Get(row).IsEmptyField(said)) return;
+  const int found = ColumnWithEntries(list, kind);
+  if (found < 0 && said >= 0) return;
+  if (said >= 0) list.Fields()[said].Content = ContentKind::None;
+  list.Fields()[std::max(found, 0)].Content = content;
+}
+
+/// Earlier versions gave a file without a header line another column for new entries: the older ones count, too.
+void RestoreEntries(TDataList &list, ListKind kind, ContentKind content) {
+  const int column = list.GetFieldByContent(content);
+  for (int other = 0; other < list.GetfieldCount(); ++other) {
+    if (other == column || !IsUnnamed(list, other)) continue;
+    for (const TRow row : list.Rows())
+      if (row.IsEmptyField(column))
+        if (const std::string_view entry = row.GetField(other); !ReadEntries(entry, kind).empty())
+          row.SetField(column, std::string(entry));
   }
 }
 
@@ -62,10 +94,14 @@ void SetListFormat(TDataList &list) {
 }
 
 void MakeListColumns(TDataList &list, ListKind kind) {
-  for (const TColumn &column : ColumnsOf(kind)) {
+  const std::span<const TColumn> columns = ColumnsOf(kind);
+  FindEntryColumn(list, kind, columns[0].Kind);
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const TColumn &column = columns[i];
     if (list.GetFieldByContent(column.Kind) >= 0) continue;
-    if (const int named = list.Fields().FindByCaption(column.Name); named >= 0) {
-      list.Fields()[named].Content = column.Kind;
+    const int named = list.Fields().FindByCaption(column.Name), known = named >= 0 ? named : static_cast<int>(i);
+    if (named >= 0 || IsUnnamed(list, known)) {
+      list.Fields()[known].Content = column.Kind;
       continue;
     }
     const int added = list.InsertColumn(-1, FieldType::Str, column.Kind, column.Name);
@@ -73,6 +109,7 @@ void MakeListColumns(TDataList &list, ListKind kind) {
     const std::string today = ListDate();
     for (const TRow row : list.Rows()) row.SetField(added, today);
   }
+  RestoreEntries(list, kind, columns[0].Kind);
 }
 
 int LookUpColumn(const TDataList &list, ListKind kind) {

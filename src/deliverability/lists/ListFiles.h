@@ -43,7 +43,8 @@ bool IsBlacklistName(std::string_view name);
 
 /// Sets separator, charset and format to those of the files above.
 void SetListFormat(TDataList &list);
-/// Gives the table the columns that it lacks. A bounce or complaint without a date column gets today's date.
+/// Finds the columns of a foreign file, by what stands in them when their names don't tell, and gives the table those
+/// that it lacks. A bounce or complaint without a date column gets today's date.
 void MakeListColumns(TDataList &list, ListKind kind);
 /// The column that blacklists are looked up by: of the list's kind, else the first. -1 without columns.
 int LookUpColumn(const TDataList &list, ListKind kind);

@@ -3,8 +3,12 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 
 namespace {
 
@@ -21,12 +25,18 @@ void TRowlists::Add(ListKind kind, const TDataList &rows) {
   const int column = LookUpColumn(rows, kind);
   if (column < 0) return;
   set.Reserve(rows.GetCount());
-  for (const TRow row : rows.Rows()) set.Add(row.GetField(column));
+  for (const TRow row : rows.Rows()) {
+    const std::string_view entry = TrimView(row.GetField(column));
+    set.Add(entry);
+    for (const std::string &meant : ReadEntries(entry, kind))
+      if (meant != entry) set.Add(meant);
+  }
 }
 
 bool TRowlists::IsInBlackList(std::string_view address) const {
   const std::string_view folded = TEntrySet::Folded(address);
   if (emails_.HasFolded(folded)) return true;
+  if (!keys_.empty() && keys_.contains(lowercaseStringToMd5(TrimView(address)))) return true;
   const size_t at = folded.find('@'), dot = folded.rfind('.');
   if (domains_.HasFolded(TrimView(at == folded.npos ? folded : folded.substr(at + 1)))) return true;
   return dot != folded.npos && domains_.HasFolded(folded.substr(dot));
@@ -35,6 +45,19 @@ bool TRowlists::IsInBlackList(std::string_view address) const {
 bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_.Has(address); }
 
 bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(address); }
+
+/// Who has unsubscribed and isn't in a blacklist yet.
+static void AddUnsettled(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists) {
+  const auto isTicked = [&](const std::string &name) {
+    return std::ranges::any_of(blacklists,
+                               [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
+  };
+  for (const auto &[who, list, isDoubtful] : LoadUnsettled(folder)) {
+    if (isDoubtful || !isTicked(list)) continue;
+    if (IsKeyOfPerson(who)) lists.AddKey(who);
+    else lists.AddEntry(who);
+  }
+}
 
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
                              const TEditedRows &edited) {
@@ -53,6 +76,11 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
   for (const std::string &path : blacklists) {
     if (!FileExists(path)) AddName(missing, path);
     add(path);
+  }
+  try {
+    AddUnsettled(*lists, blacklistsFolder, blacklists);
+  } catch (const ETovarelle &error) {
+    AddName(unreadable, "Unsubscribed", error.what());
   }
   add(blacklistsFolder + ListName::Bounces);
   add(blacklistsFolder + ListName::Abuses);

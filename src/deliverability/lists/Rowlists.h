@@ -9,6 +9,7 @@
 #include "deliverability/lists/ListFiles.h"
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,9 +26,13 @@ public:
 
   /// To fill them: the rows of a list of that kind.
   void Add(ListKind kind, const TDataList &rows);
+  void AddEntry(std::string_view address) { emails_.Add(address); }
+  /// Somebody whose address isn't known (see UnsettledPeople.h).
+  void AddKey(std::string_view key) { keys_.insert(std::string(key)); }
 
 private:
   TEntrySet emails_, domains_, bounces_, abuses_;
+  std::set<std::string, std::less<>> keys_;
 };
 
 struct TRowlistsAnswer {

@@ -401,6 +401,7 @@ void TListView::Changed() {
   groupsPanel_->setVisible(list_.Shown.Grouped() != GroupedBy::Nothing);
   if (causes_) causes_->Refresh();
   ShowTitle();
+  ShowHint();
   Update();
 }
 
@@ -447,6 +448,15 @@ void TListView::ShowStatus() {
   emit StatusChanged(QString::fromStdString(status));
 }
 
+/// A list that isn't ticked blocks nobody: people must see for which campaign they tick.
+void TListView::ShowHint() {
+  const auto hint = findChild<TDrawHintZone *>("hzSelLists");
+  const std::string campaign = lists_.Pool.CampaignName();
+  if (hint && !campaign.empty())
+    hint->SetCaption(QString::fromStdString(
+        LocFormat("qsSelListsOfCampaign", QString::fromStdString(campaign).toHtmlEscaped().toStdString())));
+}
+
 void TListView::Update() {
   const TEditedList &edited = list_.Edited;
   const bool isOpen = edited.IsOpen(), hasRows = isOpen && edited.Rows.GetCount() > 0,
@@ -469,6 +479,8 @@ void TListView::Update() {
   enable(isMarked, {"aMarkInvert", "aMarkDeleteMarked", "aFileExportMarked"});
   enable(isOpen, {"aReload", "aEditClose"});
   enable(edited.IsDirty(), {"aEditSave"});
+  for (const char *name : {"aBouncesRouting", "aAbusesRouting"})
+    if (QAction *collection = findChild<QAction *>(name)) collection->setEnabled(lists_.HasPlatform());
   Action("aLineInsert")
       ->setText(QString::fromStdString(Loc(areDomains ? "qsDVInsertBlackDomain" : "qsDVInsertBlackMail")));
   Action("aLineDuplicate")

@@ -62,6 +62,7 @@ private:
   std::vector<TRow> SelectedRows() const;
 
   void Changed();
+  void ShowHint();
   void Update();
   void ShowTitle();
   void ShowStatus();

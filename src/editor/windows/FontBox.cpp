@@ -1,8 +1,6 @@
 #include "editor/windows/FontBox.h"
 #include <QFontDatabase>
-#include <QSet>
 #include <QStyledItemDelegate>
-#include <algorithm>
 
 namespace {
 
@@ -28,13 +26,19 @@ protected:
 
 TFontBox::TFontBox() {
   setObjectName("ComboBoxFont");
-  QStringList names;
+  QStringList names; // what recipients have comes first
   for (const char *name : FontsOfRecipients) names.append(name);
-  for (const QString &family : QFontDatabase::families())
-    if (QFontDatabase::isSmoothlyScalable(family) && !QFontDatabase::isPrivateFamily(family) && !names.contains(family))
-      names.append(family);
-  names.sort(Qt::CaseInsensitive);
   addItems(names);
+  insertSeparator(count());
+  QStringList others;
+  for (const QString &family : QFontDatabase::families()) {
+    const QString name = family.section(" [", 0, 0); // two makers of one face
+    if (QFontDatabase::isSmoothlyScalable(family) && !QFontDatabase::isPrivateFamily(family) && !names.contains(name) &&
+        !others.contains(name))
+      others.append(name);
+  }
+  others.sort(Qt::CaseInsensitive);
+  addItems(others);
   setItemDelegate(new TFontDelegate(this));
   setMaxVisibleItems(20);
   setFixedWidth(180);

@@ -1,6 +1,7 @@
 #include "exchange/sql/SqlImport.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "deliverability/lists/ListEntries.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
@@ -243,7 +244,7 @@ int TSqlImports::SqlImportUpdate(const std::string &path) {
     try {
       TEditedList list;
       list.Open(path);
-      const std::vector<std::string> entries = EntriesOf(read->List, list.Kind() == ListKind::Domains);
+      const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
       if (entries.empty()) return -1; // a list is never replaced by nothing
       const TBounceColumns columns = list.Columns();
       if (!infos.Completion)

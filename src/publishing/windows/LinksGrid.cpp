@@ -7,15 +7,13 @@
 
 namespace {
 
-constexpr int StateWidth = 39;
-
 void PaintIcon(QPainter &painter, const char *name, Tone tone, const QRect &area) {
   const QRect place(0, 0, Size::Icon, Size::Icon);
   Icon(name, tone).paint(&painter, place.translated(area.center() - place.center()));
 }
 
 const char *PictureOf(int column) {
-  constexpr const char *pictures[] = {"", "cursor-click", "sign-out", "star"};
+  constexpr const char *pictures[] = {"", "cursor-click", "sign-out"};
   return pictures[column];
 }
 
@@ -29,12 +27,7 @@ TLinksGrid::TLinksGrid(TMessageLinks &links) : links_(links) {
     TCol &col = AddCol();
     col.Tag = column;
     col.Sizable = col.Sortable = col.Movable = false;
-    if (column != Address) col.SetWidth(StateWidth);
   }
-  OnPaintHeader = [](QPainter &painter, QString &, bool &drawText, int &, const TCol &col, const QRect &area) {
-    drawText = col.Tag == Address;
-    if (!drawText) PaintIcon(painter, PictureOf(col.Tag), Tone::Text, area);
-  };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
     return PaintCell(painter, col, row, area);
   };
@@ -57,8 +50,8 @@ void TLinksGrid::Refresh() {
   const auto &links = links_.Items();
   for (int i = 0; i < GetColCount(); ++i) {
     TCol &col = *GetCol(i);
-    constexpr const char *captions[] = {"qsAddress", "qsTrackedLink", "qsUnsubscribeLink", "qsLinkCheck"};
-    col.Caption = Loc(captions[col.Tag]); // of the pictures only for those who can't see them
+    constexpr const char *captions[] = {"qsAddress", "qsLinkIsTracked", "qsLinkUnsubscribes", "qsLinkCheck"};
+    col.Caption = Loc(captions[col.Tag]);
   }
   UpdateCols();
   SetRowCount(static_cast<int>(links.size()));
@@ -95,7 +88,7 @@ bool TLinksGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QR
     if (!IsSelected(row)) painter.fillRect(area, Colors().panel);
   } else {
     const bool isOn = col.Tag == Tracked ? link->Tracked : link->Unsubscribe;
-    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "circle-dashed", isOn ? Tone::Accent : Tone::Muted, area);
+    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "square", isOn ? Tone::Accent : Tone::Muted, area);
   }
   return true;
 }
@@ -146,5 +139,11 @@ void TLinksGrid::resizeEvent(QResizeEvent *event) {
 
 void TLinksGrid::FitColumns() {
   if (GetColCount() == 0) return;
-  GetCol(GetColCount() - 1)->SetWidth(std::max(100, viewport()->width() - 3 * StateWidth));
+  int marks = 0;
+  for (int i = 0; i + 1 < GetColCount(); ++i) {
+    const int width = fontMetrics().horizontalAdvance(QString::fromStdString(GetCol(i)->Caption)) + Space::Page;
+    GetCol(i)->SetWidth(width);
+    marks += width;
+  }
+  GetCol(GetColCount() - 1)->SetWidth(std::max(100, viewport()->width() - marks));
 }

@@ -77,12 +77,17 @@ QWidget *TLinksView::MakeToolBar() {
   bar->AddSpace();
   bar->Add(tracked_ =
                Add("BtnLinkTracked", "cursor-click", [this] { links_.SetTracked(Index(), tracked_->isChecked()); }));
-  bar->Add(unsubscribe_ =
-               Add("BtnLinkUSB", "sign-out", [this] { links_.SetUnsubscribe(Index(), unsubscribe_->isChecked()); }));
+  bar->Add(unsubscribe_ = Add("BtnLinkUSB", "sign-out", [this] { UnsubscribeClicked(); }));
   tracked_->setCheckable(true);
   unsubscribe_->setCheckable(true);
   bar->AddStretch();
   return bar;
+}
+
+void TLinksView::UnsubscribeClicked() {
+  const bool on = unsubscribe_->isChecked();
+  if (!on || links_.MayUnsubscribe(Index())) links_.SetUnsubscribe(Index(), on);
+  Update();
 }
 
 size_t TLinksView::Index() const { return static_cast<size_t>(grid_->GetSelectedRow()); }

@@ -27,6 +27,7 @@ private:
   QToolButton *Add(const char *name, const char *icon, std::function<void()> run);
   /// Of the chosen link.
   size_t Index() const;
+  void UnsubscribeClicked();
   void Update();
   void ShowPreview();
 

@@ -22,8 +22,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDesktopServices>
+#include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
+#include <QPlainTextEdit>
 #include <QUrl>
 #include <algorithm>
 
@@ -88,18 +90,25 @@ void TRecipientCommands::AddRowCommands() {
   Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
   Add("TBXDelete", "backspace", [this] { DVDoDelete(); })->setShortcut(Qt::Key_Delete);
   Add("TBXCut", "scissors", [this] {
-    DVDoCut();
+    if (!DoInText("cut")) DVDoCut();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
   Add("TBXCopy", "copy", [this] {
-    DVDoCopy();
+    if (!DoInText("copy")) DVDoCopy();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
   Add("TBXPaste", "clipboard", [this] {
-    DVDoPaste();
+    if (!DoInText("paste")) DVDoPaste();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
   Add("TBXShowSeek1", "magnifying-glass", [this] { view_->ShowSeek(!view_->SeekBar().isVisible()); });
   SetPageKey(page_, *Action("TBXShowSeek1"), Qt::CTRL | Qt::Key_F);
   Action("TBXPaste")->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
+}
+
+/// The menu "Edit" is also there for who types into a field of the page.
+bool TRecipientCommands::DoInText(const char *command) const {
+  QWidget *focus = QApplication::focusWidget();
+  const bool isText = qobject_cast<QLineEdit *>(focus) || qobject_cast<QPlainTextEdit *>(focus);
+  return isText && page_.isAncestorOf(focus) && QMetaObject::invokeMethod(focus, command);
 }
 
 void TRecipientCommands::AddPlaceCommands() {

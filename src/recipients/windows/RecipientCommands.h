@@ -52,6 +52,7 @@ private:
   bool ChooseView();
   TRecipientsGrid &Grid() const;
   QAction *Add(const char *name, const char *icon, std::function<void()> run);
+  bool DoInText(const char *command) const;
   void AddRowCommands();
   void AddPlaceCommands();
   void AddMarkCommands();

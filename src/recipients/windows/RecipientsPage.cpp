@@ -5,7 +5,9 @@
 #include "exchange/sql/SqlImport.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/EmptyList.h"
+#include "recipients/windows/FormDock.h"
 #include "recipients/windows/ImportFileName.h"
+#include "recipients/windows/PersonForm.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
@@ -16,6 +18,7 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -45,6 +48,7 @@ std::vector<std::string> FilesOf(const QMimeData &data) {
 TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
     : TMainPage("RecipientsPage", workspace), view_(new TRecipientsView(workspace, false)),
       commands_(new TRecipientCommands(*this, workspace, *view_)), empty_(new TEmptyList), stack_(new QStackedWidget),
+      dock_(new TFormDock(workspace, *stack_, *new TPersonForm(workspace, *view_, false))),
       source_(new TImportFileName) {
   workspace.Recipients.Dialogs = &dialogs_;
   MakeMenus();
@@ -60,7 +64,7 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   column->addWidget(source_);
   stack_->addWidget(empty_);
   stack_->addWidget(list);
-  AddTab(stack_, "tsDestinataires");
+  AddTab(dock_, "tsDestinataires");
   Tabs().tabBar()->setVisible(Tabs().count() > 1);
   TradControls();
   setAcceptDrops(true);
@@ -72,6 +76,7 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
           [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
   connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
+  connect(&dock_->Form(), &TPersonForm::Edited, this, &TRecipientsPage::ListChanged);
   connect(view_, &TRecipientsView::MarksChanged, this, &TRecipientsPage::ShowCounts);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
@@ -179,10 +184,13 @@ void TRecipientsPage::MakeMenus() {
   mainMenu_->addMenu(commands.Menu("TBXGoTo", "arrows-down-up",
                                    {"aFirstRecipient", "aPreviousRecipient", "aNextRecipient", "aLastRecipient"}));
   mainMenu_->addSeparator();
-  for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_}) mainMenu_->addMenu(menu);
+  for (QMenu *menu : {markMenu_, columnMenu_, indexMenu_, dock_->Menu()}) mainMenu_->addMenu(menu);
   mainMenu_->addSeparator();
   mainMenu_->addAction(commands.Action("TBXShowSeek1"));
   mainMenu_->addAction(commands.Action("DestFileEditBut"));
+
+  dock_->Form().AddPersonActions({commands.Action("Insrerundestinataire1"), commands.Action("Dupliquerledestinataire1"),
+                                  commands.Action("Supprimerlaslection1"), commands.Action("Marquerlaslection1")});
 
   QMenu *popup = commands.Menu("TBXDVDestPopup", "",
                                {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1",
@@ -207,10 +215,7 @@ QToolButton *TRecipientsPage::MenuButton(const char *name, QMenu *menu) {
 }
 
 QWidget *TRecipientsPage::MakeToolBar() {
-  const auto bar = new QFrame;
-  const auto row = new QHBoxLayout(bar);
-  row->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
-  row->setSpacing(Space::Tight);
+  const auto row = new TToolRow;
   const auto command = [this](const char *name, const char *action, const QIcon &icon) {
     const auto button = new QToolButton;
     button->setObjectName(name);
@@ -221,25 +226,23 @@ QWidget *TRecipientsPage::MakeToolBar() {
     connect(run, &QAction::changed, button, [button, run] { button->setEnabled(run->isEnabled()); });
     return button;
   };
-  const auto add = [&](QToolButton *button) {
-    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    button->setAutoRaise(true);
-    row->addWidget(button);
-  };
   QToolButton *source = MenuButton("BtnSource", sourceMenu_);
   source->setPopupMode(QToolButton::MenuButtonPopup);
   connect(source, &QToolButton::clicked, this, &TRecipientsPage::DestSrcButClick);
-  add(source);
-  add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
-  add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
-  row->addSpacing(Space::Row);
-  add(MenuButton("BtnMark", markMenu_));
-  add(MenuButton("BtnColumn", columnMenu_));
-  add(MenuButton("BtnIndex", indexMenu_));
-  row->addStretch();
-  add(command("BtnSeek", "TBXShowSeek1", Icon("magnifying-glass")));
-  return bar;
+  row->Add(source);
+  row->Add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
+  row->Add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
+  row->AddSpace();
+  row->Add(MenuButton("BtnMark", markMenu_));
+  row->Add(MenuButton("BtnColumn", columnMenu_));
+  row->Add(MenuButton("BtnIndex", indexMenu_));
+  row->Add(MenuButton("BtnForm", dock_->Menu()));
+  row->AddStretch();
+  row->Add(command("BtnSeek", "TBXShowSeek1", Icon("magnifying-glass")));
+  return row;
 }
+
+void TRecipientsPage::KeepState() { dock_->KeepSize(); }
 
 std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 
@@ -290,8 +293,10 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
       workspace.Sources.Read(source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile});
   if (!list) return;
   const bool replaces = mode == TRecipients::ImportMode::Replace;
-  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0)
+  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0) {
     recipients.OfferToClean();
+    workspace.Campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
+  }
   ListChanged();
 }
 

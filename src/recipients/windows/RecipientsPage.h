@@ -7,6 +7,7 @@
 class QStackedWidget;
 class QToolButton;
 class TEmptyList;
+class TFormDock;
 class TImportFileName;
 class TRecipientCommands;
 class TRecipientsView;
@@ -24,6 +25,7 @@ public:
   std::vector<QMenu *> Menus() override;
   std::vector<QAction *> EditActions() override;
   void Entered() override;
+  void KeepState() override;
 
 protected:
   void dragEnterEvent(QDragEnterEvent *event) override;
@@ -48,6 +50,7 @@ private:
   TRecipientCommands *commands_;
   TEmptyList *empty_;
   QStackedWidget *stack_;
+  TFormDock *dock_;
   TImportFileName *source_;
   QMenu *sourceMenu_, *markMenu_, *columnMenu_, *indexMenu_, *mainMenu_;
 };

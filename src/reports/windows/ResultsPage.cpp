@@ -4,6 +4,8 @@
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
 #include "recipients/Recipients.h"
+#include "recipients/windows/FormDock.h"
+#include "recipients/windows/PersonForm.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"
@@ -11,6 +13,7 @@
 #include "reports/windows/FormDevTools.h"
 #include "reports/windows/FormLegende.h"
 #include "reports/windows/GroupMenu.h"
+#include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsUpdate.h"
@@ -42,28 +45,19 @@ HitColumns ChoiceOf(TrackingView view) {
                                            : HitColumns::LastDates;
 }
 
-const char *HintKeyOf(SentState state) {
-  switch (state) {
-  case SentState::NotSent: return "qsToSend";
-  case SentState::Sent: return "qsSent";
-  case SentState::Bounced: return "qsBounced";
-  case SentState::Abuse: break;
-  }
-  return "qsAbused";
-}
-
 } // namespace
 
 TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
-      view_(new TRecipientsView(workspace, true)), links_(new TLinkResultsGrid), download_(new QToolButton),
-      distinct_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
+      view_(new TRecipientsView(workspace, true)), hits_(new THitBar(workspace, view_->Grid())),
+      dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true))), links_(new TLinkResultsGrid),
+      download_(new QToolButton), distinct_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
   MakeDistinctSwitch();
   const auto splitter = new QSplitter(Qt::Vertical);
-  splitter->addWidget(view_);
+  splitter->addWidget(dock_);
   splitter->addWidget(links_);
   splitter->setStretchFactor(0, 1);
   splitter->setSizes({600, 170});
@@ -90,6 +84,12 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
             if (isDouble) ShowDetails(col, row);
           });
   connect(&view_->Grid(), &TCustomGrille::Selected, this, &TResultsPage::SelectRowOfLink);
+  dock_->Form().AddBar(*hits_);
+  connect(&dock_->Form(), &TPersonForm::Shown, hits_, &THitBar::ShowPerson);
+  connect(hits_, &THitBar::LinkClicked, this, [this](int linkId) {
+    const int field = Workspace().Campaign.Recipients.Fields().FindByCaption(std::to_string(linkId));
+    ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
+  });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
   connect(statistics_, &TStatisticsView::ReportChanged, this, &TResultsPage::ShowLinks);
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
@@ -132,6 +132,8 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
+  menu_->addMenu(dock_->Menu());
+
   devTools_->setObjectName("TBXDevTools");
   devTools_->setIcon(Icon("toolbox"));
   devTools_->menuAction()->setVisible(false);
@@ -163,6 +165,12 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
+  const auto form = new QToolButton;
+  form->setObjectName("BtnForm");
+  form->setMenu(dock_->Menu());
+  form->setIcon(dock_->Menu()->icon());
+  form->setPopupMode(QToolButton::InstantPopup);
+  row->Add(form);
   const auto fold = new QToolButton;
   fold->setObjectName("BtnShowHideTrackedLinks");
   fold->setIcon(Icon("list-bullets"));
@@ -230,6 +238,8 @@ void TResultsPage::Entered() {
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }
 
+void TResultsPage::KeepState() { dock_->KeepSize(); }
+
 std::string TResultsPage::HelpTopic() const {
   return ActiveTab() == "tsStatistiques" ? statistics_->HelpTopic() : TMainPage::HelpTopic();
 }
@@ -251,6 +261,7 @@ void TResultsPage::OfferDownload() {
 
 void TResultsPage::Outdated() {
   isOutdated_ = true;
+  hits_->Outdated();
   if (isVisible()) PostOnce(this, "results", [this] { Entered(); });
 }
 

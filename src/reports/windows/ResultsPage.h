@@ -8,7 +8,9 @@
 #include <QPointer>
 
 class QToolButton;
+class TFormDock;
 class TFormLegende;
+class THitBar;
 class TLinkResultsGrid;
 class TRecipientsView;
 class TStatisticsView;
@@ -18,6 +20,7 @@ class TResultsPage : public TMainPage {
 public:
   explicit TResultsPage(TWorkspace &workspace);
   void Entered() override;
+  void KeepState() override;
   std::string HelpTopic() const override;
   std::vector<QMenu *> Menus() override { return {menu_}; }
   std::vector<QAction *> EditActions() override;
@@ -47,6 +50,8 @@ private:
 
   QMenu *menu_, *devTools_;
   TRecipientsView *view_;
+  THitBar *hits_; // of one person
+  TFormDock *dock_;
   TLinkResultsGrid *links_;
   QToolButton *download_, *distinct_; // the list of links counts hits, or people
   TStatisticsView *statistics_;

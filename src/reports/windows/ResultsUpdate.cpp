@@ -1,5 +1,6 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "base/Errors.h"
+#include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "reports/MergedCampaign.h"
@@ -58,7 +59,8 @@ TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
 
 void DownloadResults(TWorkspace &workspace) {
   if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
-  if (workspace.Campaign.Preferences.Tracking.Id.empty()) return; // it was saved as another one
+  if (!WhyNoResults(workspace).empty()) return;      // it was saved as another one
+  if (!workspace.Blacklists.Pool.HasLists()) return; // who unsubscribes has to stand somewhere
   TDownloadTrackingResult result;
   {
     const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files
@@ -68,6 +70,7 @@ void DownloadResults(TWorkspace &workspace) {
     if (mayHaveMerged && !ReadAgain(workspace)) return;
   }
   Tell(workspace, ReportOf(result));
+  workspace.Blacklists.SettleDoubts();
 }
 
 void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
@@ -78,9 +81,10 @@ void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
     const TFlagged importing(workspace.Flags, AppFlag::Importing);
     try {
       workspace.Ask.RunWithProgress(Loc("qsRebuildingResults"), false, [&](TProgress &progress) {
-        const std::string &folder = workspace.Campaign.Folder, &lists = workspace.Folders.Blacklists;
-        counters = simulated ? RebuildWithSimulated(folder, lists, *simulated, &progress)
-                             : RebuildResults(folder, lists, &progress);
+        const std::string &folder = workspace.Campaign.Folder;
+        const TMergePlaces places{workspace.Folders.Blacklists, workspace.Folders.ApplicationData()};
+        counters = simulated ? RebuildWithSimulated(folder, places, *simulated, &progress)
+                             : RebuildResults(folder, places, &progress);
       });
     } catch (const ETovarelle &error) {
       problem = error.what();

@@ -265,12 +265,20 @@ void TLineSocket::Resume() {
   [[maybe_unused]] const auto taken = read(wakeUp_, &count, sizeof count);
 }
 
+/// A server that answers several commands one by one may hold back the second answer until the first has been
+/// acknowledged, and the system takes its time for that when there is nothing to send.
+void TLineSocket::AskForMore() const {
+  const int on = 1;
+  setsockopt(handle_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+}
+
 size_t TLineSocket::Read(char *buffer, size_t size, TClock::time_point end) {
   for (;;) {
     if (handle_ < 0) Fail(ENOTCONN);
     if (tls_) {
       ERR_clear_error();
       const int count = SSL_read(tls_->session, buffer, static_cast<int>(size));
+      AskForMore();
       if (count > 0) return static_cast<size_t>(count);
       const int error = SSL_get_error(tls_->session, count);
       if (error == SSL_ERROR_WANT_READ) Wait(POLLIN, end);
@@ -279,6 +287,7 @@ size_t TLineSocket::Read(char *buffer, size_t size, TClock::time_point end) {
     } else {
       Wait(POLLIN, end); // an answer is never there at once
       const ssize_t count = recv(handle_, buffer, size, 0);
+      AskForMore();
       if (count > 0) return static_cast<size_t>(count);
       if (count == 0) Fail(ECONNRESET);
       if (errno != EAGAIN && errno != EWOULDBLOCK && errno != EINTR) Fail(errno);

@@ -74,6 +74,7 @@ private:
   enum class TPeer { ThisMachine, PrivateNetwork, Public };
   TPeer Peer() const;
   bool IsReadable(std::chrono::milliseconds patience);
+  void AskForMore() const;
   void AbandonRest();
   void Wait(short events, TClock::time_point end);
   void WaitToWrite() { Wait(POLLOUT, TClock::now() + TimeOut); }

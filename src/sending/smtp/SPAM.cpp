@@ -55,8 +55,21 @@ int CodeOf(std::string_view line) {
   return hasCode && code >= 100 ? code : -1;
 }
 
-constexpr int ClosingSession = 421;
-bool IsRefusal(int code) { return code >= 400 && code < 600; }
+constexpr int GoAhead = 354, ClosingSession = 421;
+/// The server has understood and doesn't want to, and the session goes on.
+bool IsRefusal(int code) { return code >= 400 && code < 600 && code != ClosingSession; }
+DeliveryState StateAfter(int refusal) { return refusal / 100 == 4 ? DeliveryState::Later : DeliveryState::Refused; }
+
+bool IsWaiting(const TDelivery &delivery) { return delivery.State == DeliveryState::Waiting; }
+
+/// The words of a reply without addresses and numbers: the same for everybody whom it is told for the same reason.
+std::string KindOf(std::string_view reply) {
+  std::string kind(reply.substr(0, 3));
+  for (const std::string &word : ParseTokens(reply.substr(std::min<size_t>(3, reply.size())), " "))
+    if (word.find('@') == std::string::npos && word.find_first_of("0123456789") == std::string::npos)
+      kind += ' ' + word;
+  return kind;
+}
 
 /// A name that the person's own network gives. Any other could lead anywhere on a strange one.
 bool IsLocalName(std::string_view host) {
@@ -138,6 +151,18 @@ TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
 /// A reply that nobody asked for would be taken for the next one, and somebody be counted as sent who isn't.
 void TSPAM::ExpectSilence() {
   if (!socket_.IsQuiet()) Refuse("qsSmtpError", ReadReply());
+}
+
+/// Several commands in one piece. Each is answered in its turn.
+void TSPAM::SendAhead(const std::vector<std::string> &commands) {
+  std::string lines;
+  for (const std::string &command : commands) {
+    if (std::any_of(command.begin(), command.end(), IsControl)) throw ESpamError(Loc("qsSmtpBadAddress"));
+    lines += command + "\r\n";
+  }
+  ExpectSilence();
+  for (const std::string &command : commands) LogEvent(">>>", command);
+  socket_.Write(lines);
 }
 
 TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logged) {
@@ -246,6 +271,7 @@ TSPAM::TReply TSPAM::LogInByPrompts() {
 
 void TSPAM::OpenSession() {
   if (IsSimulation()) return;
+  acceptedHere_ = messagesHere_ = 0;
   socket_.Connect(host_, port_);
   if (port_ == TlsPort) Encrypt();
   const TReply greeting = ReadReply();
@@ -270,74 +296,188 @@ void TSPAM::CloseSession() {
   LogEvent("---", "Session Closed");
 }
 
-/// A server may have closed the session since the last message.
+/// A server may have closed the session since the last message, or have taken all that it takes over one.
 void TSPAM::EnsureSession() {
-  if (socket_.IsQuiet()) return;
+  const bool isSpent = mostMessages_ > 0 && messagesHere_ >= mostMessages_;
+  if (!isSpent && socket_.IsQuiet()) return;
   CloseSession();
   OpenSession();
 }
 
+TSPAM::TPeople TSPAM::NextPeople(std::vector<TDelivery> &deliveries) const {
+  TPeople people;
+  for (auto &delivery : deliveries)
+    if (IsWaiting(delivery) && people.size() < std::min(mostRecipients_, share_)) people.push_back(&delivery);
+  return people;
+}
+
+TSPAM::TPeople TSPAM::Accepted(std::vector<TDelivery> &deliveries) {
+  TPeople people;
+  for (auto &delivery : deliveries)
+    if (delivery.State == DeliveryState::Accepted) people.push_back(&delivery);
+  return people;
+}
+
 void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
-  const auto waiting = [](const TDelivery &delivery) { return delivery.State == DeliveryState::Waiting; };
-  if (std::none_of(deliveries.begin(), deliveries.end(), waiting)) return;
+  const TPeople people = NextPeople(deliveries);
+  isTheirTurn_ = wasAnnounced_ = false;
   if (IsSimulation()) {
-    for (auto &delivery : deliveries) delivery.State = DeliveryState::Accepted;
+    for (TDelivery *person : people) person->State = DeliveryState::Accepted;
     AnnounceEnd(deliveries);
     if (AtEnd) AtEnd();
-    for (auto &delivery : deliveries) delivery.State = DeliveryState::Delivered;
+    for (TDelivery *person : people) person->State = DeliveryState::Delivered;
     return;
   }
   EnsureSession();
-  const std::string from = setup_.Sender.empty() ? "MAIL" : "MAIL FROM:<" + setup_.Sender + ">";
-  if (const TReply reply = SendCommand(from); reply.Code != 250) Refuse("qsSmtpError", reply);
-  bool accepted = false;
-  for (auto &delivery : deliveries) {
-    if (delivery.State != DeliveryState::Waiting) continue;
-    const TReply reply = SendCommand("RCPT TO:<" + delivery.Address + ">");
-    const bool known = reply.Code == 250 || reply.Code == 251;
-    if (!known && (!IsRefusal(reply.Code) || reply.Code == ClosingSession)) Refuse("qsSmtpError", reply);
-    delivery.State = known                   ? DeliveryState::Accepted
-                     : reply.Code / 100 == 4 ? DeliveryState::Later
-                                             : DeliveryState::Refused;
-    if (!known) delivery.Reply = reply.Text;
-    accepted |= known;
+  const std::optional<TReply> data = Address(people);
+  if (!Accepted(deliveries).empty()) return SendDatas(deliveries, message, data);
+  if (doubt_.What == Doubt::Connection) return CloseSession(); // they are asked for again over another one
+  if (data && data->Code == GoAhead) {                         // for a message to nobody
+    socket_.Write(".\r\n");
+    ReadReply();
   }
-  if (accepted) SendDatas(deliveries, message);
-  else SendCommand("RSET");
+  Reset();
+}
+
+/// For the next message. What was said about the last one holds, whatever comes of it.
+void TSPAM::Reset() {
+  try {
+    if (socket_.IsOpen()) SendCommand("RSET");
+  } catch (const ETovarelle &) {
+    CloseSession();
+  }
+}
+
+/// Names the sender and the recipients. A server that takes commands before it has answered the last one gets them at
+/// once, with DATA behind them: then the result is the answer to that.
+std::optional<TSPAM::TReply> TSPAM::Address(const TPeople &people) {
+  std::vector<std::string> commands = {setup_.Sender.empty() ? "MAIL" : "MAIL FROM:<" + setup_.Sender + ">"};
+  for (const TDelivery *person : people) commands.push_back("RCPT TO:<" + person->Address + ">");
+  const bool isAhead = Offers("PIPELINING");
+  if (isAhead) {
+    commands.emplace_back("DATA");
+    SendAhead(commands);
+  }
+  const auto answer = [&](size_t command) { return isAhead ? ReadReply() : SendCommand(commands[command]); };
+  if (const TReply reply = answer(0); reply.Code != 250) Refuse("qsSmtpError", reply);
+  isTheirTurn_ = true;
+  std::vector<TReply> replies;
+  for (TDelivery *person : people) {
+    asked_ = person;
+    replies.push_back(answer(replies.size() + 1));
+    if (!replies.back().IsYes() && !IsRefusal(replies.back().Code)) Refuse("qsSmtpError", replies.back());
+  }
+  asked_ = nullptr;
+  JudgeRecipients(people, replies);
+  return isAhead ? std::optional(ReadReply()) : std::nullopt;
+}
+
+/// A refusal after others were accepted may mean that the message, or the connection, has had its share. It certainly
+/// meant the address when somebody was accepted after it, or nobody before.
+void TSPAM::JudgeRecipients(const TPeople &people, const std::vector<TReply> &replies) {
+  const auto isYes = [](const TReply &reply) { return reply.IsYes(); };
+  const size_t certain = static_cast<size_t>(replies.rend() - std::find_if(replies.rbegin(), replies.rend(), isYes));
+  const int accepted = static_cast<int>(std::count_if(replies.begin(), replies.end(), isYes));
+  if (replies.front().IsYes()) LearnLimits();
+  if (accepted > 0) refusedInRow_ = 0;
+  doubt_ = {};
+  for (size_t i = 0; i < people.size(); ++i) {
+    TDelivery &person = *people[i];
+    if (replies[i].IsYes()) {
+      person.State = DeliveryState::Accepted;
+      continue;
+    }
+    const std::string kind = KindOf(replies[i].Text);
+    const bool isCertain = i < certain || acceptedHere_ + accepted == 0;
+    if (isCertain) ownRefusals_.insert(kind);
+    if (!isCertain && (refusedInRow_ == MostRefusedInRow || !ownRefusals_.contains(kind))) {
+      doubt_ = {.What = accepted > 0 ? Doubt::Message : Doubt::Connection,
+                .Kind = kind,
+                .Taken = accepted > 0 ? accepted : messagesHere_};
+      continue; // still waiting
+    }
+    person.State = StateAfter(replies[i].Code);
+    person.Reply = replies[i].Text;
+    refusedInRow_ += i >= certain;
+  }
+  acceptedHere_ += accepted;
+}
+
+/// Somebody who was refused is accepted now: it wasn't about them.
+void TSPAM::LearnLimits() {
+  constexpr int fewMessages = 10; // a server that changes its mind sooner has another reason
+  if (doubt_.What == Doubt::Message) mostRecipients_ = static_cast<size_t>(doubt_.Taken);
+  if (doubt_.What == Doubt::Connection && doubt_.Taken >= fewMessages) mostMessages_ = doubt_.Taken;
+  if (doubt_.What != Doubt::None) ownRefusals_.erase(doubt_.Kind);
 }
 
 void TSPAM::AnnounceEnd(const std::vector<TDelivery> &deliveries) {
-  keptBack_ = true;
+  keptBack_ = wasAnnounced_ = true;
   if (BeforeEnd) BeforeEnd(deliveries);
   keptBack_ = false;
 }
 
-void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
-  const auto change = [&](DeliveryState to) {
-    for (auto &delivery : deliveries)
-      if (delivery.State == DeliveryState::Accepted) delivery.State = to;
-  };
-  WriteMessage(deliveries, message);
-  // The server has the message. Whatever happens now, only its refusal may lead to another try.
-  const TReply reply = ReadVerdict();
+void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message,
+                      const std::optional<TReply> &data) {
+  const TPeople people = Accepted(deliveries);
+  const std::optional<TReply> refusal = WriteMessage(deliveries, message, data);
+  // Without one the server has the message. Whatever happens now, only its refusal may lead to another try.
+  const TReply reply = refusal ? *refusal : ReadVerdict();
   const bool taken = reply.Code / 100 == 2;
-  if (taken || IsRefusal(reply.Code)) lostAnswers_ = 0;
+  if (taken || reply.Code / 100 == 4 || reply.Code / 100 == 5) lostAnswers_ = 0;
   if (taken) {
     ++goodMessages_;
-    return change(DeliveryState::Delivered);
+    ++messagesHere_;
+    failedInRow_ = 0;
+    share_ *= 2;
+    for (TDelivery *person : people) person->State = DeliveryState::Delivered;
+    return;
   }
-  goodMessages_ = 0;
+  if (reply.Code == ClosingSession) Refuse("qsSmtpError", reply);
   if (IsRefusal(reply.Code)) {
     LogEvent("---", "Send Datas Error.");
-    Refuse("qsSmtpError", reply);
+    MessageFailed(people, StateAfter(reply.Code), reply.Text);
+    return Reset();
   }
-  change(DeliveryState::Unconfirmed);
+  goodMessages_ = 0;
+  for (TDelivery *person : people) person->State = DeliveryState::Unconfirmed;
   CloseSession();
   ++lostAnswers_;
 }
 
-/// When it returns, all of the message has left.
-void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
+/// One of several may be the reason: they get the message in smaller groups.
+void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std::string &reply) {
+  if (people.size() > 1) {
+    for (TDelivery *person : people) person->State = DeliveryState::Waiting;
+    share_ = people.size() / 2;
+    return;
+  }
+  people.front()->State = state;
+  people.front()->Reply = reply;
+  lastRefusal_ = reply;
+  if (++failedInRow_ == MostFailedInRow) refusesAll_ = true;
+}
+
+/// The connection has ended, or nothing that came over it makes sense. Once that happens; when it happens twice on the
+/// turn of the same people, it is about them.
+void TSPAM::TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error) {
+  const TPeople accepted = Accepted(deliveries), turn = asked_ ? TPeople{asked_} : accepted;
+  asked_ = nullptr;
+  for (TDelivery *person : accepted) person->State = DeliveryState::Waiting;
+  CloseSession();
+  // One that has served before may have had its share: the next is tried at once.
+  if (messagesHere_ == 0 || wasAnnounced_) ++failures_;
+  if (!isTheirTurn_ || keptBack_ || stopping_) return;
+  int breaks = 0;
+  for (TDelivery *person : turn) breaks = std::max(breaks, ++person->Breaks);
+  if (breaks < std::min(2, MaxTry)) return;
+  MessageFailed(turn, DeliveryState::Later, error);
+  failures_ = 0;
+}
+
+/// When it returns, all of the message has left, or it was refused before.
+std::optional<TSPAM::TReply> TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message,
+                                                 const std::optional<TReply> &data) {
   const size_t size = message.Size() + 1;
   const auto progress = [&](size_t written) {
     try {
@@ -347,7 +487,10 @@ void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltM
     }
   };
   try {
-    if (const TReply reply = SendCommand("DATA"); reply.Code != 354) Refuse("qsSmtpError", reply);
+    if (const TReply reply = data ? *data : SendCommand("DATA"); reply.Code != GoAhead) {
+      if (!IsRefusal(reply.Code)) Refuse("qsSmtpError", reply);
+      return reply;
+    }
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
     const bool waitsForServer = goodMessages_ < GoodMessagesForTrust, endsApart = waitsForServer || BeforeEnd || AtEnd;
     if (!endsApart) pieces.push_back(EndOfMessage);
@@ -357,16 +500,23 @@ void TSPAM::WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltM
     else socket_.Write(pieces);
     if (waitsForServer) {
       socket_.WaitUntilTaken(QuietTime);
-      ExpectSilence();
+      if (!socket_.IsQuiet()) { // it wants no more of it
+        const TReply reply = ReadReply();
+        if (!IsRefusal(reply.Code)) Refuse("qsSmtpError", reply);
+        CloseSession();
+        return reply;
+      }
     }
     AnnounceEnd(deliveries);
     if (AtEnd) socket_.Write(EndOfMessage, AtEnd);
     else if (endsApart) socket_.Write(EndOfMessage);
   } catch (const ETovarelle &) {
+    goodMessages_ = 0;
     LogEvent("---", "Send Datas Error.");
     throw;
   }
   if (OnProgress) progress(0);
+  return std::nullopt;
 }
 
 /// A stop waits for the answer. Throws when the connection broke before the end of the message had left.
@@ -406,32 +556,33 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     if (delivery.State == DeliveryState::Refused) delivery.Reply = Loc("qsSmtpBadAddress");
   }
   std::string lastError;
-  bool refused = false, sent = false;
-  keptBack_ = false;
-  for (int tries = 0; !refused && !keptBack_ && !sent && PauseBeforeTry(tries); ++tries) {
+  bool isOver = false;
+  keptBack_ = refusesAll_ = false;
+  share_ = deliveries.size();
+  const auto goesOn = [&] {
+    return !isOver && !refusesAll_ && lostAnswers_ < MostLostAnswers &&
+           std::any_of(deliveries.begin(), deliveries.end(), IsWaiting);
+  };
+  for (failures_ = 0; goesOn() && PauseBeforeTry(failures_);) {
     try {
       SendToList(deliveries, message);
-      sent = true;
+      failures_ = 0;
     } catch (const std::exception &error) {
       lastError = error.what();
-      refused = dynamic_cast<const ELoginError *>(&error);
-      goodMessages_ = 0;
-      for (auto &delivery : deliveries)
-        if (delivery.State == DeliveryState::Accepted) delivery.State = DeliveryState::Waiting;
-      CloseSession();
+      isOver = keptBack_ || dynamic_cast<const ELoginError *>(&error);
+      TakeBreak(deliveries, lastError);
     }
   }
-  if (sent) {
-    if (lostAnswers_ < MostLostAnswers) return;
-    lostAnswers_ = 0; // the person may begin another session
-    throw ESpamError(Loc("qsSmtpAnswersLost"));
-  }
+  if (refusesAll_) lastError = Loc("qsSmtpError") + "\r\n" + lastRefusal_;
+  if (lostAnswers_ >= MostLostAnswers) lastError = Loc("qsSmtpAnswersLost");
+  else if (!isOver && !refusesAll_ && !goesOn()) return;
+  failedInRow_ = lostAnswers_ = 0; // the person may begin another session
   // What a stop left undone isn't a failure of the address.
   if (stopping_) throw EAbort();
   for (auto &delivery : deliveries)
-    if (delivery.State == DeliveryState::Waiting) delivery.State = DeliveryState::Failed;
+    if (IsWaiting(delivery)) delivery.State = DeliveryState::Failed;
   LogEvent("---", "Send Error : " + lastError);
-  if (refused) throw ELoginError(lastError);
+  if (isOver && !keptBack_) throw ELoginError(lastError);
   throw ESpamError(lastError);
 }
 

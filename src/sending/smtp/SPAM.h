@@ -7,6 +7,12 @@
 // every message can't turn a whole list into Unconfirmed, that last line is held back until the server has taken the
 // rest, until a row of messages went well.
 //
+// A refusal belongs to whom it is about. What the server says to an address or to a message is that person's result, and
+// the next one follows; a message that several share goes to them in smaller and smaller groups. Some refusals mean the
+// message or the connection, which has had its share: then the same people are asked for once more, apart or over another
+// connection, and from then on the server gets no more than it takes. Only what concerns everybody ends the session: no
+// connection, a refused login or sender, several people failing in a row.
+//
 // Encryption is used whenever the server offers it. A password leaves only behind it, with a certificate that is the
 // server's own; without encryption only on this machine or in a private network.
 #pragma once
@@ -17,11 +23,13 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
-/// The server takes nothing more; the text is for the person. It ends the session of the send.
+/// The server takes nothing more from anybody; the text is for the person. It ends the session of the send.
 class ESpamError : public ETovarelle {
 public:
   using ETovarelle::ETovarelle;
@@ -34,25 +42,27 @@ public:
 };
 
 enum class DeliveryState : int8_t {
-  Refused = -2,    // the server will never take mail for this address (5xx): final for the session
-  Failed = -1,     // no try succeeded, and `send` told why by an exception: the next session may reach it
+  Refused = -2,    // the server won't take this address, or its message (5xx): final for the session
+  Failed = -1,     // the server took nothing, and `send` told why by an exception: the next session may reach it
   Waiting = 0,     // not tried, or stopped before it was sent
   Delivered = 1,   // the server has taken the message
   Accepted = 2,    // the server knows the address, but not the message yet; never at the end of `send`
   Unconfirmed = 3, // all of it was sent, the answer is missing: it may have arrived, and counts as sent
-  Later = 4        // not now (4xx: greylisting, rate limits): to be sent again at the end of the session
+  Later = 4        // not now (4xx: greylisting, a full mailbox; or the server hung up): to be sent again later
 };
 
 struct TDelivery {
   std::string Address;
   DeliveryState State = DeliveryState::Waiting;
-  std::string Reply; // of a server that refused the address or put it off
+  std::string Reply; // of a server that refused it or put it off
+  int Breaks = 0;    // connections that ended when it was the turn of this one
 };
 
 /// The SMTP client.
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;
+  static constexpr int MostRefusedInRow = 3; // addresses, until another connection is asked
   static constexpr int GoodMessagesForTrust = 20;
 
   /// `logFile` empty: no protocol. Passwords never stand in it.
@@ -62,9 +72,9 @@ public:
   void OpenSession();
   void CloseSession();
 
-  /// Hands one message to the addresses, up to MaxTry times. Each has its result afterwards, also when it throws:
-  /// ESpamError when all tries failed, or when the answers to MostLostAnswers messages in a row were lost (these
-  /// addresses are Unconfirmed); EAbort after Interrupt.
+  /// Hands one message to the addresses. Each has its result afterwards, also when it throws: ESpamError when the server
+  /// failed MaxTry times, when MostFailedInRow people were refused in a row, or when the answers to MostLostAnswers
+  /// messages in a row were lost (these addresses are Unconfirmed); EAbort after Interrupt.
   void send(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
 
   /// The relay's own verbs; 500 from a server that isn't the relay.
@@ -86,6 +96,8 @@ public:
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
+  /// People whose messages were refused one after the other, until the server counts as one that takes nothing.
+  int MostFailedInRow = 5;
   /// Before the second try; before each further one four times as long as before the last.
   std::chrono::milliseconds RetryPause{3000};
   /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
@@ -98,16 +110,29 @@ private:
     int Code = 0;
     std::string Text;               // its last line
     std::vector<std::string> Lines; // without their codes
+    bool IsYes() const { return Code == 250 || Code == 251; }
   };
   TReply ReadReply(std::chrono::seconds timeOut);
   TReply ReadReply() { return ReadReply(socket_.TimeOut); }
   TReply SendCommand(std::string_view command, std::string_view logged = {});
   void ExpectSilence();
+  void SendAhead(const std::vector<std::string> &commands);
+
+  using TPeople = std::vector<TDelivery *>;
   void SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
+  TPeople NextPeople(std::vector<TDelivery> &deliveries) const;
+  static TPeople Accepted(std::vector<TDelivery> &deliveries);
+  std::optional<TReply> Address(const TPeople &people);
+  void JudgeRecipients(const TPeople &people, const std::vector<TReply> &replies);
+  void LearnLimits();
+  void Reset();
   void AnnounceEnd(const std::vector<TDelivery> &deliveries);
-  void SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
-  void WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
+  void SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message, const std::optional<TReply> &data);
+  std::optional<TReply> WriteMessage(const std::vector<TDelivery> &deliveries, const TBuiltMessage &message,
+                                     const std::optional<TReply> &data);
   TReply ReadVerdict();
+  void MessageFailed(const TPeople &people, DeliveryState state, const std::string &reply);
+  void TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error);
   void EnsureSession();
   int AskRelay(std::string_view what, const std::function<int()> &ask);
   void Greet();
@@ -138,6 +163,30 @@ private:
   bool encryptionFails_ = false; // though the server offers it
   int goodMessages_ = 0;         // in a row
   int lostAnswers_ = 0;          // in a row
+  int failedInRow_ = 0;          // people
+  int failures_ = 0;             // of the server, in a row
+  bool refusesAll_ = false;
+  std::string lastRefusal_;
+
+  bool isTheirTurn_ = false;  // the server has taken the sender: a failure is no longer everybody's
+  bool wasAnnounced_ = false; // BeforeEnd and AtEnd may have said more than is true
+  TDelivery *asked_ = nullptr;
+
+  // What a server takes, as far as it has shown
+  enum class Doubt { None, Message, Connection };
+  struct TDoubt {
+    Doubt What = Doubt::None; // may have had its share
+    std::string Kind;         // of the refusal
+    int Taken = 0;            // recipients or messages until then
+  };
+  TDoubt doubt_;
+  size_t mostRecipients_ = 1000; // of a message
+  size_t share_ = 1;             // the same, for a message that was refused
+  int mostMessages_ = 0;         // of a connection; 0: unknown
+  int acceptedHere_ = 0;         // addresses over this connection
+  int messagesHere_ = 0;
+  int refusedInRow_ = 0;              // addresses, since one was accepted
+  std::set<std::string> ownRefusals_; // kinds of replies that certainly meant an address
   std::mutex stopMutex_;
   std::atomic<bool> stopping_ = false;
   bool committed_ = false; // the server has a message and owes its answer

@@ -1,20 +1,43 @@
 #include "sending/windows/CheckForm.h"
+#include "shared/Html.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "ui/ImagePrintJob.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "workspace/windows/Help.h"
 #include <QHBoxLayout>
 #include <QPushButton>
+#include <algorithm>
 
 namespace {
+
 constexpr int PrintedWidth = 800;
+/// Followed by the number of a SendPlace, and by the field there.
+constexpr std::string_view PlaceLink = "DLL?place=", FieldOfLink = "&field=";
+
+std::string AsHtml(const std::vector<TSendRefusal> &missing) {
+  std::string html;
+  for (const TSendRefusal &each : missing) {
+    html += (html.empty() ? "" : "<br><br>") + (each.Html ? each.Text : Replace(HtmlToText(each.Text), "|", "<br>"));
+    if (each.Place != SendPlace::None)
+      html += " <a href=\"" + std::string(PlaceLink) + std::to_string(static_cast<int>(each.Place)) +
+              std::string(FieldOfLink) + each.Field + "\">" + Loc("qsCheckMend") + "</a>";
+  }
+  return html;
 }
 
-TCheckForm::TCheckForm(const TChecklist &checklist)
-    : TTradForm("CheckForm"), checklist_(checklist), external_(std::make_shared<TIEExternalAutoObject>()),
-      viewer_(new TIE4WebBrowser(PageKind::Program)) {
-  external_->AddMethod("ShowSection", [this](TPageCall &call) { return checklist_.ShowSection(call[0].Text()); });
-  external_->AddMethod("ReplaceText", [this](TPageCall &call) { return checklist_.ReplaceText(call[0].Text()); });
+} // namespace
+
+TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefusal> &missing, bool onlyShows)
+    : TTradForm("CheckForm"), checklist_(checklist), missing_(AsHtml(missing)),
+      linksReachPeople_(std::none_of(missing.begin(), missing.end(),
+                                     [](const TSendRefusal &each) { return each.Place == SendPlace::ServiceAddress; })),
+      external_(std::make_shared<TIEExternalAutoObject>()), viewer_(new TIE4WebBrowser(PageKind::Program)) {
+  external_->AddMethod("ShowSection", [this](TPageCall &call) { return ShowSection(call[0].Text()); });
+  external_->AddMethod("ReplaceText", [this](TPageCall &call) {
+    return Replace(checklist_.ReplaceText(call[0].Text()), "%MISSING%", missing_);
+  });
   external_->AddMethod("SelectStart", [](TPageCall &) { return true; });
   for (const char *unused : {"EditFocus", "WebClick"}) external_->AddMethod(unused, [](TPageCall &) { return ""; });
   external_->AddMethod("loc", [](TPageCall &call) { return Loc(call[0].Text()); });
@@ -33,8 +56,8 @@ TCheckForm::TCheckForm(const TChecklist &checklist)
     return button;
   };
   add("PrintBtn", [this] { PostOnce(this, "print", [this] { PrintBtnClick(); }); })->setAutoDefault(false);
-  add("CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
-  add("OkBut", [this] { done(Accepted); })->setDefault(true);
+  add(onlyShows ? "CloseBut" : "CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
+  if (!onlyShows) add("OkBut", [this] { done(Accepted); })->setDefault(true);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(viewer_, 1);
@@ -47,9 +70,23 @@ TCheckForm::TCheckForm(const TChecklist &checklist)
 
 TCheckForm::~TCheckForm() = default;
 
+bool TCheckForm::ShowSection(const std::string &name) const {
+  if (name == "SectionMissing") return !missing_.empty();
+  return checklist_.ShowSection(name) && (name != "SectionTrackingSome" || linksReachPeople_);
+}
+
 bool TCheckForm::ViewerBeforeNavigate2(const std::string &address) {
   if (const size_t help = address.find("CHM?"); help != std::string::npos) {
     PostOnce(this, "help", [topic = address.substr(help + 4)] { ShowHelp(topic); });
+    return false;
+  }
+  if (const size_t place = address.find(PlaceLink); place != std::string::npos) {
+    PostOnce(this, "link", [this, link = address.substr(place + PlaceLink.size())] {
+      const size_t field = link.find(FieldOfLink);
+      place_ = static_cast<SendPlace>(converttoint(link.substr(0, field)));
+      if (field != std::string::npos) field_ = link.substr(field + FieldOfLink.size());
+      done(Rejected);
+    });
     return false;
   }
   const size_t link = address.find("DLL?");

@@ -17,11 +17,10 @@
 #include <QStackedWidget>
 #include <QTreeWidget>
 #include <QVBoxLayout>
-#include <fmt/format.h>
 
 namespace {
 
-constexpr int PageHeight = 172;      // of the part that is a page
+constexpr int PageHeight = 124;      // of the part that is a page
 constexpr int HistoryInterval = 250; // milliseconds: many lines may come at once
 constexpr int PromotionWidth = 240;
 constexpr int NodeRole = Qt::UserRole;
@@ -32,8 +31,6 @@ struct TCommandButton {
 };
 constexpr TCommandButton Buttons3[] = {
     {"AbortBut", SendCommand::Abort}, {"PauseBut", SendCommand::Pause}, {"ResumeBut", SendCommand::Resume}};
-
-int PercentOf(int part, int all) { return all > 0 ? static_cast<int>(int64_t{part} * 100 / all) : 0; }
 
 } // namespace
 
@@ -86,9 +83,7 @@ TProgressView::TProgressView(TWorkspace &workspace)
   connect(&workspace.Sending, &TSendSession::HistoryChanged, this, historyChanged);
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TProgressView::ShowStage);
   connect(&workspace.Sending, &TSendSession::ProgressChanged, this, &TProgressView::ShowProgress);
-  connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) {
-    ShowAction(status.empty() ? "" : Loc(status == "OK" ? "qsEnd" : "qsSessionAborted"));
-  });
+  connect(&workspace.Sending, &TSendSession::Ended, this, [this](const std::string &status) { ShowEnd(status); });
   Load();
 }
 
@@ -186,6 +181,7 @@ void TProgressView::ShowStage() {
   const SendStage stage = workspace_.Sending.Stage();
   TPageChanges page;
   for (const auto &[id, command] : Buttons3) page.Enabled(id, CanDo(command, stage));
+  page.Shown("PauseBut", stage != SendStage::Paused).Shown("ResumeBut", stage == SendStage::Paused);
   page_->Change(page);
   below_->setCurrentIndex(stage == SendStage::Waiting ? 1 : 0);
   if (stage == SendStage::Waiting) {
@@ -200,10 +196,8 @@ void TProgressView::ShowProgress() {
   const TSendView &view = workspace_.Sending.View();
   const TSendCounts &counts = view.Mail.Counts;
   SetSuiviValue("stEmail", view.Mail.Address);
-  SetSuiviValue("stSessionCount", fmt::format("{:05} ({:02}%) / {:05}", counts.Processed,
-                                              PercentOf(counts.Processed, counts.Maximum), counts.Maximum));
-  SetSuiviValue("stSessionFiltered",
-                fmt::format("{:05} ({:02}%)", view.Faults.All(), PercentOf(view.Faults.All(), view.Faults.Checked)));
+  SetSuiviValue("stSessionCount", LocFormat("qsSuiviOf", counts.Processed, counts.Maximum));
+  SetSuiviValue("stSessionFiltered", std::to_string(view.Faults.All()));
   const int percent = view.Mail.Percent; // of what travels as a whole
   gauge_->SetRange(0, percent >= 0 ? 100 : std::max(counts.Maximum, 1));
   gauge_->SetPosition(percent >= 0 ? percent : counts.Processed);
@@ -228,7 +222,16 @@ void TProgressView::SetSuiviValue(const char *element, const std::string &text) 
   page_->Change(TPageChanges().Text(element, text));
 }
 
+/// The end of a send is an event; what is under way is a line.
+void TProgressView::ShowEnd(const std::string &status) {
+  if (status.empty()) return ShowAction("");
+  const TSendView &view = workspace_.Sending.View();
+  ShowAction(status != "OK" ? Loc("qsSessionAborted") : LocFormat("qsSentResult", view.Mail.Counts.Delivered));
+  action_->setFont(Face(Type::Heading));
+}
+
 void TProgressView::ShowAction(const std::string &text) {
+  action_->setFont(Face(Type::Strong));
   const QString shown = QString::fromStdString(text);
   if (action_->text() != shown) action_->setText(shown);
 }
@@ -252,6 +255,7 @@ void TProgressView::ShowHistory() {
   for (QTreeWidgetItem *item = last; item; item = item->parent()) item->setExpanded(true);
   history_->setUpdatesEnabled(true);
   if (last) history_->scrollToItem(last);
+  else if (workspace_.Sending.Stage() == SendStage::Idle) ShowAction(Loc("qsSuiviNothingYet"));
 }
 
 void TProgressView::DeleteHistoryNode() {

@@ -37,6 +37,7 @@ private:
   void DeleteHistoryNode();
   void SetSuiviValue(const char *element, const std::string &text);
   void ShowAction(const std::string &text);
+  void ShowEnd(const std::string &status);
 
   TWorkspace &workspace_;
   TIE4WebBrowser *page_;

@@ -9,6 +9,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
+#include "shared/Html.h"
 #include "shared/Programs.h"
 #include "ui/DateTimeForm.h"
 #include "ui/Messages.h"
@@ -66,14 +67,17 @@ void TSendCommands::SmtpSetupButClick() {
 }
 
 void TSendCommands::DisplayRoutingCost() {
-  const int recipients = w_.Sending.CalcDest().Send;
+  const TSendSession::TDestCounts counts = w_.Sending.CalcDest();
+  const int recipients = counts.Send;
   cost_ = w_.Tracking.CheckRegister(
       {.TotalRout = recipients, .MsgSize = static_cast<int>(w_.MessageBuilds.MessageSize())},
-      [this, recipients](const TTrackingAnswer &answer) {
-        PostOnce(&w_.RoutingSessions, "cost", [this, recipients, isAnswered = answer.Result == TrackingResult::Done] {
-          if (!isAnswered) return w_.Ask.Tell(Loc("qsTrackingAccessError"), Picture::Error);
-          HtmlModalMessage(RoutingCostText(w_.Account, recipients), Loc("qsDialogCaptionAttention"));
-        });
+      [this, recipients, problem = counts.Error](const TTrackingAnswer &answer) {
+        PostOnce(&w_.RoutingSessions, "cost",
+                 [this, recipients, problem, isAnswered = answer.Result == TrackingResult::Done] {
+                   if (!isAnswered) return w_.Ask.Tell(Loc("qsTrackingAccessError"), Picture::Error);
+                   const std::string note = problem.empty() ? "" : "<br><br>" + HtmlToText(problem);
+                   HtmlModalMessage(RoutingCostText(w_.Account, recipients) + note, Loc("qsDialogCaptionAttention"));
+                 });
       });
 }
 

@@ -48,6 +48,8 @@ void TSendMenu::AddChecks() {
   const auto menu = addMenu(Icon("list-checks"), "");
   menu->setObjectName("CheckSubMenu");
   idle_.push_back(menu->menuAction());
+  Add(menu, "ShowChecklistItem", "list-checks", [this] { emit ChecklistWanted(); });
+  menu->addSeparator();
   for (const char *name :
        {"CheckDestItem", "CheckContentItem", "CheckHeaderItem", "CheckSendParamItem", "CheckTracking"}) {
     const int bit = 1 << checks_.size();

@@ -13,6 +13,7 @@ public:
 
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
+  void ChecklistWanted();
 
 private:
   QAction *Add(QMenu *menu, const char *name, const char *icon, std::function<void()> run);

@@ -27,6 +27,8 @@ TSendPage::TSendPage(TWorkspace &workspace)
   });
   TradControls();
   connect(&dialogs_, &TSendWindows::PageWanted, this, &TMainPage::PageWanted);
+  connect(&dialogs_, &TSendWindows::OptionsWanted, this, &TMainPage::OptionsWanted);
+  connect(menu_, &TSendMenu::ChecklistWanted, &dialogs_, &TSendWindows::ShowChecklist);
   connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
   connect(views_, &TSendViews::HelpWanted, this, [](const std::string &topic) { ShowHelp(topic); });
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TSendPage::StageChanged);

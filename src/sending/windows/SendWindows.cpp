@@ -1,12 +1,16 @@
 #include "sending/windows/SendWindows.h"
+#include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
+#include <QApplication>
 #include <QTimer>
 
 namespace {
+
+constexpr int ConnectionOptions = 3; // page of the options dialog
 
 struct TPlace {
   const char *page, *tab;
@@ -25,9 +29,22 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};
+  case SendPlace::PlatformSessions: return {"nbpEnvoi", "tsRoutingInfos"};
+  case SendPlace::ServiceAddress:
   case SendPlace::None: break;
   }
   return {"", ""};
+}
+
+/// On the page that is in sight now.
+void FocusField(const std::string &field) {
+  for (QWidget *window : QApplication::topLevelWidgets())
+    for (const auto browser : window->findChildren<TIE4WebBrowser *>()) {
+      if (!browser->isVisible()) continue;
+      browser->setFocus();
+      browser->RunScript("{ const field = document.getElementById('" + field +
+                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); } }");
+    }
 }
 
 } // namespace
@@ -42,19 +59,36 @@ int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address)
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
 }
 
-bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) {
+bool TSendWindows::CheckFormDoCheck(bool html, const TRowFaults &faults) { return DoCheck(html, faults, false); }
+
+void TSendWindows::ShowChecklist() {
+  emit workspace_.Campaign.EndCellEdits();
+  emit workspace_.Campaign.FlushEdits();
+  DoCheck(workspace_.Campaign.Content.HasHtml(), {}, true);
+  SendEnded();
+}
+
+bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, bool onlyShows) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
-  TCheckForm form(checklist);
+  std::vector<TSendRefusal> missing = CampaignFaults(workspace_, workspace_.Snapshot(BuildPurpose::Send));
+  if (workspace_.Campaign.Content.TrackingActive)
+    if (const std::string warning = LinksWarning(workspace_.Account); !warning.empty())
+      missing.push_back({warning, SendPlace::ServiceAddress});
+  TCheckForm form(checklist, missing, onlyShows);
   const int result = form.ShowModal();
   if (form.Place() != SendPlace::None) ShowPlace(form.Place());
+  if (!form.Field().empty()) ShowField(form.Field());
   return result == Modal::Ok;
 }
 
 void TSendWindows::SendEnded() {
   const SendPlace place = std::exchange(place_, SendPlace::None);
+  const std::string field = std::exchange(field_, "");
   const bool isMarkedWanted = std::exchange(isMarkedWanted_, false);
   if (place == SendPlace::None) return;
+  if (place == SendPlace::ServiceAddress) return emit OptionsWanted(ConnectionOptions);
   const auto [page, tab] = PageOf(place);
   emit PageWanted(page, tab);
+  if (!field.empty()) FocusField(field);
   if (isMarkedWanted) emit workspace_.Recipients.MarkedWanted();
 }

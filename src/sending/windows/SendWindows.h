@@ -13,19 +13,26 @@ public:
   explicit TSendWindows(TWorkspace &workspace);
 
   void ShowPlace(SendPlace place) override { place_ = place; }
+  void ShowField(const std::string &field) override { field_ = field; }
   void ShowMarkedRecipients() override { isMarkedWanted_ = true; }
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
   std::function<bool()> EditOwnCopy;
   bool CheckFormDoCheck(bool html, const TRowFaults &faults) override;
+  /// The checklist for somebody who isn't sending: it names all that is missing.
+  void ShowChecklist();
 
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
+  /// See TMainPage.
+  void OptionsWanted(int page);
 
 private:
   /// Pages can't change during a send: the place is shown when it has ended.
   void SendEnded();
+  bool DoCheck(bool html, const TRowFaults &faults, bool onlyShows);
   TWorkspace &workspace_;
   SendPlace place_ = SendPlace::None;
+  std::string field_;
   bool isMarkedWanted_ = false;
 };

@@ -32,6 +32,7 @@ TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
     : workspace_(workspace), key_(workspace.Tracking.Secret()),
       stored_(TProxyAuthenticate::InitProxyAuthenticate(workspace.Folders.ApplicationData())), proxy_(new QLabel),
       active_(new QCheckBox), serviceKey_(new QLineEdit(QString::fromStdString(key_))),
+      linksAddress_(new QLineEdit(QString::fromStdString(workspace.Tracking.LinksAddress()))),
       login_(new QLineEdit(QString::fromStdString(stored_.Login))),
       password_(new QLineEdit(QString::fromStdString(stored_.Password))), timeOut_(new TNumberEdit),
       texts_(new TFormTexts(this, "ConnectionOptionsPage")) {
@@ -49,6 +50,7 @@ TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
   fields->setContentsMargins(2, 2, 2, 2);
   fields->setVerticalSpacing(Space::Near);
   AddServiceKey(*fields);
+  AddLinksAddress(*fields);
   fields->addItem(new QSpacerItem(0, Space::Group));
   fields->addRow(proxy_);
   fields->addRow(active_);
@@ -87,6 +89,17 @@ void TConnectionOptionsPage::AddServiceKey(QFormLayout &fields) {
   fields.addRow(hint);
 }
 
+/// Known only once the service has answered.
+void TConnectionOptionsPage::AddLinksAddress(QFormLayout &fields) {
+  linksAddress_->setObjectName("LinksAddress");
+  linksAddress_->setEnabled(!linksAddress_->text().isEmpty());
+  const auto hint = LabelFor("LinksAddressHint", nullptr);
+  hint->setWordWrap(true);
+  fields.addRow(LabelFor("LinksAddressLabel", linksAddress_));
+  fields.addRow(linksAddress_);
+  fields.addRow(hint);
+}
+
 std::string TConnectionOptionsPage::KeyInField() const { return serviceKey_->text().trimmed().toStdString(); }
 
 void TConnectionOptionsPage::ShowSystemProxy() {
@@ -114,6 +127,9 @@ bool TConnectionOptionsPage::Check() {
 void TConnectionOptionsPage::Apply() {
   const std::string data = workspace_.Folders.ApplicationData();
   if (KeyInField() != key_) SetServiceSecret(ServiceSecretFolder(data), KeyInField());
+  if (const std::string address = linksAddress_->text().trimmed().toStdString();
+      linksAddress_->isEnabled() && address != workspace_.Tracking.LinksAddress())
+    workspace_.Tracking.ChangeLinksAddress(address);
   const TProxyAuthenticate chosen{active_->isChecked(), login_->text().trimmed().toStdString(),
                                   password_->text().toStdString()};
   const bool isSame =

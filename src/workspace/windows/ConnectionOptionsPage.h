@@ -23,13 +23,14 @@ private:
   void ShowSystemProxy();
   /// The field with the key, a button that copies it, and what it is for.
   void AddServiceKey(QFormLayout &fields);
+  void AddLinksAddress(QFormLayout &fields);
   std::string KeyInField() const;
   TWorkspace &workspace_;
   std::string key_; // as it is stored
   TProxyAuthenticate stored_;
   QLabel *proxy_;
   QCheckBox *active_;
-  QLineEdit *serviceKey_, *login_, *password_;
+  QLineEdit *serviceKey_, *linksAddress_, *login_, *password_;
   TNumberEdit *timeOut_;
   TFormTexts *texts_;
 };

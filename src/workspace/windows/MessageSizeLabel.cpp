@@ -16,19 +16,22 @@ void TMessageSizeLabel::Show() {
   constexpr const char *Hints[] = {"qsMsgSizeLight", "qsMsgSizeHeavy", "qsMsgSizeTooHeavy"};
   const int64_t size = builds_.MessageSize();
   const bool isBuilt = builds_.Problem().empty();
-  setText(QString::fromStdString(!isBuilt ? builds_.Problem() : size > 0 ? MessageSizeText(size) : ""));
+  setText(QString::fromStdString(!isBuilt   ? builds_.Problem()
+                                 : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size))
+                                            : ""));
   setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text());
-  if (text().isEmpty()) hide();
+  if (text().isEmpty() || !isWanted_) hide();
   else if (parentWidget()) show();
+}
+
+void TMessageSizeLabel::SetWanted(bool wanted) {
+  isWanted_ = wanted;
+  Show();
 }
 
 QColor TMessageSizeLabel::TextColor() const {
   if (!builds_.Problem().empty()) return Colors().danger;
-  switch (WeightOf(builds_.MessageSize())) {
-  case MessageWeight::Light: return Colors().success;
-  case MessageWeight::Heavy: return Colors().warning;
-  default: return Colors().danger;
-  }
+  return WeightOf(builds_.MessageSize()) == MessageWeight::TooHeavy ? Colors().danger : Colors().mutedText;
 }
 
 void TMessageSizeLabel::paintEvent(QPaintEvent *) {

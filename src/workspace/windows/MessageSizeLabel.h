@@ -1,5 +1,5 @@
-// The size of the message in the status bar: green, orange when it gets heavy, red when it is too heavy. While it can't
-// be built it says why, such as a missing file.
+// The size of the message in the status bar of pages that are about it, red when it is too heavy. While it can't be built
+// it says why, such as a missing file.
 #pragma once
 #include <QLabel>
 
@@ -9,6 +9,8 @@ class TMessageSizeLabel : public QLabel {
 public:
   explicit TMessageSizeLabel(const TMessageBuilds &builds);
   QColor TextColor() const;
+  /// The page in sight is about the message or its sending.
+  void SetWanted(bool wanted);
 
 protected:
   void paintEvent(QPaintEvent *) override;
@@ -16,4 +18,5 @@ protected:
 private:
   void Show();
   const TMessageBuilds &builds_;
+  bool isWanted_ = true;
 };

@@ -35,7 +35,7 @@ TEST_F(Signatures, HaveNamesOfTheirOwnAndKeepWhatWasTyped) {
   });
   ASSERT_TRUE(EditContent(*workspace, signature));
   EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("give the signature a name")));
-  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("has this name already")));
+  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("already has this name")));
   EXPECT_EQ(signature, (TSignature{"", "Sales", "<b>C:\\new</b>\n<i>Sales</i>", "C:\\new\nSales"}));
 }
 

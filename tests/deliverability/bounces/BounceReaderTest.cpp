@@ -106,6 +106,14 @@ TEST(BounceReader, FindsTheAddressThatFailed) {
             "A message sent by\r\n\r\n  <news2@shop.example>\r\n\r\nMessage-id: <7@shop.example>\r\nfailed:\r\n\r\n  "
             "e@c.example\r\n"),
        "e@c.example"},
+      {Mail(
+           "Mail System <a@b.example>", "Undeliverable",
+           "Your message did not reach some or all of the intended recipients.\r\n\r\nThe following recipient(s) could "
+           "not be reached:\r\n\r\n  o'neil@c.example on 24/12/2024 08:30\r\n  The e-mail account does not exist."),
+       "o'neil@c.example"},
+      {Mail("Mailer Daemon <x@b.example>", "Sorry",
+            "your mail could not be delivered to the following address(es):\r\n u@c.example [User unknown]\r\n"),
+       "u@c.example"},
       // A person's mail that only looks like a report gives no address.
       {Mail("postmaster@b.example", "Our new office", "Write to paul@c.example"), ""},
   };
@@ -120,6 +128,36 @@ TEST(BounceReader, GivesTheServersStatus) {
   EXPECT_EQ(ReadReturnedMail(StatusReport("failed")).Cause, "5.1.1");
   EXPECT_EQ(ReadReturnedMail(Mail("MAILER-DAEMON@b.example", "Sorry", "<a@c.example>:\r\n550 no such user")).Cause,
             "550");
+}
+
+TEST(BounceReader, BelievesTheWordsWhereTheCodeStandsForAnything) {
+  const struct {
+    const char *words, *code;
+  } cases[] = {{"550 Mailbox quota exceeded", "5.2.2"},
+               {"550 rejected as spam", "5.7.1"},
+               {"550 5.1.1 Recipient address rejected: User unknown", "5.1.1"},
+               {"554 no such user here", "5.1.1"},
+               {"550 5.4.4 Host not found", "5.4.4"},
+               {"550 Requested action not taken", "550"}};
+  for (const auto &[words, code] : cases)
+    EXPECT_EQ(
+        ReadReturnedMail(Mail("Mailer Daemon <a@b.example>", "Sorry", "<a@c.example>:\r\n" + string(words))).Cause,
+        code);
+}
+
+TEST(BounceReader, AMessageToOneFixedAddressReportsWhoFailed) {
+  const string mail = Mail("MAILER-DAEMON@b.example", "Sorry",
+                           Part("text/plain", "Failed.") +
+                               Part("message/delivery-status",
+                                    "Reporting-MTA: dns; b.example\r\n\r\nOriginal-Recipient: rfc822;Lost@c.example\r\n"
+                                    "Final-Recipient: rfc822; forwarded@d.example\r\nAction: failed") +
+                               Part("message/rfc822", "To: customers@shop.example\r\n\r\nHi") + "--b--\r\n",
+                           Mixed);
+  EXPECT_EQ(ReadReturnedMail(mail).Address, "customers@shop.example");
+  const auto only = [](const char *known) { return [known](std::string_view address) { return address == known; }; };
+  EXPECT_EQ(ReadReturnedMail(mail, only("Lost@c.example")).Address, "Lost@c.example");
+  EXPECT_EQ(ReadReturnedMail(mail, only("customers@shop.example")).Address, "customers@shop.example");
+  EXPECT_EQ(ReadReturnedMail(mail, only("else@x.example")).Address, "customers@shop.example");
 }
 
 TEST(BounceReader, EndsWithCopiesInCopies) {

@@ -56,6 +56,47 @@ TEST_F(Lists, ABlacklistOfAnyFormBlocksAndWhatCantBeReadIsTold) {
   EXPECT_THAT(answer.Missing, HasSubstr("Gone"));
 }
 
+/// Lists of other programs and older installations.
+TEST_F(Lists, WhoStandsInAListOfAnyKindIsBlockedAlsoAfterASave) {
+  std::string thirty = "Nr;Nom;Adr. courriel", row = "1;Anne;ann@x.example";
+  for (int column = 4; column <= 30; ++column) (thirty += ";C" + std::to_string(column), row += ";x");
+  std::string utf16 = "\xFF\xFE";
+  for (const char c : std::string("ann@x.example\r\nben@x.example\r\n")) (utf16 += c) += '\0';
+  const struct {
+    const char *name;
+    std::string text;
+    std::vector<std::string> blocked;
+  } cases[] = {{"Plain.dbe", "ann@x.example\r\nben@x.example\r\n", {"ann@x.example", "ben@x.example"}},
+               {"One.dbe", "ann@x.example", {"ann@x.example"}},
+               {"Headed.dbe", "Adresses\nann@x.example\nben@x.example\n", {"ann@x.example", "ben@x.example"}},
+               {"Utf16.dbe", utf16, {"ann@x.example", "ben@x.example"}},
+               {"Thirty.dbe", thirty + "\r\n" + row + "\r\n", {"ann@x.example"}},
+               {"Contacts.dbe",
+                "\"Email Address\",\"First Name\"\n\"ann@x.example\",\"Анна\"\n\"ben@x.example\",\"\"\n",
+                {"ann@x.example", "ben@x.example"}},
+               {"Names.dbe",
+                "Jean <jean@x.example>\nmailto:ann@x.example\nben@x,example\nc@x.example / d@x.example\n",
+                {"jean@x.example", "ann@x.example", "ben@x.example", "c@x.example", "d@x.example"}},
+               {"Spoilt.dbe", // as earlier versions saved a file without a header line
+                "#TABDEF\t1\t9\t2\r\nChamp_1\tStr\t0\t0\t0\t25\t135\t\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\n#END\r\n"
+                "ann@x.example\t\r\n\tben@x.example\r\n",
+                {"ann@x.example", "ben@x.example"}},
+               {"Domains.dbd",
+                "otto@x.example\nwww.free.example\nhttps://shop.example/a?b\n.ru\n",
+                {"eve@x.example", "eve@free.example", "eve@shop.example", "eve@a.ru"}}};
+  for (const auto &[name, text, blocked] : cases) {
+    const std::string path = folder / name;
+    WriteFile(path, text);
+    for (const bool isSaved : {false, true}) {
+      const auto lists = ReadRowlists(folder.Path(), {path}).Lists;
+      for (const std::string &address : blocked) EXPECT_TRUE(lists->IsInBlackList(address)) << name << address;
+      EXPECT_FALSE(lists->IsInBlackList("eve@y.example"));
+      if (!isSaved) AddToBlacklist(path, {KindOfList(path) == ListKind::Domains ? "new.example" : "new@x.example"});
+      else EXPECT_TRUE(lists->IsInBlackList("new@x.example") || lists->IsInBlackList("eve@new.example")) << name;
+    }
+  }
+}
+
 TEST_F(Lists, AListThatCantBeReadIsNamedAndNeverWritten) {
   const std::string path = folder / "Locked.dbe";
   std::filesystem::create_symlink("/proc/self/mem", path); // exists, and reading it fails, for root too

@@ -3,9 +3,11 @@
 #include "exchange/sheets/windows/DestSrcForm.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
+#include "recipients/RecipientColumns.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
+#include "recipients/windows/FormDock.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -55,7 +57,17 @@ int main(int argc, char **argv) {
     view.ShowSeek(true);
     view.SeekBar().findChild<QLineEdit *>()->setText("nguyen");
     Save(page, folder + "3-groups.png");
-    for (const auto menu : {"TBXMarquer", "TBXBtnColonne", "TBXSource", "SousMenuDeTri"}) {
+    view.HideKeyView();
+    view.ShowSeek(false);
+    TRecipientColumns columns(workspace.Campaign, workspace.Recipients, workspace.Ask);
+    for (const ContentKind kind : {ContentKind::Greeting, ContentKind::Comments}) columns.AddContent(kind);
+    workspace.Recipients.SetCell(view.Grid().GetCurrentRow(),
+                                 workspace.Recipients.List().GetFieldByContent(ContentKind::Comments), "10:30|13:00");
+    for (const auto &[place, name] : {std::pair(FormPlace::Top, "8-top.png"), {FormPlace::Left, "8-left.png"}}) {
+      page.findChild<TFormDock *>()->Show(place);
+      Save(page, folder + name);
+    }
+    for (const auto menu : {"TBXMarquer", "TBXBtnColonne", "TBXSource", "SousMenuDeTri", "tbx_showdest"}) {
       auto &shown = *page.findChild<QMenu *>(menu);
       shown.popup({0, 0});
       Save(shown, folder + "4-" + menu + ".png");

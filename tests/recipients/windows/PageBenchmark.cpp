@@ -2,6 +2,7 @@
 // Run by hand: build/benchmarks/recipients_page_benchmark [rows]
 #include "base/Files.h"
 #include "recipients/Recipients.h"
+#include "recipients/windows/FormDock.h"
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -13,6 +14,8 @@
 #include "ui/grids/SeekBar.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
+#include <QApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <chrono>
 #include <cstdio>
@@ -64,7 +67,23 @@ int main(int argc, char **argv) {
     page.hide();
     page.show();
   });
+  const auto holdDown = [&] {
+    grid.SetSelectedRow(0);
+    for (int press = 0; press < 10'000; ++press) {
+      QKeyEvent key(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+      QApplication::sendEvent(&grid, &key);
+      QCoreApplication::processEvents();
+    }
+  };
+  step("10,000 times down", holdDown);
+  step("open the form", [&] { page.findChild<TFormDock *>()->Show(FormPlace::Top); });
+  step("10,000 times down with it", holdDown);
+  page.findChild<TFormDock *>()->Show(FormPlace::Hidden);
   windows.ask.Answer(Modal::Yes);
   step("delete the marked rows", [&] { workspace.Recipients.DeleteMarked(workspace.Recipients.View); });
   std::printf("%d rows left\n", list.GetCount());
+  while (list.GetfieldCount() < 1000)
+    list.InsertColumn(-1, FieldType::Str, ContentKind::None, "Column" + std::to_string(list.GetfieldCount()));
+  QCoreApplication::processEvents();
+  step("open it with 1,000 columns", [&] { page.findChild<TFormDock *>()->Show(FormPlace::Left); });
 }

@@ -23,19 +23,19 @@ TEST(InterruptedMerge, CountsEachHitOnceWhenDoneAgain) {
   const std::string delivered = "202412240830\t" + bob + "\t1\r\n202412240831\t" + bob + "\t2\r\n";
   const auto deliver = [&](const TClickedCampaign &to) {
     WriteFile(to.campaign + ResultsFile::Delivered, "202412230830\t" + bob + "\t-1\r\n");
-    MergeNewResults(to.campaign, to.lists);
+    MergeNewResults(to.campaign, {to.lists});
     WriteFile(to.campaign + ResultsFile::Delivered, delivered);
   };
   const TClickedCampaign whole;
   deliver(whole);
-  MergeNewResults(whole.campaign, whole.lists);
+  MergeNewResults(whole.campaign, {whole.lists});
   const TFiles expected = Outcome(whole);
   int cuts = 0;
   for (;; ++cuts) {
     const TClickedCampaign cut;
     deliver(cut);
-    if (!CutPowerAt(cuts, cut.folder.Path(), [&] { MergeNewResults(cut.campaign, cut.lists); })) break;
-    MergeNewResults(cut.campaign, cut.lists);
+    if (!CutPowerAt(cuts, cut.folder.Path(), [&] { MergeNewResults(cut.campaign, {cut.lists}); })) break;
+    MergeNewResults(cut.campaign, {cut.lists});
     ASSERT_EQ(Outcome(cut), expected) << "cut at call " << cuts;
   }
   EXPECT_GT(cuts, 40);

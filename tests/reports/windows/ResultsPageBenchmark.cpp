@@ -41,7 +41,7 @@ int main(int argc, char **argv) {
   std::printf("%d hits, %d people\n", hits, workspace.Campaign.Recipients.GetCount());
   ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, files.delivered);
-  step("merge", [&] { MergeNewResults(folder, workspace.Folders.Blacklists); });
+  step("merge", [&] { MergeNewResults(folder, {workspace.Folders.Blacklists}); });
   step("read the merged files", [&] { TakeMergedResults(workspace.Campaign, workspace.Recipients, windows.ask); });
   step("come back to the page", [&] { page.Entered(); });
   step("first dates", [&] { Click(page, "BtnFirstDates"); });

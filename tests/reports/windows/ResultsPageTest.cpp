@@ -68,7 +68,7 @@ protected:
 TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   workspace.Recipients.SetCell(workspace.Campaign.Recipients.Get(1), 1, "Robert"); // not saved yet
   Download();
-  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nOpenings: 1, clicks: 0"));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nOpens: 1, clicks: 0"));
   EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
   EXPECT_THAT(Shown("Name"), ElementsAre("Ann", "Robert"));
   EXPECT_EQ(Openings(), 1);
@@ -143,7 +143,7 @@ TEST_F(ResultsPage, ARebuildBringsBackWhatWasDownloaded) {
   ask.Asked.clear();
   page->findChild<QAction *>("TBXItemRebuildResultats")->trigger();
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
-  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpenings: 1, clicks: 0"));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpens: 1, clicks: 0"));
   EXPECT_THAT(ReadFile(folder + "Tracking/Results.txt"), HasSubstr("202412240830"));
   EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
   EXPECT_EQ(Openings(), 1);
@@ -182,7 +182,7 @@ TEST_F(ResultsPage, SimulatedHitsBecomeResults) {
   });
   page->findChild<QAction *>("TBXGenStats")->trigger();
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
-  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpenings: 6, clicks: 0"));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results were rebuilt.\n\nOpens: 6, clicks: 0"));
   EXPECT_EQ(Openings(), 6);
 }
 

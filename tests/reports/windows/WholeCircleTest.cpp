@@ -1,6 +1,7 @@
 // The whole way of a campaign: sent to a mail server, its message opened and clicked in a browser engine as mail programs
 // have one, the hits fetched from the online service and shown. PICTURES=folder keeps pictures of the page in every
 // language, light and dark.
+#include "crm/SentCampaign.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
@@ -153,6 +154,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   });
   std::optional<std::string> ended;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
+  ask.Answer(Modal::No); // the service is on this machine
   workspace.Sending.DoSendCampaign(false);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   ASSERT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
@@ -172,7 +174,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   Click(page, "BtnDownload");
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
   QCoreApplication::processEvents();
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Openings: 2, clicks: 1")));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Opens: 2, clicks: 1")));
   const TRecipientsGrid &grid = page.findChild<TRecipientsView *>()->Grid();
   const auto shown = [&](const std::string &column) {
     std::vector<std::string> values;
@@ -187,5 +189,18 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   EXPECT_THAT(shown("-1"), ElementsAre("1", "1", ""));
   EXPECT_THAT(shown(std::to_string(links[1].LinkId)), ElementsAre("", "1", ""));
   KeepPictures(page, links[1]);
+
+  // The contact store takes in the same people with what they did, once.
+  TStore store(disk / "CRM.db");
+  TImportChoice choice{TFieldMapping::ForImport(campaign.Recipients)};
+  choice.Mapping.Propose();
+  TSteps steps;
+  TImportCounts counts;
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_TRUE(ImportFullCampaignIntoBase(store.Crm, campaign.Copy(), choice, steps, counts)) << store.Crm.LastError();
+    EXPECT_EQ(time ? counts.Updated : counts.Added, 3);
+    EXPECT_THAT(store.Rows("SELECT Email, COUNT(*) FROM ACTIVITE JOIN CONTACT USING(IDCo) GROUP BY Email", 2),
+                ElementsAre("anne@x.example|1", "bob@x.example|2"));
+  }
   TCheats().ApplyCheatsHosts();
 }

@@ -138,7 +138,8 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "AddAddress");
   EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org");
 
-  TPerson person; // the checklist
+  ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
+  TPerson person;        // the checklist
   const auto confirm = [](QWidget &form) { ::Click(form, "OkBut"); };
   person.Then(confirm);
   std::optional<std::string> ended;
@@ -148,7 +149,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   EXPECT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::ElementsAre("me@example.org"));
   EXPECT_EQ(page->ActiveTab(), "tsSuivi");
-  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "00001 (100%) / 00001");
+  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "1 of 1");
 
   ended.reset();
   person.Then(confirm);
@@ -171,9 +172,8 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
 
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
-  EXPECT_TRUE(WaitUntil([&] {
-    return Property("SuiviNormalwb", "stSessionCount", "textContent") == "00000 (00%) / 00000";
-  })) << "nothing of it was sent";
+  EXPECT_TRUE(WaitUntil([&] { return Property("SuiviNormalwb", "stSessionCount", "textContent") == "0 of 0"; }))
+      << "nothing of it was sent";
 }
 
 TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
@@ -330,10 +330,11 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   std::optional<std::string> ended;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
   QElapsedTimer time;
+  ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   time.start();
   workspace->Sending.DoSendCampaign(true);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 20000));
-  EXPECT_THAT(*ended, HasSubstr("does not answer on port"));
+  EXPECT_THAT(*ended, HasSubstr("does not respond on port"));
   EXPECT_LT(time.elapsed(), 5000);
 }
 

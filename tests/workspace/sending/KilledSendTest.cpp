@@ -76,6 +76,26 @@ TEST(KilledSend, GoesOnAfterTheMachineHasSlept) {
   EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), reached.size());
 }
 
+TEST(KilledSend, TwoProgramsOnOneFolderMailNobodyTwice) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  const TTemporaryFolder disk;
+  const std::string folder = disk / "Spring/";
+  constexpr int people = 300;
+  TMailServer server;
+  MakeCampaign(folder, people, server.Port());
+  {
+    TChildProcess one(SendCommand(folder), disk / "one"), other(SendCommand(folder), disk / "other");
+    while (one.Running() || other.Running()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  const std::vector<std::string> reached = server.Reached();
+  EXPECT_EQ(reached.size(), people) << ReadFile(disk / "one") << ReadFile(disk / "other");
+  EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
+  TCampaignDocument campaign;
+  campaign.Load(folder);
+  EXPECT_EQ(campaign.SentCount(), people) << "neither has written over what the other knew";
+}
+
 TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());

@@ -107,6 +107,8 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
       settings.Routing.Use = false;
     });
     const size_t before = server.Mails().size();
+    ask.Answer(Modal::No); // the service is on this machine
+    ask.Answer(Modal::No);
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     campaign().Reached.RazSent(list(), false);
     UseRouting(true);
@@ -204,7 +206,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   EXPECT_EQ(WaitForEnd()->State, RoutingState::Stopped);
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SendCount, 0);
-  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign cancelled"));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign canceled"));
   EXPECT_FALSE(sessions.HasScheduled());
   UseRouting(false);
   EXPECT_EQ(Send(), "OK");
@@ -316,6 +318,7 @@ TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
   workspace->Program.CheckList = 0;
   workspace->Sending.Dialogs = &windows;
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  person.Answer(Modal::No); // the service is on this machine
   person.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
   workspace.reset();

@@ -55,11 +55,14 @@ protected:
     }
   }
 
-  bool Register() {
+  /// All servers of the test are on this machine, which is asked about before a real send.
+  bool Register(int warned = Modal::No, bool isTest = false) {
+    if (!isTest) session.Person.Answer(warned);
     std::optional<bool> ended;
     TSendOrder order;
     order.Message = session.Snapshot(BuildPurpose::Send);
     order.Numbers.TotalDest = 2;
+    order.Numbers.IsTest = isTest;
     registration.Start(order, dialogs, [&](bool ok, const std::string &told) {
       ended = ok;
       error = told;
@@ -74,7 +77,10 @@ protected:
   TTestSession session;
   TInternetContext internet;
   TTrackingActions tracking{session, internet};
-  TSendDialogs dialogs;
+  struct TPlaces : TSendDialogs {
+    SendPlace place = SendPlace::None;
+    void ShowPlace(SendPlace wanted) override { place = wanted; }
+  } dialogs;
   TSendRegistration registration{session, tracking};
 };
 
@@ -85,6 +91,20 @@ TEST_F(Registration, GoesStepByStepAndPostsLinksOnlyWhenTheyChanged) {
   log.clear();
   EXPECT_TRUE(Register()) << error;
   EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session"));
+}
+
+TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {
+  EXPECT_TRUE(Register(Modal::No, true)) << "a person can test here";
+  EXPECT_THAT(session.Person.Asked, testing::IsEmpty());
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    ASSERT_TRUE(LoadLanguage());
+    log.clear();
+    EXPECT_FALSE(Register(Modal::Yes));
+    EXPECT_THAT(session.Person.Asked.back(), HasSubstr("127.0.0.1"));
+    EXPECT_EQ(dialogs.place, SendPlace::ServiceAddress);
+    EXPECT_THAT(log, ElementsAre("account")) << "the service has no session of it";
+  }
 }
 
 TEST_F(Registration, AnotherAnswerToTheLinksStopsTheSend) {

@@ -4,10 +4,12 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "deliverability/lists/ListChange.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
+#include "sending/UnsubscribeLine.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
@@ -17,8 +19,10 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
+#include <thread>
 
 using testing::AllOf;
 using testing::Contains;
@@ -201,26 +205,48 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
 }
 
+TEST_F(SendSession, WhoLeavesTheBouncesGetsTheMessageAfterAll) {
+  MakeList(2);
+  const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
+  WriteFile(bounces, "Email\r\n" + Address(1) + "\r\n");
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "2"));
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  RemoveFromList(bounces, {Address(0), Address(1)});
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+}
+
+TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenNothingIsSent) {
+  MakeList(2);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(0), Address(1)});
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
+  EXPECT_NE(Send(), "OK");
+  EXPECT_EQ(list().GetCount(), 2) << testing::PrintToString(ask.Asked);
+}
+
 TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
   MakeList(3);
   server.OnRecipient = [](const std::string &address) { return address == Address(1) ? "550 unknown" : ""; };
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(SentFlags(), ElementsAre("1", "", "1"));
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::Journal), HasSubstr(Loc("qsBadAddress")));
-  EXPECT_THAT(campaign().History.ToText(), HasSubstr("1 error"));
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("1 recipient did not get the message\r\n\t\t\t\ta1@x.example: 550 unknown"));
 }
 
 TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {
-  MakeList(4);
+  MakeList(8);
   server.OnMessage = [](const TMailServer::TMail &mail) {
-    return mail.Recipients.front() == Address(2) ? "554 no more of this today" : "";
+    return mail.Recipients.front() >= Address(2) ? "554 no more of this today" : "";
   };
   EXPECT_THAT(Send(), HasSubstr("no more of this today"));
-  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "", ""));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "", "", "", "", "", ""));
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("no more of this today"))) << "the person is told";
   server.OnMessage = nullptr;
   EXPECT_EQ(Send(), "OK");
-  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(2), Address(3)));
+  EXPECT_THAT(server.Reached(), SizeIs(8));
 }
 
 TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
@@ -240,12 +266,42 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   MakeList(3);
   campaign().ChangePreferences(
       [](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org;" + Address(1); });
+  ask.Answer(Modal::No); // also without values
   EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), "me@example.org"));
   EXPECT_THAT(server.Mails()[1].Text, HasSubstr("Hello N1"));
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+}
+
+TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {
+  MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org"; });
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(true), "");
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  EXPECT_THAT(windows.Places, ElementsAre(SendPlace::Recipients));
+  ASSERT_EQ(list().GetCount(), 2);
+  EXPECT_EQ(list().Get(1).GetField(list().GetFieldByContent(ContentKind::Email)), "me@example.org");
+  campaign().Content.SetText("The same for everybody");
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "News"; });
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = "you@example.org"; });
+  EXPECT_EQ(Send(true), "OK") << "nothing would be missing";
+}
+
+TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
+  Track(campaign(), 1, false);
+  campaign().Content.SetText("Hello");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  const TTrackedLink *link = campaign().Content.Links.IsLinkForUSB();
+  ASSERT_TRUE(link);
+  EXPECT_NE(link->Url, "http://shop.example/0") << "the shop's own link stays one";
+  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "shop@example.org");
+  EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("Unsubscribe</a></p>\r\n</body>"));
+  EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
@@ -319,6 +375,69 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), Address(4)));
 }
 
+TEST_F(SendSession, ACopyThatWasOpenedEarlierForgetsNobody) {
+  MakeList(4);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  TWorkspace earlier(settings, ask, dialogs);
+  ASSERT_TRUE(earlier.Campaigns.LoadCampaign(Folder()));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  // The clock of another machine may be behind.
+  const std::filesystem::path file = Folder() + CampaignFile::Recipients;
+  std::filesystem::last_write_time(file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
+  earlier.Campaign.Content.SetText("Hello again {Name}");
+  ASSERT_TRUE(earlier.Campaigns.SaveCampaign());
+  EXPECT_EQ(earlier.Campaign.SentCount(), 4);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  EXPECT_THAT(SentFlags(), Each("1"));
+}
+
+TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
+  constexpr int people = 400;
+  MakeList(people);
+  server.OnMessage = [](const TMailServer::TMail &) { // slower than the progress is told
+    std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    return "";
+  };
+  const auto end = QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
+    if (server.Mails().size() > 20) workspace->Sending.EndAtOnce();
+  });
+  Send();
+  QObject::disconnect(end);
+  const size_t reached = server.Mails().size();
+  EXPECT_LT(reached, people);
+  EXPECT_FALSE(FileExists(Folder() + CampaignFile::Announced)) << "the machine may be started anew";
+  EXPECT_EQ(campaign().SentCount(), static_cast<int>(reached));
+  EXPECT_EQ(Send(), "OK");
+  const std::vector<std::string> all = server.Reached();
+  EXPECT_EQ(all.size(), people);
+  EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);
+}
+
+struct TDoubtfulEnd {
+  int answer;
+  size_t reached;
+};
+class DoubtfulEnd : public SendSession, public testing::WithParamInterface<TDoubtfulEnd> {};
+
+TEST_P(DoubtfulEnd, APersonDecidesAfterAPowerCut) {
+  MakeList(4);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(Folder() + CampaignFile::Received, Address(0) + "\r\n");
+  WriteFile(Folder() + CampaignFile::Announced, "another start\r\n" + Address(0) + "\r\n" + Address(1) + "\r\n");
+  workspace.reset();
+  Start();
+  ask.Answer(GetParam().answer);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr(Address(1)), Not(HasSubstr(Address(0))))));
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), SizeIs(GetParam().reached));
+  const bool isNamed = campaign().History.ToText().find("\t\t\t\t" + Address(1)) != std::string::npos;
+  EXPECT_EQ(isNamed, GetParam().answer == Modal::No);
+}
+
+INSTANTIATE_TEST_SUITE_P(SendSession, DoubtfulEnd,
+                         testing::Values(TDoubtfulEnd{Modal::No, 2}, TDoubtfulEnd{Modal::Yes, 3}));
+
 TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\na0@x.example\tA\r\na0@x.example\tB\r\nnobody\tC\r\n"), 3);
   ask.StopAtStep(1);
@@ -354,7 +473,8 @@ class RefusedSend : public SendSession, public testing::WithParamInterface<TRefu
 TEST_P(RefusedSend, TellsWhyAndWhere) {
   MakeList(2);
   GetParam().spoil(campaign());
-  if (GetParam().place == SendPlace::Recipients) { // offered to be marked, then to be shown
+  if (GetParam().place == SendPlace::Links) ask.Answer(Modal::No); // the person wants to set the link by hand
+  if (GetParam().place == SendPlace::Recipients) {                 // offered to be marked, then to be shown
     ask.Answer(Modal::Yes);
     ask.Answer(Modal::Yes);
   }
@@ -378,7 +498,7 @@ const TRefusedSend refusedSends[] = {
      [](TCampaign &campaign) {
        campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop.example.org"; });
      }},
-    {"NoUnsubscribeLink", "qsUSBLinkNeededError", SendPlace::Links,
+    {"NoUnsubscribeLink", "qsAddUnsubscribeLine", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 1, false); }},
     {"TooManyLinks", "qsTooMuchTrackingLinks", SendPlace::Links,
      [](TCampaign &campaign) { Track(campaign, 151, true); }},

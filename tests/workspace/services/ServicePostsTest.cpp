@@ -1,11 +1,14 @@
 #include "ServiceFixture.h"
+#include "online/AccountTexts.h"
 #include "online/MailingLists.h"
+#include "online/TrackingActions.h"
 #include "peers/RawServer.h"
 #include "peers/ServiceClient.h"
 #include "sending/StatisticsPost.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/Services.h"
 #include "shared/Strings.h"
 #include "workspace/SupportReport.h"
 #include "workspace/UsageUpload.h"
@@ -37,6 +40,24 @@ TEST_F(ServicePosts, UsageIsKeptUntilTheServiceHasIt) {
   ExtractArchive(kept[0], Disk / "out/");
   EXPECT_EQ(ReadFile(Disk / "out/GeoTrackingActions.dat"), "clicked");
   EXPECT_EQ(ReadFile(Disk / "out/ID"), "Routings_IDS=ab-1;cd-2\r\nTracking_ID=\r\n");
+}
+
+TEST_F(ServicePosts, TheServiceIsToldWhereRecipientsReachIt) {
+  TCheats cheats;
+  cheats.Activated = true;
+  cheats.Addresses["~qvservice"] = Service.ProgramsUrl() + "/qv/account";
+  cheats.Addresses["~qvserviceAddress"] = Service.ProgramsUrl() + "/qv/address";
+  cheats.ApplyCheatsHosts();
+  TTrackingActions &tracking = Workspace->Tracking;
+  const std::string address = "https://news.example.com/mail";
+  tracking.ChangeLinksAddress(address + "/");
+  EXPECT_TRUE(WaitUntil([&] { return tracking.LinksAddress() == address; })) << tracking.LinksAddress();
+  EXPECT_EQ(LinksWarning(Workspace->Account), "");
+  tracking.ChangeLinksAddress("https://a.example/|HitUrl=http://evil.example");
+  EXPECT_TRUE(WaitUntil([&] { return !Person.Asked.empty(); }));
+  EXPECT_THAT(Person.Asked, ElementsAre(Loc("qsLinksAddressWrong")));
+  EXPECT_EQ(tracking.LinksAddress(), address);
+  TCheats().ApplyCheatsHosts();
 }
 
 TEST_F(ServicePosts, SupportLearnsOnlyWhatAPersonSends) {

@@ -121,7 +121,7 @@ TEST_F(StatisticsView, AStoppedReportCanBeMadeAgain) {
   view->Entered();
   Click(Reporting(), "CancelButton");
   ASSERT_TRUE(WaitUntil([&] { return !Reporting().IsRunning(); }));
-  EXPECT_THAT(Told(), HasSubstr("not made"));
+  EXPECT_THAT(Told(), HasSubstr("not created"));
   EXPECT_TRUE(view->ParamsChanged());
   Click(*view, "BtnRepeat");
   ASSERT_TRUE(WaitUntil([&] { return !Reporting().IsRunning(); }, 20000));

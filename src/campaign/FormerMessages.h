@@ -1,0 +1,20 @@
+// Messages that a campaign has sent and given up for another one. Their links still lead to the service for years, and
+// whoever unsubscribes by one of them means it.
+//
+// [Tracking] "FormerIDs" of the campaign's settings, joined by ";", for each message: its id at the service, the links
+// that unsubscribe, the other followed ones, with blanks between and "," between links: "K7 12 3,4,5".
+#pragma once
+#include "message/TrackedLinks.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TFormerMessage {
+  std::string Id;
+  std::vector<int32_t> Unsubscribing, OtherLinks;
+};
+
+std::vector<TFormerMessage> ReadFormerMessages(std::string_view text);
+/// The text with one more, the latest last. A message by which nobody can unsubscribe is forgotten.
+std::string AddFormerMessage(std::string_view text, const std::string &id, const TTrackedLinks &links);

@@ -1,0 +1,38 @@
+// All contacts as the contact manager works with them: a table for its grid, and changes that go to the store first and
+// into the table when they were taken there. So grid, panel and store always agree.
+#pragma once
+#include "crm/ContactTable.h"
+#include "crm/Contacts.h"
+#include "data/RowView.h"
+
+class TContactList {
+public:
+  explicit TContactList(TCRM &crm, TCrmGroups &groups) : crm_(crm), groups_(groups), contacts_(crm) {}
+  TDataList Table; // the first column is the contact's id
+  TRowView View{Table};
+
+  /// Anew from the store. Marks stay.
+  bool Load();
+  static int64_t IdOf(const TRow &row) { return row.GetInteger(0); }
+  /// No row when the contact isn't there.
+  TRow RowOf(int64_t id) const;
+  /// The stored values, in the texts of people but for groups and the line breaks of the comment.
+  std::optional<TCrmContact> Read(const TRow &row);
+
+  /// What a person typed. Empty when it was taken; else the key of the text that says why not, and nothing has changed.
+  std::string Set(const TRow &row, ContactField field, std::string_view text);
+  /// Before the row at `index`, at the end for -1; with the values of another contact but for its address.
+  TRow Insert(int index, const TRow &original = {});
+  bool Delete(const std::vector<TRow> &rows);
+  /// Contacts whose address stands for none.
+  std::vector<TRow> WithoutEmail();
+  bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode);
+  /// CalculGreetingOnContact: a first name that nobody knows leaves the greeting.
+  bool SetGreetings(const std::vector<TRow> &rows);
+
+private:
+  void Show(const TRow &row);
+  TCRM &crm_;
+  TCrmGroups &groups_;
+  TCrmContacts contacts_;
+};

@@ -1,0 +1,10 @@
+// A criterion as a sentence: "Last name begins with "M"".
+#pragma once
+#include "crm/CampaignViews.h"
+#include "crm/Filters.h"
+#include "crm/Groups.h"
+
+/// A criterion without values, which takes no part, gives the name of its kind.
+std::string TextOfFilter(const TFilterOption &filter, const TCrmGroups &groups, TCampaignViews &campaigns);
+/// "January" for 1.
+std::string MonthName(int64_t month);

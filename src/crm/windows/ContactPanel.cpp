@@ -1,0 +1,300 @@
+#include "crm/windows/ContactPanel.h"
+#include "crm/windows/GroupTree.h"
+#include "shared/Ask.h"
+#include "shared/Dates.h"
+#include "shared/Greetings.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "ui/Windows.h"
+#include <QAction>
+#include <QCalendarWidget>
+#include <QComboBox>
+#include <QEvent>
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QScopedValueRollback>
+#include <QToolButton>
+#include <QTreeWidget>
+#include <QWidgetAction>
+
+namespace {
+
+constexpr int ActivityPage = 1;
+
+struct TFieldPlace {
+  ContactField field;
+  const char *name;
+  int sheet, row, column;
+};
+constexpr TFieldPlace Places[] = {{ContactField::Email, "EEmail", 0, 0, 0},
+                                  {ContactField::Company, "ESociete", 0, 0, 1},
+                                  {ContactField::LastName, "ENom", 0, 1, 0},
+                                  {ContactField::FirstName, "EPrenom", 0, 1, 1},
+                                  {ContactField::Greeting, "ECivilite", 0, 2, 0},
+                                  {ContactField::BirthDate, "ENaissance", 0, 2, 1},
+                                  {ContactField::Address, "EAdresse1", 1, 0, 0},
+                                  {ContactField::ExtraAddress, "EAdresse2", 1, 0, 1},
+                                  {ContactField::Zip, "ECP", 1, 1, 0},
+                                  {ContactField::City, "EVille", 1, 1, 1},
+                                  {ContactField::Country, "EPays", 1, 2, 0},
+                                  {ContactField::Phone, "ETelephone", 2, 0, 0},
+                                  {ContactField::Mobile, "EMobile", 2, 0, 1},
+                                  {ContactField::Fax, "EFax", 2, 1, 0},
+                                  {ContactField::Comment, "MCommentaire", 3, 0, 0}};
+
+QString PictureOf(LinkRole role) {
+  return role == LinkRole::Opening ? "envelope-open" : role == LinkRole::Unsubscribes ? "sign-out" : "link-simple";
+}
+
+} // namespace
+
+TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contacts, bool allCampaigns)
+    : crm_(crm), groups_(groups), contacts_(contacts), campaigns_(crm), allCampaigns_(allCampaigns),
+      sheets_(new QTabWidget), tree_(new TGroupTree(crm, groups)) {
+  setObjectName("PCEdition");
+  sheets_->setObjectName("PageControl2");
+  sheets_->setTabPosition(QTabWidget::South);
+  sheets_->setDocumentMode(true);
+  setDocumentMode(true);
+  MakeFields();
+  sheets_->addTab(tree_, "");
+  addTab(sheets_, "");
+  addTab(MakeActivities(), "");
+  connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
+}
+
+// The fields
+
+QGridLayout *TContactPanel::AddSheet(const char *name) {
+  const auto sheet = new QWidget;
+  sheet->setObjectName(name);
+  const auto grid = new QGridLayout(sheet);
+  grid->setContentsMargins(Space::Row, Space::Row, Space::Row, Space::Row);
+  grid->setHorizontalSpacing(Space::Row);
+  grid->setVerticalSpacing(Space::Near);
+  grid->setColumnStretch(1, 1);
+  grid->setColumnStretch(3, 1);
+  sheets_->addTab(sheet, "");
+  return grid;
+}
+
+void TContactPanel::MakeFields() {
+  QGridLayout *const sheets[] = {AddSheet("TSIdentity"), AddSheet("TSAddress"), AddSheet("TSPhone"),
+                                 AddSheet("TSOther")};
+  for (const TFieldPlace &place : Places)
+    AddField(*sheets[place.sheet], place.field, place.name, place.row, place.column);
+  for (QGridLayout *sheet : {sheets[0], sheets[1], sheets[2]}) sheet->setRowStretch(3, 1);
+}
+
+void TContactPanel::AddField(QGridLayout &sheet, ContactField field, const char *name, int row, int column) {
+  QWidget *control = nullptr;
+  if (field == ContactField::Comment) {
+    const auto memo = new QPlainTextEdit;
+    memo->setTabChangesFocus(true);
+    control = memo;
+  } else if (field == ContactField::Greeting) {
+    const auto list = new QComboBox;
+    for (const std::string &greeting : GreetingChoices()) list->addItem(QString::fromStdString(greeting));
+    connect(list, &QComboBox::activated, this, [this] { Store(ContactField::Greeting); });
+    control = list;
+  } else {
+    const auto line = new QLineEdit;
+    connect(line, &QLineEdit::editingFinished, this,
+            [this, field] { PostOnce(this, "store" + std::to_string(int(field)), [this, field] { Store(field); }); });
+    if (field == ContactField::Email) line->setFont(Face(Type::Strong));
+    if (field == ContactField::BirthDate) AddCalendar(*line);
+    control = line;
+  }
+  control->setObjectName(name);
+  control->installEventFilter(this);
+  const auto label = new QLabel(QString::fromStdString(CaptionOf(field)));
+  label->setBuddy(control);
+  sheet.addWidget(label, row, column * 2);
+  if (field == ContactField::Comment) sheet.addWidget(control, row, 1, 1, 3);
+  else sheet.addWidget(control, row, column * 2 + 1);
+  fields_[static_cast<size_t>(field)] = control;
+}
+
+void TContactPanel::AddCalendar(QLineEdit &field) {
+  field.setPlaceholderText(QString::fromStdString(GetShortDateMask()));
+  const auto menu = new QMenu(&field);
+  const auto calendar = new QCalendarWidget;
+  const auto item = new QWidgetAction(menu);
+  item->setDefaultWidget(calendar);
+  menu->addAction(item);
+  const QString format = IsDayFirstLanguage() ? "dd/MM/yyyy" : "MM/dd/yyyy";
+  QAction *open = field.addAction(Icon("calendar-blank", Tone::Muted), QLineEdit::TrailingPosition);
+  connect(open, &QAction::triggered, menu, [&field, menu, calendar, format] {
+    const QDate date = QDate::fromString(field.text(), format);
+    calendar->setSelectedDate(date.isValid() ? date : QDate::currentDate());
+    menu->popup(field.mapToGlobal(QPoint(0, field.height())));
+  });
+  connect(calendar, &QCalendarWidget::clicked, this, [this, menu, format](const QDate &date) {
+    menu->close();
+    SetText(ContactField::BirthDate, date.toString(format));
+    Store(ContactField::BirthDate);
+  });
+}
+
+QString TContactPanel::TextOf(ContactField field) const {
+  const QWidget *control = fields_[static_cast<size_t>(field)];
+  if (const auto line = qobject_cast<const QLineEdit *>(control)) return line->text();
+  if (const auto memo = qobject_cast<const QPlainTextEdit *>(control)) return memo->toPlainText();
+  const auto list = qobject_cast<const QComboBox *>(control);
+  return list->currentIndex() <= 0 ? QString() : list->currentText();
+}
+
+void TContactPanel::SetText(ContactField field, const QString &text) {
+  QWidget *control = fields_[static_cast<size_t>(field)];
+  if (const auto line = qobject_cast<QLineEdit *>(control)) line->setText(text);
+  else if (const auto memo = qobject_cast<QPlainTextEdit *>(control)) memo->setPlainText(text);
+  else if (const auto list = qobject_cast<QComboBox *>(control))
+    list->setCurrentIndex(std::max(list->findText(text), 0));
+}
+
+// The contact
+
+void TContactPanel::Show(const TRow &row) {
+  const QScopedValueRollback showing(isShowing_, true);
+  row_ = row;
+  const auto contact = row ? contacts_.Read(row) : std::nullopt;
+  EnableChildControls(*sheets_, contact.has_value());
+  for (const TFieldPlace &place : Places) {
+    const QString text = contact ? QString::fromStdString((*contact)[place.field]).replace("\r\n", "\n") : QString();
+    SetText(place.field, text);
+    stored_[static_cast<size_t>(place.field)] = TextOf(place.field);
+  }
+  tree_->Show(contact ? groups_.MembershipOf(TContactList::IdOf(row)) : TMembership());
+  ShowCampaigns();
+}
+
+bool TContactPanel::Store(ContactField field) {
+  const auto index = static_cast<size_t>(field);
+  const QString text = TextOf(field);
+  if (isShowing_ || !row_ || text == stored_[index]) return true;
+  const QString stored = std::exchange(stored_[index], text); // the question below takes the focus from the field
+  const std::string problem = contacts_.Set(row_, field, QString(text).replace("\n", "\r\n").toStdString());
+  if (problem.empty()) {
+    if (const auto contact = contacts_.Read(row_)) { // as it was understood
+      SetText(field, QString::fromStdString((*contact)[field]).replace("\r\n", "\n"));
+      stored_[index] = TextOf(field);
+    }
+    return true;
+  }
+  SetText(field, stored);
+  stored_[index] = TextOf(field);
+  crm_.Ask().Ask({.text = Loc(problem) + "\n" + text.toStdString(),
+                  .caption = Loc("qsCRMBeCarefull"),
+                  .picture = Picture::Stopped});
+  return false;
+}
+
+bool TContactPanel::Save() {
+  for (const TFieldPlace &place : Places)
+    if (!Store(place.field)) return false;
+  return true;
+}
+
+void TContactPanel::StoreGroups() {
+  if (isShowing_ || !row_) return;
+  if (!contacts_.SetGroups({row_}, tree_->Chosen(), GroupMode::Replace))
+    crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+}
+
+void TContactPanel::Refresh() {
+  tree_->Refresh();
+  Show(row_);
+}
+
+void TContactPanel::ShowField(ContactField field) {
+  if (currentIndex() == ActivityPage) return;
+  for (const TFieldPlace &place : Places)
+    if (place.field == field) return sheets_->setCurrentIndex(place.sheet);
+  if (field == ContactField::Group) sheets_->setCurrentWidget(tree_);
+}
+
+bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
+  for (const TFieldPlace &place : Places) {
+    if (watched != fields_[static_cast<size_t>(place.field)]) continue;
+    if (event->type() == QEvent::FocusIn && !isShowing_) emit FieldEntered(place.field);
+    if (event->type() == QEvent::FocusOut && place.field == ContactField::Comment)
+      PostOnce(this, "comment", [this] { Store(ContactField::Comment); });
+  }
+  return QTabWidget::eventFilter(watched, event);
+}
+
+// What the contact did
+
+QWidget *TContactPanel::MakeActivities() {
+  campaign_ = new QComboBox;
+  campaign_->setObjectName("CBCampagne");
+  campaign_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+  campaign_->setMinimumContentsLength(40);
+  const auto details = new QToolButton;
+  details->setObjectName("BDetailCampaign");
+  details->setIcon(Icon("info"));
+  hits_ = new QTreeWidget;
+  hits_->setObjectName("DVActivite");
+  hits_->setRootIsDecorated(false);
+  hits_->setUniformRowHeights(true);
+  hits_->setColumnCount(2);
+  hits_->setHeaderLabels({QString::fromStdString(Loc("qsDate")), QString::fromStdString(Loc("qsCRMLink"))});
+  hits_->setColumnWidth(0, 160);
+  const auto page = new QWidget;
+  page->setObjectName("TSActivity");
+  const auto grid = new QGridLayout(page);
+  grid->setContentsMargins(Space::Row, Space::Row, Space::Row, Space::Row);
+  grid->addWidget(campaign_, 0, 0);
+  grid->addWidget(details, 0, 1);
+  grid->addWidget(hits_, 1, 0, 1, 2);
+  grid->setColumnStretch(0, 1);
+  connect(campaign_, &QComboBox::currentIndexChanged, this, &TContactPanel::ShowHits);
+  connect(this, &QTabWidget::currentChanged, this, &TContactPanel::ShowHits);
+  connect(details, &QToolButton::clicked, this, [this] {
+    if (campaign_->currentIndex() >= 0) emit DetailsWanted(campaign_->currentData().toLongLong());
+  });
+  return page;
+}
+
+void TContactPanel::ShowCampaigns() {
+  const QVariant chosen = campaign_->currentData();
+  {
+    const QSignalBlocker quiet(campaign_);
+    campaign_->clear();
+    if (row_) {
+      const std::vector<TCrmItem> own = campaigns_.CampaignsOf(TContactList::IdOf(row_));
+      for (const TCrmItem &item : allCampaigns_ ? campaigns_.CampaignsOf({}) : own) {
+        campaign_->addItem(QString::fromStdString(item.Text), static_cast<qlonglong>(item.Id));
+        if (std::ranges::find(own, item.Id, &TCrmItem::Id) == own.end())
+          campaign_->setItemData(campaign_->count() - 1, Colors().disabledText, Qt::ForegroundRole);
+      }
+      campaign_->setCurrentIndex(std::max(campaign_->findData(chosen), 0));
+    }
+  }
+  ShowHits();
+}
+
+/// A look for hits goes through all of them: only when somebody sees it.
+void TContactPanel::ShowHits() {
+  hits_->clear();
+  if (currentIndex() == ActivityPage) PostOnce(this, "hits", [this] { FillHits(); });
+}
+
+void TContactPanel::FillHits() {
+  campaigns_.PrepareHits(); // the person may have moved on behind its window
+  hits_->clear();
+  if (currentIndex() != ActivityPage || !row_ || campaign_->currentIndex() < 0) return;
+  for (const TCrmHit &hit : campaigns_.HitsOf(TContactList::IdOf(row_), campaign_->currentData().toLongLong())) {
+    const auto item = new QTreeWidgetItem(hits_);
+    item->setIcon(0, Icon(PictureOf(hit.Role).toStdString(), Tone::Muted));
+    item->setText(0, QString::fromStdString(hit.Date));
+    item->setText(1, QString::fromStdString(hit.Text));
+    item->setToolTip(1, item->text(1).toHtmlEscaped());
+  }
+}

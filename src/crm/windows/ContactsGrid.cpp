@@ -1,0 +1,46 @@
+#include "crm/windows/ContactsGrid.h"
+#include "shared/Ask.h"
+#include "shared/Loc.h"
+#include "ui/PostOnce.h"
+#include <QLineEdit>
+
+TContactsGrid::TContactsGrid(TContactList &contacts, TAsk &ask) : contacts_(contacts), ask_(ask) {
+  setObjectName("DVContact");
+  SetOptions(goTag | goMultiSelect | goCellSelect | goCellEdit | goColMove | goColSize | goIndex | goSort |
+             goMultiSort | goLines);
+  CreateContactColumns(contacts.Table);
+  Bind(contacts.View);
+  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->SetWidth(WidthOfColumn(FieldOf(*GetCol(i))));
+  OnBeginEdit = [this](const TCol &col) {
+    if (FieldOf(col) != ContactField::Group) return true;
+    emit GroupsWanted();
+    return false;
+  };
+}
+
+void TContactsGrid::SetCellText(const TCol &col, int row, const std::string &text) {
+  const TRow contact = GetRow(row);
+  if (!contact || text == contact.GetField(col.Field)) return void(isRefused_ = false);
+  // A grid shows line breaks as "|".
+  std::string value = text;
+  if (FieldOf(col) == ContactField::Comment)
+    for (size_t at = 0; (at = value.find('|', at)) != std::string::npos; at += 2) value.replace(at, 1, "\r\n");
+  const std::string problem = contacts_.Set(contact, FieldOf(col), value);
+  isRefused_ = !problem.empty();
+  if (!isRefused_) return void(emit CellEdited());
+  PostOnce(this, "refused", [this, problem, row, field = col.Field, text] {
+    ask_.Ask({.text = Loc(problem), .caption = Loc("qsCRMBeCarefull"), .picture = Picture::Stopped});
+    EditAgain(row, field, text);
+  });
+}
+
+void TContactsGrid::EditAgain(int row, int field, const std::string &text) {
+  isRefused_ = false;
+  const TCol *col = getColByField(field);
+  if (!col) return;
+  SetSelectedRow(row);
+  SetSelectedCol(*col);
+  setFocus();
+  Edit();
+  if (const auto editor = qobject_cast<QLineEdit *>(focusWidget())) editor->setText(QString::fromStdString(text));
+}

@@ -1,0 +1,35 @@
+// Which contacts go where, with which of their columns.
+#pragma once
+#include "crm/Contact.h"
+#include "ui/TradForm.h"
+#include <vector>
+
+class QListWidget;
+class QListWidgetItem;
+class QPushButton;
+class QStackedWidget;
+
+enum class ContactChoice { All, Selected, Marked, Unmarked };
+enum class ExportTarget { OpenCampaign, NewCampaign };
+
+class TDialogExportCRM : public TTradForm {
+  Q_OBJECT
+public:
+  /// `counts`: how many there are for each choice of contacts. `hasCampaign`: one is open and takes people.
+  TDialogExportCRM(const std::array<int, 4> &counts, bool hasCampaign);
+  bool Execute();
+  ContactChoice Choice() const;
+  ExportTarget Target() const;
+  std::vector<ContactField> Fields() const;
+
+private:
+  QWidget *MakeFields();
+  QListWidgetItem *FieldItem(ContactField field) const;
+  void Toggle(const std::vector<ContactField> &fields);
+  void Go(int page);
+  void Next();
+
+  QStackedWidget *pages_;
+  QListWidget *choices_, *targets_, *fields_;
+  QPushButton *previous_, *next_;
+};

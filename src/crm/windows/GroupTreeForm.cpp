@@ -1,0 +1,70 @@
+#include "crm/windows/GroupTreeForm.h"
+#include "crm/windows/GroupTree.h"
+#include "shared/Ask.h"
+#include "shared/Loc.h"
+#include "ui/Look.h"
+#include "ui/ToolRow.h"
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QToolButton>
+
+TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, bool withMode)
+    : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
+  const auto tools = new TToolRow;
+  for (QAction *command : tree_->Commands()) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(command);
+    tools->Add(button);
+  }
+  tools->AddStretch();
+  tree_->Show(chosen);
+  tree_->setMinimumSize(420, 260);
+  mode_->setObjectName("CBModeGroup");
+  mode_->addItem(QString::fromStdString(Loc("qsModeGroupReplace")), int(GroupMode::Replace));
+  mode_->addItem(QString::fromStdString(Loc("qsModeGroupComplete")), int(GroupMode::Add));
+  const auto label = new QLabel;
+  label->setObjectName("LModeGroup");
+  label->setBuddy(mode_);
+  const auto modeRow = new QHBoxLayout;
+  modeRow->addWidget(label);
+  modeRow->addWidget(mode_, 1);
+  label->setVisible(withMode);
+  mode_->setVisible(withMode);
+  const auto buttons = new QDialogButtonBox;
+  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
+  ok->setObjectName("OkBut");
+  ok->setDefault(true);
+  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto column = new QVBoxLayout(this);
+  column->setSpacing(Space::Row);
+  column->addWidget(tools);
+  column->addWidget(tree_, 1);
+  column->addLayout(modeRow);
+  column->addWidget(buttons);
+  connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+  connect(tree_, &TGroupTree::GroupsChanged, this, [this] { hasChanged_ = true; });
+  TradControls();
+  tree_->setFocus();
+}
+
+bool TGroupTreeForm::Execute() {
+  bool isConfirmed = false;
+  const bool isKept = crm_.Succeeds([&] {
+    TTransaction transaction(crm_.Database());
+    isConfirmed = ShowModal() == Modal::Ok;
+    if (isConfirmed) transaction.Commit();
+  });
+  if (!isKept) crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+  if (isConfirmed && isKept) return true;
+  hasChanged_ = false;
+  groups_.CreateGroupTree();
+  return false;
+}
+
+TMembership TGroupTreeForm::Chosen() const { return tree_->Chosen(); }
+
+GroupMode TGroupTreeForm::Mode() const { return static_cast<GroupMode>(mode_->currentData().toInt()); }

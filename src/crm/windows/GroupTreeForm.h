@@ -1,0 +1,27 @@
+// Chooses groups, and makes, renames or deletes them on the way: all of it is kept with OK and taken back with Cancel.
+#pragma once
+#include "crm/Groups.h"
+#include "ui/TradForm.h"
+
+class QComboBox;
+class TGroupTree;
+
+class TGroupTreeForm : public TTradForm {
+  Q_OBJECT
+public:
+  /// With `withMode` the person says whether contacts keep their other groups.
+  TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, bool withMode);
+  /// False when it was cancelled.
+  bool Execute();
+  TMembership Chosen() const;
+  GroupMode Mode() const;
+  /// Groups were made, renamed or deleted.
+  bool HasChangedGroups() const { return hasChanged_; }
+
+private:
+  TCRM &crm_;
+  TCrmGroups &groups_;
+  TGroupTree *tree_;
+  QComboBox *mode_;
+  bool hasChanged_ = false;
+};

@@ -1,0 +1,48 @@
+// The criteria by which people are found, beside the contact manager: kinds to add at the left, the list with its "and"
+// and "or" at the right. Applying them marks the contacts.
+#pragma once
+#include "crm/CampaignViews.h"
+#include "crm/Filters.h"
+#include "crm/Groups.h"
+#include "ui/TradForm.h"
+
+class QAction;
+class QListWidget;
+class QPushButton;
+class QTreeWidget;
+
+class TViewFilter : public TTradForm {
+  Q_OBJECT
+public:
+  TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QWidget *parent);
+  /// DisplayFilterOption: anew, after criteria, groups or campaigns have changed.
+  void Refresh();
+
+signals:
+  void ApplyWanted();
+
+protected:
+  bool event(QEvent *event) override;
+  void LanguageChanged() override;
+
+private:
+  QWidget *MakeTools();
+  int Selected() const; // -1 unless it is one
+  void Select(int row);
+  void AddOption();
+  void EditOption();
+  void DeleteSelected();
+  void DeleteAll();
+  void ChangeJointure();
+  bool Confirm(const char *text, const char *title);
+  void Update();
+
+  TCRM &crm_;
+  TCrmGroups &groups_;
+  TCrmFilters &filters_;
+  TCampaignViews campaigns_;
+  QListWidget *kinds_;
+  QTreeWidget *list_;
+  QAction *edit_, *delete_, *deleteAll_, *join_;
+  QPushButton *apply_;
+};

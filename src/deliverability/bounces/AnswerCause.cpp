@@ -1,0 +1,46 @@
+#include "deliverability/bounces/AnswerCause.h"
+#include "engine/regex/RegExpr.h"
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+/// None when the words fit no cause.
+const char *CodeOfWords(TBlock text) {
+  static const struct {
+    TRegExpr Words;
+    const char *Code;
+  } causes[] = {
+      {TRegExpr("(?i)(quota|storage|mailbox|inbox)[a-z ,']*(exceed|full|over ?(quota|limit))|over ?quota|"
+                "(insufficient|not enough) (disk |storage )?space"),
+       "5.2.2"},
+      {TRegExpr("(?i)(user|recipient|address|mailbox|account|alias)[^.\n]{0,60}(unknown|not found|n[o']t exist|"
+                "not exist|disabled|inactive|invalid|not known)|(unknown|invalid|no such|no) "
+                "(local |virtual )?(user|recipient|address|mailbox|account)"),
+       "5.1.1"},
+      {TRegExpr("(?i)(host|domain)( name)?[^.\n]{0,60}(unknown|not found|not exist|n't exist)|name service error"),
+       "5.1.2"},
+      {TRegExpr("(?i)(message|size|mail)[a-z ]*(too (large|big)|exceeds)"), "5.3.4"},
+      {TRegExpr("(?i)spam|block(ed|ing|list)|black ?list|junk|policy|reputation|content (rejected|filter)|virus|"
+                "access denied|not authori[sz]ed"),
+       "5.7.1"}};
+  for (const auto &[words, code] : causes)
+    if (words.Matches(text)) return code;
+  return nullptr;
+}
+
+/// "5.2.2" and the like say one thing.
+bool IsForAnything(std::string_view code) {
+  constexpr std::string_view codes[] = {"", "5.0.0", "4.0.0", "5.1.0", "5.1.1", "5.2.0", "5.2.1", "5.5.0"};
+  return code.find('.') == code.npos || std::ranges::find(codes, code) != std::end(codes);
+}
+
+} // namespace
+
+std::string CauseOfAnswer(const std::string &code, std::string_view words) {
+  constexpr std::string_view noMailbox[] = {"550", "551", "5.1.0", "5.1.1", "5.2.1"};
+  const char *const said = IsForAnything(code) ? CodeOfWords(TBlock(words)) : nullptr;
+  const bool isSame =
+      said && std::string_view(said) == "5.1.1" && std::ranges::find(noMailbox, code) != std::end(noMailbox);
+  return said && !isSame ? said : code;
+}

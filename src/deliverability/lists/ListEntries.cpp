@@ -1,0 +1,67 @@
+#include "deliverability/lists/ListEntries.h"
+#include "shared/Emails.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+void AddOnce(std::vector<std::string> &entries, std::string entry) {
+  if (!entry.empty() && std::ranges::find(entries, entry) == entries.end()) entries.push_back(std::move(entry));
+}
+
+/// Empty for what is no domain. ".ru" stands for all that end so.
+std::string DomainIn(std::string_view text) {
+  text = TrimView(text);
+  if (const size_t scheme = text.find("://"); scheme != text.npos) text.remove_prefix(scheme + 3);
+  text = text.substr(0, text.find_first_of("/?:"));
+  if (const size_t at = text.rfind('@'); at != text.npos) text.remove_prefix(at + 1);
+  std::string domain = Replace(std::string(text), ">", "");
+  if (BeginsNoCase(domain, "www.")) domain.erase(0, 4);
+  if (domain.starts_with("*.")) domain.erase(0, 1);
+  while (domain.ends_with('.')) domain.pop_back();
+  if (domain.starts_with('.') && domain.find('.', 1) != domain.npos) domain.erase(0, 1);
+  const bool isWord = domain.find_first_of(" \t\"<>()") == domain.npos;
+  return isWord && domain.size() > 1 && domain.find('.') != domain.npos ? domain : "";
+}
+
+std::vector<std::string> AddressesIn(std::string_view text) {
+  if (std::string address = CorrectEmail(text); IsEmail(address)) return {address};
+  if (std::ranges::count(text, '@') < 2) return {};
+  std::vector<std::string> addresses;
+  for (const std::string &part : ParseTokens(text, ",;|/\r\n")) {
+    if (std::string address = CorrectEmail(part); IsEmail(address)) {
+      AddOnce(addresses, std::move(address));
+      continue;
+    }
+    const std::vector<std::string> words = ParseTokens(part, " ");
+    if (std::ranges::all_of(words, IsEmail))
+      for (const std::string &word : words) AddOnce(addresses, word);
+  }
+  return addresses;
+}
+
+} // namespace
+
+std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
+  text = TrimView(text);
+  if (text.empty()) return {};
+  if (kind != ListKind::Domains) return AddressesIn(text);
+  std::vector<std::string> domains;
+  for (const std::string &part : ParseTokens(text, ",; ")) AddOnce(domains, DomainIn(part));
+  return domains;
+}
+
+int ColumnWithEntries(const TCustomDataList &list, ListKind kind) {
+  constexpr int firstRows = 100;
+  int best = -1, most = 0;
+  for (int column = 0; column < list.GetfieldCount(); ++column) {
+    int count = 0;
+    for (int row = 0; row < std::min(list.GetCount(), firstRows); ++row)
+      count += !ReadEntries(list.Get(row).GetField(column), kind).empty();
+    if (count > most) {
+      best = column;
+      most = count;
+    }
+  }
+  return best;
+}

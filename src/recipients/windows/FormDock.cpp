@@ -1,0 +1,103 @@
+#include "recipients/windows/FormDock.h"
+#include "base/Errors.h"
+#include "recipients/windows/FieldPanels.h"
+#include "recipients/windows/PersonForm.h"
+#include "shared/OptionsFile.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "workspace/Workspace.h"
+#include <QActionGroup>
+#include <QMenu>
+
+namespace {
+
+constexpr const char *Section = "Dest_Edit", *HeightKey = "FormHeight", *WidthKey = "FormWidth";
+constexpr QSize SmallestList(217, 120); // what stays of the list
+
+} // namespace
+
+TFormDock::TFormDock(TWorkspace &workspace, QWidget &list, TPersonForm &form)
+    : workspace_(workspace), form_(form), menu_(new QMenu(this)) {
+  list.setMinimumSize(SmallestList.expandedTo(list.minimumSize()));
+  addWidget(&list);
+  addWidget(&form);
+  setChildrenCollapsible(false);
+  form.hide();
+  MakeMenu();
+  connect(&form, &TPersonForm::CloseWanted, this, [this] { Show(FormPlace::Hidden); });
+  connect(this, &QSplitter::splitterMoved, this, [this] {
+    Extent() = IsAtSide() ? form_.width() : form_.height();
+    isSized_ = true;
+  });
+}
+
+QAction *TFormDock::Add(const char *name, const char *icon, std::function<void(bool on)> run) {
+  QAction *action = menu_->addAction(*icon ? Icon(icon) : QIcon(), "");
+  action->setObjectName(name);
+  action->setCheckable(true);
+  connect(action, &QAction::triggered, this, std::move(run));
+  return action;
+}
+
+void TFormDock::MakeMenu() {
+  menu_->setObjectName("tbx_showdest");
+  menu_->setIcon(Icon("identification-card"));
+  const auto places = new QActionGroup(this);
+  for (const auto &[name, icon, place] : {std::tuple("tbx_showdesttop", "align-top", FormPlace::Top),
+                                          {"tbx_showdestbottom", "align-bottom", FormPlace::Bottom},
+                                          {"tbx_showdestleft", "align-left", FormPlace::Left},
+                                          {"tbx_showdestright", "align-right", FormPlace::Right},
+                                          {"tbx_dontshowdest", "", FormPlace::Hidden}}) {
+    QAction *action = Add(name, icon, [this, place = place](bool) { Show(place); });
+    action->setData(static_cast<int>(place));
+    places->addAction(action);
+  }
+  menu_->addSeparator();
+  QAction *lock = Add("cmd_blockViewdest", "lock-simple", [this](bool on) { form_.Fields().Lock(on); });
+  QAction *order = Add("tbx_synchroDest", "arrows-left-right", [this](bool on) { form_.Synchronise(on); });
+  order->setChecked(true);
+  connect(menu_, &QMenu::aboutToShow, this, [this, places, lock, order] {
+    for (QAction *action : places->actions()) action->setChecked(action->data().toInt() == static_cast<int>(place_));
+    for (QAction *action : {lock, order}) action->setVisible(place_ != FormPlace::Hidden);
+  });
+  (new TFormTexts(menu_, "FormDock"))->Fill();
+}
+
+void TFormDock::Show(FormPlace place) {
+  if (!width_) ReadSize();
+  place_ = place;
+  form_.setVisible(place != FormPlace::Hidden);
+  if (place == FormPlace::Hidden) return;
+  setOrientation(IsAtSide() ? Qt::Horizontal : Qt::Vertical);
+  const int index = place == FormPlace::Left || place == FormPlace::Top ? 0 : 1;
+  insertWidget(index, &form_);
+  setStretchFactor(index, 0);
+  setStretchFactor(1 - index, 1);
+  form_.Fields().SetAtSide(IsAtSide());
+  const int room = IsAtSide() ? width() : height(), extent = std::min(Extent(), room / 2);
+  setSizes(index ? QList<int>{room - extent, extent} : QList<int>{extent, room - extent});
+  form_.Refresh();
+}
+
+void TFormDock::ReadSize() {
+  const QSize smallest = form_.minimumSizeHint();
+  width_ = smallest.width();
+  height_ = smallest.height() + form_.Fields().Cell().height(); // two rows
+  try {
+    const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).Read();
+    width_ = static_cast<int>(options.ReadInteger(Section, WidthKey, width_));
+    height_ = static_cast<int>(options.ReadInteger(Section, HeightKey, height_));
+  } catch (const EFileError &) { // its size is no reason to bother anybody
+  }
+}
+
+void TFormDock::KeepSize() {
+  if (!isSized_) return;
+  try {
+    TOptionsFile(workspace_.Folders.ApplicationData()).Change([this](TIni &options) {
+      options.WriteInteger(Section, WidthKey, width_);
+      options.WriteInteger(Section, HeightKey, height_);
+    });
+  } catch (const EFileError &) { // nor is it one to hold up the end of the program
+  }
+}

@@ -1,0 +1,30 @@
+// Whether a person has unsubscribed. Mail servers open all links of a message before they let it through: where the
+// sender's own page unsubscribes by a mere click, that must not take people off the list. So a click that comes with
+// clicks on all other links is doubtful, and the person at the screen is asked.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+enum class Unsubscription { None, Certain, Doubtful };
+
+struct TClick {
+  int32_t Minute = 0, Link = 0;
+  bool IsNew = true; // earlier ones were judged before
+};
+
+class TUnsubscribeClicks {
+public:
+  /// `byClick`: nobody was asked to confirm it.
+  TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick)
+      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick) {}
+
+  bool Unsubscribes(int32_t link) const;
+  /// All clicks of one person, in any order.
+  Unsubscription Judge(std::span<const TClick> clicks) const;
+
+private:
+  bool CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const;
+  std::vector<int32_t> unsubscribing_, others_; // links of the message
+  bool byClick_;
+};

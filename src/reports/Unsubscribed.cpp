@@ -1,0 +1,98 @@
+#include "reports/Unsubscribed.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/StoredText.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "message/MessageSnapshot.h"
+#include "reports/Hits.h"
+#include "shared/Charsets.h"
+#include "shared/Ini.h"
+#include <algorithm>
+#include <map>
+
+namespace {
+
+/// The campaign's lists of addresses. An unsubscription is never without one.
+std::vector<std::string> BlacklistsOf(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  std::vector<std::string> paths;
+  for (const auto &[number, stored] : TIni::FromFile(campaignFolder + CampaignFile::Preferences).Values("Blacklists")) {
+    const std::string name = DecodeStored(stored, Utf8CodePage), path = blacklistsFolder + name;
+    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path)) paths.push_back(path);
+  }
+  if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
+  return paths;
+}
+
+/// On pages of the service people confirm it.
+bool UnsubscribesByClick(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  return settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
+}
+
+} // namespace
+
+void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
+  if (said != Unsubscription::None && !who.empty())
+    (said == Unsubscription::Certain ? Certain : Doubtful).push_back(who);
+}
+
+TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links) {
+  std::vector<int32_t> unsubscribing, others;
+  for (const TTrackedLink &link : links) {
+    if (link.Unsubscribe) unsubscribing.push_back(link.LinkId);
+    else if (link.Tracked && link.LinkId >= 0) others.push_back(link.LinkId);
+  }
+  return {std::move(unsubscribing), std::move(others), UnsubscribesByClick(campaignFolder)};
+}
+
+void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
+                   TUnsubscribed &people) {
+  std::map<TRecipientKey, std::pair<std::string, std::vector<TClick>>> clicks; // of who has clicked such a link
+  for (const bool isFirstLook : {true, false})
+    for (const std::string_view line : lines) {
+      const std::optional<THit> hit = ReadDeliveredHit(line);
+      if (!hit || !hit->IsClick()) continue;
+      if (isFirstLook && unsubscribing.Unsubscribes(hit->Link)) clicks[hit->Recipient].first = hit->Key;
+      if (isFirstLook) continue;
+      if (const auto person = clicks.find(hit->Recipient); person != clicks.end())
+        person->second.second.push_back({hit->Minute, hit->Link});
+    }
+  for (auto &[recipient, person] : clicks) {
+    std::ranges::replace(person.first, ' ', '+');
+    people.Add(person.first, unsubscribing.Judge(person.second));
+  }
+}
+
+void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
+  if (people.IsEmpty()) return;
+  std::vector<std::string> addresses, keys;
+  for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
+  const std::vector<std::string> paths = BlacklistsOf(campaignFolder, places.Blacklists);
+  for (const std::string &path : paths) AddToBlacklist(path, addresses);
+  ChangeUnsettled(places.Blacklists, [&](TUnsettledPeople &unsettled) {
+    const auto add = [&](const std::vector<std::string> &who, bool isDoubtful) {
+      for (const std::string &person : who)
+        for (const std::string &path : paths)
+          if (const TUnsettledPerson one{person, FileNameOf(path), isDoubtful};
+              std::ranges::find(unsettled, one) == unsettled.end())
+            unsettled.push_back(one);
+    };
+    add(keys, false);
+    add(people.Doubtful, true);
+  });
+  if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
+}
+
+int MergeUnsubscriptions(const std::string &campaignFolder, const TMergePlaces &places, std::string_view delivered,
+                         const TFormerMessage &message) {
+  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks,
+                                         UnsubscribesByClick(campaignFolder));
+  std::vector<std::string_view> lines;
+  while (!delivered.empty()) lines.push_back(TakeLine(delivered));
+  TUnsubscribed people;
+  TakeStrangers(lines, unsubscribing, people);
+  PutIntoBlacklists(campaignFolder, places, people);
+  return static_cast<int>(people.Certain.size());
+}

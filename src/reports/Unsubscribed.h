@@ -1,0 +1,33 @@
+// Who has unsubscribed by links of a campaign, and the way from its results into its blacklists.
+#pragma once
+#include "campaign/FormerMessages.h"
+#include "message/TrackedLinks.h"
+#include "reports/ResultsMerge.h"
+#include "reports/UnsubscribeClicks.h"
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Addresses, or keys of people who aren't in the list.
+struct TUnsubscribed {
+  std::vector<std::string> Certain, Doubtful;
+  void Add(const std::string &who, Unsubscription said);
+  bool IsEmpty() const { return Certain.empty() && Doubtful.empty(); }
+};
+
+/// For the campaign's present message.
+TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links);
+
+/// Of these delivered lines only unsubscriptions count.
+void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
+                   TUnsubscribed &people);
+
+/// What people have said by the links of a message that the campaign has given up: nothing else of its hits counts.
+/// Returns how many have unsubscribed. Throws ETovarelle; it can be done again.
+int MergeUnsubscriptions(const std::string &campaignFolder, const TMergePlaces &places, std::string_view delivered,
+                         const TFormerMessage &message);
+
+/// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see
+/// deliverability/lists/UnsettledPeople.h). Throws ETovarelle; it can be done again.
+void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people);

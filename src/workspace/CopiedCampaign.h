@@ -1,0 +1,11 @@
+// A campaign's folder that was copied in the file manager is a campaign of its own that still bears the ids of the
+// original: at the online services one would take the other's results, and stop its sessions.
+#pragma once
+#include "campaign/CampaignDocument.h"
+#include <string>
+
+/// The folder of which this campaign is a later copy; empty for an original.
+std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder);
+/// The copy becomes a campaign that the services don't know. Whoever was reached stays known: the copy may be there to
+/// go on with it. The caller gives it an id.
+void SeparateFromOriginal(TCampaignDocument &document);

@@ -1,0 +1,289 @@
+#include "crm/FilterTexts.h"
+#include "crm/windows/AddFilterOption.h"
+#include "crm/windows/ContactImports.h"
+#include "crm/windows/ContactPanel.h"
+#include "crm/windows/ExportForm.h"
+#include "crm/windows/GroupTree.h"
+#include "crm/windows/ManagerWindow.h"
+#include "crm/windows/ViewFilter.h"
+#include "recipients/Recipients.h"
+#include "shared/Greetings.h"
+#include "shared/Ini.h"
+#include "workspace/Campaigns.h"
+#include "workspace/windows/SelCmpFrame.h"
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QSpinBox>
+#include <QTreeWidget>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class MainCRMTest : public TWindowTest {
+protected:
+  MainCRMTest() { FillStore(*this); }
+  std::unique_ptr<TMainCRM> Open() {
+    auto window = std::make_unique<TMainCRM>(workspace);
+    EXPECT_TRUE(window->Open());
+    window->show();
+    QTest::qWait(80);
+    return window;
+  }
+  static TContactsGrid &Grid(TMainCRM &window) { return *window.findChild<TContactsGrid *>(); }
+  static std::string Cell(TMainCRM &window, int row, ContactField field) {
+    return std::string(Grid(window).GetRow(row).GetField(static_cast<int>(field)));
+  }
+  static void Close(TMainCRM &window) {
+    window.close();
+    QTest::qWait(50);
+  }
+  /// What a second program reads in the file.
+  std::vector<std::string> Stored(const std::string &sql, int columns = 1) {
+    TDatabase database(workspace.Folders.Crm + TCRM::FileName);
+    std::vector<std::string> rows;
+    TStatement statement = database.Prepare(sql);
+    for (bool more = statement.Run(); more; more = statement.Next()) {
+      std::string row;
+      for (int i = 0; i < columns; ++i) row.append(i ? "|" : "").append(statement.Text(i));
+      rows.push_back(row);
+    }
+    return rows;
+  }
+};
+
+TEST_F(MainCRMTest, ColumnsStayAsTheyWereArranged) {
+  const auto width = [](TMainCRM &window, ContactField field) {
+    return Grid(window).getColByField(static_cast<int>(field))->GetWidth();
+  };
+  {
+    const auto window = Open();
+    EXPECT_EQ(width(*window, ContactField::Email), 200);
+    Grid(*window).getColByField(static_cast<int>(ContactField::City))->SetVisible(false);
+    Close(*window);
+  }
+  const auto window = Open();
+  EXPECT_FALSE(Grid(*window).getColByField(static_cast<int>(ContactField::City))->GetVisible());
+  EXPECT_EQ(width(*window, ContactField::Email), 200);
+}
+
+TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  struct TCase {
+    ContactField field;
+    const char *text, *told;
+  };
+  const TCase cases[] = {{ContactField::Email, "nobody", "isn't valid"},
+                         {ContactField::Email, "BOB@x.example", "Another contact"},
+                         {ContactField::BirthDate, "02/31/1985", "no such date"}};
+  for (const TCase &edit : cases) {
+    SCOPED_TRACE(edit.text);
+    ask.Asked.clear();
+    const std::string before = Cell(*window, 0, edit.field);
+    const TCol &col = *grid.getColByField(static_cast<int>(edit.field));
+    grid.SetSelectedRow(0);
+    grid.SetSelectedCol(col);
+    grid.SetCellText(col, 0, edit.text);
+    ASSERT_TRUE(WaitUntil([&] { return grid.GetSelectMode() == SelectMode::Editing; })) << "the editor opens again";
+    ASSERT_EQ(ask.Asked.size(), 1u);
+    EXPECT_THAT(ask.Asked[0], HasSubstr(edit.told));
+    EXPECT_EQ(Cell(*window, 0, edit.field), before);
+    grid.EndEdit(false);
+  }
+  EXPECT_THAT(Stored("SELECT Email, COALESCE(DateNaissance, '') FROM CONTACT WHERE IDCo = 0", 2),
+              ElementsAre("anna@x.example|"));
+}
+
+TEST_F(MainCRMTest, ThePanelStoresOnlyWhatWasChanged) {
+  TStore(workspace.Folders.Crm + TCRM::FileName)
+      .Crm.Database()
+      .Execute("UPDATE CONTACT SET Civilite = 'Dr.' WHERE IDCo = 0; UPDATE CONTACT SET IDGr = -777 WHERE IDCo = 0;"
+               "INSERT INTO CONGROU VALUES(0, 0), (0, 1)");
+  const auto window = Open();
+  TContactPanel &panel = *window->findChild<TContactPanel *>();
+  panel.findChild<QLineEdit *>("EVille")->setText("Évry");
+  panel.findChild<QPlainTextEdit *>("MCommentaire")->setPlainText("one\ntwo");
+  EXPECT_TRUE(panel.Save());
+  EXPECT_THAT(Stored("SELECT hex(Ville), Commentaire, Civilite, IDGr FROM CONTACT WHERE IDCo = 0", 4),
+              ElementsAre("C9767279|one\r\ntwo|Dr.|-777"));
+  EXPECT_EQ(Cell(*window, 0, ContactField::City), "Évry");
+  EXPECT_EQ(Cell(*window, 0, ContactField::Comment), "one|two");
+  panel.findChild<QLineEdit *>("EEmail")->setText("nobody");
+  EXPECT_FALSE(panel.Save());
+  EXPECT_EQ(panel.findChild<QLineEdit *>("EEmail")->text(), "anna@x.example");
+  EXPECT_EQ(ask.Asked.size(), 1u);
+}
+
+TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
+  const auto window = Open();
+  const auto groups = [&] { return Stored("SELECT Nom FROM GROUPE ORDER BY IDGr"); };
+  for (const bool confirms : {false, true}) {
+    TPerson person;
+    person.Then([&](QWidget &dialog) {
+      const auto tree = dialog.findChild<TGroupTree *>();
+      tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+      ask.AnswerText("New");
+      Trigger(dialog, "AcRootGroup");
+      tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+      ask.Answer(Modal::Yes);
+      Trigger(dialog, "AcRemoveGroup");
+      Click(dialog, confirms ? "OkBut" : "CancelBut");
+    });
+    Grid(*window).SetSelectedRow(0);
+    Trigger(*window, "AcChangeGroupSelectedContact");
+    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+    QTest::qWait(100);
+    if (confirms) EXPECT_THAT(groups(), ElementsAre("Customers", "New"));
+    else EXPECT_THAT(groups(), ElementsAre("Customers", "<b>Good"));
+    EXPECT_EQ(Cell(*window, 0, ContactField::Group), confirms ? "New" : "<b>Good");
+    EXPECT_EQ(Cell(*window, 1, ContactField::Group), confirms ? "No group" : "<b>Good");
+  }
+}
+
+TEST_F(MainCRMTest, CriteriaMarkContactsAndComeBack) {
+  {
+    const auto window = Open();
+    Trigger(*window, "AcShowFilter");
+    TViewFilter &filters = *window->findChild<TViewFilter *>();
+    const auto add = [&](int kind, const std::function<void(QWidget &)> &enter) {
+      TPerson person;
+      person.Then(enter);
+      filters.findChild<QListWidget *>("ListeOption")->setCurrentRow(kind);
+      Click(filters, "Button2");
+      QTest::qWait(50);
+      ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+    };
+    add(static_cast<int>(FilterKind::City), [](QWidget &dialog) {
+      TypeInto(dialog, "EMasque", "stras");
+      Click(dialog, "OkBut");
+    });
+    add(static_cast<int>(FilterKind::Opening), [](QWidget &dialog) {
+      QTest::keyClicks(dialog.findChild<QSpinBox *>("ENbMax"), "75");
+      EXPECT_EQ(dialog.findChild<QSpinBox *>("ENbMax")->value(), 50);
+      Click(dialog, "CancelBut");
+    });
+    const auto list = filters.findChild<QTreeWidget *>("DVFiltre");
+    EXPECT_EQ(list->topLevelItemCount(), 1) << "a cancelled one leaves no trace";
+    add(static_cast<int>(FilterKind::Greeting), [](QWidget &dialog) {
+      dialog.findChild<QComboBox *>()->setCurrentIndex(static_cast<int>(Greeting::Woman));
+      Click(dialog, "OkBut");
+    });
+    EXPECT_EQ(list->topLevelItem(0)->text(1), "City contains \"stras\"");
+    EXPECT_EQ(list->topLevelItem(1)->text(0), "AND");
+    Click(filters, "BApply");
+    QTest::qWait(50);
+    EXPECT_EQ(Grid(*window).Table().GetFlagCount(RowFlag::Marked), 1);
+    emit list->itemDoubleClicked(list->topLevelItem(1), 0);
+    QTest::qWait(20);
+    EXPECT_EQ(list->topLevelItem(1)->text(0), "OR");
+    filters.close();
+    Close(*window);
+  }
+  const auto window = Open();
+  Trigger(*window, "AcShowFilter");
+  EXPECT_EQ(window->findChild<QTreeWidget *>("DVFiltre")->topLevelItemCount(), 2);
+}
+
+TEST_F(MainCRMTest, EveryKindOfCriterionBecomesASentence) {
+  TStore store(workspace.Folders.Crm + TCRM::FileName);
+  TCampaignViews campaigns(store.Crm);
+  std::vector<TFilterOption> filters;
+  for (int kind = 0; kind < FilterKindCount; ++kind) {
+    SCOPED_TRACE(kind);
+    const TFilterOption empty{.Kind = static_cast<FilterKind>(kind), .Join = FilterJoin::Or, .Active = false};
+    TPerson person;
+    person.Then([&](QWidget &dialog) {
+      if (empty.Kind == FilterKind::BirthYear) TypeInto(dialog, "Edit1", "1985");
+      Click(dialog, "OkBut");
+    });
+    const auto filter = TAddFilterOption(store.Crm, store.Groups, empty).Execute();
+    ASSERT_TRUE(filter);
+    EXPECT_NE(TextOfFilter(*filter, store.Groups, campaigns), TextOfFilter(empty, store.Groups, campaigns));
+    filters.push_back(*filter);
+  }
+  filters[0].Join = FilterJoin::None;
+  TIni options;
+  WriteFilters(options, filters);
+  for (TFilterOption &filter : filters)
+    if (filter.Values.empty()) filter.Values = {""};
+  EXPECT_EQ(ReadFilters(TIni(options.Text())), filters);
+}
+
+TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
+  const auto save = [&](const char *name, const char *id, const std::string &rows) {
+    TSentCampaign campaign(workspace.Folders.Campaigns + name, rows);
+    campaign.Document.Preferences.CampaignId = id;
+    ASSERT_TRUE(campaign.Document.Save(campaign.Document.Folder, ask));
+  };
+  save("A/", "07D90A0E0C01", "a@x.example\t\t\r\nb@x.example\t\t\r\n");
+  save("B/", "07D90A0E0C02", "");
+  save("C/", "07D90A0E0C03", "c@x.example\t\t\r\n");
+  const auto import = [&](int mappings) {
+    TPerson person;
+    person.Then([](QWidget &dialog) {
+      for (const char *name : {"A", "B", "C"}) dialog.findChild<TSelCmpFrame *>()->SetMarked(name, true);
+      QTest::qWait(150);
+      Click(dialog, "OkBut");
+    });
+    for (int i = 0; i < mappings; ++i) person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
+    ask.Asked.clear();
+    TStore store(workspace.Folders.Crm + TCRM::FileName);
+    TContactImports(workspace, store.Crm, store.Groups).Import(RecipientSource::Campaign);
+  };
+  ask.StopAtStep(2);
+  import(1);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("stopped")));
+  ask.StopAtStep(0);
+  import(2);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("added: 1"), HasSubstr("added: 1"), "B"));
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "6");
+}
+
+TEST_F(MainCRMTest, MarkedContactsBecomeRecipients) {
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Autumn/"));
+  const auto window = Open();
+  Grid(*window).GetRow(0).SetFlag(RowFlag::Marked, true);
+  window->findChild<TContactPanel *>()->Groups().Show({0, 1});
+  emit window->findChild<TContactPanel *>()->Groups().ChosenChanged();
+  TPerson person;
+  person.Then([](QWidget &dialog) {
+    dialog.findChild<QListWidget *>("ListType")->setCurrentRow(static_cast<int>(ContactChoice::Marked));
+    for (int page = 0; page < 3; ++page) Click(dialog, "BNext");
+  });
+  ask.Answer(Modal::Ok); // what came in
+  ask.Answer(Modal::No); // no cleaning
+  Trigger(*window, "AcExportMenu");
+  ASSERT_TRUE(WaitUntil([&] { return workspace.Recipients.List().GetCount() > 0; }));
+  QTest::qWait(50);
+  const TDataList &list = workspace.Recipients.List();
+  ASSERT_EQ(list.GetCount(), 1);
+  EXPECT_EQ(list.Get(0).GetField(list.GetFieldByContent(ContentKind::Greeting)), "Ms.");
+  EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Group")), "Customers | <b>Good");
+}
+
+TEST_F(MainCRMTest, NobodyIsDeletedWithoutAWord) {
+  const auto window = Open();
+  for (int i = 0; i < 3; ++i) Trigger(*window, "AcInsert");
+  EXPECT_EQ(Cell(*window, 0, ContactField::Email), "");
+  ask.Answer({.button = Modal::Cancel, .closed = true});
+  Close(*window);
+  EXPECT_TRUE(window->isVisible());
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(": 3."));
+  ask.Answer(Modal::Yes);
+  Close(*window);
+  EXPECT_TRUE(window->isVisible());
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "6");
+  Grid(*window).EndEdit(false);
+  ask.Answer(Modal::No);
+  Close(*window);
+  EXPECT_FALSE(window->isVisible());
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "3");
+}
+
+} // namespace
