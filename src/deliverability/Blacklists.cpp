@@ -16,11 +16,6 @@
 
 namespace {
 
-/// What an imported file says, and the fields in which nothing could be read.
-struct TReadEntries {
-  std::vector<std::string> Entries, Unread;
-};
-
 /// The first ones, each on a line of its own.
 std::string FirstOf(const std::vector<std::string> &lines) {
   constexpr size_t shown = 10;

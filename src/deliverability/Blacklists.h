@@ -26,6 +26,10 @@ public:
   virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };
 
+/// What an imported file says, and the fields in which nothing could be read.
+struct TReadEntries {
+  std::vector<std::string> Entries, Unread;
+};
 /// The addresses in a list that came in, or its domains.
 TReadEntries EntriesOf(const TDataList &list, ListKind kind);
 
