@@ -10,6 +10,8 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/sheets/windows/MailinglistsImportForm.h"
+#include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/windows/Exchange.h"
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
@@ -23,6 +25,8 @@ const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) {
+         AddSqlSource(workspace.Sources, workspace, workspace.SqlImports);
+         AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          const auto page = new TRecipientsPage(workspace);
          page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
          return page;

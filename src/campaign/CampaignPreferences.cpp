@@ -58,6 +58,19 @@ void AnalyticsFields(TIniRecord &ini, TCampaignPreferences::TAnalytics &analytic
   ini.Utf8Field("GoogleAnalytics", "utm_campaign", analytics.Campaign, missing.Analytics.Campaign);
 }
 
+void AutoUpdateFields(TIniRecord &ini, TAutoUpdateListInfos &infos) {
+  ini.Field("AutoUpdate", "List", infos.List, "");
+  ini.Field("AutoUpdate", "Connection", infos.Connection, "");
+  ini.Field("AutoUpdate", "Table", infos.Table, "");
+  std::string request = StoredRequest(infos.Request), mapping = GetMappingString(infos);
+  ini.Field("AutoUpdate", "Request", request, "");
+  ini.Field("AutoUpdate", "Mapping", mapping, "");
+  ini.Field("AutoUpdate", "Completion", infos.Completion, false);
+  if (!ini.Reads()) return;
+  infos.Request = RequestOfStored(request);
+  infos.Mapping = ReadMappingString(mapping);
+}
+
 /// [Blacklists]: 0=first file, 1=second file ...
 void LoadBlacklists(const TIni &ini, std::vector<std::string> &blacklists, int codePage) {
   blacklists = ini.Values("Blacklists").empty() ? TCampaignPreferences().Blacklists : std::vector<std::string>();
@@ -99,6 +112,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("AutoLng", "LngCol", p.Language.Column, "");
   ini.Field("AutoLng", "LngIfNotFnd", p.Language.IfNotFound, 1);
   AnalyticsFields(ini, p.Analytics);
+  AutoUpdateFields(ini, p.AutoUpdate);
   ini.Field("Others", "NoMore4Greeting", p.NoMoreGreeting, 0);
   ini.Field("Others", "LastImportFile", p.LastImportFile, "");
   ini.Field("Others", "MessageIDLen", p.MessageIdLength, -1);

@@ -1,10 +1,10 @@
 // The settings of one campaign that are neither content nor recipients: who it is, how it is sent, followed and
-// counted. File "Preferences.ini", in the campaign's charset. Other rooms keep keys of their own in it
-// ([AutoUpdate] ...): these stay as they are.
+// counted. File "Preferences.ini", in the campaign's charset. Keys that nobody here knows stay as they are.
 //
 // Three settings stand in the file and belong to the message: its source address and whether links and openings
 // are followed (see MessageContent.h).
 #pragma once
+#include "data/AutoUpdateListInfos.h"
 #include "message/LanguageRules.h"
 #include "message/MessageSnapshot.h"
 #include "message/SmtpSetup.h"
@@ -63,6 +63,9 @@ struct TCampaignPreferences {
     bool HelpAsked = false, Authenticated = true;
     bool operator==(const TRouting &) const = default;
   } Routing;
+
+  /// The database that the recipients come from.
+  TAutoUpdateListInfos AutoUpdate;
 
   /// Files of the blacklists folder whose people this campaign doesn't write to.
   std::vector<std::string> Blacklists{"DefaultDomains.dbd", "DefaultEmails.dbe"};

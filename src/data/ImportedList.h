@@ -1,6 +1,7 @@
 // A list that came in from outside, on its way to the recipients, to a blacklist or to the contacts. Whoever takes it
 // sees to the columns that it needs itself.
 #pragma once
+#include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include <string>
 
@@ -8,6 +9,8 @@ struct TImportedList {
   TDataList List;
   /// What people are told about where it came from: a file, or the name of another source (see TImportFileName).
   std::string Source;
+  /// How it can be fetched again; who takes the list names its file and completes the mapping.
+  TAutoUpdateListInfos Refresh;
   int UnevenRows = 0;  // with more fields than the first line
   int FirstUneven = 0; // its number, from 1
 };

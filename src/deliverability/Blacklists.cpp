@@ -6,7 +6,6 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
-#include "recipients/ListImport.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -17,10 +16,15 @@
 
 namespace {
 
-/// What an imported file says, and the fields in which nothing could be read.
-struct TReadEntries {
-  std::vector<std::string> Entries, Unread;
-};
+/// The first ones, each on a line of its own.
+std::string FirstOf(const std::vector<std::string> &lines) {
+  constexpr size_t shown = 10;
+  std::string text;
+  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
+  return lines.size() > shown ? text + "\r\n..." : text;
+}
+
+} // namespace
 
 TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
   int column = list.GetFieldByContent(kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email);
@@ -34,16 +38,6 @@ TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
   }
   return read;
 }
-
-/// The first ones, each on a line of its own.
-std::string FirstOf(const std::vector<std::string> &lines) {
-  constexpr size_t shown = 10;
-  std::string text;
-  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
-  return lines.size() > shown ? text + "\r\n..." : text;
-}
-
-} // namespace
 
 TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     : Pool(session),
@@ -212,26 +206,16 @@ TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
   return answer.button == Modal::No ? ImportMode::Replace : ImportMode::Complete;
 }
 
-int TBlacklists::ImportFile(TList &list) {
-  if (!list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
+int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
+  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
-  const std::optional<std::string> path = session_.Ask.AskFile({.kinds = "Lists,all", .start = textFile_});
-  if (!path) return -1;
-  textFile_ = *path;
+  std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_});
+  if (!imported) return -1;
+  if (source == RecipientSource::Text) textFile_ = imported->Source;
 
   const ListKind kind = list.Edited.Kind();
-  TReadEntries read;
-  try {
-    session_.Ask.RunWithProgress(Loc("qsImportReading"), false, [&](TProgress &) {
-      read = EntriesOf(RecipientsFileImport(*path, session_.Ask).List, kind);
-    });
-  } catch (const EAbort &) {
-    return -1;
-  } catch (const ETovarelle &error) {
-    Tell(error.what(), Picture::Error);
-    return -1;
-  }
+  const TReadEntries read = EntriesOf(imported->List, kind);
   if (read.Entries.empty()) { // a list is never replaced by nothing
     Tell(Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
     return -1;
@@ -241,6 +225,10 @@ int TBlacklists::ImportFile(TList &list) {
   if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
   const int count = list.Edited.Import(read.Entries);
   list.Edited.Rows.EndUpdate();
+  if (SqlLists && source == RecipientSource::Sql) {
+    imported->Refresh.Completion = mode == ImportMode::Complete;
+    SqlLists->SetAutoUpdate(list.Edited.Path(), imported->Refresh);
+  }
   Refresh(list);
   if (!read.Unread.empty())
     Tell(LocFormat("qsListImportUnread", count, static_cast<int>(read.Unread.size()), FirstOf(read.Unread)),

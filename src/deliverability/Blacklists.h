@@ -6,8 +6,10 @@
 #include "deliverability/BlacklistPool.h"
 #include "deliverability/EditedList.h"
 #include "deliverability/ShownRows.h"
+#include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/Rowlists.h"
+#include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
 #include "session/Session.h"
 #include <QObject>
@@ -20,7 +22,16 @@ public:
   virtual std::vector<std::string> AutoUpdateLists() const = 0;
   /// Renews one and gives the number of its entries, -1 when that failed.
   virtual int SqlImportUpdate(const std::string &path) = 0;
+  /// From now on the list is renewed so; not any more when `infos` names no list.
+  virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };
+
+/// What an imported file says, and the fields in which nothing could be read.
+struct TReadEntries {
+  std::vector<std::string> Entries, Unread;
+};
+/// The addresses in a list that came in, or its domains.
+TReadEntries EntriesOf(const TDataList &list, ListKind kind);
 
 class TBlacklists : public QObject, public TRowlistSource {
   Q_OBJECT
@@ -39,6 +50,8 @@ public:
   TList Blacklist{"Blacklist"}, Bounces{"Bounces", &Causes}, Abuses{"Abuses"};
   TListTexts Texts;
   TSqlLists *SqlLists = nullptr;
+  /// Where lists come in from; set by the workspace.
+  const TListSources *Sources = nullptr;
 
   /// Reads what the page shows and the causes, once for each folder of blacklists. To be called before anything else.
   void Load();
@@ -68,8 +81,8 @@ public:
   // Text files
   enum class ImportMode { Replace = 0, Complete = 1, Cancel = 2 };
   ImportMode AddOrReplaceBLOrNPAI(TList &list);
-  /// Asks for the file and what to do with the entries that are there. -1 when nothing was imported.
-  int ImportFile(TList &list);
+  /// Asks what to do with the entries that are there, and what the source has to know. -1 when nothing was imported.
+  int ImportFrom(TList &list, RecipientSource source);
   /// Asks where to. What is shown, or of it only what is marked.
   void ExportFile(TList &list, bool markedOnly);
 

@@ -1,7 +1,5 @@
 #include "online/MailingLists.h"
 #include "base/Errors.h"
-#include "base/Files.h"
-#include "base/Paths.h"
 #include "online/NetworkJobs.h"
 #include "shared/Ciphers.h"
 #include "shared/Entities.h"
@@ -10,11 +8,8 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
-#include <cerrno>
 #include <charconv>
-#include <filesystem>
 #include <fmt/format.h>
-#include <fstream>
 
 namespace {
 
@@ -64,34 +59,26 @@ void ReadNames(const std::string &answer, TMailingListResult &result) {
   result.Code = 0;
 }
 
-/// The file takes its place only when all rows are in it.
-void WriteRows(TJob &job, const TMailingListJob &request, const std::string &downloaded, TMailingListResult &result) {
+void ReadRows(const TJob &job, const TMailingListJob &request, std::string_view rows, TMailingListResult &result) {
   const TMailingListCipher cipher(request.PassPhrase);
-  std::ifstream rows(downloaded, std::ios::binary);
-  TSafeFile output(request.OutputFile);
-  int count = 0;
-  for (std::string row; std::getline(rows, row);) {
+  while (!rows.empty()) {
+    const std::string_view row = rows.substr(0, rows.find('\n'));
+    rows.remove_prefix(std::min(row.size() + 1, rows.size()));
     if (row.empty()) continue;
     if (job.Stop().stop_requested()) throw EAbort();
-    output.Write(LocalMailingListRow(cipher.Decipher(row), request.Lng) + "\r\n");
-    ++count;
+    result.ListText += LocalMailingListRow(cipher.Decipher(row), request.Lng) + "\r\n";
+    ++result.Count;
   }
-  if (rows.bad()) throw EFileError(downloaded, EIO);
-  output.Commit();
-  result.Count = count;
   result.Code = 0;
 }
 
-void AskLists(TJob &job, const TMailingListJob &request, const std::string &downloaded, TMailingListResult &result) {
+void AskLists(TJob &job, const TMailingListJob &request, TMailingListResult &result) {
   TRequestHttpParams params;
   params.SetAddress(ParseURL(request.ServiceUrl));
   params.Path = "/" + RequestPath(request);
   params.Timeout = request.TimeOut;
   params.Proxy = request.Proxy;
   params.ServiceSecret = request.Secret;
-  params.FileName = downloaded;
-  if (!downloaded.empty())
-    params.OnSaveFilter = [](const std::string &file, int &code) { code = CutMailingListEnd(file); };
   ConnectToJob(params, job);
   job.StepNumber = 7004;
   const int status = RequestHttp(params);
@@ -99,15 +86,15 @@ void AskLists(TJob &job, const TMailingListJob &request, const std::string &down
   CheckFiltered(params, job);
   if (status != 200) {
     result.ErrorText = AsHtml(fmt::format("Status : {} {}{}", status, params.ErrorText, params.Content));
-  } else if (downloaded.empty()) {
+  } else if (request.ListId.empty()) {
     ReadNames(params.Content, result);
-  } else if (params.SaveFilterResult != 0) {
-    result.Code = params.SaveFilterResult;
+  } else if (const int code = CutMailingListEnd(params.Content); code != 0) {
+    result.Code = code;
     result.ErrorText = AsHtml(params.Content);
     if (result.ErrorText.empty()) result.ErrorText = Loc("qsMailingListsAnswerNotComplete");
   } else {
     job.StepNumber = 7620;
-    WriteRows(job, request, downloaded, result);
+    ReadRows(job, request, params.Content, result);
   }
 }
 
@@ -115,14 +102,7 @@ void AskLists(TJob &job, const TMailingListJob &request, const std::string &down
 
 TJobHandle MailingListJob(TJobs &jobs, TMailingListJob request, TJobCallbacks<TMailingListResult> callbacks) {
   return jobs.Start<TMailingListResult>(
-      [request = std::move(request)](TJob &job, TMailingListResult &result) {
-        const std::string downloaded = request.ListId.empty() ? "" : NewFileBeside(FolderOf(request.OutputFile));
-        const std::shared_ptr<void> leftover(nullptr, [&](void *) {
-          std::error_code ignored;
-          if (!downloaded.empty()) std::filesystem::remove(downloaded, ignored);
-        });
-        AskLists(job, request, downloaded, result);
-      },
+      [request = std::move(request)](TJob &job, TMailingListResult &result) { AskLists(job, request, result); },
       std::move(callbacks));
 }
 
@@ -134,19 +114,18 @@ std::string MailingListKey(std::string_view token, std::string_view password) {
                         secret, false);
 }
 
-int CutMailingListEnd(const std::string &file) {
-  constexpr int64_t longestEnd = 1000;
+int CutMailingListEnd(std::string &answer) {
+  constexpr size_t longestEnd = 1000;
   constexpr std::string_view endOfRows = "\n.\n";
-  const int64_t size = FileSize(file), start = std::max<int64_t>(size - longestEnd, 0);
-  std::string tail(static_cast<size_t>(size - start), '\0');
-  std::ifstream(file, std::ios::binary).seekg(start).read(tail.data(), static_cast<std::streamsize>(tail.size()));
+  const size_t start = answer.size() - std::min(answer.size(), longestEnd);
+  const std::string_view tail = std::string_view(answer).substr(start);
 
   const size_t end = tail.rfind(endOfRows), code = end + endOfRows.size();
   const size_t closing = end == tail.npos ? end : tail.find('\n', code);
   const bool isWhole =
       closing != tail.npos && tail.size() - closing > 2 && tail.find('\n', closing + 1) >= tail.size() - 1;
   const std::optional<int> read = isWhole ? NumberOf(tail.substr(code, closing - code)) : std::nullopt;
-  std::filesystem::resize_file(file, read ? static_cast<uintmax_t>(start) + end + 1 : 0);
+  answer.resize(read ? start + end + 1 : 0);
   return read.value_or(TMailingListResult::NotWhole);
 }
 

@@ -1,4 +1,5 @@
-// The mailing lists that the account keeps at the online service. One job names them or fetches one as a file of rows.
+// The mailing lists that the account keeps at the online service. One job names them or fetches one. The rows stay in
+// memory: a program that is killed leaves no addresses on the disk.
 //
 // The service sends each row enciphered under the password of its list, with these columns between TABs: address, last
 // name, first name, greeting (0, 1 or 2), birth date (year-month-day), address, its complement, postcode, city, country,
@@ -11,7 +12,6 @@ struct TMailingListJob {
   std::string ServiceUrl = {}; // TAccountAnswer::ListUrl
   std::string AccountId = {};
   std::string ListId = {};     // empty: names the lists
-  std::string OutputFile = {}; // of a list: UTF-8, its greetings and dates as the language writes them
   std::string Lng = {};        // "fr", "de", "es" write the day first
   std::string Key = {};        // see MailingListKey
   std::string PassPhrase = {}; // of the list
@@ -25,8 +25,10 @@ struct TMailingListResult {
   enum : int { NotRead = -1000, NotWhole = -1003 };
   int Code = NotRead;    // 0: all went well
   std::string ErrorText; // HTML; empty when all went well
-  std::string ListText;  // a line "id TAB name TAB number of recipients" each; the last line is the token
-  int Count = 0;         // of lists, or of rows written
+  /// Lines that end with CR LF. Of names: "id TAB name TAB number of recipients" each; the last one is the token. Of a
+  /// list: its rows, with greetings and dates as the language writes them.
+  std::string ListText;
+  int Count = 0; // of lists, or of rows
 };
 
 [[nodiscard]] TJobHandle MailingListJob(TJobs &jobs, TMailingListJob request,
@@ -34,7 +36,7 @@ struct TMailingListResult {
 
 /// Opens a list, made of the last line of ListText and the list's password.
 std::string MailingListKey(std::string_view token, std::string_view password);
-/// Leaves only the rows in a downloaded file and gives its code. A file without a whole end is emptied.
-int CutMailingListEnd(const std::string &file);
-/// A row as the service sends it becomes one of the output file.
+/// Leaves only the rows of an answer and gives its code. One without a whole end is emptied.
+int CutMailingListEnd(std::string &answer);
+/// A row as the service sends it becomes one of ListText.
 std::string LocalMailingListRow(const std::string &row, std::string_view language);

@@ -43,6 +43,12 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
   }
   for (const size_t i : renamed) ReplaceField(campaign, names[i].Initial, Between(i));
   for (const size_t i : renamed) ReplaceField(campaign, Between(i), names[i].Modified);
+  for (TAutoUpdateListMapEntry &entry : campaign.Preferences.AutoUpdate.Mapping)
+    for (const size_t i : renamed)
+      if (SameCaption(entry.Target, names[i].Initial)) {
+        entry.Target = names[i].Modified;
+        break;
+      }
   return !renamed.empty();
 }
 

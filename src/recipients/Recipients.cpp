@@ -1,6 +1,7 @@
 #include "recipients/Recipients.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
@@ -17,6 +18,7 @@
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -141,17 +143,18 @@ void TRecipients::TellImport(const std::string &text, int picture) {
 
 int TRecipients::ReplaceWith(TImportedList imported) {
   std::vector<std::string> lost = campaign_.Captions(), corrected;
+  TEquivNames names;
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, true, &corrected)) return -1;
+    if (!Replace(imported.List, true, &corrected, &names)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
     TellImport(error.what(), Picture::Error);
     return -1;
   }
-  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = imported.Source; });
+  RememberSource(imported, names, false);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
@@ -167,12 +170,14 @@ int TRecipients::ReplaceWith(TImportedList imported) {
 
 int TRecipients::Complete(TImportedList imported) {
   TDataList &source = imported.List;
+  TEquivNames names;
   std::vector<std::string> corrected;
   try {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
     ReleaseForeignCaptions(source, campaign_.Content.Links);
-    NormaliseColumns(source, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
+    names = NormaliseColumns(source, campaign_.Content.Links,
+                             [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
   } catch (const EAbort &) {
@@ -184,11 +189,78 @@ int TRecipients::Complete(TImportedList imported) {
   TColumnPairs pairs(List(), source);
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   Append(source, pairs);
-  campaign_.ChangePreferences([&](TCampaignPreferences &settings) { settings.LastImportFile = imported.Source; });
+  for (TEquivName &name : names) { // the column that it fills
+    const int from = source.Fields().FindByCaption(name.Modified);
+    name.Modified.clear();
+    for (const TColumnPairs::TPair &pair : pairs.Pairs())
+      if (pair.Source == from && pair.Target != TColumnPairs::New) name.Modified = List().getFieldCaption(pair.Target);
+  }
+  RememberSource(imported, names, true);
   campaign_.SetDirty(true);
   emit DestFileChanged();
   if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
   return source.GetCount();
+}
+
+/// `names` are those of the source's columns and of the list's.
+void TRecipients::RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes) {
+  TAutoUpdateListInfos infos = imported.Refresh;
+  if (infos.IsPresent()) {
+    infos.List = FileNameOf(List().GetFileName());
+    infos.Completion = completes;
+    for (const auto &[initial, modified] : names)
+      if (!initial.empty() && !modified.empty()) infos.Mapping.push_back({initial, modified});
+  }
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.LastImportFile = imported.Source;
+    settings.AutoUpdate = infos;
+  });
+}
+
+void TRecipients::Refresh(const TDataList &source) {
+  const TAutoUpdateListInfos &infos = campaign_.Preferences.AutoUpdate;
+  const TDataList old = List();
+  const int email = old.GetFieldByContent(ContentKind::Email), md5 = old.GetFieldByContent(ContentKind::Md5);
+  constexpr int notMapped = -2; // -1: a column without any value doesn't come in
+  std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
+  for (const auto &[from, to] : infos.Mapping)
+    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !IsOwnColumn(old.Fields()[field]))
+      sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
+  if (email < 0 || sources[static_cast<size_t>(email)] < 0 || !source.GetCount())
+    throw ETovarelle(Loc("qsNulResultImport"));
+  campaign_.Reached.Remember(old);
+  TDataList renewed = old;
+  RunLong("qsCorrectingAddresses", source.GetCount(), [&](TProgress *) {
+    std::unordered_map<std::string_view, int> people; // by key
+    for (int i = 0; i < old.GetCount(); ++i) people.emplace(old.Get(i).GetField(md5), i);
+    std::vector<bool> met(static_cast<size_t>(old.GetCount()));
+    renewed.Clear();
+    renewed.SetSplit('\t');
+    std::string line;
+    for (const TRow row : source.Rows()) {
+      const std::string address = CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
+      const std::string key = address.empty() ? "" : KeyOfAddress(address, old);
+      const auto found = key.empty() ? people.end() : people.find(key);
+      const TRow known = found == people.end() ? TRow() : old.Get(found->second);
+      if (known) met[static_cast<size_t>(found->second)] = true;
+      line.clear();
+      for (int field = 0; field < old.GetfieldCount(); ++field) {
+        const int from = sources[static_cast<size_t>(field)];
+        if (field) line += '\t';
+        if (field == email) line += address;
+        else if (field == md5) line += key;
+        else if (from != notMapped) line += row.GetField(from);
+        else if (known) line += known.GetField(field);
+      }
+      renewed.AddLine(line);
+    }
+    for (int i = 0; infos.Completion && i < old.GetCount(); ++i)
+      if (!met[static_cast<size_t>(i)]) renewed.AddLine(old.Get(i).TabLine());
+    campaign_.Reached.Restore(renewed);
+  });
+  static_cast<TCustomDataList &>(List()) = renewed;
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
 }
 
 /// Who has received the campaign, in whatever list, has done so here too.
@@ -218,10 +290,12 @@ void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
 }
 
 /// False when the person gave up, and then this list stays.
-bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed) {
+bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed, TEquivNames *names) {
   list.SetCodePage(List().GetCodePage());
-  NormaliseColumns(list, campaign_.Content.Links,
-                   isImport ? [this](const TDataList &other) { return AskEmailColumn(other); } : TChooseEmailColumn());
+  const TEquivNames made = NormaliseColumns(list, campaign_.Content.Links,
+                                            isImport ? [this](const TDataList &other) { return AskEmailColumn(other); }
+                                                     : TChooseEmailColumn());
+  if (names) *names = made;
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
     CorrectAddresses(list, progress, changed);
     ShareSentFlags(list);

@@ -5,6 +5,7 @@
 #pragma once
 #include "campaign/Campaign.h"
 #include "data/RowView.h"
+#include "recipients/ColumnRules.h"
 #include "recipients/RecipientDialogs.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Ask.h"
@@ -39,6 +40,9 @@ public:
   /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
   /// nothing was imported.
   int Complete(TImportedList imported);
+  /// The same people again, from the database that `AutoUpdate` of the campaign names. Who is known by address keeps
+  /// what the program knows of them. Asks nothing; throws ETovarelle, and the list stays as it was.
+  void Refresh(const TDataList &source);
   /// Replaces, too. Asks for the file when none is given.
   int SrcSelectText(const std::string &path = "");
   /// The same for a text that was pasted.
@@ -117,7 +121,9 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
-  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr);
+  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr,
+               TEquivNames *names = nullptr);
+  void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();

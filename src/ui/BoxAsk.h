@@ -1,6 +1,7 @@
 // Asks the person with the program's message boxes. Calls from a worker wait while the interface thread asks.
 #pragma once
 #include "shared/Ask.h"
+#include "ui/WaitForm.h"
 
 class TBoxAsk : public TAsk {
 public:
@@ -10,4 +11,8 @@ public:
   std::optional<std::string> AskFile(const TFileQuestion &question) override;
   bool AskCredentials(TCredentials &credentials) override;
   void RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) override;
+  void RunUntilEnough(const std::string &caption, const std::function<void(TProgress &)> &work) override;
+
+private:
+  void Run(const std::string &caption, TWaitForm::Ending ending, const std::function<void(TProgress &)> &work);
 };

@@ -4,13 +4,32 @@
 #include "ui/NoDialogs.h"
 #include <QCloseEvent>
 #include <QCoreApplication>
+#include <QHBoxLayout>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QVBoxLayout>
 #include <exception>
 
-TWaitForm::TWaitForm(const std::string &caption, bool canStop)
+namespace {
+
+/// What the job tells, and whether the person is content.
+class TUntilEnough : public TProgress {
+public:
+  TUntilEnough(TProgress &job, const std::atomic<bool> &isEnough) : job_(job), isEnough_(isEnough) {}
+  bool Step(int64_t done, int64_t total) override { return job_.Step(done, total); }
+  void Say(std::string_view text) override { job_.Say(text); }
+  std::stop_token Stop() const override { return job_.Stop(); }
+  bool IsEnough() const override { return isEnough_; }
+
+private:
+  TProgress &job_;
+  const std::atomic<bool> &isEnough_;
+};
+
+} // namespace
+
+TWaitForm::TWaitForm(const std::string &caption, Ending ending)
     : TTradForm("WaitForm"), text_(new QLabel), bar_(new QProgressBar) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
   text_->setTextFormat(Qt::PlainText);
@@ -23,13 +42,24 @@ TWaitForm::TWaitForm(const std::string &caption, bool canStop)
   column->setSpacing(Space::Row);
   column->addWidget(text_);
   column->addWidget(bar_);
-  if (canStop) {
-    stop_ = new QPushButton(QString::fromStdString(Loc("qsCancel")));
-    stop_->setObjectName("StopBut");
-    stop_->setAutoDefault(false);
-    connect(stop_, &QPushButton::clicked, this, &TWaitForm::Stop);
-    column->addWidget(stop_, 0, Qt::AlignRight);
+  if (ending == Ending::None) return;
+  const auto buttons = new QHBoxLayout;
+  buttons->setSpacing(Space::Near);
+  buttons->addStretch();
+  if (ending == Ending::StopOrEnough) {
+    buttons->addWidget(ok_ = AddButton("EnoughBut", "qsOk"));
+    connect(ok_, &QPushButton::clicked, this, &TWaitForm::Enough);
   }
+  buttons->addWidget(stop_ = AddButton("StopBut", "qsCancel"));
+  connect(stop_, &QPushButton::clicked, this, &TWaitForm::Stop);
+  column->addLayout(buttons);
+}
+
+QPushButton *TWaitForm::AddButton(const char *name, const char *text) {
+  const auto button = new QPushButton(QString::fromStdString(Loc(text)));
+  button->setObjectName(name);
+  button->setAutoDefault(false);
+  return button;
 }
 
 void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
@@ -37,9 +67,10 @@ void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
   TFailure failure;
   Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
     return jobs.Start<TFailure>(
-        [&work](TJob &job, TFailure &thrown) {
+        [this, &work](TJob &job, TFailure &thrown) {
           try {
-            work(job);
+            TUntilEnough progress(job, isEnough_);
+            work(progress);
           } catch (...) {
             thrown = std::current_exception();
           }
@@ -75,6 +106,12 @@ void TWaitForm::Stop() {
   if (!stop_) return;
   job_.Cancel();
   stop_->setEnabled(false);
+  if (ok_) ok_->setEnabled(false);
+}
+
+void TWaitForm::Enough() {
+  isEnough_ = true;
+  ok_->setEnabled(false);
 }
 
 void TWaitForm::closeEvent(QCloseEvent *event) {

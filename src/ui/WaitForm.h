@@ -3,6 +3,7 @@
 #pragma once
 #include "jobs/Jobs.h"
 #include "ui/TradForm.h"
+#include <atomic>
 #include <functional>
 
 class QLabel;
@@ -12,7 +13,9 @@ class QPushButton;
 class TWaitForm : public TTradForm {
   Q_OBJECT
 public:
-  TWaitForm(const std::string &caption, bool canStop);
+  /// How the person may end the work. Enough: with "OK" they take what there is so far (see TAsk::RunUntilEnough).
+  enum class Ending { None, Stop, StopOrEnough };
+  TWaitForm(const std::string &caption, Ending ending);
   /// Runs the work and returns when it has ended; throws what it throws.
   void Run(TJobs &jobs, const std::function<void(TProgress &)> &work);
   /// The same for a job that another room starts. It gets these two callbacks.
@@ -24,10 +27,13 @@ protected:
   void closeEvent(QCloseEvent *event) override;
 
 private:
+  QPushButton *AddButton(const char *name, const char *text);
   void Stop();
+  void Enough();
   void ShowProgress(int64_t done, int64_t total, const std::string &text);
   QLabel *text_;
   QProgressBar *bar_;
-  QPushButton *stop_ = nullptr;
+  QPushButton *stop_ = nullptr, *ok_ = nullptr;
+  std::atomic<bool> isEnough_ = false;
   TJobHandle job_;
 };

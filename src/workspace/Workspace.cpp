@@ -6,6 +6,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "exchange/sheets/ListSources.h"
+#include "exchange/sql/SqlImport.h"
 #include "online/TrackingActions.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
@@ -48,6 +49,8 @@ struct TWorkspace::TRooms {
       return w_.Blacklists.CreateRowlists(refreshSql);
     }
 
+    bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
+
     std::function<TRowlistsAnswer()> ListReader() override {
       const TBlacklistPool &pool = w_.Blacklists.Pool;
       return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
@@ -73,6 +76,7 @@ struct TWorkspace::TRooms {
   TRecipients Recipients{w.Campaign, w.Ask};
   TListSources Sources;
   TBlacklists Blacklists{w, Recipients};
+  TSqlImports SqlImports{w, Recipients};
   TConditionalContents Contents{w};
   TSpelling Spelling{w};
   TCampaigns Campaigns{w};
@@ -88,10 +92,14 @@ struct TWorkspace::TRooms {
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
     : TSession(settings, ask), rooms_(std::make_unique<TRooms>(*this)), Dialogs(dialogs),
       RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Sources(rooms_->Sources),
-      Blacklists(rooms_->Blacklists), Contents(rooms_->Contents), Spelling(rooms_->Spelling),
-      Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking),
-      Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
+      Blacklists(rooms_->Blacklists), SqlImports(rooms_->SqlImports), Contents(rooms_->Contents),
+      Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet),
+      Tracking(rooms_->Tracking), Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions),
+      Sending(rooms_->Sending) {
+  Blacklists.Sources = &Sources;
+  Blacklists.SqlLists = &SqlImports;
   AddFileSources(Sources, Ask);
+  AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
   QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
 }
 

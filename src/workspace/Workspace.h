@@ -22,6 +22,7 @@ class TRecipients;
 class TRoutingSessions;
 class TSendSession;
 class TSpelling;
+class TSqlImports;
 class TTrackingActions;
 
 class TWorkspace : public TSession {
@@ -39,6 +40,7 @@ public:
   TRecipients &Recipients;        // what people do to the list
   TListSources &Sources;          // where lists come in from
   TBlacklists &Blacklists;        // who isn't written to
+  TSqlImports &SqlImports;        // lists from databases
   TConditionalContents &Contents; // texts that only some people read
   TSpelling &Spelling;            // right and wrong words
   TCampaigns &Campaigns;          // opening, saving, copying, deleting

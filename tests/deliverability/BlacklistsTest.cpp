@@ -239,8 +239,11 @@ TEST_F(Blacklists, AFileCompletesOrReplacesTheListAndNothingReplacesNothing) {
   const auto import = [&](const char *file, int answer) {
     ask.Answer(answer);
     if (answer != Modal::Cancel) ask.AnswerFile(disk / file);
-    return lists.ImportFile(lists.Blacklist);
+    return lists.ImportFrom(lists.Blacklist, RecipientSource::Text);
   };
+  TListSources sources;
+  AddFileSources(sources, ask);
+  lists.Sources = &sources;
   EXPECT_EQ(import("some.csv", Modal::Cancel), -1);
   EXPECT_EQ(import("none.txt", Modal::No), -1);
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1);

@@ -438,3 +438,44 @@ TEST_F(Recipients, WhomAnotherProgramHasReachedIsKnownWhateverTheAnswer) {
   Type(1, "Email", "b@x.example");
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
 }
+/// A list on its way in.
+TImportedList Imported(const std::string &text) {
+  TImportedList imported = RecipientsTextImport(text, "list.csv");
+  imported.Source = "list.csv";
+  return imported;
+}
+
+TEST_F(Recipients, APersonWhoWasReachedIsAddedAsReached) {
+  Open("Email\tPrénom\tCode_postal\tEnvoyé\r\na@x.example\tAnn\t1\t1\r\nb@x.example\tBob\t2\t\r\n");
+  EXPECT_EQ(recipients.Complete(Imported("Courriel;PRENOM;Code postal;Envoyé\nA@x.example;Ann;75001;12/03/2024\n"
+                                         "Carl <c@x.example>;;01234;\n")),
+            2);
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "A@x.example", "c@x.example"));
+  EXPECT_THAT(Values("Prénom"), ElementsAre("Ann", "Bob", "Ann", ""));
+  EXPECT_THAT(Values("Code_postal"), ElementsAre("1", "2", "75001", "01234"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", "1", ""));
+  EXPECT_EQ(List().Get(3).GetField(Field("MD5")), KeyOfAddress("c@x.example", List()));
+  EXPECT_EQ(campaign.Preferences.LastImportFile, "list.csv");
+}
+
+TEST_F(Recipients, ColumnsArePairedByPlace) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\n");
+  dialogs.pair = [](TColumnPairs &pairs) {
+    EXPECT_EQ(pairs.Pairs().size(), 2u);
+    EXPECT_EQ(pairs.AddAllCols(), 2); // the second "Nom" and "Ville"
+    pairs.Choose(1, pairs.Source().Fields().FindByCaption("Nom_0"));
+    return true;
+  };
+  EXPECT_EQ(recipients.Complete(Imported("Email;Nom;Nom;Ville\nb@x.example;Bell;Bob;Lyon\n")), 1);
+  EXPECT_THAT(Values("Nom"), ElementsAre("Ann", "Bob"));
+  EXPECT_THAT(Values("Ville"), ElementsAre("", "Lyon"));
+
+  dialogs.pair = [](TColumnPairs &pairs) {
+    for (size_t i = 0; i < pairs.Pairs().size(); ++i) pairs.Choose(static_cast<int>(i), TColumnPairs::Nothing);
+    return true;
+  };
+  EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nc@x.example;C\n")), -1);
+  dialogs.pair = [](TColumnPairs &) { return false; };
+  EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nc@x.example;C\n")), -1);
+  EXPECT_EQ(List().GetCount(), 2);
+}

@@ -121,7 +121,8 @@ QMenu *TListView::MoreMenu() {
   menu->addAction(Action("aLineDeleteAll"));
   menu->addSeparator();
   menu->addMenu(sortMenu_);
-  for (const char *name : {"aFileExport", "aFileExportMarked"}) menu->addAction(Action(name));
+  for (const char *name : {"aFileExport", "aFileExportMarked", "aSQLExport", "aSQLExportMarked"})
+    menu->addAction(Action(name));
   menu->addSeparator();
   menu->addAction(Action("aReload"));
   if (isBlacklist) menu->addAction(Action("aEditClose"));
@@ -243,25 +244,24 @@ void TListView::AddCommands() {
   Add("aEditSave", "floppy-disk", [this] { lists_.DirtyWork(list_, TBlacklists::Question::None); });
   Add("aReload", "arrow-clockwise", [this] { lists_.AskToReload(list_); });
   Add("aEditClose", "x", [this] { lists_.OpenBlacklist(""); });
-  Add("aFileImport", "file-csv", [this] { lists_.ImportFile(list_); });
+  for (const auto &[name, icon, source] : {std::tuple("aFileImport", "file-csv", RecipientSource::Text),
+                                           {"aBddImport", "database", RecipientSource::Database},
+                                           {"aSQLImport", "file-sql", RecipientSource::Sql}})
+    Add(name, icon, [this, source = source] { lists_.ImportFrom(list_, source); });
   Add("aFileExport", "export", [this] { lists_.ExportFile(list_, false); });
   Add("aFileExportMarked", "export", [this] { lists_.ExportFile(list_, true); });
+  Add("aSQLExport", "file-sql", [this] { emit SqlExportWanted(false); });
+  Add("aSQLExportMarked", "file-sql", [this] { emit SqlExportWanted(true); });
 }
 
 /// Where entries can come from. What the program can't read yet is there and can't be chosen.
 QMenu *TListView::SourceMenu() {
-  const auto later = [this](const char *name, const char *icon) {
-    QAction *action = Add(name, icon, [] {});
-    action->setEnabled(false);
-    return name;
-  };
   const auto collect = [this](const char *name, const char *icon) {
     Add(name, icon, [this, name] { emit CollectionWanted(name); });
     return name;
   };
   std::vector<const char *> sources;
-  if (part_ != ListPart::Routing)
-    sources = {"aFileImport", later("aBddImport", "database"), later("aSQLImport", "file-sql")};
+  if (part_ != ListPart::Routing) sources = {"aFileImport", "aBddImport", "aSQLImport"};
   if (part_ == ListPart::Collected)
     for (const auto &[name, icon] :
          {std::pair("aBouncesPOP", "mailbox"), {"aBouncesEML", "envelope-simple-open"}, {"aBouncesMailers", "folders"}})
@@ -467,11 +467,15 @@ void TListView::Update() {
   const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
-  enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aEditPaste", "aFileImport"});
+  enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aEditPaste", "aFileImport", "aBddImport"});
   enable(isChosen, {"aLineDuplicate", "aLineDelete", "aEditCut", "aEditCopy", "aMarkSel"});
   enable(isShown, {"aLineDeleteAll", "aEditSelectAll", "aFileExport"});
   enable(hasRows, {"aShowHideSeekBar", "aMarkAll", "aMarkNone", "aIndexMark", "aIndexCampaign"});
   enable(hasRows && !areDomains, {"aIndexDomain"});
+  const bool hasSql = lists_.Sources && lists_.Sources->IsOpen(RecipientSource::Sql);
+  enable(isOpen && part_ != ListPart::Routing && hasSql, {"aSQLImport"});
+  enable(isShown && hasSql, {"aSQLExport"});
+  enable(isMarked && hasSql, {"aSQLExportMarked"});
   enable(isMarked, {"aMarkInvert", "aMarkDeleteMarked", "aFileExportMarked"});
   enable(isOpen, {"aReload", "aEditClose"});
   enable(edited.IsDirty(), {"aEditSave"});

@@ -7,6 +7,7 @@
 #include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
+#include "exchange/sql/windows/SqlExportForm.h"
 #include "shared/Loc.h"
 #include "ui/DrawTab.h"
 #include "ui/FileDialogs.h"
@@ -49,6 +50,9 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
   for (TListView *view : views_) {
     connect(view, &TListView::StatusChanged, this, [this, view](const QString &status) {
       if (view == shown_) emit StatusChanged(status);
+    });
+    connect(view, &TListView::SqlExportWanted, this, [this, view](bool markedOnly) {
+      PostOnce(this, "export", [this, view, markedOnly] { ExportToDatabase(*view, markedOnly); });
     });
     connect(view, &TListView::CollectionWanted, this, &TListsPage::Collect);
     connect(view, &TListView::CausesWanted, this, [this] { emit OptionsWanted(CausesOptions); });
@@ -135,6 +139,14 @@ QWidget *TListsPage::MakePool() {
   column->addWidget(label);
   column->addWidget(pool_, 1);
   return panel;
+}
+
+void TListsPage::ExportToDatabase(const TListView &view, bool markedOnly) {
+  const TDataList &list = view.Grid().Table();
+  std::vector<TRow> rows;
+  for (const TRow row : list.Rows())
+    if (row.GetFlag(markedOnly ? RowFlag::ShownMarked : RowFlag::Shown)) rows.push_back(row);
+  SQLExport(Workspace(), list, std::move(rows));
 }
 
 // Collections

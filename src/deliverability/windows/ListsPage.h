@@ -19,6 +19,7 @@ public:
 private:
   QWidget *MakePool();
   void PoolChanged();
+  void ExportToDatabase(const TListView &view, bool markedOnly);
   void Collect(const QString &source);
   void CollectMessageFiles(bool keep);
   void CollectRouting(bool keep);

@@ -1,30 +1,30 @@
 #include "exchange/sheets/ListSources.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include "exchange/sheets/SheetFile.h"
 #include "recipients/ListImport.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 
 namespace {
 
-/// None when the person gives up.
-std::optional<std::string> AskTable(const std::vector<std::string> &tables, TAsk &ask) {
+std::string AskTable(const std::vector<std::string> &tables, TAsk &ask) {
   if (tables.size() == 1) return tables[0];
   const std::optional<int> chosen =
       ask.AskChoice({.text = Loc("qsSheetChooseTable"), .choices = tables, .caption = Loc("qsImportCaption")});
-  return chosen ? std::optional(tables.at(static_cast<size_t>(*chosen))) : std::nullopt;
+  if (!chosen) throw EAbort();
+  return tables.at(static_cast<size_t>(*chosen));
 }
 
 std::optional<TImportedList> ReadSheet(const std::string &path, TAsk &ask) {
-  const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
-  const std::vector<std::string> tables = file->Tables();
-  if (tables.empty()) throw ETovarelle(Loc("qsNulResultImport"));
-  const std::optional<std::string> table = AskTable(tables, ask);
-  if (!table) return std::nullopt;
   TImportedList imported;
   ask.RunUntilEnough(LocFormat("qsImportLabel", FileNameOf(path)), [&](TProgress &progress) {
+    const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
+    const std::vector<std::string> tables = file->Tables();
+    if (tables.empty()) return;
     TSheetRows rows(&progress);
-    file->Read(*table, rows);
+    file->Read(AskTable(tables, ask), rows);
     imported = rows.TakeList(FileNameOf(path));
   });
   imported.Source = path;
@@ -45,11 +45,19 @@ std::optional<TImportedList> ReadFileOfAnyKind(const TListRequest &request, cons
   return std::nullopt;
 }
 
+/// Nobody in the address book can be written to.
+std::optional<TImportedList> OrTellNobody(TImportedList list, TAsk &ask) {
+  if (list.List.GetCount()) return list;
+  ask.Ask({.text = Loc("qsNoContacts"), .caption = Loc("qsImportCaption"), .picture = Picture::Information});
+  return std::nullopt;
+}
+
 } // namespace
 
-bool TListSources::IsUsable(RecipientSource source) const {
+Offer TListSources::OfferOf(RecipientSource source) const {
   const auto found = sources_.find(source);
-  return found != sources_.end() && (!found->second.IsUsable || found->second.IsUsable());
+  if (found == sources_.end()) return Offer::Hidden;
+  return found->second.OfferNow ? found->second.OfferNow() : Offer::Open;
 }
 
 std::optional<TImportedList> TListSources::Read(RecipientSource source, const TListRequest &request) const {
@@ -64,4 +72,31 @@ void AddFileSources(TListSources &sources, TAsk &ask) {
   };
   sources.Add(RecipientSource::Text, reader("Lists,all"));
   sources.Add(RecipientSource::Database, reader("Sheets,all"));
+}
+
+void AddContactSources(TListSources &sources, TAsk &ask, const TContactPrograms &programs) {
+  const auto add = [&](RecipientSource source, const char *name, auto read, auto offer) {
+    sources.Add(source, {.Read = [&ask, name, read](
+                                     const TListRequest &) { return OrTellNobody(ListOfContacts(read(), name), ask); },
+                         .OfferNow = offer});
+  };
+  const auto isThere = [](bool there) { return there ? Offer::Open : Offer::Hidden; };
+  add(
+      RecipientSource::WindowsContacts, "WinMail",
+      [folder = programs.WindowsContacts] { return VistaImportContacts(folder); },
+      [isThere, folder = programs.WindowsContacts] {
+        return isThere(DirectoryExists(folder) && !GetFiles(folder, "*.contact").empty());
+      });
+  add(
+      RecipientSource::AddressBook, "WAB",
+      [open = programs.OpenAddressBook] {
+        TWinAddressBook book(open);
+        return WabImport(book);
+      },
+      [isThere, open = programs.OpenAddressBook] { return isThere(TWinAddressBook(open).connect()); });
+  // Greyed: who chooses it is told how its contacts come in.
+  add(
+      RecipientSource::Outlook, "OTL",
+      [read = programs.ReadOutlook] { return (read ? read() : std::nullopt).value_or(std::vector<TContact>()); },
+      [read = programs.ReadOutlook] { return read && read() ? Offer::Open : Offer::Greyed; });
 }

@@ -6,7 +6,7 @@
 //
 // A room that has a source of its own adds it. What nobody has added can't be chosen anywhere.
 #pragma once
-#include "data/ImportedList.h"
+#include "exchange/sheets/Contacts.h"
 #include "shared/Ask.h"
 #include <functional>
 #include <map>
@@ -37,24 +37,35 @@ struct TListRequest {
   std::string Start = {}; // where that question begins: a folder or the last file
 };
 
+/// What a source is on this machine at the moment.
+enum class Offer { Hidden, Greyed, Open };
+
 struct TListSource {
   /// Asks what it has to know and tells what fails; none when there is no list in the end.
   std::function<std::optional<TImportedList>(const TListRequest &request)> Read;
-  /// There is something to read just now. Without it always.
-  std::function<bool()> IsUsable = {};
+  /// Without it always open.
+  std::function<Offer()> OfferNow = {};
 };
 
 class TListSources {
 public:
   void Add(RecipientSource source, TListSource reader) { sources_[source] = std::move(reader); }
-  /// This machine and this program can do it at all.
-  bool IsHere(RecipientSource source) const { return sources_.contains(source); }
-  bool IsUsable(RecipientSource source) const;
+  /// Hidden for a source that nobody has added.
+  Offer OfferOf(RecipientSource source) const;
+  bool IsOpen(RecipientSource source) const { return OfferOf(source) == Offer::Open; }
   std::optional<TImportedList> Read(RecipientSource source, const TListRequest &request = {}) const;
 
 private:
   std::map<RecipientSource, TListSource> sources_;
 };
 
-/// Text files, spreadsheets and database files, Windows contacts.
+/// Text files, spreadsheets and database files.
 void AddFileSources(TListSources &sources, TAsk &ask);
+
+/// Other programs of the machine that keep contacts. Neither of the first two exists on this system.
+struct TContactPrograms {
+  TOpenAddressBook OpenAddressBook = {};
+  TReadOutlookContacts ReadOutlook = {};
+  std::string WindowsContacts = {}; // a folder
+};
+void AddContactSources(TListSources &sources, TAsk &ask, const TContactPrograms &programs);

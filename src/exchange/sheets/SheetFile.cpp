@@ -1,19 +1,27 @@
 #include "exchange/sheets/SheetFile.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "exchange/sheets/AccessFile.h"
+#include "exchange/sheets/DbfFile.h"
+#include "exchange/sheets/XlsFile.h"
 #include "exchange/sheets/XlsxFile.h"
 #include "shared/Loc.h"
 #include <fstream>
+#include <string_view>
 
 namespace {
 
-enum class SheetKind { None, Xlsx };
+enum class SheetKind { None, Xlsx, Xls, Access, Dbf };
 
 SheetKind KindOf(const std::string &path) {
   char bytes[32] = {};
   std::ifstream(path, std::ios::binary).read(bytes, sizeof bytes);
   const std::string_view start(bytes, sizeof bytes);
   if (start.starts_with("PK\x03\x04") && TZippedXml(path).Has("xl/workbook.xml")) return SheetKind::Xlsx;
+  if (start.starts_with("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1")) return SheetKind::Xls;
+  if (start.substr(4).starts_with("Standard Jet DB") || start.substr(4).starts_with("Standard ACE DB"))
+    return SheetKind::Access;
+  if (ExtensionOf(path) == "dbf") return SheetKind::Dbf; // begins like anything else
   return SheetKind::None;
 }
 
@@ -30,6 +38,9 @@ bool IsSheetFile(const std::string &path) {
 std::unique_ptr<TSheetFile> OpenSheetFile(const std::string &path) {
   switch (KindOf(path)) {
   case SheetKind::Xlsx: return std::make_unique<TXlsxFile>(path);
+  case SheetKind::Xls: return std::make_unique<TXlsFile>(path);
+  case SheetKind::Access: return std::make_unique<TAccessFile>(path);
+  case SheetKind::Dbf: return std::make_unique<TDbfFile>(path);
   case SheetKind::None: break;
   }
   throw ETovarelle(LocFormat("qsSheetUnknown", FileNameOf(path)));

@@ -91,3 +91,10 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
     throw ETovarelle(imported.List.LastError());
   return imported;
 }
+
+TDataList TSheetRows::TakeRows() {
+  TDataList list;
+  hasValue_.resize(std::max<size_t>(names_.size(), 1), true);
+  if (count_) list.LoadFromText(FilledColumns(text_), {.Separator = '\t', .Header = HeaderLine::Absent});
+  return list;
+}

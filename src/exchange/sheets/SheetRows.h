@@ -20,9 +20,12 @@ public:
   /// The same for readers that wait for something.
   bool WantsMore(int64_t done = 0, int64_t total = 0) const;
   int Count() const { return count_; }
+  const std::vector<std::string> &Names() const { return names_; }
 
   /// What came in; `name` is what messages call the file.
   TImportedList TakeList(const std::string &name);
+  /// The same without a look at what the columns may hold: all rows, in their order.
+  TDataList TakeRows();
 
 private:
   std::string Header() const;

@@ -37,6 +37,7 @@ TEmptyList::TEmptyList() : card_(new QWidget) {
   const auto others = new QHBoxLayout;
   others->setSpacing(Space::Near);
   others->addStretch();
+  others->addWidget(button("BtnEmptySource", "download-simple", &TEmptyList::SourceWanted));
   others->addWidget(button("BtnEmptyPaste", "clipboard", &TEmptyList::PasteWanted));
   others->addWidget(button("BtnEmptyInsert", "user-plus", &TEmptyList::InsertWanted));
   others->addStretch();

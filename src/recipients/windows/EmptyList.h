@@ -13,6 +13,7 @@ public:
 
 signals:
   void ImportWanted();
+  void SourceWanted();
   void PasteWanted();
   void InsertWanted();
 

@@ -1,6 +1,8 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "base/Paths.h"
 #include "exchange/sheets/ListSources.h"
+#include "exchange/sheets/windows/DestSrcForm.h"
+#include "exchange/sql/SqlImport.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/FormDock.h"
@@ -70,6 +72,7 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
 
   connect(empty_, &TEmptyList::ImportWanted, this,
           [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
+  connect(empty_, &TEmptyList::SourceWanted, this, &TRecipientsPage::DestSrcButClick);
   connect(empty_, &TEmptyList::PasteWanted, this,
           [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
@@ -96,19 +99,64 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
                                            {"TBXSrcSQL", "file-sql", RecipientSource::Sql},
                                            {"TBXSrcArchive", "archive", RecipientSource::Archive},
                                            {"TBXSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists},
+                                           {"TBXSrcWab", "address-book", RecipientSource::AddressBook},
+                                           {"TBXSrcWindowsMail", "address-book-tabs", RecipientSource::WindowsContacts},
+                                           {"TBXSrcOutlook", "envelope-simple", RecipientSource::Outlook},
+                                           {"TBXSrcQuillamet", "broom", RecipientSource::Quillamet},
                                            {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
     const auto action = menu->addAction(Icon(icon), "");
     action->setObjectName(name);
-    connect(menu, &QMenu::aboutToShow, action,
-            [this, action, source = source] { action->setEnabled(CanChoose(source)); });
     connect(action, &QAction::triggered, this,
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
+    const auto update = [this, action, source = source] {
+      const Offer offer = OfferOf(source);
+      action->setEnabled(offer == Offer::Open);
+      const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
+                                    source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
+                                    source == RecipientSource::Quillamet;
+      action->setVisible(offer == Offer::Open || !isOfOtherProgram);
+    };
+    connect(menu, &QMenu::aboutToShow, action, update);
+    update();
   }
+  AddSqlActions(*menu);
   return menu;
 }
 
-bool TRecipientsPage::CanChoose(RecipientSource source) const {
-  return source == RecipientSource::Crm ? bool(ShowCRMModule) : Workspace().Sources.IsUsable(source);
+/// What can be done with a list that is fetched again from its database.
+void TRecipientsPage::AddSqlActions(QMenu &menu) {
+  QAction *separator = menu.addSeparator();
+  const auto add = [&](const char *name, const char *icon, std::function<void()> run) {
+    QAction *action = menu.addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { PostOnce(this, "import", run); });
+    return action;
+  };
+  QAction *now = add("aSQLUpdateNow", "arrow-clockwise", [this] {
+    const TFlagged importing(Workspace().Flags, AppFlag::Importing);
+    if (Workspace().SqlImports.UpdateRecipients()) Workspace().Recipients.OfferToClean();
+    ListChanged();
+  });
+  QAction *stop = add("aSQLUpdateDelete", "x-circle", [this] { Workspace().SqlImports.StopUpdating(); });
+  const auto update = [this, separator, now, stop] {
+    const bool isPresent = Workspace().Campaign.Preferences.AutoUpdate.IsPresent();
+    for (QAction *action : {separator, now, stop}) action->setVisible(isPresent);
+    now->setEnabled(Workspace().SqlImports.CanUpdateNow());
+  };
+  connect(&menu, &QMenu::aboutToShow, stop, update);
+  update();
+}
+
+Offer TRecipientsPage::OfferOf(RecipientSource source) const {
+  if (source == RecipientSource::Crm) return ShowCRMModule ? Offer::Open : Offer::Hidden;
+  return Workspace().Sources.OfferOf(source);
+}
+
+void TRecipientsPage::DestSrcButClick() {
+  PostOnce(this, "import", [this] {
+    TDestSrcForm form([this](RecipientSource source) { return OfferOf(source); });
+    if (const std::optional<RecipientSource> source = form.Run()) DestImportAddOrReplace(*source);
+  });
 }
 
 void TRecipientsPage::MakeMenus() {
@@ -179,7 +227,10 @@ QWidget *TRecipientsPage::MakeToolBar() {
     connect(run, &QAction::changed, button, [button, run] { button->setEnabled(run->isEnabled()); });
     return button;
   };
-  row->Add(MenuButton("BtnSource", sourceMenu_));
+  QToolButton *source = MenuButton("BtnSource", sourceMenu_);
+  source->setPopupMode(QToolButton::MenuButtonPopup);
+  connect(source, &QToolButton::clicked, this, &TRecipientsPage::DestSrcButClick);
+  row->Add(source);
   row->Add(command("BtnInsert", "Insrerundestinataire1", Icon("plus")));
   row->Add(command("BtnDelete", "Supprimerlaslection1", Icon("trash")));
   row->AddSpace();
@@ -232,7 +283,7 @@ void TRecipientsPage::ShowCounts() {
 
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
-  if (!workspace.Campaign.IsOpen() || !CanChoose(source)) return;
+  if (!workspace.Campaign.IsOpen() || OfferOf(source) != Offer::Open) return;
   if (source == RecipientSource::Crm) return ShowCRMModule();
   emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;

@@ -37,7 +37,10 @@ private:
   QWidget *MakeToolBar();
   QToolButton *MenuButton(const char *name, QMenu *menu);
   QMenu *MakeSourceMenu();
-  bool CanChoose(RecipientSource source) const;
+  void AddSqlActions(QMenu &menu);
+  Offer OfferOf(RecipientSource source) const;
+  /// Lets the person choose where the list comes from.
+  void DestSrcButClick();
   void ListChanged();
   void ShowCounts();
   void Watch();

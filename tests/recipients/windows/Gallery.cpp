@@ -1,6 +1,10 @@
 #include "support/Gallery.h"
 #include "base/Files.h"
+#include "exchange/sheets/windows/DestSrcForm.h"
+#include "exchange/sheets/windows/FormAddDests.h"
+#include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "recipients/RecipientColumns.h"
+#include "recipients/Recipients.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
 #include "recipients/windows/FormDock.h"
@@ -81,5 +85,22 @@ int main(int argc, char **argv) {
                             AssetsFolder() + "Loc/lngrules.dat");
     rules.show();
     Save(rules, folder + "7-language.png");
+    TDestSrcForm sources([](RecipientSource source) {
+      return source == RecipientSource::Archive || source == RecipientSource::Sql            ? Offer::Greyed
+             : source < RecipientSource::Campaign || source == RecipientSource::MailingLists ? Offer::Open
+                                                                                             : Offer::Hidden;
+    });
+    sources.show();
+    Save(sources, folder + "8-sources.png");
+    TDataList other;
+    other.LoadFromText("COURRIEL;PRENOM;Nom;Ville;Fidélité;Notes\nx@x.example;Zoé;Martin;Lyon;12;\n");
+    TColumnPairs columns(workspace.Recipients.List(), other);
+    columns.AddOneCol();
+    TFormAddDests pairs(columns);
+    pairs.show();
+    Save(pairs, folder + "9-pairs.png");
+    TMailinglistsImportForm lists(workspace, workspace.Tracking, workspace.Internet);
+    lists.show();
+    Save(lists, folder + "10-lists.png");
   });
 }

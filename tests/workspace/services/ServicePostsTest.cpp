@@ -102,11 +102,8 @@ TEST_F(ServicePosts, AMailingListIsFetchedWithItsPassword) {
   WriteFile(Service.Data() + "secret.txt", "nobody's");
   const auto ask = [&](const std::string &list, const std::string &token, const std::string &password) {
     std::optional<TMailingListResult> result;
-    TMailingListJob job{.ServiceUrl = Service.ProgramsUrl() + "/",
-                        .ListId = list,
-                        .OutputFile = Disk / "list.txt",
-                        .Lng = "fr",
-                        .Secret = Service.Secret()};
+    TMailingListJob job{
+        .ServiceUrl = Service.ProgramsUrl() + "/", .ListId = list, .Lng = "fr", .Secret = Service.Secret()};
     if (!list.empty()) job.PassPhrase = password, job.Key = MailingListKey(token, password);
     const TJobHandle handle =
         MailingListJob(Workspace->Jobs, job, {.OnEnd = [&](const TMailingListResult &ended) { result = ended; }});
@@ -124,17 +121,16 @@ TEST_F(ServicePosts, AMailingListIsFetchedWithItsPassword) {
     const TMailingListResult refused = ask(list, lines[1], password);
     EXPECT_EQ(refused.Code, 410) << list;
     EXPECT_THAT(refused.ErrorText, StartsWith("Unknown list"));
-    EXPECT_FALSE(FileExists(Disk / "list.txt"));
+    EXPECT_EQ(refused.ListText, "");
   }
   const TMailingListResult fetched = ask("News & more", lines[1], "open sésame");
   EXPECT_EQ(fetched.Code, 0) << fetched.ErrorText;
   EXPECT_EQ(fetched.Count, 2);
-  EXPECT_EQ(ReadFile(Disk / "list.txt"), "zoe@example.com\tÉmile\tZoé\t" + Loc("QsCRMCivilityMme") +
-                                             "\t07/03/2011\r\nmax@example.com\tMuster\tMax\t5\t\r\n");
+  EXPECT_EQ(fetched.ListText, "zoe@example.com\tÉmile\tZoé\t" + Loc("QsCRMCivilityMme") +
+                                  "\t07/03/2011\r\nmax@example.com\tMuster\tMax\t5\t\r\n");
 }
 
 TEST(MailingLists, OnlyAWholeListHasACode) {
-  const TTemporaryFolder disk;
   const struct {
     std::string body;
     int code;
@@ -148,9 +144,9 @@ TEST(MailingLists, OnlyAWholeListHasACode) {
                {"a\nb\n", -1003, ""},
                {std::string(5000, 'a') + "\n.\n0\nOK\n", 0, std::string(5000, 'a') + "\n"}};
   for (const auto &[body, code, rows] : cases) {
-    WriteFile(disk / "list", body);
-    EXPECT_EQ(CutMailingListEnd(disk / "list"), code) << body;
-    EXPECT_EQ(ReadFile(disk / "list"), rows) << body;
+    std::string answer = body;
+    EXPECT_EQ(CutMailingListEnd(answer), code) << body;
+    EXPECT_EQ(answer, rows) << body;
   }
   EXPECT_EQ(LocalMailingListRow("a\tb\tc\t5\t2011-03-07", "us"), "a\tb\tc\t5\t3/07/2011");
 }

@@ -75,7 +75,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
-  tree_->setHeaderLabels(QString::fromStdString(Loc("qsFormAddDestsHeaders")).split('|'));
+  tree_->setHeaderLabels(QString::fromStdString(Loc("qsFormAddDestsHeaders")).split("\r\n"));
   ShowPairs(0);
   tree_->setFocus();
 }

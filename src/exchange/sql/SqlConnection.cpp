@@ -1,0 +1,378 @@
+#include "exchange/sql/SqlConnection.h"
+#include "base/Errors.h"
+#include "exchange/sheets/CellFormat.h"
+#include "shared/Charsets.h"
+#include "shared/Dates.h"
+#include "shared/Loc.h"
+#include "shared/Programs.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <charconv>
+#include <sql.h>
+#include <sqlext.h>
+#include <sqlucode.h>
+
+namespace {
+
+constexpr int Utf16 = 1200;
+
+/// UTF-16 with a zero at its end.
+std::vector<SQLWCHAR> Wide(std::string_view text) {
+  const std::string bytes = EncodeText(text, Utf16);
+  std::vector<SQLWCHAR> wide(bytes.size() / 2 + 1);
+  std::copy(bytes.begin(), bytes.end(), reinterpret_cast<char *>(wide.data()));
+  return wide;
+}
+
+std::string Narrow(const SQLWCHAR *text, size_t length) {
+  std::string result(length, '\0');
+  for (size_t i = 0; i < length; ++i) {
+    if (text[i] >= 0x80) return DecodeText({reinterpret_cast<const char *>(text), length * 2}, Utf16);
+    result[i] = static_cast<char>(text[i]);
+  }
+  return result;
+}
+
+[[noreturn]] void Fail(SQLSMALLINT kind, SQLHANDLE handle) {
+  std::string message;
+  SQLWCHAR state[6], text[1024];
+  SQLINTEGER native = 0;
+  SQLSMALLINT length = 0;
+  for (SQLSMALLINT i = 1;
+       SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i)
+    message += (i > 1 ? "\r\n" : "") + Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
+  throw ETovarelle(message.empty() ? Loc("qsSQLNoAnswer") : message);
+}
+
+bool IsFreeTds(std::string_view driver) { return PosFromNoCase("FreeTDS", driver) != std::string_view::npos; }
+
+/// Braces keep ";" in a value. MariaDB's driver wants "}" doubled in them, FreeTDS doesn't know that.
+std::string Value(const std::string &driver, const std::string &value) {
+  return "{" + (IsFreeTds(driver) ? value : Replace(value, "}", "}}")) + "};";
+}
+
+} // namespace
+
+SqlKind TSqlSettings::Kind() const {
+  return IsMySQLDriver(Driver) ? SqlKind::MySql : IsOracleDriver(Driver) ? SqlKind::Oracle : SqlKind::SqlServer;
+}
+
+std::string TSqlSettings::ConnectionString() const {
+  const SqlKind kind = Kind();
+  std::string text = "Driver={" + Driver + "};";
+  if (kind == SqlKind::Oracle)
+    return text + "Dbq=" + Value(Driver, Server) + "Uid=" + Value(Driver, User) + "Pwd=" + Value(Driver, Password);
+  const size_t colon = Server.rfind(':');
+  const bool hasPort = colon != std::string::npos && IsInCharSet(Server.substr(colon + 1), "0123456789");
+  const std::string host = Server.substr(0, hasPort ? colon : std::string::npos);
+  const std::string port = hasPort ? Server.substr(colon + 1) : "";
+  if (kind == SqlKind::SqlServer && hasPort && !IsFreeTds(Driver)) text += "Server=" + Value(Driver, host + "," + port);
+  else text += "Server=" + Value(Driver, host) + (hasPort ? "Port=" + port + ";" : "");
+  text += "Database=" + Value(Driver, Database);
+  if (kind == SqlKind::SqlServer && WindowsLogin) return text + "Trusted_Connection=yes;";
+  text += "Uid=" + Value(Driver, User) + "Pwd=" + Value(Driver, Password);
+  // A silent server counts as gone after a while; large answers come piece by piece.
+  if (kind == SqlKind::MySql) text += "Option=1048579;CONN_TIMEOUT=15;READ_TIMEOUT=60;WRITE_TIMEOUT=60;";
+  return text;
+}
+
+/// One request and its answer.
+class TSqlConnection::TStatement {
+public:
+  TStatement(TSqlConnection &connection, const std::string &request, const std::vector<std::string> &parameters)
+      : connection_(connection) {
+    if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection.connection_, &handle_)))
+      Fail(SQL_HANDLE_DBC, connection.connection_);
+    connection.running_ = handle_;
+    for (const std::string &parameter : parameters) {
+      const std::vector<SQLWCHAR> &text = parameters_.emplace_back(Wide(parameter));
+      lengths_.push_back(SQL_NTS);
+      (void)text;
+    }
+    for (size_t i = 0; i < parameters_.size(); ++i)
+      Check(SQLBindParameter(handle_, static_cast<SQLUSMALLINT>(i + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR,
+                             std::max<SQLULEN>(parameters_[i].size() - 1, 1), 0, parameters_[i].data(), 0,
+                             &lengths_[i]));
+    std::vector<SQLWCHAR> text = Wide(request);
+    const SQLRETURN result = SQLExecDirectW(handle_, text.data(), SQL_NTS);
+    if (result != SQL_NO_DATA) Check(result);
+    Describe();
+  }
+  ~TStatement() {
+    connection_.running_ = nullptr;
+    SQLFreeHandle(SQL_HANDLE_STMT, handle_);
+  }
+  TStatement(const TStatement &) = delete;
+  TStatement &operator=(const TStatement &) = delete;
+
+  const std::vector<std::string> &Names() const { return names_; }
+  SQLSMALLINT TypeOf(size_t column) const { return columns_[column].SqlType; }
+  /// False behind the last row.
+  bool Next() {
+    if (columns_.empty()) return false; // it was a command
+    if (next_ < fetched_) return ++next_, true;
+    next_ = fetched_ = 0;
+    const SQLRETURN result = SQLFetch(handle_);
+    if (result == SQL_NO_DATA) return false;
+    Check(result);
+    next_ = 1;
+    if (rowsOfBlock_ == 1) fetched_ = 1;
+    return fetched_ > 0;
+  }
+  std::string Field(size_t index) {
+    TColumn &column = columns_[index];
+    const size_t row = next_ - 1;
+    if (column.Room.empty()) return LongText(static_cast<SQLUSMALLINT>(index + 1));
+    const SQLLEN length = column.Lengths[row];
+    if (length == SQL_NULL_DATA) return "";
+    const char *const value = column.Room.data() + row * column.Width;
+    if (column.Type == SQL_C_TYPE_TIMESTAMP) return Date(*reinterpret_cast<const SQL_TIMESTAMP_STRUCT *>(value));
+    const size_t count = std::min(static_cast<size_t>(length), column.Width - 2) / 2;
+    return Shown(column, Narrow(reinterpret_cast<const SQLWCHAR *>(value), count));
+  }
+
+private:
+  struct TColumn {
+    SQLSMALLINT Type = SQL_C_WCHAR, SqlType = SQL_VARCHAR;
+    size_t Width = 0; // bytes of a value
+    std::vector<char> Room = {};
+    std::vector<SQLLEN> Lengths = {};
+  };
+
+  void Check(SQLRETURN result) const {
+    if (!SQL_SUCCEEDED(result)) Fail(SQL_HANDLE_STMT, handle_);
+  }
+
+  void Describe() {
+    constexpr size_t blockBytes = 1 << 20, mostRows = 500, longest = 4000;
+    SQLSMALLINT count = 0;
+    Check(SQLNumResultCols(handle_, &count));
+    size_t rowBytes = 0;
+    bool hasLong = false;
+    for (SQLSMALLINT i = 0; i < count; ++i) {
+      SQLWCHAR name[256];
+      SQLSMALLINT length = 0, type = 0, decimals = 0, nullable = 0;
+      SQLULEN size = 0;
+      Check(SQLDescribeColW(handle_, static_cast<SQLUSMALLINT>(i + 1), name, std::size(name), &length, &type, &size,
+                            &decimals, &nullable));
+      names_.push_back(Narrow(name, std::min<size_t>(static_cast<size_t>(length), std::size(name) - 1)));
+      TColumn &column = columns_.emplace_back();
+      column.SqlType = type;
+      const bool isDate = type == SQL_TYPE_DATE || type == SQL_TYPE_TIMESTAMP || type == SQL_DATETIME;
+      if (isDate) column.Type = SQL_C_TYPE_TIMESTAMP, column.Width = sizeof(SQL_TIMESTAMP_STRUCT);
+      else if (size == 0 || size > longest) hasLong = true;
+      else column.Width = (std::max<size_t>(size, 40) + 2) * 2 * sizeof(SQLWCHAR); // a character may take two
+      rowBytes += column.Width;
+    }
+    if (count == 0) return;
+    rowsOfBlock_ = hasLong ? 1 : std::clamp<size_t>(blockBytes / std::max<size_t>(rowBytes, 1), 1, mostRows);
+    SQLSetStmtAttr(handle_, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rowsOfBlock_), 0);
+    SQLSetStmtAttr(handle_, SQL_ATTR_ROWS_FETCHED_PTR, &fetched_, 0);
+    for (size_t i = 0; i < columns_.size(); ++i) {
+      TColumn &column = columns_[i];
+      // Values that are asked for one by one must come behind the bound ones.
+      const bool isBehindLong =
+          hasLong && std::any_of(columns_.begin(), columns_.begin() + static_cast<std::ptrdiff_t>(i + 1),
+                                 [](const TColumn &c) { return c.Width == 0; });
+      if (isBehindLong && column.Type == SQL_C_WCHAR) column.Width = 0;
+      if (column.Width == 0) continue;
+      column.Room.resize(column.Width * rowsOfBlock_);
+      column.Lengths.resize(rowsOfBlock_);
+      Check(SQLBindCol(handle_, static_cast<SQLUSMALLINT>(i + 1), column.Type, column.Room.data(),
+                       static_cast<SQLLEN>(column.Width), column.Lengths.data()));
+    }
+  }
+
+  std::string LongText(SQLUSMALLINT column) {
+    std::vector<SQLWCHAR> text;
+    SQLWCHAR room[8192];
+    for (SQLLEN length = 0;;) {
+      const SQLRETURN result = SQLGetData(handle_, column, SQL_C_WCHAR, room, sizeof room, &length);
+      if (result == SQL_NO_DATA) break;
+      Check(result);
+      if (length == SQL_NULL_DATA) return "";
+      const bool isWhole = result == SQL_SUCCESS;
+      const size_t count = isWhole ? static_cast<size_t>(length) / 2 : std::size(room) - 1;
+      text.insert(text.end(), room, room + count);
+      if (isWhole) break;
+    }
+    return Shown(columns_[column - 1u], Narrow(text.data(), text.size()));
+  }
+
+  static std::string Date(const SQL_TIMESTAMP_STRUCT &d) {
+    const TDateTime date(d.year, d.month, d.day, d.hour, d.minute, d.second);
+    if (!d.hour && !d.minute && !d.second) return InterfaceDate(date);
+    return InterfaceDate(date) + FormatDateTime(d.second ? " hh:nn:ss" : " hh:nn", date);
+  }
+
+  static std::string Shown(const TColumn &column, std::string text) {
+    switch (column.SqlType) {
+    case SQL_BIT: return text == "0" || text.empty() ? Loc("qsSheetFalse") : Loc("qsSheetTrue");
+    case SQL_DECIMAL:
+    case SQL_NUMERIC:
+    case SQL_REAL:
+    case SQL_FLOAT:
+    case SQL_DOUBLE:
+      if (HasDecimalComma()) std::replace(text.begin(), text.end(), '.', ',');
+      return text;
+    case SQL_CHAR:
+    case SQL_WCHAR: // filled with blanks
+      text.erase(text.find_last_not_of(' ') + 1);
+      return text;
+    case SQL_BINARY:
+    case SQL_VARBINARY:
+    case SQL_LONGVARBINARY: return "";
+    default: return text;
+    }
+  }
+
+  TSqlConnection &connection_;
+  SQLHSTMT handle_ = nullptr;
+  std::vector<std::vector<SQLWCHAR>> parameters_;
+  std::vector<SQLLEN> lengths_;
+  std::vector<std::string> names_;
+  std::vector<TColumn> columns_;
+  size_t rowsOfBlock_ = 1, next_ = 0;
+  SQLULEN fetched_ = 0;
+};
+
+TSqlConnection::TSqlConnection(const TSqlSettings &settings) : kind_(settings.Kind()) {
+  SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
+  SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+  SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
+  constexpr intptr_t seconds = 15;
+  SQLSetConnectAttrW(connection_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(seconds), 0);
+  std::vector<SQLWCHAR> text = Wide(settings.ConnectionString());
+  if (SQL_SUCCEEDED(
+          SQLDriverConnectW(connection_, nullptr, text.data(), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT)))
+    return;
+  try {
+    Fail(SQL_HANDLE_DBC, connection_);
+  } catch (...) {
+    SQLFreeHandle(SQL_HANDLE_DBC, connection_);
+    SQLFreeHandle(SQL_HANDLE_ENV, environment_);
+    throw;
+  }
+}
+
+TSqlConnection::~TSqlConnection() {
+  SQLEndTran(SQL_HANDLE_DBC, connection_, SQL_ROLLBACK);
+  SQLDisconnect(connection_);
+  SQLFreeHandle(SQL_HANDLE_DBC, connection_);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment_);
+}
+
+void TSqlConnection::ReadOnly() {
+  if (kind_ == SqlKind::MySql) TStatement(*this, "START TRANSACTION READ ONLY", {});
+  if (kind_ != SqlKind::Oracle) return;
+  SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
+  TStatement(*this, "SET TRANSACTION READ ONLY", {});
+}
+
+void TSqlConnection::Cancel() {
+  if (running_) SQLCancel(running_);
+}
+
+void TSqlConnection::Read(const std::string &request, TSheetRows &rows, int limit,
+                          const std::vector<std::string> &parameters) {
+  // Oracle refuses the sign that others let stand at the end.
+  const std::string text = kind_ == SqlKind::Oracle ? TrimRightChars(request, "; \t\r\n") : request;
+  // The request runs as typed, and the server still doesn't make a million rows for a look at ten.
+  if (limit >= 0 && kind_ == SqlKind::MySql)
+    TStatement(*this, "SET SESSION sql_select_limit=" + std::to_string(limit), {});
+  TStatement statement(*this, text, parameters);
+  rows.SetNames(statement.Names());
+  for (int count = 0; count != limit && statement.Next(); ++count) {
+    for (size_t i = 0; i < statement.Names().size(); ++i) rows.Cell(static_cast<int>(i), statement.Field(i));
+    if (!rows.EndRow(count)) return;
+  }
+}
+
+std::vector<std::vector<std::string>> TSqlConnection::Rows(const std::string &request,
+                                                           const std::vector<std::string> &parameters) {
+  std::vector<std::vector<std::string>> rows;
+  for (TStatement statement(*this, request, parameters); statement.Next();) {
+    std::vector<std::string> &row = rows.emplace_back();
+    for (size_t i = 0; i < statement.Names().size(); ++i) row.push_back(statement.Field(i));
+  }
+  return rows;
+}
+
+std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &request) {
+  const TStatement statement(*this, request, {});
+  std::vector<TColumn> columns;
+  for (size_t i = 0; i < statement.Names().size(); ++i) {
+    TColumn &column = columns.emplace_back(TColumn{.Name = statement.Names()[i]});
+    switch (statement.TypeOf(i)) {
+    case SQL_BIT: column.Kind = Value::Bool; break;
+    case SQL_TINYINT:
+    case SQL_SMALLINT:
+    case SQL_INTEGER:
+    case SQL_BIGINT:
+    case SQL_DECIMAL:
+    case SQL_NUMERIC:
+    case SQL_REAL:
+    case SQL_FLOAT:
+    case SQL_DOUBLE: column.Kind = Value::Number; break;
+    case SQL_DATETIME:
+    case SQL_TYPE_DATE:
+    case SQL_TYPE_TIMESTAMP: column.Kind = Value::Date; break;
+    default: break;
+    }
+  }
+  return columns;
+}
+
+/// All of them or none. The values of a column stand one behind the other, each in a place as long as the longest.
+bool TSqlConnection::RunTogether(const std::string &command, std::span<const TValues> rows) {
+  const size_t count = rows.size(), columns = rows[0].size();
+  std::vector<std::vector<SQLWCHAR>> values(columns);
+  std::vector<std::vector<SQLLEN>> lengths(columns, std::vector<SQLLEN>(count, SQL_NULL_DATA));
+  SQLHSTMT statement = nullptr;
+  SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement);
+  const std::shared_ptr<void> release(nullptr, [&](void *) { SQLFreeHandle(SQL_HANDLE_STMT, statement); });
+  SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(count), 0);
+  for (size_t column = 0; column < columns; ++column) {
+    std::vector<std::vector<SQLWCHAR>> texts(count);
+    size_t longest = 2;
+    for (size_t row = 0; row < count; ++row)
+      if (const auto &value = rows[row][column]) {
+        texts[row] = Wide(*value);
+        longest = std::max(longest, texts[row].size());
+        lengths[column][row] = static_cast<SQLLEN>((texts[row].size() - 1) * sizeof(SQLWCHAR));
+      }
+    values[column].resize(longest * count);
+    for (size_t row = 0; row < count; ++row)
+      std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * longest);
+    SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR,
+                     longest - 1, 0, values[column].data(), static_cast<SQLLEN>(longest * sizeof(SQLWCHAR)),
+                     lengths[column].data());
+  }
+  std::vector<SQLWCHAR> text = Wide(command);
+  const SQLRETURN result = SQLExecDirectW(statement, text.data(), SQL_NTS);
+  const bool wentWell = SQL_SUCCEEDED(result) || result == SQL_NO_DATA;
+  SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
+  return wentWell;
+}
+
+/// A refused row is found by halves.
+void TSqlConnection::RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went,
+                             size_t first) {
+  if (RunTogether(command, rows)) {
+    std::fill_n(went.begin() + static_cast<std::ptrdiff_t>(first), rows.size(), true);
+  } else if (rows.size() > 1) {
+    const size_t half = rows.size() / 2;
+    RunPart(command, rows.first(half), went, first);
+    RunPart(command, rows.subspan(half), went, first + half);
+  }
+}
+
+std::vector<bool> TSqlConnection::RunForEach(const std::string &command, const std::vector<TValues> &rows) {
+  constexpr size_t together = 1000;
+  std::vector<bool> went(rows.size());
+  SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
+  for (size_t first = 0; first < rows.size(); first += together)
+    RunPart(command, std::span(rows).subspan(first, std::min(together, rows.size() - first)), went, first);
+  SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_ON), 0);
+  return went;
+}

@@ -1,0 +1,72 @@
+// A connection to a database server through its ODBC driver. Every failure is an ETovarelle with the driver's own words.
+//
+// The drivers take and give texts in UTF-16: some spoil letters in narrow ones.
+#pragma once
+#include "exchange/sheets/SheetRows.h"
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The servers differ in their statements and in the forms of their names.
+enum class SqlKind { SqlServer, MySql, Oracle };
+
+/// What people fill in, under a name of theirs.
+struct TSqlSettings {
+  std::string Name, Driver; // a driver as "odbcinst.ini" calls it
+  std::string Server;       // with its port behind ":"; for Oracle the name of its service
+  std::string Database, User, Password;
+  bool WindowsLogin = false; // of SQL Server
+  SqlKind Kind() const;
+  /// Without what is required nothing is tried.
+  bool IsComplete() const {
+    return !Driver.empty() && !Server.empty() && (Kind() == SqlKind::Oracle || !Database.empty());
+  }
+  /// For the driver.
+  std::string ConnectionString() const;
+};
+
+class TSqlConnection {
+public:
+  explicit TSqlConnection(const TSqlSettings &settings);
+  ~TSqlConnection();
+  TSqlConnection(const TSqlConnection &) = delete;
+  TSqlConnection &operator=(const TSqlConnection &) = delete;
+  SqlKind Kind() const { return kind_; }
+
+  /// Hands out the rows of a request, at most `limit` of them. Values as people see them; those of a column have one
+  /// form. `parameters` fill the places "?".
+  void Read(const std::string &request, TSheetRows &rows, int limit = -1,
+            const std::vector<std::string> &parameters = {});
+  /// For short answers: the texts of the first columns.
+  std::vector<std::vector<std::string>> Rows(const std::string &request,
+                                             const std::vector<std::string> &parameters = {});
+  /// Runs a command for each row of values, none for NULL, many rows in one exchange. Tells for each row whether it went
+  /// well: a refused one leaves the others alone.
+  using TValues = std::vector<std::optional<std::string>>;
+  std::vector<bool> RunForEach(const std::string &command, const std::vector<TValues> &rows);
+  /// The columns of a request, without its rows.
+  enum class Value { Text, Number, Date, Bool };
+  struct TColumn {
+    std::string Name;
+    Value Kind = Value::Text;
+    bool IsKey = false;
+  };
+  std::vector<TColumn> Columns(const std::string &request);
+  /// What follows changes nothing there, where the server has such a state.
+  void ReadOnly();
+  /// From another thread: ends a request that the server is working on.
+  void Cancel();
+
+private:
+  class TStatement;
+  bool RunTogether(const std::string &command, std::span<const TValues> rows);
+  void RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went, size_t first);
+  void *environment_ = nullptr, *connection_ = nullptr;
+  void *running_ = nullptr; // the statement, for Cancel
+  SqlKind kind_;
+};

@@ -1,0 +1,71 @@
+#include "exchange/sql/SqlConnections.h"
+#include "shared/Charsets.h"
+#include "shared/Ciphers.h"
+#include "shared/OptionsFile.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+constexpr std::string_view Between = "¤";
+constexpr const char *Section = "SQLInfos";
+
+std::vector<std::string> FieldsOf(std::string_view line) {
+  std::vector<std::string> fields;
+  for (size_t at; (at = line.find(Between)) != std::string_view::npos; line.remove_prefix(at + Between.size()))
+    fields.emplace_back(line.substr(0, at));
+  fields.emplace_back(line);
+  return fields;
+}
+
+} // namespace
+
+TSqlConnections::TSqlConnections(const std::string &applicationData) : applicationData_(applicationData) {
+  const TIni options = TOptionsFile(applicationData).Read();
+  LastUsed = options.ReadString("SQLLastUsed", "LastConnection");
+  for (const auto &[number, line] : options.Values(Section)) {
+    std::vector<std::string> f = FieldsOf(DecodeMixed(line));
+    if (f.size() < 7 || f[0].empty()) continue;
+    items_.push_back({.Name = f[0],
+                      .Driver = f[1],
+                      .Server = f[2],
+                      .Database = f[3],
+                      .User = f[5],
+                      .Password = f[6].empty() ? "" : DecodeBlowfish(f[6]),
+                      .WindowsLogin = f[4] == "1"});
+  }
+}
+
+void TSqlConnections::Save() const {
+  TOptionsFile(applicationData_).Change([this](TIni &options) {
+    options.WriteString("SQLLastUsed", "LastConnection", LastUsed);
+    options.EraseSection(Section);
+    int number = 0;
+    for (const TSqlSettings &s : items_) {
+      std::string line;
+      for (const std::string &field : {s.Name, s.Driver, s.Server, s.Database, std::string(s.WindowsLogin ? "1" : "0"),
+                                       s.User, s.Password.empty() ? "" : EncodeBlowfish(s.Password)})
+        line += (line.empty() ? "" : std::string(Between)) + Replace(field, Between, "");
+      options.WriteString(Section, std::to_string(number++), line);
+    }
+  });
+}
+
+const TSqlSettings *TSqlConnections::Find(std::string_view name) const {
+  const auto found = std::find_if(items_.begin(), items_.end(),
+                                  [&](const TSqlSettings &item) { return LowerText(item.Name) == LowerText(name); });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+void TSqlConnections::Put(const TSqlSettings &settings) {
+  if (const TSqlSettings *old = Find(settings.Name)) items_[static_cast<size_t>(old - items_.data())] = settings;
+  else items_.push_back(settings);
+}
+
+void TSqlConnections::Delete(std::string_view name) {
+  if (const TSqlSettings *old = Find(name)) items_.erase(items_.begin() + (old - items_.data()));
+}
+
+bool TSqlConnections::IsFreeName(std::string_view name) const {
+  return !TrimView(name).empty() && name.find(Between) == std::string_view::npos && !Find(TrimView(name));
+}

@@ -1,0 +1,24 @@
+// The connections that people have named, in "Options.Ini" [SQLInfos]: a line for each, "name¤driver¤server¤database¤
+// 0 or 1 for a Windows login¤user¤enciphered password". Letter case doesn't tell names apart.
+#pragma once
+#include "exchange/sql/SqlConnection.h"
+#include <optional>
+
+class TSqlConnections {
+public:
+  /// Throws EFileError, as Save does.
+  explicit TSqlConnections(const std::string &applicationData);
+  void Save() const;
+  const std::vector<TSqlSettings> &Items() const { return items_; }
+  const TSqlSettings *Find(std::string_view name) const;
+  /// Replaces the one of that name, else adds it.
+  void Put(const TSqlSettings &settings);
+  void Delete(std::string_view name);
+  /// Free, not empty, and without the sign that stands between fields.
+  bool IsFreeName(std::string_view name) const;
+  std::string LastUsed;
+
+private:
+  const std::string applicationData_;
+  std::vector<TSqlSettings> items_;
+};

@@ -1,0 +1,22 @@
+// Writes lists into a database: into a new table, or into one that is there, whose rows are then found by their keys.
+// Columns that nothing is written to stay as they are.
+#pragma once
+#include "data/DataList.h"
+#include "exchange/sql/SqlConnection.h"
+
+struct TSqlExportResult {
+  int Added = 0, Errors = 0, Updated = 0;
+};
+
+/// Columns for these fields, wide enough for every value; that of the addresses is the key. Throws ETovarelle.
+void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
+                    const std::vector<int> &fields);
+
+struct TSqlField {
+  TSqlConnection::TColumn Column; // of the table
+  int Field = -1;                 // of the list
+};
+/// Into columns of any kind: values go in the form of their column, empty ones as NULL. A stopped export keeps what was
+/// written until then.
+TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
+                            const std::vector<TRow> &rows, TProgress *progress = nullptr);

@@ -1,0 +1,261 @@
+#include "exchange/sql/SqlImport.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
+#include "deliverability/lists/ListEntries.h"
+#include "shared/Ciphers.h"
+#include "shared/Loc.h"
+#include "shared/OptionsFile.h"
+#include "shared/Programs.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+namespace {
+
+using TClock = std::chrono::steady_clock;
+constexpr auto LookInterval = std::chrono::milliseconds(20);
+constexpr auto LongestSilence = std::chrono::seconds(120), TimeToStop = std::chrono::seconds(2);
+constexpr const char *Approved = "SQLApproved";
+
+/// Shared by who waits and by the thread that talks to the server. A server that says nothing may hold that thread for
+/// ever: then it is left alone, with what is here.
+struct TTalk : TProgress {
+  std::atomic<int64_t> Rows = 0;
+  std::atomic<bool> IsStopped = false, HasEnough = false, HasEnded = false;
+  std::mutex Mutex;
+  std::shared_ptr<TSqlConnection> Connection;
+  TImportedList List;
+  std::exception_ptr Failure;
+
+  bool Step(int64_t done, int64_t) override {
+    Rows = done + 1;
+    return !IsStopped;
+  }
+  void Say(std::string_view) override {}
+  bool IsEnough() const override { return HasEnough; }
+  void Cancel() {
+    const std::lock_guard lock(Mutex);
+    if (Connection) Connection->Cancel();
+  }
+};
+
+void Talk(TTalk &talk, const TSqlChoice &choice) {
+  TSheetRows rows(&talk);
+  const auto connection = std::make_shared<TSqlConnection>(choice.Connection);
+  {
+    const std::lock_guard lock(talk.Mutex);
+    talk.Connection = connection;
+  }
+  try {
+    connection->ReadOnly();
+    connection->Read(choice.Request, rows);
+  } catch (const EAbort &) {
+    throw;
+  } catch (const ETovarelle &) {
+    if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
+  }
+  {
+    const std::lock_guard lock(talk.Mutex);
+    talk.Connection.reset();
+  }
+  talk.List = rows.TakeList(choice.Table);
+}
+
+std::string DigestOf(const TAutoUpdateListInfos &infos) {
+  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + infos.Request);
+}
+
+} // namespace
+
+TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
+  const auto talk = std::make_shared<TTalk>();
+  std::thread([talk, choice] {
+    try {
+      Talk(*talk, choice);
+    } catch (...) {
+      talk->Failure = std::current_exception();
+    }
+    talk->HasEnded = true;
+  }).detach();
+  int64_t rows = 0;
+  for (auto heard = TClock::now(), asked = TClock::time_point(); !talk->HasEnded;
+       std::this_thread::sleep_for(LookInterval)) {
+    if (std::exchange(rows, talk->Rows.load()) != talk->Rows) heard = TClock::now();
+    if (TClock::now() - heard > LongestSilence) throw ETovarelle(Loc("qsSQLNoAnswer"));
+    if (!progress) continue;
+    if (!progress->Step(rows, 0)) talk->IsStopped = true;
+    if (progress->IsEnough()) talk->HasEnough = true;
+    if (!talk->IsStopped && !talk->HasEnough) continue;
+    if (asked == TClock::time_point()) asked = TClock::now();
+    else if (TClock::now() - asked > TimeToStop) throw EAbort();
+    else if (TClock::now() - asked > TimeToStop / 4) talk->Cancel();
+  }
+  if (talk->IsStopped) throw EAbort();
+  if (talk->Failure) std::rethrow_exception(talk->Failure);
+  return std::move(talk->List);
+}
+
+bool CanImportExportSQL() {
+  const std::vector<std::string> drivers = GetDriverODBCList();
+  return std::any_of(drivers.begin(), drivers.end(), [](const std::string &driver) {
+    return IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver);
+  });
+}
+
+std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
+  TImportedList imported;
+  try {
+    session_.Ask.RunUntilEnough(LocFormat("qsImportLabel", choice.Table),
+                                [&](TProgress &progress) { imported = ReadSqlList(choice, &progress); });
+  } catch (const EAbort &) {
+    return std::nullopt;
+  } catch (const ETovarelle &error) {
+    session_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+    return std::nullopt;
+  }
+  imported.Source = "SQL";
+  if (!choice.Refresh) return imported;
+  imported.Refresh = {
+      .List = "SQL", .Connection = choice.Connection.Name, .Table = choice.Table, .Request = choice.Request};
+  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
+    options.WriteBool(Approved, DigestOf(imported.Refresh), true);
+  });
+  return imported;
+}
+
+bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos) {
+  const TOptionsFile options(session_.Folders.ApplicationData());
+  if (options.Read().ReadBool(Approved, DigestOf(infos))) return true;
+  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .defaultButton = Modal::No};
+  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  options.Change([&](TIni &ini) { ini.WriteBool(Approved, DigestOf(infos), true); });
+  return true;
+}
+
+std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &infos) {
+  std::string error;
+  try {
+    const TSqlConnections connections(session_.Folders.ApplicationData());
+    const TSqlSettings *settings = connections.Find(infos.Connection);
+    if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
+    if (!MayRun(infos)) return std::nullopt;
+    TImportedList imported;
+    session_.Ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
+      imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
+    });
+    return imported;
+  } catch (const EAbort &) {
+    return std::nullopt;
+  } catch (const ETovarelle &failure) {
+    error = failure.what();
+  }
+  session_.Ask.Tell(error, Picture::Error);
+  return std::nullopt;
+}
+
+bool TSqlImports::CanUpdateNow() const {
+  return session_.Campaign.IsOpen() && session_.Campaign.Preferences.AutoUpdate.IsPresent() && CanImportExportSQL();
+}
+
+bool TSqlImports::UpdateRecipients() {
+  if (!session_.Campaign.Preferences.AutoUpdate.IsPresent()) return true;
+  const std::optional<TImportedList> imported = Fetch(session_.Campaign.Preferences.AutoUpdate);
+  if (!imported) return false;
+  try {
+    recipients_.Refresh(imported->List);
+    return true;
+  } catch (const ETovarelle &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
+}
+
+void TSqlImports::StopUpdating() {
+  const TAutoUpdateListInfos &infos = session_.Campaign.Preferences.AutoUpdate;
+  const TQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
+  if (!infos.IsPresent() || session_.Ask.Ask(question).button != Modal::Yes) return;
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate = {}; });
+  session_.Campaign.SetDirty(true);
+}
+
+// The lists of the blacklists folder: "Options.Ini" [AutoUpdList<n>]
+
+std::vector<TAutoUpdateListInfos> TSqlImports::Stored() const {
+  std::vector<TAutoUpdateListInfos> lists;
+  const TIni options = TOptionsFile(session_.Folders.ApplicationData()).Read();
+  for (const std::string &section : options.Sections()) {
+    if (!BeginsNoCase(section, "AutoUpdList")) continue;
+    lists.push_back({.List = options.ReadString(section, "List"),
+                     .Connection = options.ReadString(section, "Connection"),
+                     .Table = options.ReadString(section, "Table"),
+                     .Request = RequestOfStored(options.ReadString(section, "Request")),
+                     .Mapping = ReadMappingString(options.ReadString(section, "Mapping")),
+                     .Completion = options.ReadBool(section, "Completion")});
+  }
+  return lists;
+}
+
+std::vector<std::string> TSqlImports::AutoUpdateLists() const {
+  std::vector<std::string> names;
+  for (const TAutoUpdateListInfos &infos : Stored()) names.push_back(infos.List);
+  return names;
+}
+
+void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) {
+  std::vector<TAutoUpdateListInfos> lists = Stored();
+  const std::string name = FileNameOf(path);
+  std::erase_if(lists, [&](const TAutoUpdateListInfos &other) { return EqualNoCase(other.List, name); });
+  if (infos.IsPresent()) {
+    lists.push_back(infos);
+    lists.back().List = name;
+  }
+  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
+    for (const std::string &section : options.Sections())
+      if (BeginsNoCase(section, "AutoUpdList")) options.EraseSection(section);
+    int number = 0;
+    for (const TAutoUpdateListInfos &list : lists) {
+      const std::string section = "AutoUpdList" + std::to_string(number++);
+      options.WriteString(section, "List", list.List);
+      options.WriteString(section, "Connection", list.Connection);
+      options.WriteString(section, "Table", list.Table);
+      options.WriteString(section, "Request", StoredRequest(list.Request));
+      options.WriteString(section, "Mapping", GetMappingString(list));
+      options.WriteBool(section, "Completion", list.Completion);
+    }
+  });
+}
+
+int TSqlImports::SqlImportUpdate(const std::string &path) {
+  const std::string name = FileNameOf(path);
+  for (const TAutoUpdateListInfos &infos : Stored()) {
+    if (!EqualNoCase(infos.List, name)) continue;
+    const std::optional<TImportedList> read = Fetch(infos);
+    if (!read) return -1;
+    try {
+      TEditedList list;
+      list.Open(path);
+      const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
+      if (entries.empty()) return -1; // a list is never replaced by nothing
+      const TBounceColumns columns = list.Columns();
+      if (!infos.Completion)
+        list.DeleteAll([&](const TRow &row) { return !list.HasSources() || !IsRoutingRow(row, columns); });
+      const int count = list.Import(entries);
+      list.Save();
+      return count;
+    } catch (const ETovarelle &error) {
+      session_.Ask.Tell(error.what(), Picture::Error);
+      return -1;
+    }
+  }
+  return -1;
+}

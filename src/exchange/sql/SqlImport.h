@@ -1,0 +1,46 @@
+// Lists that come from a database, once or again and again: before each send the recipients and the blacklists that were
+// fetched so are fetched anew. A list changes only when the whole answer is there.
+#pragma once
+#include "deliverability/Blacklists.h"
+#include "exchange/sql/SqlConnections.h"
+#include "recipients/Recipients.h"
+#include <optional>
+
+/// What a person has chosen.
+struct TSqlChoice {
+  TSqlSettings Connection;
+  std::string Table, Request;
+  bool Refresh = false; // fetched again before each send
+};
+
+/// Asks nothing. Throws what the driver says, and EAbort when the person gives up; a server that doesn't answer is left
+/// to itself then.
+TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress);
+/// At least one driver of the servers that are known.
+bool CanImportExportSQL();
+
+class TSqlImports : public TSqlLists {
+public:
+  TSqlImports(TSession &session, TRecipients &recipients) : session_(session), recipients_(recipients) {}
+
+  /// With progress; failures are told.
+  std::optional<TImportedList> Import(const TSqlChoice &choice);
+  bool CanUpdateNow() const;
+  /// Fetches the recipients again. True when there is nothing to fetch; else failures are told.
+  bool UpdateRecipients();
+  /// Asks; then the recipients stay as they are from now on.
+  void StopUpdating();
+
+  std::vector<std::string> AutoUpdateLists() const override;
+  int SqlImportUpdate(const std::string &path) override;
+  void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
+
+private:
+  /// A request that came with somebody else's campaign is shown before it runs here for the first time.
+  bool MayRun(const TAutoUpdateListInfos &infos);
+  std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos);
+  std::vector<TAutoUpdateListInfos> Stored() const;
+
+  TSession &session_;
+  TRecipients &recipients_;
+};

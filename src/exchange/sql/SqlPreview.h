@@ -1,0 +1,13 @@
+// What people see of a database before they take a list from it.
+#pragma once
+#include "exchange/sql/SqlConnections.h"
+#include "jobs/Jobs.h"
+
+struct TSqlPreview {
+  std::string Request; // that of the whole table when none was given
+  TDataList Rows;      // the first ten
+  std::string Error;   // the driver's words
+};
+/// A connection of its own: a look that nobody waits for any more disturbs no other.
+[[nodiscard]] TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,
+                                      const std::string &request, std::function<void(TSqlPreview &)> onEnd);

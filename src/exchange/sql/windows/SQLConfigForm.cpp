@@ -1,0 +1,187 @@
+#include "exchange/sql/windows/SQLConfigForm.h"
+#include "base/Errors.h"
+#include "exchange/sql/windows/SqlConnectionPage.h"
+#include "shared/Loc.h"
+#include "ui/Icons.h"
+#include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include "ui/grids/DataView.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+enum Page { ConnectPage, ImportPage };
+} // namespace
+
+TSQLConfigForm::TSQLConfigForm(TSession &session)
+    : TTradForm("SQLConfigForm"), session_(session), connections_(session.Folders.ApplicationData()),
+      pages_(new QStackedWidget), connection_(new TSqlConnectionPage(connections_)), tables_(new QComboBox),
+      request_(new QPlainTextEdit), edit_(new QToolButton), refresh_(new QToolButton), rows_(new TDataView),
+      error_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton), next_(new QPushButton) {
+  const auto first = new QWidget;
+  const auto fields = new QVBoxLayout(first);
+  fields->setContentsMargins(0, 0, 0, 0);
+  fields->addWidget(connection_);
+  fields->addStretch();
+  pages_->addWidget(first);
+  pages_->addWidget(MakeImportPage());
+  pages_->setMinimumSize(620, 400);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
+  column->setSpacing(Space::Group);
+  column->addWidget(pages_, 1);
+  column->addWidget(MakeButtons());
+  connect(connection_, &TSqlConnectionPage::Changed, this, &TSQLConfigForm::Update);
+  TradControls();
+  ShowPage(ConnectPage);
+}
+
+TSQLConfigForm::~TSQLConfigForm() = default;
+
+QWidget *TSQLConfigForm::MakeImportPage() {
+  const auto page = new QWidget;
+  const auto label = new QLabel;
+  label->setObjectName("lblTables");
+  label->setBuddy(tables_);
+  tables_->setObjectName("cbDatabaseTables");
+  edit_->setObjectName("BtnRequestEdit");
+  edit_->setIcon(Icon("code-block"));
+  edit_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  edit_->setCheckable(true);
+  refresh_->setObjectName("BtnRefresh");
+  refresh_->setIcon(Icon("arrow-clockwise"));
+  refresh_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+  request_->setObjectName("MemoRequest");
+  request_->setVisible(false);
+  request_->setMaximumHeight(120);
+  refresh_->setVisible(false);
+  rows_->setObjectName("PreviewDatabase");
+  rows_->SetOptions(goColSize | goLines);
+  error_->setObjectName("lblError");
+  error_->setTextFormat(Qt::PlainText);
+  error_->setWordWrap(true);
+  synchro_->setObjectName("cbSynchro");
+  const auto tables = new QHBoxLayout;
+  tables->addWidget(label);
+  tables->addWidget(tables_, 1);
+  tables->addWidget(edit_);
+  tables->addWidget(refresh_);
+  const auto column = new QVBoxLayout(page);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(Space::Row);
+  column->addLayout(tables);
+  column->addWidget(request_);
+  column->addWidget(rows_, 1);
+  column->addWidget(error_);
+  column->addWidget(synchro_);
+  connect(tables_, &QComboBox::activated, this, [this] { ShowPreview(""); });
+  connect(refresh_, &QToolButton::clicked, this, [this] { ShowPreview(request_->toPlainText().toStdString()); });
+  connect(edit_, &QToolButton::toggled, this, [this](bool shown) {
+    request_->setVisible(shown);
+    refresh_->setVisible(shown);
+    if (shown) request_->setFocus();
+  });
+  connect(request_, &QPlainTextEdit::textChanged, this, &TSQLConfigForm::Update);
+  return page;
+}
+
+QWidget *TSQLConfigForm::MakeButtons() {
+  const auto bar = new QWidget;
+  const auto row = new QHBoxLayout(bar);
+  row->setContentsMargins(0, 0, 0, 0);
+  row->setSpacing(Space::Near);
+  const auto cancel = new QPushButton;
+  cancel->setObjectName("BtnCancel");
+  previous_->setObjectName("btnPrev");
+  next_->setObjectName("BtnNext");
+  next_->setDefault(true);
+  for (QPushButton *button : {cancel, previous_}) button->setAutoDefault(false);
+  row->addWidget(cancel);
+  row->addStretch();
+  row->addWidget(previous_);
+  row->addWidget(next_);
+  connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+  connect(previous_, &QPushButton::clicked, this, [this] { ShowPage(ConnectPage); });
+  connect(next_, &QPushButton::clicked, this, [this] { PostOnce(this, "next", [this] { Next(); }); });
+  return bar;
+}
+
+void TSQLConfigForm::ShowPage(int page) {
+  pages_->setCurrentIndex(page);
+  previous_->setEnabled(page != ConnectPage);
+  next_->setText(QString::fromStdString(Loc(page == ConnectPage ? "qsNextPage" : "qsImportDatabase")));
+  Update();
+}
+
+void TSQLConfigForm::Update() {
+  const bool isFirst = pages_->currentIndex() == ConnectPage;
+  next_->setEnabled(isFirst ? !connection_->Settings().Name.empty()
+                            : hasPreview_ && !request_->toPlainText().trimmed().isEmpty());
+}
+
+void TSQLConfigForm::Next() {
+  if (pages_->currentIndex() == ConnectPage) Connect();
+  else done(Modal::Ok);
+}
+
+void TSQLConfigForm::Connect() {
+  const std::optional<std::vector<std::string>> tables = connection_->ConnectAndListTables(session_.Ask);
+  if (!tables) return;
+  settings_ = connection_->Settings();
+  tables_->clear();
+  for (const std::string &table : *tables) tables_->addItem(QString::fromStdString(table));
+  ShowPage(ImportPage);
+  ShowPreview("");
+}
+
+/// Without a request that of the whole table.
+void TSQLConfigForm::ShowPreview(const std::string &request) {
+  hasPreview_ = false;
+  rows_->Clear();
+  error_->clear();
+  Update();
+  if (tables_->currentText().isEmpty()) return;
+  preview_ = PreviewTable(session_.Jobs, settings_, tables_->currentText().toStdString(), request,
+                          [this](TSqlPreview &preview) {
+                            hasPreview_ = preview.Error.empty();
+                            error_->setText(QString::fromStdString(preview.Error));
+                            if (!preview.Request.empty())
+                              request_->setPlainText(QString::fromStdString(preview.Request));
+                            static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
+                            rows_->RecreateCols();
+                            Update();
+                          });
+}
+
+std::optional<TSqlChoice> TSQLConfigForm::Run() {
+  const bool isChosen = ShowModal() == Modal::Ok;
+  preview_.Drop();
+  connection_->Keep();
+  connections_.LastUsed = connection_->Settings().Name;
+  try {
+    connections_.Save();
+  } catch (const EFileError &error) {
+    ErrorMessage(error.what());
+  }
+  if (!isChosen) return std::nullopt;
+  return TSqlChoice{.Connection = settings_,
+                    .Table = tables_->currentText().toStdString(),
+                    .Request = request_->toPlainText().toStdString(),
+                    .Refresh = synchro_->isChecked()};
+}
+
+void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports) {
+  sources.Add(RecipientSource::Sql, {.Read = [&](const TListRequest &) -> std::optional<TImportedList> {
+                                       const std::optional<TSqlChoice> choice = TSQLConfigForm(session).Run();
+                                       return choice ? imports.Import(*choice) : std::nullopt;
+                                     },
+                                     .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});
+}

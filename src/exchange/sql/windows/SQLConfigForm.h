@@ -1,0 +1,51 @@
+// Leads to a list in a database: first the connection, then the table, or a request of the person's own.
+#pragma once
+#include "exchange/sheets/ListSources.h"
+#include "exchange/sql/SqlImport.h"
+#include "exchange/sql/SqlPreview.h"
+#include "ui/TradForm.h"
+
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QPlainTextEdit;
+class QPushButton;
+class QStackedWidget;
+class QToolButton;
+class TDataView;
+class TSqlConnectionPage;
+
+class TSQLConfigForm : public TTradForm {
+  Q_OBJECT
+public:
+  explicit TSQLConfigForm(TSession &session);
+  ~TSQLConfigForm() override;
+  /// None when the person gave up. The connections are kept in any case.
+  std::optional<TSqlChoice> Run();
+
+private:
+  QWidget *MakeImportPage();
+  QWidget *MakeButtons();
+  void ShowPage(int page);
+  void Next();
+  void Connect();
+  void ShowPreview(const std::string &request);
+  void Update();
+
+  TSession &session_;
+  TSqlConnections connections_;
+  TSqlSettings settings_; // those that are connected
+  TJobHandle preview_;
+  bool hasPreview_ = false;
+  QStackedWidget *pages_;
+  TSqlConnectionPage *connection_;
+  QComboBox *tables_;
+  QPlainTextEdit *request_;
+  QToolButton *edit_, *refresh_;
+  TDataView *rows_;
+  QLabel *error_;
+  QCheckBox *synchro_;
+  QPushButton *previous_, *next_;
+};
+
+void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports);

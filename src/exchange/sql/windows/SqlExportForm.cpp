@@ -1,0 +1,205 @@
+#include "exchange/sql/windows/SqlExportForm.h"
+#include "base/Errors.h"
+#include "data/ColumnPairs.h"
+#include "exchange/sheets/windows/FormAddDests.h"
+#include "exchange/sql/SqlTables.h"
+#include "exchange/sql/windows/SqlConnectionPage.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
+#include <QComboBox>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+#include <algorithm>
+
+namespace {
+
+enum ExportPage { ServerPage, TablePage };
+
+/// What the program keeps for itself stays here.
+std::vector<int> FieldsToExport(const TDataList &list) {
+  std::vector<int> fields;
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (!list.Fields()[field].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
+                                         ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      fields.push_back(field);
+  return fields;
+}
+
+} // namespace
+
+TSqlExportForm::TSqlExportForm(TSession &session, const TDataList &list, std::vector<TRow> rows)
+    : TTradForm("SqlExportForm"), session_(session), list_(list), rows_(std::move(rows)),
+      connections_(session.Folders.ApplicationData()), pages_(new QStackedWidget),
+      connection_(new TSqlConnectionPage(connections_)), isNew_(new QRadioButton), isThere_(new QRadioButton),
+      name_(new QLineEdit), tables_(new QComboBox), previous_(new QPushButton), next_(new QPushButton) {
+  const auto first = new QWidget;
+  const auto fields = new QVBoxLayout(first);
+  fields->setContentsMargins(0, 0, 0, 0);
+  fields->addWidget(connection_);
+  fields->addStretch();
+  pages_->addWidget(first);
+  pages_->addWidget(MakeTablePage());
+  pages_->setMinimumWidth(520);
+  const auto cancel = new QPushButton;
+  cancel->setObjectName("BtnCancel");
+  cancel->setAutoDefault(false);
+  previous_->setObjectName("btnPrev");
+  previous_->setAutoDefault(false);
+  next_->setObjectName("BtnNext");
+  next_->setDefault(true);
+  const auto buttons = new QHBoxLayout;
+  buttons->addWidget(cancel);
+  buttons->addStretch();
+  buttons->addWidget(previous_);
+  buttons->addWidget(next_);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
+  column->setSpacing(Space::Group);
+  column->addWidget(pages_, 1);
+  column->addLayout(buttons);
+  connect(connection_, &TSqlConnectionPage::Changed, this, [this] {
+    if (pages_->currentIndex() == ServerPage) next_->setEnabled(!connection_->Settings().Name.empty());
+  });
+  connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+  connect(previous_, &QPushButton::clicked, this, [this] { ShowPage(ServerPage); });
+  connect(next_, &QPushButton::clicked, this, [this] { PostOnce(this, "next", [this] { Next(); }); });
+  TradControls();
+  ShowPage(ServerPage);
+}
+
+TSqlExportForm::~TSqlExportForm() = default;
+
+QWidget *TSqlExportForm::MakeTablePage() {
+  isNew_->setObjectName("rbNewDatabase");
+  isNew_->setChecked(true);
+  isThere_->setObjectName("rbExistingDatabase");
+  name_->setObjectName("edNewDatabaseName");
+  tables_->setObjectName("cbDatabaseTablesExport");
+  tables_->setEnabled(false);
+  const auto page = new QWidget;
+  const auto column = new QVBoxLayout(page);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(Space::Near);
+  for (QWidget *widget : std::initializer_list<QWidget *>{isNew_, name_, isThere_, tables_}) column->addWidget(widget);
+  column->addStretch();
+  connect(isNew_, &QRadioButton::toggled, this, [this](bool isNew) {
+    name_->setEnabled(isNew);
+    tables_->setEnabled(!isNew);
+    name_->setAccessibleName(isNew_->text());
+    tables_->setAccessibleName(isThere_->text());
+  });
+  return page;
+}
+
+void TSqlExportForm::ShowPage(int page) {
+  pages_->setCurrentIndex(page);
+  previous_->setEnabled(page != ServerPage);
+  next_->setText(QString::fromStdString(Loc(page == ServerPage ? "qsNextPage" : "qsExportDatabase")));
+  next_->setEnabled(page != ServerPage || !connection_->Settings().Name.empty());
+}
+
+void TSqlExportForm::Next() {
+  if (pages_->currentIndex() == TablePage) return Export();
+  const std::optional<std::vector<std::string>> tables = connection_->ConnectAndListTables(session_.Ask);
+  if (!tables) return;
+  tables_->clear();
+  for (const std::string &table : *tables) tables_->addItem(QString::fromStdString(table));
+  isThere_->setEnabled(!tables->empty());
+  std::string name = Loc("qsDefaultTableName");
+  for (int number = 1; !CheckNewName(name).empty() && number < 1000; ++number)
+    name = Loc("qsDefaultTableName") + std::to_string(number);
+  name_->setText(QString::fromStdString(name));
+  ShowPage(TablePage);
+  name_->setFocus();
+}
+
+/// Why the name can't be given to a table; empty when it can.
+std::string TSqlExportForm::CheckNewName(const std::string &name) const {
+  if (name.empty()) return Loc("qsSQLExportTableNameEmpty");
+  if (!CorrectDatabaseString(name)) return Loc("qsSQLExportTableNameError");
+  const QString table = QString::fromStdString(NewTable(connection_->Settings().Kind(), name));
+  return tables_->findText(table, Qt::MatchFixedString) >= 0 ? Loc("qsSQLExportTableNameExists") : "";
+}
+
+std::optional<std::vector<TSqlField>>
+TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) const {
+  TDataList table; // with the columns of the database
+  for (const TSqlConnection::TColumn &column : columns)
+    table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
+  TColumnPairs pairs(table, list_);
+  std::vector<TSqlField> fields;
+  if (TFormAddDests(pairs, false).ShowModal() != Modal::Ok) return std::nullopt;
+  for (const TColumnPairs::TPair &pair : pairs.Pairs())
+    if (pair.Source != TColumnPairs::Nothing)
+      fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
+  const auto isFed = [&](const TSqlConnection::TColumn &column) {
+    return !column.IsKey || std::any_of(fields.begin(), fields.end(),
+                                        [&](const TSqlField &field) { return field.Column.Name == column.Name; });
+  };
+  if (!std::all_of(columns.begin(), columns.end(), isFed)) {
+    ErrorMessage(Loc("qsSQLExportOrpheanKeys"));
+    return std::nullopt;
+  }
+  const bool hasKey = std::any_of(columns.begin(), columns.end(), [](const auto &column) { return column.IsKey; });
+  const char *const question = hasKey ? "qsSQLConfirmExportToExistingTable" : "qsSQLDupesMayAppear";
+  if (fields.empty() || !session_.Ask.Confirm(Loc(question))) return std::nullopt;
+  return fields;
+}
+
+void TSqlExportForm::Export() {
+  const TSqlSettings settings = connection_->Settings();
+  const bool isNew = isNew_->isChecked();
+  const std::string typed = Trim(name_->text().toStdString());
+  if (const std::string error = isNew ? CheckNewName(typed) : ""; !error.empty()) return ErrorMessage(error);
+  const std::string table = isNew ? NewTable(settings.Kind(), typed) : tables_->currentText().toStdString();
+  TSqlExportResult result;
+  try {
+    std::vector<TSqlConnection::TColumn> columns;
+    std::optional<std::vector<TSqlField>> fields;
+    const auto describe = [&] {
+      session_.Ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &) {
+        TSqlConnection connection(settings);
+        if (isNew) CreateNewTable(connection, table, list_, FieldsToExport(list_));
+        columns = DescribeTable(connection, table);
+      });
+    };
+    describe();
+    if (isNew) {
+      fields.emplace();
+      for (const int field : FieldsToExport(list_)) fields->push_back({columns.at(fields->size()), field});
+    } else {
+      fields = AskFields(columns);
+    }
+    if (!fields) return;
+    session_.Ask.RunWithProgress(LocFormat("qsSQLWriting", table), true, [&](TProgress &progress) {
+      TSqlConnection connection(settings);
+      result = ExportRows(connection, table, *fields, rows_, &progress);
+    });
+  } catch (const ETovarelle &error) {
+    return ErrorMessage(error.what());
+  }
+  session_.Ask.Tell(LocFormat("qsSQLExportReport", result.Added, result.Errors, result.Updated));
+  done(Modal::Ok);
+}
+
+void TSqlExportForm::Run() {
+  ShowModal();
+  connection_->Keep();
+  connections_.LastUsed = connection_->Settings().Name;
+  try {
+    connections_.Save();
+  } catch (const EFileError &error) {
+    ErrorMessage(error.what());
+  }
+}
+
+void SQLExport(TSession &session, const TDataList &list, std::vector<TRow> rows) {
+  TSqlExportForm(session, list, std::move(rows)).Run();
+}

@@ -1,0 +1,207 @@
+#include "exchange/sql/SqlImport.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "exchange/sql/DatabaseServer.h"
+#include "exchange/sql/SqlExport.h"
+#include "exchange/sql/SqlTables.h"
+#include "recipients/Placeholders.h"
+#include "shared/Loc.h"
+#include "support/TestSession.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+class SqlImport : public testing::Test {
+protected:
+  static void SetUpTestSuite() { server = std::make_unique<TDatabaseServer>(); }
+  static void TearDownTestSuite() { server.reset(); }
+  void SetUp() override {
+    SetLanguage("fr");
+    ASSERT_TRUE(LoadLanguage());
+  }
+  void Open(const std::string &list) {
+    TCampaignDocument document;
+    document.Folder = document.Content.CampaignFolder = session.Disk / "Spring/";
+    document.SaveNew();
+    WriteFile(document.Folder + CampaignFile::Recipients, list);
+    document.Load(session.Disk / "Spring/");
+    PrepareRecipients(document);
+    session.Campaign.Open(std::move(document), false);
+  }
+  std::vector<std::string> Values(const std::string &caption) const {
+    std::vector<std::string> values;
+    const TDataList &list = session.Campaign.Recipients;
+    for (const TRow row : list.Rows()) values.emplace_back(row.GetField(list.Fields().FindByCaption(caption)));
+    return values;
+  }
+  TSqlChoice Choice(const std::string &request, bool refresh = false) const {
+    return {.Connection = server->Settings(), .Table = "people", .Request = request, .Refresh = refresh};
+  }
+
+  static std::unique_ptr<TDatabaseServer> server;
+  TTestSession session;
+  TRecipients recipients{session.Campaign, session.Person};
+  TSqlImports imports{session, recipients};
+};
+std::unique_ptr<TDatabaseServer> SqlImport::server;
+
+std::vector<std::string> Lines(const TDataList &list) {
+  std::vector<std::string> lines{list.Fields().Header('|')};
+  for (const TRow row : list.Rows()) lines.emplace_back(row.TabLine());
+  return lines;
+}
+
+TEST(SqlSettings, ValuesStayInTheirPlaces) {
+  TSqlSettings settings{
+      .Driver = "MariaDB Unicode", .Server = "db:3307", .Database = "s", .User = "u", .Password = "}p;"};
+  EXPECT_THAT(settings.ConnectionString(), HasSubstr("Server={db};Port=3307;Database={s};Uid={u};Pwd={}}p;};"));
+  settings.Driver = "FreeTDS";
+  EXPECT_THAT(settings.ConnectionString(), HasSubstr("Pwd={}p;};"));
+  settings.Driver = "ODBC Driver 18 for SQL Server";
+  EXPECT_THAT(settings.ConnectionString(), HasSubstr("Server={db,3307};"));
+  settings.WindowsLogin = true;
+  EXPECT_THAT(settings.ConnectionString(), HasSubstr("Trusted_Connection=yes;"));
+  EXPECT_THAT(settings.ConnectionString(), testing::Not(HasSubstr("Pwd")));
+  settings.Driver = "Oracle 19 ODBC driver";
+  EXPECT_THAT(settings.ConnectionString(), HasSubstr("Dbq={db:3307};"));
+}
+
+TEST_F(SqlImport, ValuesArriveAsPeopleKnowThem) {
+  server->Run("CREATE TABLE shop.`Kunden ``Köln``` (id INT PRIMARY KEY, `E-Mail` VARCHAR(80), Prénom VARCHAR(20), "
+              "seit DATE, zuletzt DATETIME, umsatz DECIMAL(10,2), aktiv BIT(1), notiz LONGTEXT)");
+  server->Run("INSERT INTO shop.`Kunden ``Köln``` VALUES (1,'a@x.example','Zoë 😀','2011-03-13','2011-03-13 14:10:05',"
+              "-12.5,1,REPEAT('long Ω ',3000)),(2,'b@x.example',NULL,NULL,NULL,NULL,0,'a\tb\nc')");
+  TSqlConnection connection(server->Settings());
+  const std::vector<std::string> tables = ListTables(connection);
+  EXPECT_THAT(tables, testing::Contains("Kunden `Köln`"));
+  const std::string request = GetRequest(SqlKind::MySql, "Kunden `Köln`", ListColumns(connection, "Kunden `Köln`"));
+  const std::vector<std::string> lines = Lines(ReadSqlList(Choice(request), nullptr).List);
+  ASSERT_EQ(lines.size(), 3u);
+  EXPECT_EQ(lines[0], "id|E-Mail|Prénom|seit|zuletzt|umsatz|aktiv|notiz");
+  EXPECT_THAT(lines[1],
+              testing::StartsWith("1\ta@x.example\tZoë 😀\t13/03/2011\t13/03/2011 14:10:05\t-12,50\tVRAI\tlong Ω"));
+  EXPECT_GT(lines[1].size(), 3000u * 8);
+  EXPECT_EQ(lines[2], "2\tb@x.example\t\t\t\t\tFAUX\ta b c");
+}
+
+TEST_F(SqlImport, ARequestRunsAsItWasTyped) {
+  server->Run("CREATE TABLE shop.many (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.many SELECT CONCAT(seq,'@x.example') FROM shop.many RIGHT JOIN "
+              "(SELECT 1 AS seq UNION SELECT 2 UNION SELECT 3 UNION SELECT 4) AS s ON TRUE");
+  const std::string request = "SELECT email -- the newest LIMIT 1\nFROM (SELECT email FROM many ORDER BY email DESC "
+                              "LIMIT 3) AS latest LIMIT 2;";
+  EXPECT_THAT(Lines(ReadSqlList(Choice(request), nullptr).List), ElementsAre("email", "4@x.example", "3@x.example"));
+  TSqlConnection connection(server->Settings());
+  TSheetRows rows;
+  connection.Read("SELECT email FROM many", rows, 2);
+  EXPECT_EQ(rows.Count(), 2);
+  connection.ReadOnly();
+  EXPECT_THROW(connection.Rows("DELETE FROM many"), ETovarelle);
+}
+
+TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
+  server->Run("CREATE TABLE shop.people (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
+  server->Run("INSERT INTO shop.people VALUES ('a@x.example','Ann','Lyon'),('b@x.example','Bob','Nice')");
+  Open("Email\r\n");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  std::optional<TImportedList> list = imports.Import(Choice("SELECT email, name, town FROM people", true));
+  ASSERT_TRUE(list);
+  ASSERT_EQ(recipients.ReplaceWith(std::move(*list)), 2);
+  session.Campaign.Reached.SetState(session.Campaign.Recipients.Get(0), SentState::Sent);
+  server->Run("DELETE FROM shop.people WHERE name = 'Bob'");
+  server->Run("INSERT INTO shop.people VALUES ('A@X.example','Anna','Metz'),('c@x.example','Carl','Brest')");
+  server->Run("DELETE FROM shop.people WHERE name = 'Ann'");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(Values("Email"), ElementsAre("A@X.example", "c@x.example"));
+  EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
+
+  // An empty answer and one that fails leave the list alone.
+  server->Run("DELETE FROM shop.people");
+  EXPECT_FALSE(imports.UpdateRecipients());
+  server->Run("DROP TABLE shop.people");
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
+}
+
+TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
+  Open("Email\r\na@x.example\r\n");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.AutoUpdate = {
+        .List = "Recipients.txt", .Connection = "shop", .Table = "t", .Request = "SELECT 1 FROM secret"};
+  });
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(session.Person.Asked.back(), HasSubstr("SELECT 1 FROM secret"));
+}
+
+TEST_F(SqlImport, ConnectionsKeepTheirPasswordsSecret) {
+  const std::string data = session.Folders.ApplicationData();
+  TSqlConnections connections(data);
+  connections.Put(server->Settings());
+  connections.Save();
+  EXPECT_FALSE(connections.IsFreeName("SHOP"));
+  EXPECT_FALSE(connections.IsFreeName(" "));
+  EXPECT_THAT(ReadFile(data + "Options.Ini"), testing::Not(HasSubstr("a'b")));
+  const TSqlConnections again(data);
+  ASSERT_TRUE(again.Find("sHOP"));
+  EXPECT_EQ(again.Find("shop")->Password, TDatabaseServer::Password);
+}
+
+/// The rows of the list into the columns of their names.
+TSqlExportResult Export(TSqlConnection &connection, const std::string &table, const TDataList &list) {
+  std::vector<TSqlField> fields;
+  for (const TSqlConnection::TColumn &column : DescribeTable(connection, table))
+    if (const int field = list.Fields().FindByCaption(column.Name); field >= 0) fields.push_back({column, field});
+  std::vector<TRow> rows;
+  for (const TRow row : list.Rows()) rows.push_back(row);
+  return ExportRows(connection, table, fields, rows);
+}
+
+TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
+  std::string text = "Email;Nom;Note\n";
+  for (int i = 0; i < 100; ++i)
+    text += std::to_string(i) + "@x.example;O'Neil \"X\" `y` 😀 Ω;" + std::string(i * 2, 'n') + "\n";
+  TDataList list;
+  list.LoadFromText(text, {.Separator = ';'});
+  TSqlConnection connection(server->Settings());
+  CreateNewTable(connection, "new `one`", list, {0, 1, 2});
+  TSqlExportResult result = Export(connection, "new `one`", list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(100, 0, 0));
+  list.AddLine("new@x.example;Zoé;");
+  result = Export(connection, "new `one`", list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
+  EXPECT_EQ(connection.Rows("SELECT Nom, LENGTH(Note) FROM `new ``one``` WHERE Email = '99@x.example'"),
+            (std::vector<std::vector<std::string>>{{"O'Neil \"X\" `y` 😀 Ω", "198"}}));
+}
+
+TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
+  server->Run(
+      "CREATE TABLE shop.kinds (id INT PRIMARY KEY, born DATE, seen DATETIME, sum DECIMAL(10,2), active BIT(1), "
+      "flag TINYINT, kept VARCHAR(10), CHECK (flag < 5))");
+  server->Run("INSERT INTO shop.kinds VALUES (1,'1980-02-01','2011-03-13 14:10:05',-1234.5,1,1,'x'),"
+              "(2,NULL,NULL,NULL,0,NULL,'y')");
+  TSqlConnection connection(server->Settings());
+  const std::string request = "SELECT id, born, seen, sum, active, flag FROM kinds";
+  TDataList list = ReadSqlList(Choice(request), nullptr).List;
+  const std::vector<std::string> before = Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List);
+  EXPECT_EQ(Export(connection, "kinds", list).Updated, 2);
+  EXPECT_EQ(Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List), before);
+  list.AddLine("3\t\t\t\t\t9"); // refused
+  list.AddLine("4\t\t\t\t\t4");
+  const TSqlExportResult result = Export(connection, "kinds", list);
+  EXPECT_EQ(result.Added, 1);
+  EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM kinds")[0][0], "3");
+}
+
+} // namespace
