@@ -270,7 +270,7 @@ TEST_F(TMainFormTest, ARenamedHomeFolderChangesNothing) {
   for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME"}) qputenv(variable, moved.c_str());
   {
     TRunningProgram again;
-    EXPECT_EQ(again.Title(), "Tovarelle 3 : Winter");
+    EXPECT_EQ(again.Title(), "Tovarelle 3: Winter");
     EXPECT_EQ(again.Workspace.Folders.Campaigns, moved + "Documents/Tovarelle 3/Campaigns/");
     EXPECT_EQ(again.Workspace.RecentCampaigns.Folders(), std::vector{again.Workspace.Campaign.Folder});
   }

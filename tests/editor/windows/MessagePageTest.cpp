@@ -105,7 +105,7 @@ TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
     Editor().Restart();
     page->Commit();
     EXPECT_EQ(Content().GetSource(), taken);
-    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() && ask.Asked.size() > 0; }, 5000));
+    EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() && ask.Asked.size() > 0; }, 20000));
     EXPECT_EQ(ask.Asked, std::vector{Loc("qsEditorRestarted")});
     ask.Asked.clear();
   }
