@@ -10,6 +10,7 @@
 #include "reports/RecipientMarks.h"
 #include "reports/StoredResults.h"
 #include "reports/Unsubscribed.h"
+#include "shared/Dates.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

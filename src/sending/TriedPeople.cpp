@@ -1,4 +1,5 @@
 #include "sending/TriedPeople.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"

@@ -261,7 +261,7 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
   lists.Load();
   ask.AnswerFile(disk / "odd.csv");
   ask.Answer(Modal::Ok);
-  EXPECT_EQ(lists.ImportFile(lists.Blacklist), 5);
+  EXPECT_EQ(lists.ImportFrom(lists.Blacklist, RecipientSource::Text), 5);
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
 }
 
