@@ -1,6 +1,7 @@
 #include "ui/PageKeys.h"
 #include <QAction>
 #include <QShortcut>
+#include <QWidget>
 
 void SetPageKey(QWidget &page, QAction &action, const QKeySequence &key) {
   page.removeAction(&action);

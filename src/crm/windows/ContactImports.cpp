@@ -8,7 +8,7 @@
 #include "workspace/Workspace.h"
 
 bool TContactImports::CanChoose(RecipientSource source) const {
-  return source == RecipientSource::Campaign || workspace_.Sources.IsUsable(source);
+  return source == RecipientSource::Campaign || workspace_.Sources.IsOpen(source);
 }
 
 void TContactImports::Import(RecipientSource source) {

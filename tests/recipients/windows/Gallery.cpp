@@ -94,9 +94,9 @@ int main(int argc, char **argv) {
     Save(sources, folder + "8-sources.png");
     TDataList other;
     other.LoadFromText("COURRIEL;PRENOM;Nom;Ville;Fidélité;Notes\nx@x.example;Zoé;Martin;Lyon;12;\n");
-    TColumnPairs columns(workspace.Recipients.List(), other);
-    columns.AddOneCol();
-    TFormAddDests pairs(columns);
+    TColumnPairs matched(workspace.Recipients.List(), other);
+    matched.AddOneCol();
+    TFormAddDests pairs(matched);
     pairs.show();
     Save(pairs, folder + "9-pairs.png");
     TMailinglistsImportForm lists(workspace, workspace.Tracking, workspace.Internet);
