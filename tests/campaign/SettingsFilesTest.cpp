@@ -37,6 +37,7 @@ TCampaignPreferences EveryPreference() {
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
+  p.AutoUpdate.List = "mine.txt";
   p.MessageIdLength = 11;
   p.BoundaryFirstLength = 4;
   p.BoundarySecondLength = 9;

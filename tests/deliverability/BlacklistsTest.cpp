@@ -259,6 +259,9 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
   WriteFile(disk / "odd.csv", "Email;Note\nJean <jean@x.example>;\nmailto:ann@x.example;\nben@x,example;\n"
                               "c@x.example, d@x.example;\nnobody;\njean dupont@x.example;\n");
   lists.Load();
+  TListSources sources;
+  AddFileSources(sources, ask);
+  lists.Sources = &sources;
   ask.AnswerFile(disk / "odd.csv");
   ask.Answer(Modal::Ok);
   EXPECT_EQ(lists.ImportFrom(lists.Blacklist, RecipientSource::Text), 5);

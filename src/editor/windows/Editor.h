@@ -245,7 +245,7 @@ private:
   // The engine may drop a load that comes while another begins: the next one waits until the page is there.
   bool isLoading_ = false, isReplaced_ = false;
   bool hadFocus_ = false; // each page has a widget of its own, and the focus goes with the last one
-  static constexpr int MostBreakdowns = 3;
+  static constexpr int MostBreakdowns = 8;
   int document_ = 0, edits_ = 0, breakdowns_ = 0;
   QString stateText_;
   QTimer pause_, moved_;

@@ -417,7 +417,7 @@ TEST_F(SendSession, ACopyThatWasOpenedEarlierForgetsNobody) {
   const std::filesystem::path file = Folder() + CampaignFile::Recipients;
   std::filesystem::last_write_time(file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
   earlier.Campaign.Content.SetText("Hello again {Name}");
-  ask.AnswerChoice(0); // the send has changed the settings: both changes are kept
+  ask.AnswerChoice(2); // the send has changed the settings: this copy is saved over them
   ASSERT_TRUE(earlier.Campaigns.SaveCampaign());
   EXPECT_EQ(earlier.Campaign.SentCount(), 4);
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
