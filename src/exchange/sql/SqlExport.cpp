@@ -72,7 +72,8 @@ public:
       update_ = "UPDATE " + name + " SET " + Joined(settings, ", ") + " WHERE " + Joined(conditions, " AND ");
     TSheetRows known;
     connection.Read("SELECT " + Joined(keys, ", ") + " FROM " + name, known);
-    for (const TRow row : known.TakeRows().Rows()) keys_.insert(LowerText(row.TabLine()));
+    const TDataList rows = known.TakeRows();
+    for (const TRow row : rows.Rows()) keys_.insert(LowerText(row.TabLine()));
   }
 
   void Add(const TRow &row) {
