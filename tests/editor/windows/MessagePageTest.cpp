@@ -119,6 +119,7 @@ TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
   if (folderOfPages) sources.clear();
   for (const std::string &path : folderOfPages ? GetFiles(folderOfPages, "*.html") : std::vector<std::string>())
     sources.push_back(ReadFile(path));
+  constexpr int KeyPause = 50; // milliseconds: keys and undo reach the page later than scripts, but sooner than a hand
   std::mt19937 random(7);
   const auto eval = [&](const QString &script) {
     std::optional<QVariant> value;
@@ -137,11 +138,13 @@ TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
       switch (const unsigned action = random() % 16) {
       default:
         if (!isDesign) Source().insertAt(QString::fromStdString(word), int(random() % 3) ? 0 : Source().lines() - 1, 0);
-        else if (action % 2) QTest::keyClicks(Editor().focusProxy(), QString::fromStdString(word));
-        else Editor().SetSelText(word);
+        else if (action % 2) {
+          QTest::keyClicks(Editor().focusProxy(), QString::fromStdString(word));
+          QTest::qWait(KeyPause);
+        } else Editor().SetSelText(word);
         break;
-      case 0: page->Commands().Action("TBXUndo")->trigger(); break;
-      case 1: page->Commands().Action("TBXRedo")->trigger(); break;
+      case 0: page->Commands().Action("TBXUndo")->trigger(), QTest::qWait(KeyPause); break;
+      case 1: page->Commands().Action("TBXRedo")->trigger(), QTest::qWait(KeyPause); break;
       case 2: page->ShowTab(isDesign ? "tsSource" : "tsWysiwyg"); break;
       case 3:
         if (isDesign) Editor().InsertHTML("<p>" + std::string(random() % 50 ? 2'000 : 2'000'000, 'x') + "</p>");
@@ -162,9 +165,17 @@ TEST_F(MessagePage, ASaveHoldsWhatTheWindowShows) {
         ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy(); }, 20'000));
         const QString file = QJsonDocument(QJsonArray{QString::fromStdString(TSourceMap(stored).Shown())})
                                  .toJson(QJsonDocument::Compact);
-        const QVariant same = eval("new DOMParser().parseFromString(" + file +
-                                   "[0], 'text/html').body.textContent.trim() === document.body.textContent.trim()");
-        ASSERT_TRUE(!same.isValid() || same.toBool()) << i << "\n" << stored.substr(0, 3000);
+        // Blanks and line ends between elements may differ: the file keeps those of its author.
+        const QVariant difference = eval(
+            "((stored, seen) => { let i = 0; while (i < stored.length && stored[i] === seen[i]) ++i;"
+            "return stored === seen ? '' : 'stored: ' + stored.slice(Math.max(0, i - 60), i + 60) +"
+            "'; seen: ' + seen.slice(Math.max(0, i - 60), i + 60); })(..." +
+            file +
+            ".map(html => new DOMParser().parseFromString(html, 'text/html'))"
+            ".concat(document).map(page => { const body = page.body.cloneNode(true);"
+            "body.querySelectorAll('style').forEach(style => style.remove());" // their addresses lead to the editor
+            "return body.textContent.replace(/\\s+/g, ''); }))");
+        ASSERT_EQ(difference.toString().toStdString(), "") << "at action " << i;
       }
       }
     }
