@@ -8,10 +8,10 @@
 #include "shared/Strings.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include "ui/OkCancel.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDateEdit>
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QIntValidator>
 #include <QLabel>
@@ -52,18 +52,12 @@ TAddFilterOption::TAddFilterOption(TCRM &crm, TCrmGroups &groups, const TFilterO
   setWindowTitle(Text("QsCRMEditFilterCaption"));
   page_->setHorizontalSpacing(Space::Row);
   page_->setVerticalSpacing(Space::Row);
-  const auto buttons = new QDialogButtonBox;
-  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
-  ok->setObjectName("OkBut");
-  ok->setDefault(true);
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto buttons = MakeOkCancel(*this, [this] { Accept(); }).Box;
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Group);
   column->addLayout(page_, 1);
   column->addWidget(buttons);
   MakePage();
-  connect(buttons, &QDialogButtonBox::accepted, this, &TAddFilterOption::Accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
   ShowWhatIsNeeded();
   if (tree_) tree_->setFocus();

@@ -4,11 +4,11 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/OkCancel.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
 #include <QComboBox>
-#include <QDialogButtonBox>
 #include <QHeaderView>
 #include <QLabel>
 #include <QPushButton>
@@ -40,11 +40,7 @@ TAssocChp::TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const
   tree_->setMinimumSize(560, 260);
   const auto preview = new QLabel(Text(LocFormat("qsCRMViewOf", source)));
   preview->setTextFormat(Qt::PlainText);
-  const auto buttons = new QDialogButtonBox;
-  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
-  ok->setObjectName("OkBut");
-  ok->setDefault(true);
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto buttons = MakeOkCancel(*this, [this] { Accept(); }).Box;
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Row);
   column->addWidget(message);
@@ -72,8 +68,6 @@ TAssocChp::TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
     if (isVisible()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
   });
-  connect(buttons, &QDialogButtonBox::accepted, this, &TAssocChp::Accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   ShowMapping();
   ShowGroups();
   TradControls();

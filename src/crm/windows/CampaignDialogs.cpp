@@ -3,6 +3,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/OkCancel.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/SelCmpFrame.h"
 #include <QDialogButtonBox>
@@ -19,18 +20,12 @@ TSelectCampaignCRM::TSelectCampaignCRM(TWorkspace &workspace)
   const auto message = new QLabel;
   message->setObjectName("LabelMessage");
   message->setWordWrap(true);
-  const auto buttons = new QDialogButtonBox;
-  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
-  ok->setObjectName("OkBut");
-  ok->setDefault(true);
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto [buttons, ok] = MakeOkCancel(*this, [this] { done(Modal::Ok); });
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Group);
   column->addWidget(message);
   column->addWidget(frame_, 1);
   column->addWidget(buttons);
-  connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   const auto look = new QTimer(this); // ticks tell nobody
   connect(look, &QTimer::timeout, ok, [this, ok] { ok->setEnabled(!frame_->GetMarkedCampaigns().empty()); });
   look->start(100);

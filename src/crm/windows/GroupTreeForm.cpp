@@ -3,9 +3,9 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/OkCancel.h"
 #include "ui/ToolRow.h"
 #include <QComboBox>
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -33,19 +33,13 @@ TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership 
   modeRow->addWidget(mode_, 1);
   label->setVisible(withMode);
   mode_->setVisible(withMode);
-  const auto buttons = new QDialogButtonBox;
-  const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
-  ok->setObjectName("OkBut");
-  ok->setDefault(true);
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  const auto buttons = MakeOkCancel(*this, [this] { done(Modal::Ok); }).Box;
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Row);
   column->addWidget(tools);
   column->addWidget(tree_, 1);
   column->addLayout(modeRow);
   column->addWidget(buttons);
-  connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   connect(tree_, &TGroupTree::GroupsChanged, this, [this] { hasChanged_ = true; });
   TradControls();
   tree_->setFocus();
