@@ -157,7 +157,12 @@ std::string InterfaceTime(TDateTime date) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
 }
 std::string DateAndTimeInWords(TDateTime date) {
-  return FormatDateTime(IsDayFirstLanguage() ? "dddd d mmmm yyyy, h:nn" : "dddd d mmmm yyyy, h:nn AM/PM", date);
+  const std::string language = InterfaceLanguage();
+  return FormatDateTime(language == "de"       ? "dddd, d. mmmm yyyy, h:nn"
+                        : language == "es"     ? "dddd, d 'de' mmmm 'de' yyyy, h:nn"
+                        : IsDayFirstLanguage() ? "dddd d mmmm yyyy, h:nn"
+                                               : "dddd, mmmm d, yyyy, h:nn AM/PM",
+                        date);
 }
 
 std::string InterfaceDateTime(TDateTime date) { return date ? InterfaceDate(date) + " " + InterfaceTime(date) : ""; }

@@ -137,3 +137,15 @@ TEST(Dates, TellWhatIsOverAndWhatIsLeft) {
   } cases[] = {{-5, "0 s"}, {59, "59 s"}, {61, "1 min 01 s"}, {172799, "47 h 59 min 59 s"}, {172800, "2 days"}};
   for (const auto &[seconds, text] : cases) EXPECT_EQ(RemainingTime(evening, IncSecond(evening, seconds)), text);
 }
+
+TEST(Dates, AreSaidAsEachLanguageSaysThem) {
+  const TDateTime date(2027, 3, 15, 9, 5);
+  for (const auto &[language, text] : {std::pair("fr", "lundi 15 mars 2027, 9:05"),
+                                       {"us", "Monday, March 15, 2027, 9:05 AM"},
+                                       {"de", "Montag, 15. März 2027, 9:05"},
+                                       {"es", "lunes, 15 de marzo de 2027, 9:05"}}) {
+    SetLanguage(language);
+    ASSERT_TRUE(LoadLanguage());
+    EXPECT_EQ(DateAndTimeInWords(date), text);
+  }
+}

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int PrintedWidth = 800;
+
 /// "Send to 60 people: Monday 15 March 2027, 9:00"
 std::string WhatIsSent(const TSendNumbers &numbers) {
   const std::string people =
@@ -79,6 +80,7 @@ TCheckForm::~TCheckForm() = default;
 
 void TCheckForm::TellNumbers(const TSendNumbers &numbers) {
   findChild<QPushButton *>("OkBut")->setText(QString::fromStdString(WhatIsSent(numbers)));
+  setMinimumWidth(std::max(minimumWidth(), layout()->minimumSize().width())); // the button says all
 }
 
 bool TCheckForm::ShowSection(const std::string &name) const {
