@@ -144,8 +144,7 @@ TEST(Dates, AreSaidAsEachLanguageSaysThem) {
                                        {"us", "Monday, March 15, 2027, 9:05 AM"},
                                        {"de", "Montag, 15. März 2027, 9:05"},
                                        {"es", "lunes, 15 de marzo de 2027, 9:05"}}) {
-    SetLanguage(language);
-    ASSERT_TRUE(LoadLanguage());
+    LoadDateLanguage(language);
     EXPECT_EQ(DateAndTimeInWords(date), text);
   }
 }
