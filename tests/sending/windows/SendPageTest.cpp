@@ -303,7 +303,7 @@ TEST_F(SendPage, TheChecklistIsPrinted) {
   const TChecklist checklist(*workspace, workspace->Recipients, false, {});
   TCheckForm form(checklist);
   form.TellNumbers({.TotalDest = 60, .ScheduledSendDate = TDateTime(2027, 3, 15, 9)});
-  EXPECT_EQ(form.findChild<QPushButton *>("OkBut")->text(), "&Send to 60 people: Monday 15 March 2027, 9:00 AM");
+  EXPECT_EQ(form.findChild<QPushButton *>("OkBut")->text(), "&Send to 60 people: Monday, March 15, 2027, 9:00 AM");
   TPerson person;
   person.Then([&](QWidget &printer) {
     const auto file = printer.findChild<QLineEdit *>("filename");
