@@ -26,11 +26,7 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
   keyed.reserve(static_cast<size_t>(list.GetCount()));
   for (int index = 0; index < list.GetCount(); ++index) {
     const TRow row = list.Get(index);
-    // The key that the message was sent with stays with the row when its address is mended later.
-    auto key = TRecipientKey::From(row.GetField(md5));
-    if (!key && email_ >= 0 && !row.IsEmptyField(email_))
-      key = TRecipientKey::From(KeyOfAddress(row.GetField(email_), list));
-    if (key) keyed.push_back({*key, static_cast<uint32_t>(index)});
+    if (const auto key = KeyOfPerson(row, list, md5, email_)) keyed.push_back({*key, static_cast<uint32_t>(index)});
   }
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
@@ -118,6 +114,13 @@ void TRecipientMarks::End() {
   }
   for (size_t i = 0; i < markedCount_; ++i)
     if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
+}
+
+std::optional<TRecipientKey> KeyOfPerson(const TRow &row, const TDataList &list, int md5Column, int emailColumn) {
+  auto key = TRecipientKey::From(row.GetField(md5Column));
+  if (!key && emailColumn >= 0 && !row.IsEmptyField(emailColumn))
+    key = TRecipientKey::From(KeyOfAddress(row.GetField(emailColumn), list));
+  return key;
 }
 
 void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds) {

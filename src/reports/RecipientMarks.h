@@ -63,5 +63,9 @@ private:
   size_t markedCount_ = 0;
 };
 
+/// By which results know the person of a row: the key that the message was sent with, which stays there when the address
+/// is mended later. None for a row without address. The columns are -1 where the list has none.
+std::optional<TRecipientKey> KeyOfPerson(const TRow &row, const TDataList &list, int md5Column, int emailColumn);
+
 /// Empties every column of these kinds.
 void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds);

@@ -16,6 +16,7 @@
 #include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -132,7 +133,8 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
-  menu_->addMenu(dock_->Menu());
+  const TResultsMenus menus = MakeResultsMenus(*this, Workspace(), *view_);
+  for (QMenu *menu : {menus.Mark, menus.Export, dock_->Menu()}) menu_->addMenu(menu);
 
   devTools_->setObjectName("TBXDevTools");
   devTools_->setIcon(Icon("toolbox"));
@@ -164,6 +166,14 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setIcon(groupMenu->icon());
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
+  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setMenu(findChild<QMenu *>(menu));
+    button->setIcon(button->menu()->icon());
+    button->setPopupMode(QToolButton::InstantPopup);
+    row->Add(button);
+  }
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   const auto form = new QToolButton;
   form->setObjectName("BtnForm");
