@@ -119,6 +119,7 @@ std::shared_ptr<const TMapData> TMapData::Shared() {
 void TMapData::ReadOutlines(const std::string &path) {
   const std::string text = ReadFile(path);
   for (const std::string &row : StringToList(text, '\n')) {
+    if (row.empty()) continue;
     const std::vector<std::string> fields = StringToList(row, '\t');
     const std::string &kind = fields.front();
     if (kind == "source" && fields.size() == 2) Source = fields[1];
@@ -137,7 +138,7 @@ void TMapData::ReadOutlines(const std::string &path) {
       TMapRing ring = ReadPoints(fields[1]);
       const TMapBounds bounds = BoundsOf(ring);
       Land.push_back({std::move(ring), bounds});
-    } else if (!row.empty()) FailAsDamaged(path);
+    } else FailAsDamaged(path);
   }
   for (const TArea &area : Areas)
     if (area.Region < 0 || area.Bounds.IsEmpty()) FailAsDamaged(path);

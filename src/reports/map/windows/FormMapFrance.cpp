@@ -114,6 +114,7 @@ void TFormMapFrance::MakeToolBar() {
     modes->addButton(button);
   }
   addMenu("BtnTarget", "selection-plus", targets_);
+  AddButton("TBXMarkDests", "user-check", [this] { MarkTargeted(); });
   toolBar_->AddStretch();
   QToolButton *labels = AddButton("TBXMapHints", "tag", [this] {
     TMapOptions options = options_;
@@ -124,7 +125,6 @@ void TFormMapFrance::MakeToolBar() {
   AddButton("TbxmapPrefs", "palette", [this] { ShowPrefs(); });
   AddButton("ExportMapDropDown", "image", [this] { ExportPicture(); });
   AddButton("TbxPrintMap", "printer", [this] { PrintMap(); });
-  AddButton("TBXMarkDests", "user-check", [this] { MarkTargeted(); });
 }
 
 void TFormMapFrance::MakeTargetMenu() {

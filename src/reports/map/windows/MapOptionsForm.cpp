@@ -93,6 +93,13 @@ TColorButton *MakeColor(const char *name) {
   return button;
 }
 
+/// Enter answers OK, wherever the focus is.
+QPushButton *MakeButton(const char *name) {
+  const auto button = Named(new QPushButton, name);
+  button->setAutoDefault(false);
+  return button;
+}
+
 QFormLayout *MakeRows(QWidget *page) {
   const auto rows = new QFormLayout(page);
   rows->setContentsMargins(Space::Group, Space::Group, Space::Group, Space::Group);
@@ -119,6 +126,7 @@ TMapOptionsForm::TMapOptionsForm(const TMapOptions &options, unsigned pages, uns
   column->addWidget(tabs_);
   const TOkCancel buttons = MakeOkCancel(*this, [this] { accept(); });
   const auto apply = Named(buttons.Box->addButton("", QDialogButtonBox::ApplyRole), "ApplyButton");
+  apply->setAutoDefault(false);
   connect(apply, &QPushButton::clicked, this, &TMapOptionsForm::Apply);
   column->addWidget(buttons.Box);
   FillLists();
@@ -153,7 +161,7 @@ QWidget *TMapOptionsForm::MakeMapPage() {
   const auto rows = MakeRows(page);
   elements_ = Named(new QComboBox, "MapColorTypeCombo");
   mapColor_ = MakeColor("MapColorPicker");
-  const auto defaults = Named(new QPushButton, "Defaultcolorsbutton");
+  const auto defaults = MakeButton("Defaultcolorsbutton");
   contours_ = Named(new QComboBox, "ContoursCombo");
   radius_ = Named(new QSlider(Qt::Horizontal), "TownRadiusTrackBar");
   radius_->setRange(1, 20);
@@ -188,7 +196,7 @@ QWidget *TMapOptionsForm::MakeHintsPage() {
   states_ = Named(new QComboBox, "HintColorTypeCombo");
   hintBackground_ = MakeColor("HintBgColorPicker");
   hintText_ = MakeColor("HintTxtColorPicker");
-  const auto defaults = Named(new QPushButton, "DefaultcolorsHintsbutton");
+  const auto defaults = MakeButton("DefaultcolorsHintsbutton");
   rows->addRow(hintsShown_);
   rows->addRow(shadow_);
   rows->addRow(LabelOf(states_, "Label11"), states_);
@@ -236,7 +244,7 @@ QWidget *TMapOptionsForm::MakeShortcutsPage() {
   shortcut_->installEventFilter(this);
   const auto hint = Named(new QLabel, "ShortcutHint");
   hint->setWordWrap(true);
-  const auto defaults = Named(new QPushButton, "DefaultKeyButton");
+  const auto defaults = MakeButton("DefaultKeyButton");
   rows->addRow(LabelOf(actions_, "Label14"), actions_);
   rows->addRow(LabelOf(shortcut_, "Label15"), shortcut_);
   rows->addRow("", hint);

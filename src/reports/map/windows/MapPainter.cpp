@@ -4,7 +4,6 @@
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
-#include <QToolTip>
 #include <algorithm>
 #include <cmath>
 
@@ -38,8 +37,8 @@ QColor ToColor(TColorRef color) {
   case WindowText: return palette.color(QPalette::WindowText);
   case Highlight: return palette.color(QPalette::Highlight);
   case HighlightText: return palette.color(QPalette::HighlightedText);
-  case TipText: return QToolTip::palette().color(QPalette::ToolTipText);
-  case TipBackground: return QToolTip::palette().color(QPalette::ToolTipBase);
+  case TipText: return Colors().text; // tool tips are too dark to lie on a map
+  case TipBackground: return Colors().surface;
   default: return palette.color(QPalette::Window);
   }
 }
