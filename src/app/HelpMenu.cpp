@@ -109,7 +109,7 @@ void THelpMenu::AddLaunchErrors(const TLaunchLog &log) {
     ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Buttons::Ok, "", false, Picture::Information);
     QGuiApplication::clipboard()->setText(QString::fromStdString(log.Text()));
   });
-  connect(this, &QMenu::aboutToShow, this, [=, &log] { copy->setVisible(log.HasFailures()); });
+  connect(this, &QMenu::aboutToShow, this, [=, &log] { copy->setVisible(log.Failures() > 0); });
 }
 
 void THelpMenu::CheckUpdates(TWorkspace &workspace) {

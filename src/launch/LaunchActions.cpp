@@ -116,6 +116,8 @@ void TLaunchActions::NextJob() {
 }
 
 void TLaunchActions::RunStep(const TLaunchStep &step) {
+  if (step.Part != part_) failures_ = log_.Failures();
+  part_ = step.Part;
   if (step.Part != LaunchPart::None) emit Changed(step.Part, LaunchState::Running);
   if (*step.Title) log_.Title(step.Title);
   if (!step.IsWanted) {
@@ -138,7 +140,8 @@ void TLaunchActions::Finish(bool isWell) {
 
 /// Of the present step.
 void TLaunchActions::End() {
-  if (const TLaunchStep &step = steps_[next_ - 1]; step.EndsPart) emit Changed(step.Part, LaunchState::Done);
+  if (steps_[next_ - 1].EndsPart)
+    emit Changed(part_, log_.Failures() > failures_ ? LaunchState::Failed : LaunchState::Done);
   QTimer::singleShot(0, this, &TLaunchActions::NextJob);
 }
 

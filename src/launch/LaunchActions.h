@@ -21,7 +21,7 @@ struct TLaunchPartInfo {
   const char *Title; // language key
 };
 extern const TLaunchPartInfo LaunchParts[6];
-enum class LaunchState { Waiting, Running, Done };
+enum class LaunchState { Waiting, Running, Done, Failed };
 
 struct TLaunchStep {
   const char *Name;
@@ -79,6 +79,8 @@ private:
   TJobs jobs_;
   TLaunchDownloads downloads_;
   std::vector<TLaunchStep> steps_;
+  LaunchPart part_ = LaunchPart::None;
+  int failures_ = 0; // before the present part
   size_t next_ = 0; // one more than there are steps at the end
   TJobHandle job_;
   bool isAccountKnown_ = false;

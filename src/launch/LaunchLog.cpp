@@ -11,7 +11,7 @@ void TLaunchLog::Detail(const std::string &text) {
 }
 
 void TLaunchLog::Failure(const std::string &text) {
-  hasFailures_ = true;
+  ++failures_;
   Detail(text);
 }
 

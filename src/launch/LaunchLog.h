@@ -17,7 +17,7 @@ public:
 
   /// All lines since the program began, with CR LF between.
   const std::string &Text() const { return text_; }
-  bool HasFailures() const { return hasFailures_; }
+  int Failures() const { return failures_; }
 
 signals:
   void Added(const QString &line, bool isTitle);
@@ -25,5 +25,5 @@ signals:
 private:
   void AddMessage(std::string text, bool isTitle);
   std::string text_;
-  bool hasFailures_ = false;
+  int failures_ = 0;
 };

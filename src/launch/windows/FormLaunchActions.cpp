@@ -29,6 +29,7 @@ QPixmap StateIcon(LaunchState state, double scale) {
   switch (state) {
   case LaunchState::Running: return IconPixmap("arrow-circle-right", Size::Icon, scale, Tone::Accent);
   case LaunchState::Done: return IconPixmap("check-circle", Size::Icon, scale, Tone::Success);
+  case LaunchState::Failed: return IconPixmap("warning-circle", Size::Icon, scale, Tone::Warning);
   case LaunchState::Waiting: break;
   }
   return IconPixmap("circle-dashed", Size::Icon, scale, Tone::Muted);
@@ -63,7 +64,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   column->addLayout(buttons);
   TradControls();
   LanguageChanged();
-  resize(520, 560);
+  resize(580, 580);
 
   connect(ok_, &QPushButton::clicked, this, &TFormLaunchActions::RunJobs);
   connect(cancel_, &QPushButton::clicked, this, [this] {
@@ -76,6 +77,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   connect(&log, &TLaunchLog::Added, this, &TFormLaunchActions::Add);
   connect(&workTimer_, &QTimer::timeout, this, &TFormLaunchActions::CountDown);
   closeTimer_.setSingleShot(true);
+  closeTimer_.setTimerType(Qt::PreciseTimer); // others may be early
   connect(&closeTimer_, &QTimer::timeout, this, &QWidget::close);
 }
 

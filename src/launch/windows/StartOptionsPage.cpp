@@ -35,18 +35,18 @@ void TStartOptionsPage::AddHeading(const char *name) {
   const auto heading = new QLabel;
   heading->setObjectName(name);
   heading->setFont(Face(Type::Strong));
-  if (column_->count()) column_->addSpacing(Space::Row);
+  if (column_->count()) column_->addSpacing(Space::Near);
   column_->addWidget(heading);
 }
 
-QCheckBox *TStartOptionsPage::AddBox(const char *name, bool isChecked, QWidget *beside) {
+QCheckBox *TStartOptionsPage::AddBox(const char *name, bool isChecked, const std::vector<QWidget *> &beside) {
   const auto box = new QCheckBox;
   box->setObjectName(name);
   box->setChecked(isChecked);
   const auto row = new QHBoxLayout;
   row->setSpacing(Space::Near);
   row->addWidget(box);
-  if (beside) row->addWidget(beside);
+  for (const auto widget : beside) row->addWidget(widget);
   row->addStretch();
   column_->addLayout(row);
   return box;
@@ -79,12 +79,13 @@ void TStartOptionsPage::AddFetching() {
       workspace_.Blacklists.CheckFiles();
     });
   });
+  using TBeside = std::vector<QWidget *>;
   for (const auto &[name, option, beside] :
-       {std::tuple("OnLaunchDNLTracking", &TOptions::OnLaunchDNLTracking, static_cast<QWidget *>(nullptr)),
-        {"OnLaunchDnlKDWBounces", &TOptions::OnLaunchDnlKDWBounces, nullptr},
-        {"OnLaunchDnlPOPBounces", &TOptions::OnLaunchDnlPOPBounces, accounts},
-        {"OnLaunchUPDSQLBlacklists", &TOptions::OnLaunchUPDSQLBlacklists, nullptr},
-        {"CanUserCancel", &TOptions::CanUserCancel, nullptr}})
+       {std::tuple("OnLaunchDNLTracking", &TOptions::OnLaunchDNLTracking, TBeside()),
+        {"OnLaunchDnlKDWBounces", &TOptions::OnLaunchDnlKDWBounces, {}},
+        {"OnLaunchDnlPOPBounces", &TOptions::OnLaunchDnlPOPBounces, {accounts}},
+        {"OnLaunchUPDSQLBlacklists", &TOptions::OnLaunchUPDSQLBlacklists, {}},
+        {"CanUserCancel", &TOptions::CanUserCancel, {}}})
     boxes_.emplace_back(option, AddBox(name, options.*option, beside));
 }
 
@@ -95,7 +96,7 @@ void TStartOptionsPage::AddArchiving() {
   campaigns_->setObjectName("AutoSaveNbCampaigns");
   campaigns_->setRange(0, MostCampaigns);
   campaigns_->setValue(isOn ? options.AutoSaveNbCampaigns : UsuallyKept);
-  archives_ = AddBox("AutoSave", isOn, campaigns_);
+  archives_ = AddBox("AutoSave", isOn, {campaigns_});
   AddChoice("AutoSavePeriodicity", *period_, 4, options.AutoSavePeriodicity);
   AddChoice("AutoSaveAction", *action_, 3, options.AutoSaveAction);
   const auto enable = [this](bool on) {
@@ -113,16 +114,15 @@ void TStartOptionsPage::AddBackups() {
   backups_->setObjectName("BlacklistsKeepDaysArchives");
   backups_->setRange(1, MostBackups);
   backups_->setValue(options.BlacklistsKeepDaysArchives);
-  const auto box = AddBox("BlacklistArchive", options.BlacklistArchive, backups_);
-  boxes_.emplace_back(&TOptions::BlacklistArchive, box);
-  connect(box, &QCheckBox::toggled, backups_, &QWidget::setEnabled);
-  backups_->setEnabled(options.BlacklistArchive);
   const auto restore = new QPushButton;
   restore->setObjectName("RestoreLists");
   restore->setAutoDefault(false);
   connect(restore, &QPushButton::clicked, this,
           [this] { PostOnce(this, "restore", [this] { RestoreBackup(workspace_); }); });
-  column_->addWidget(restore, 0, Qt::AlignLeft);
+  const auto box = AddBox("BlacklistArchive", options.BlacklistArchive, {backups_, restore});
+  boxes_.emplace_back(&TOptions::BlacklistArchive, box);
+  connect(box, &QCheckBox::toggled, backups_, &QWidget::setEnabled);
+  backups_->setEnabled(options.BlacklistArchive);
 }
 
 void TStartOptionsPage::Apply() {

@@ -20,7 +20,7 @@ public:
 
 private:
   void AddHeading(const char *name);
-  QCheckBox *AddBox(const char *name, bool isChecked, QWidget *beside = nullptr);
+  QCheckBox *AddBox(const char *name, bool isChecked, const std::vector<QWidget *> &beside = {});
   void AddChoice(const char *name, QComboBox &choices, int count, int chosen);
   void AddFetching();
   void AddArchiving();
