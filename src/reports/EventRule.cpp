@@ -1,6 +1,5 @@
 #include "reports/EventRule.h"
 #include "data/SentState.h"
-#include "reports/RecipientMarks.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -28,10 +27,8 @@ TDataRuleExportEvt::TDataRuleExportEvt(const THitIndex &hits, TEventExport event
 
 bool TDataRuleExportEvt::Initialize(const TDataList &table) {
   if (events_.Mode == EventMode::Cells) return false;
-  table_ = &table;
+  keys_.emplace(table);
   sent_ = table.GetFieldByContent(ContentKind::Sent);
-  md5_ = table.GetFieldByContent(ContentKind::Md5);
-  email_ = table.GetFieldByContent(ContentKind::Email);
   if (sent_ >= 0) Declare(sent_);
   for (int column = 0; column < table.GetfieldCount(); ++column)
     if (const std::string caption = table.getFieldCaption(column);
@@ -45,7 +42,7 @@ bool TDataRuleExportEvt::Initialize(const TDataList &table) {
 void TDataRuleExportEvt::SetCurrentRow(const TRow &row) {
   TDataFieldCalculator::SetCurrentRow(row);
   for (TLink &link : links_) link.Minutes.clear();
-  const auto person = KeyOfPerson(row, *table_, md5_, email_);
+  const auto person = keys_->KeyOf(row);
   if (!person) return;
   hits_.ForEach(*person, [this](const THit &hit) {
     const auto link = std::ranges::find(links_, hit.Link, &TLink::Link);

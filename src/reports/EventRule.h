@@ -2,6 +2,8 @@
 #pragma once
 #include "data/DataFieldCalculator.h"
 #include "reports/HitIndex.h"
+#include "reports/RecipientMarks.h"
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,7 +31,7 @@ private:
   };
   const THitIndex &hits_;
   const TEventExport events_;
-  const TDataList *table_ = nullptr;
-  int sent_ = -1, md5_ = -1, email_ = -1;
+  std::optional<TRowKeys> keys_;
+  int sent_ = -1;
   std::vector<TLink> links_;
 };

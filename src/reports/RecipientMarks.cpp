@@ -5,6 +5,12 @@
 #include <algorithm>
 #include <bit>
 
+std::optional<TRecipientKey> TRowKeys::KeyOf(const TRow &row) const {
+  if (const auto key = TRecipientKey::From(row.GetField(md5_))) return key;
+  if (email_ < 0 || row.IsEmptyField(email_)) return {};
+  return TRecipientKey::From(KeyOfAddress(row.GetField(email_), list_));
+}
+
 TRecipientMarks::TRecipientMarks(TDataList &list)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
@@ -16,7 +22,6 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
       dateColumns_.push_back({link, list.Fields().FindByCaption("FirstDate[" + caption + "]"),
                               list.Fields().FindByCaption("LastDate[" + caption + "]")});
     }
-  const int md5 = list.GetFieldByContent(ContentKind::Md5);
   struct TKeyedRow {
     TRecipientKey key;
     uint32_t index;
@@ -24,10 +29,9 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
   };
   std::vector<TKeyedRow> keyed;
   keyed.reserve(static_cast<size_t>(list.GetCount()));
-  for (int index = 0; index < list.GetCount(); ++index) {
-    const TRow row = list.Get(index);
-    if (const auto key = KeyOfPerson(row, list, md5, email_)) keyed.push_back({*key, static_cast<uint32_t>(index)});
-  }
+  const TRowKeys keys(list);
+  for (int index = 0; index < list.GetCount(); ++index)
+    if (const auto key = keys.KeyOf(list.Get(index))) keyed.push_back({*key, static_cast<uint32_t>(index)});
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
   for (const TKeyedRow &row : keyed) {
@@ -114,13 +118,6 @@ void TRecipientMarks::End() {
   }
   for (size_t i = 0; i < markedCount_; ++i)
     if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
-}
-
-std::optional<TRecipientKey> KeyOfPerson(const TRow &row, const TDataList &list, int md5Column, int emailColumn) {
-  auto key = TRecipientKey::From(row.GetField(md5Column));
-  if (!key && emailColumn >= 0 && !row.IsEmptyField(emailColumn))
-    key = TRecipientKey::From(KeyOfAddress(row.GetField(emailColumn), list));
-  return key;
 }
 
 void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds) {

@@ -1,6 +1,5 @@
 #include "reports/ResultCriteria.h"
 #include "message/TrackedLinks.h"
-#include "reports/RecipientMarks.h"
 #include <algorithm>
 
 namespace {
@@ -24,15 +23,14 @@ TRememberedCriteria::TLink TRememberedCriteria::Of(int32_t link) const {
 }
 
 TCriteriaCheck::TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TDateTime sent)
-    : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), email_(list.GetFieldByContent(ContentKind::Email)),
-      hits_(hits), criteria_(std::move(criteria)),
+    : keys_(list), hits_(hits), criteria_(std::move(criteria)),
       sent_(sent),
       counts_(criteria_.Items.size()) {}
 
 bool TCriteriaCheck::CheckThisRow(const TRow &row) {
   std::ranges::fill(counts_, 0);
   opened_.reset();
-  const std::optional<TRecipientKey> person = KeyOfPerson(row, list_, md5_, email_);
+  const std::optional<TRecipientKey> person = keys_.KeyOf(row);
   const bool hasHits = person && hits_.ForEach(*person, [this](const THit &hit) {
     if (hit.Link == TTrackedLinks::OpeningId && !opened_) opened_ = hit.Minute;
     for (size_t i = 0; i < counts_.size(); ++i) counts_[i] += hit.Link == criteria_.Items[i].Link;

@@ -6,6 +6,7 @@
 #pragma once
 #include "data/DataList.h"
 #include "reports/HitIndex.h"
+#include "reports/RecipientMarks.h"
 #include "shared/Dates.h"
 #include <cstdint>
 #include <optional>
@@ -65,8 +66,7 @@ private:
   bool IsGoodForCriteria() const;
   bool Holds(size_t criterion) const;
 
-  const TDataList &list_;
-  const int md5_, email_;
+  const TRowKeys keys_;
   const THitIndex &hits_;
   const TCriteria criteria_;
   const TDateTime sent_;

@@ -98,7 +98,7 @@ void TCriteriaPage::Add(QGridLayout &grid, const TLinkResult &link, const TRemem
     url->setForegroundRole(QPalette::PlaceholderText);
     url->setText(url->fontMetrics().elidedText(address, Qt::ElideMiddle, AddressWidth * 3 / 2));
     url->setToolTip(url->text() == address ? "" : address.toHtmlEscaped());
-    url->setContentsMargins(Size::Icon + Space::Near, 0, 0, 0); // below the text of the box
+    url->setContentsMargins(int(Size::Icon) + Space::Near, 0, 0, 0); // below the text of the box
     grid.addWidget(url, line + 1, 1, 1, 4);
   }
   grid.setRowMinimumHeight(grid.rowCount(), Space::Near);
