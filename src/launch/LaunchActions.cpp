@@ -59,9 +59,7 @@ public:
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
   bool AskCredentials(TCredentials &credentials) override { return job_.AskCredentials(credentials); }
-  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
-    work(job_);
-  }
+  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override { work(job_); }
 
 private:
   TJob &job_;

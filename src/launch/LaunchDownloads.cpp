@@ -99,8 +99,8 @@ void TLaunchDownloads::NextTrk() {
     if (auto request = DownloadOfCampaign(w_, w_.Tracking, folder)) {
       PrepareCampaignFolder(folder); // an interrupted save comes first
       request->Silent = silent_;
-      job_ = StartDownloadTrackingResults(
-          jobs_, std::move(*request), {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }});
+      job_ = StartDownloadTrackingResults(jobs_, std::move(*request),
+                                          {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }});
       return;
     }
     log_.Detail(Loc("qsLaunchTracking"));
@@ -119,9 +119,7 @@ void TLaunchDownloads::EndTrk(const TDownloadTrackingResult &result) {
 
 // Bounces
 
-std::string TLaunchDownloads::WhyNoAccount() const {
-  return silent_->Why(ServerOf(TServiceInfos::Load().Account));
-}
+std::string TLaunchDownloads::WhyNoAccount() const { return silent_->Why(ServerOf(TServiceInfos::Load().Account)); }
 
 void TLaunchDownloads::UpdateBouncedCampaigns(TEnd end) {
   end_ = std::move(end);
@@ -144,9 +142,9 @@ void TLaunchDownloads::NextBounce() {
     else if (ids.empty()) log_.Detail(BouncesText(0));
     else {
       request.Silent = silent_;
-      job_ = DownloadBounces(jobs_, std::move(request), {.OnEnd = [this, folder](const TBouncesResults &results) {
-                               EndBounces(folder, results);
-                             }});
+      job_ =
+          DownloadBounces(jobs_, std::move(request),
+                          {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); }});
       return;
     }
   } catch (const ETovarelle &error) {
@@ -161,8 +159,7 @@ void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBoun
   if (results.Found > 0) try {
       const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
       TIni preferences = TIni::FromFile(path);
-      preferences.WriteInteger("Routing", "NbBounces",
-                               preferences.ReadInteger("Routing", "NbBounces") + results.Found);
+      preferences.WriteInteger("Routing", "NbBounces", preferences.ReadInteger("Routing", "NbBounces") + results.Found);
       preferences.SaveTo(path);
     } catch (const EFileError &error) {
       log_.Failure(error.what());
@@ -205,8 +202,8 @@ void TLaunchDownloads::UpdateAbuses(TEnd end) {
   end_ = std::move(end);
   log_.Detail(Loc("qsAbusesLocalCollecting"));
   // They name sessions of the routing platform.
-  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(), campaigns = w_.Folders.Campaigns](
-                               TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
+  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(),
+                            campaigns = w_.Folders.Campaigns](TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
                            {.OnEnd = [this](bool &) { DownloadAbuses(); }});
 }
 
@@ -214,8 +211,8 @@ void TLaunchDownloads::DownloadAbuses() {
   const auto report = [this](const TAbusesResults &results) {
     if (!results.Error.empty()) log_.Failure(results.Error);
     else
-      log_.Detail(CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch",
-                            results.Found));
+      log_.Detail(
+          CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch", results.Found));
     End();
   };
   if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr const char *olderHash = "hfeml.dat", *emailsHash = "hfeml1.dat", *softBackup = "softbackup.dat",
-                    *waitingBackup = "softbackup.dat.new"; // until all is done
+                     *waitingBackup = "softbackup.dat.new"; // until all is done
 constexpr const char *actions = "ACTIONS", *hashMade = "EmailsHash";
 constexpr std::string_view softCause = "rc_soft";
 
@@ -58,8 +58,7 @@ std::string FlagSoftRows(const TDataList &bounces, const std::vector<std::string
 } // namespace
 
 bool HaveToBuildEmailsHash(const std::string &applicationData) {
-  return !FileExists(applicationData + emailsHash) ||
-         !TOptionsFile(applicationData).Read().ReadBool(actions, hashMade);
+  return !FileExists(applicationData + emailsHash) || !TOptionsFile(applicationData).Read().ReadBool(actions, hashMade);
 }
 
 void BuildOnceEmailsHash(const std::string &applicationData, const std::string &campaignsFolder, TProgress &progress) {

@@ -23,9 +23,7 @@ TRememberedCriteria::TLink TRememberedCriteria::Of(int32_t link) const {
 }
 
 TCriteriaCheck::TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TDateTime sent)
-    : keys_(list), hits_(hits), criteria_(std::move(criteria)),
-      sent_(sent),
-      counts_(criteria_.Items.size()) {}
+    : keys_(list), hits_(hits), criteria_(std::move(criteria)), sent_(sent), counts_(criteria_.Items.size()) {}
 
 bool TCriteriaCheck::CheckThisRow(const TRow &row) {
   std::ranges::fill(counts_, 0);

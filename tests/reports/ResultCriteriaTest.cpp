@@ -14,9 +14,10 @@ class ResultCriteria : public testing::Test {
 protected:
   ResultCriteria() {
     EXPECT_TRUE(LoadLanguage());
-    for (const auto &[kind, caption] :
-         {std::pair(ContentKind::Email, "Email"), {ContentKind::Sent, "Sent"}, {ContentKind::TrackedLink, "-1"},
-          {ContentKind::TrackedLink, "1"}})
+    for (const auto &[kind, caption] : {std::pair(ContentKind::Email, "Email"),
+                                        {ContentKind::Sent, "Sent"},
+                                        {ContentKind::TrackedLink, "-1"},
+                                        {ContentKind::TrackedLink, "1"}})
       list.InsertColumn(-1, FieldType::Str, kind, caption);
     for (const char *person : {"n", "o", "c", "h"}) list.AddLine(std::string(person) + "@x.example\t1");
     ForcePath(folder / "Tracking/");

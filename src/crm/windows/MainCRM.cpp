@@ -630,16 +630,18 @@ void TMainCRM::ExportFile(ContactChoice choice) {
   }
   std::vector<TExportColumn> columns;
   for (int i = 0; i < grid_->GetColCount(); ++i)
-    if (const TCol &col = *grid_->GetCol(i); grid_->FieldOf(col) != ContactField::Id) columns.push_back({col.Field, col.Caption});
+    if (const TCol &col = *grid_->GetCol(i); grid_->FieldOf(col) != ContactField::Id)
+      columns.push_back({col.Field, col.Caption});
   TRememberedCriteria none;
-  MarkExportPlusExecute(workspace_, {.Mode = MarkExportMode::Contacts,
-                                     .Scope = static_cast<ExportScope>(static_cast<int>(choice) + 1),
-                                     .Grid = *grid_,
-                                     .Remembered = none,
-                                     .Columns = std::move(columns),
-                                     .RegisterRules = [this](TDataFieldCalculatorLibrary &rules) {
-                                       rules.RegisterCalculator(std::make_unique<TDataRuleExportGroupeCRM>(crm_, groups_));
-                                     }});
+  MarkExportPlusExecute(workspace_,
+                        {.Mode = MarkExportMode::Contacts,
+                         .Scope = static_cast<ExportScope>(static_cast<int>(choice) + 1),
+                         .Grid = *grid_,
+                         .Remembered = none,
+                         .Columns = std::move(columns),
+                         .RegisterRules = [this](TDataFieldCalculatorLibrary &rules) {
+                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGroupeCRM>(crm_, groups_));
+                         }});
 }
 
 /// The filters stay in sight.

@@ -165,19 +165,18 @@ void TListsPage::Export(const TListView &view, ExportScope scope) {
     columns.push_back({col.Field, name});
   }
   TRememberedCriteria none;
-  MarkExportPlusExecute(Workspace(), {.Mode = isBlacklist                    ? MarkExportMode::Blacklist
-                                              : view.Part() == ListPart::All ? MarkExportMode::Abuses
-                                                                             : MarkExportMode::Bounces,
-                                      .Scope = scope,
-                                      .Grid = grid,
-                                      .Remembered = none,
-                                      .Columns = std::move(columns),
-                                      .RegisterRules = [causes = Workspace().Blacklists.Causes,
-                                                        campaigns = Workspace().CampaignIds](
-                                                           TDataFieldCalculatorLibrary &rules) {
-                                        rules.RegisterCalculator(
-                                            std::make_unique<TDataRuleExportGeneric>(causes, campaigns));
-                                      }});
+  MarkExportPlusExecute(Workspace(),
+                        {.Mode = isBlacklist                    ? MarkExportMode::Blacklist
+                                 : view.Part() == ListPart::All ? MarkExportMode::Abuses
+                                                                : MarkExportMode::Bounces,
+                         .Scope = scope,
+                         .Grid = grid,
+                         .Remembered = none,
+                         .Columns = std::move(columns),
+                         .RegisterRules = [causes = Workspace().Blacklists.Causes,
+                                           campaigns = Workspace().CampaignIds](TDataFieldCalculatorLibrary &rules) {
+                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGeneric>(causes, campaigns));
+                         }});
 }
 
 // Collections

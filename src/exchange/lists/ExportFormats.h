@@ -8,7 +8,7 @@
 
 enum class ExportFormat : uint8_t { Text, Csv, Dbase3, Dbase4, Excel };
 inline constexpr std::array AllExportFormats = {ExportFormat::Text, ExportFormat::Csv, ExportFormat::Excel,
-                                         ExportFormat::Dbase3, ExportFormat::Dbase4};
+                                                ExportFormat::Dbase3, ExportFormat::Dbase4};
 
 struct TExportOptions {
   std::string FileName = {};
@@ -22,9 +22,9 @@ struct TExportOptions {
   bool Header = true;
 
   // Tables
-  int MaxLength = 128;          // dBASE: of each column
-  bool DosCharSet = false;      // dBASE: code page 850, otherwise Windows-1252
-  std::string TableName = {};   // the sheet; that of the file when it is empty
+  int MaxLength = 128;        // dBASE: of each column
+  bool DosCharSet = false;    // dBASE: code page 850, otherwise Windows-1252
+  std::string TableName = {}; // the sheet; that of the file when it is empty
 };
 constexpr int LongestDbaseText = 254;
 

@@ -51,12 +51,14 @@ void TPluginDbase::BeginExport(const std::vector<std::string> &names, int64_t ro
 }
 
 void TPluginDbase::BeginNew(const std::vector<std::string> &names, int64_t rows) {
-  if (names.size() > mostColumns_) throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(mostColumns_)));
+  if (names.size() > mostColumns_)
+    throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(mostColumns_)));
   const auto width = static_cast<size_t>(std::clamp(options_.MaxLength, 1, LongestDbaseText));
   const size_t recordLength = 1 + names.size() * width, headerLength = (names.size() + 1) * ColumnLength + 1;
   const auto longest = static_cast<size_t>((LargestFile - std::ssize(names) * 64 - 64) / rows - 1) / names.size();
   if (recordLength > LongestRecord || width > longest)
-    throw ETovarelle(LocFormat("qsExportTooLarge", static_cast<int>(std::min(longest, LongestRecord / names.size() - 1))));
+    throw ETovarelle(
+        LocFormat("qsExportTooLarge", static_cast<int>(std::min(longest, LongestRecord / names.size() - 1))));
   std::string header = Start() + Number(static_cast<uint64_t>(rows), 4) + Number(headerLength, 2) +
                        Number(recordLength, 2) + std::string(ColumnLength - 12, '\0');
   header[CodePageAt] = options_.DosCharSet ? Dos : Windows;

@@ -92,9 +92,11 @@ void TPluginText::AddValue(std::string_view value, QuoteStyle quotes) {
   if (quotes == QuoteStyle::None) {
     bool isSpecial = false;
     for (const char c : value) isSpecial |= isSpecial_[static_cast<uint8_t>(c)];
-    const auto holds = [&](std::string_view text) { return !text.empty() && value.find(text) != std::string_view::npos; };
-    if (!isSpecial || !(value.find_first_of("\"\r\n") != std::string_view::npos || holds(columnSeparator_) ||
-                        holds(rowSeparator_)))
+    const auto holds = [&](std::string_view text) {
+      return !text.empty() && value.find(text) != std::string_view::npos;
+    };
+    if (!isSpecial ||
+        !(value.find_first_of("\"\r\n") != std::string_view::npos || holds(columnSeparator_) || holds(rowSeparator_)))
       return AddText(value);
     quotes = QuoteStyle::Double;
   }

@@ -24,7 +24,10 @@ constexpr std::array<const char *, QuoteStyleCount> QuoteNames = {
     "qsXportQuotesNameHooks"};
 
 int DigitOf(char c) {
-  return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+  return c >= '0' && c <= '9'   ? c - '0'
+         : c >= 'a' && c <= 'f' ? c - 'a' + 10
+         : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                : 99;
 }
 
 /// Takes the number at the beginning of the text, of at most `most` digits.
@@ -50,7 +53,9 @@ const char *NameOf(QuoteStyle style) { return QuoteNames[static_cast<size_t>(sty
 std::string AnsiCUnescapeString(std::string_view text) {
   constexpr std::string_view letters = "nrtabfv", bytes = "\n\r\t\a\b\f\v";
   std::string result;
-  const auto addNumber = [&](int number) { result += DecodeText(std::string(1, static_cast<char>(number)), WindowsCodePage); };
+  const auto addNumber = [&](int number) {
+    result += DecodeText(std::string(1, static_cast<char>(number)), WindowsCodePage);
+  };
   while (!text.empty()) {
     char c = text.front();
     text.remove_prefix(1);

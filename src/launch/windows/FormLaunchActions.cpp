@@ -236,10 +236,9 @@ void TFormLaunchActions::closeEvent(QCloseEvent *event) {
 bool AskToDownloadTracking(TWorkspace &workspace) {
   if (workspace.Options.OnLaunchDNLTracking) return false;
   bool closed = false;
-  const int answer = HtmlModalMessage(Loc("qsLaunchActionTRKDNLDeactivatedMsg"), Loc("qsDialogCaptionAttention"),
-                                      Buttons::YesNoCancel, {},
-                                      "YesBut=qsReActivateTRKDNL\r\nNoBut=qsTRKDNLNow\r\nCancelBut=qsLaunchIgnore",
-                                      Modal::None, &closed);
+  const int answer = HtmlModalMessage(
+      Loc("qsLaunchActionTRKDNLDeactivatedMsg"), Loc("qsDialogCaptionAttention"), Buttons::YesNoCancel, {},
+      "YesBut=qsReActivateTRKDNL\r\nNoBut=qsTRKDNLNow\r\nCancelBut=qsLaunchIgnore", Modal::None, &closed);
   if (closed) return false;
   if (answer == Modal::Yes) try {
       workspace.Options.Change(workspace.Folders.ApplicationData(),

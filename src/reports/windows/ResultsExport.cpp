@@ -61,9 +61,7 @@ TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipients
 std::function<void()> MoreForMap(TWorkspace &workspace, TRecipientsView &view,
                                  std::function<void(const std::vector<TRow> &people)> show) {
   return [&workspace, &view, show = std::move(show), remembered = std::make_shared<TRememberedCriteria>()] {
-    MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Map,
-                                      .Grid = view.Grid(),
-                                      .Remembered = *remembered,
-                                      .OnPeople = show});
+    MarkExportPlusExecute(
+        workspace, {.Mode = MarkExportMode::Map, .Grid = view.Grid(), .Remembered = *remembered, .OnPeople = show});
   };
 }

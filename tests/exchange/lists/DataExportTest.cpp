@@ -40,7 +40,9 @@ protected:
   /// What a program of another language reads.
   std::string Python(const std::string &script) const {
     WriteFile(folder / "read.py", "import sys\nfile = sys.argv[1]\n" + script);
-    EXPECT_EQ(std::system(("/usr/bin/python3 " + folder.Path() + "read.py " + file + " > " + folder.Path() + "out").c_str()), 0);
+    EXPECT_EQ(
+        std::system(("/usr/bin/python3 " + folder.Path() + "read.py " + file + " > " + folder.Path() + "out").c_str()),
+        0);
     return ReadFile(folder / "out");
   }
 
@@ -52,7 +54,8 @@ protected:
 };
 
 TEST_F(DataExport, EachColumnLeavesWhateverItsNameAndValues) {
-  EXPECT_TRUE(Export(ExportFormat::Csv, {.ColumnSeparator = {SeparatorCode::Comma}, .RowSeparator = {SeparatorCode::Lf}}));
+  EXPECT_TRUE(
+      Export(ExportFormat::Csv, {.ColumnSeparator = {SeparatorCode::Comma}, .RowSeparator = {SeparatorCode::Lf}}));
   EXPECT_THAT(ReadFile(file), StartsWith("\xFF\xFE"));
   EXPECT_EQ(Written(), "Nom;nom;\"Note;x\"\r\nAnne;01234;\"x;\"\"y\"\" αβ 😀\"\r\nZoé;=1+1;\r\n");
   EXPECT_EQ(Python("import csv\nfor row in csv.reader(open(file, encoding='utf-16', newline=''), delimiter=';'):\n"

@@ -14,8 +14,7 @@ namespace {
 void Time(const char *what, const std::function<void()> &work) {
   const auto start = std::chrono::steady_clock::now();
   work();
-  std::printf("%-22s %6.2f s\n", what,
-              std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  std::printf("%-22s %6.2f s\n", what, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
   std::fflush(stdout);
 }
 

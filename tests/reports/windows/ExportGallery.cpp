@@ -20,7 +20,8 @@ int main(int argc, char **argv) {
     WriteFile(campaign + CampaignFile::Recipients, "Email\tNom\r\nann@x.example\tAnn\r\n");
     workspace.Campaigns.LoadCampaign(campaign);
     TRecipientsGrid grid(workspace, true);
-    TRememberedCriteria remembered{.Links = {{{1, CriterionKind::AtLeast, 2}, true}, {{-1, CriterionKind::Never}, true}}};
+    TRememberedCriteria remembered{
+        .Links = {{{1, CriterionKind::AtLeast, 2}, true}, {{-1, CriterionKind::Never}, true}}};
     const auto show = [&](MarkExportMode mode, ExportScope scope, const char *name, int page,
                           const std::function<void(TFormMarkExport &)> &use = {}) {
       TMarkExport request{.Mode = mode, .Scope = scope, .Grid = grid, .Remembered = remembered};

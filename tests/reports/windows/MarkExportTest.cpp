@@ -1,6 +1,6 @@
+#include "exchange/lists/windows/MarkExport.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
-#include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/windows/ResultsPage.h"
@@ -40,7 +40,8 @@ protected:
     link = std::to_string(links.Find("http://a.example/")->LinkId);
     std::string hits;
     for (const auto &[person, hit] : {std::pair("bob", std::string("-1")), {"cid", "-1"}, {"cid", link}, {"cid", link}})
-      hits += "202412240830\t" + KeyOfAddress(person + std::string("@x.example"), List()) + "\t" + hit + "\t\t\t\t\t\t\r\n";
+      hits +=
+          "202412240830\t" + KeyOfAddress(person + std::string("@x.example"), List()) + "\t" + hit + "\t\t\t\t\t\t\r\n";
     ForcePath(folder + "Tracking/");
     WriteFile(folder + "Tracking/Results.txt", hits);
     const int clicked = List().Fields().FindByCaption(link);

@@ -80,7 +80,9 @@ void TFilePage::Update() {
   const bool isWorkbook = format_ == ExportFormat::Excel, exists = FileExists(FileName());
   if (!exists) erase_->setChecked(false);
   erase_->setVisible(exists && !isWorkbook);
-  const char *news = isWorkbook ? "qsExportReplacesWorkbook" : erase_->isChecked() ? "qsExportReplaces" : "qsExportAdds";
+  const char *news = isWorkbook            ? "qsExportReplacesWorkbook"
+                     : erase_->isChecked() ? "qsExportReplaces"
+                                           : "qsExportAdds";
   news_->setText(QString::fromStdString(exists ? Loc(news) : HasFile() ? "" : Loc("qsExportNoFolder")));
   news_->setVisible(!news_->text().isEmpty());
   tableLabel_->setVisible(isWorkbook);
@@ -99,7 +101,8 @@ bool TFilePage::IsOpenedAtEnd() const { return opens_->isChecked(); }
 
 bool TFilePage::HasFile() const {
   const std::string name = FileName();
-  return name.starts_with('/') && !FileNameOf(name).empty() && !DirectoryExists(name) && DirectoryExists(FolderOf(name));
+  return name.starts_with('/') && !FileNameOf(name).empty() && !DirectoryExists(name) &&
+         DirectoryExists(FolderOf(name));
 }
 
 bool TFilePage::ReplacesWorkbook() const { return format_ == ExportFormat::Excel && FileExists(FileName()); }

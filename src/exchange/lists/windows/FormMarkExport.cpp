@@ -78,8 +78,8 @@ TFormMarkExport::TFormMarkExport(TWorkspace &workspace, TMarkExport &request)
   MakeButtons();
   TradControls();
   setWindowTitle(LocText(request.Mode == MarkExportMode::Mark  ? "qsMarkMoreCaption"
-                      : request.Mode == MarkExportMode::Map ? "qsMapMoreCaption"
-                                                            : "qsExportListCaption"));
+                         : request.Mode == MarkExportMode::Map ? "qsMapMoreCaption"
+                                                               : "qsExportListCaption"));
   ShowPage(IsExport() && request.Scope != ExportScope::Criteria ? FormatStep : CriteriaStep);
 }
 
@@ -217,41 +217,41 @@ std::vector<TRowId> TFormMarkExport::ChosenRows() const {
 std::function<void(TJob &, TFormMarkExport::TResult &)>
 TFormMarkExport::Work(std::optional<TExportOptions> options) const {
   const bool hasCriteria = request_.Scope == ExportScope::Criteria;
-  return [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
-          registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
-          criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
-          folder = workspace_.Campaign.Folder, sent = SentTime(workspace_.Campaign),
-          options](TJob &job, TResult &result) {
-    try {
-      std::optional<THitIndex> hits;
-      if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder);
-      std::optional<TCriteriaCheck> check;
-      TDataExportEngine engine(*table, columns);
-      if (criteria) {
-        check.emplace(*table, *hits, *criteria, sent);
-        engine.OnCriteria = [&](const TRow &row) { return check->CheckThisRow(row); };
-      }
-      if (events.Mode != EventMode::Cells)
-        engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(*hits, events));
-      if (registerRules) registerRules(engine.Rules);
-      engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
-      engine.OnLosses = [&](const TExportLosses &losses) {
-        return job
-                   .Ask({.text = LossText(losses),
-                         .caption = Loc("qsDialogCaptionAttention"),
-                         .buttons = Buttons::YesNo,
-                         .picture = Picture::Question,
-                         .destroys = true})
-                   .button == Modal::Yes;
+  return
+      [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
+       registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
+       criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
+       folder = workspace_.Campaign.Folder, sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
+        try {
+          std::optional<THitIndex> hits;
+          if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder);
+          std::optional<TCriteriaCheck> check;
+          TDataExportEngine engine(*table, columns);
+          if (criteria) {
+            check.emplace(*table, *hits, *criteria, sent);
+            engine.OnCriteria = [&](const TRow &row) { return check->CheckThisRow(row); };
+          }
+          if (events.Mode != EventMode::Cells)
+            engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(*hits, events));
+          if (registerRules) registerRules(engine.Rules);
+          engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
+          engine.OnLosses = [&](const TExportLosses &losses) {
+            return job.Ask({.text = LossText(losses),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .buttons = Buttons::YesNo,
+                            .picture = Picture::Question,
+                            .destroys = true})
+                       .button == Modal::Yes;
+          };
+          if (!options) result.Table = engine.ExportedTable(rows);
+          result.IsDone =
+              options ? engine.Exportation(rows, *MakeExportPlugin(*format, *options)) : result.Table.has_value();
+        } catch (const EAbort &) {
+          throw;
+        } catch (const ETovarelle &error) {
+          job.Fail(error.what());
+        }
       };
-      if (!options) result.Table = engine.ExportedTable(rows);
-      result.IsDone = options ? engine.Exportation(rows, *MakeExportPlugin(*format, *options)) : result.Table.has_value();
-    } catch (const EAbort &) {
-      throw;
-    } catch (const ETovarelle &error) {
-      job.Fail(error.what());
-    }
-  };
 }
 
 void TFormMarkExport::Start() {

@@ -17,10 +17,10 @@ class TDataView;
 class TWorkspace;
 
 enum class MarkExportMode : uint8_t {
-  Mark = 0,       // marks the shown rows of the results
-  Results = 1,    // the others but Map write rows of a list
-  Map = 2,        // gives the shown rows of the results to the map
-  Contacts = 3,   // of the contact manager
+  Mark = 0,     // marks the shown rows of the results
+  Results = 1,  // the others but Map write rows of a list
+  Map = 2,      // gives the shown rows of the results to the map
+  Contacts = 3, // of the contact manager
   Recipients = 4,
   Blacklist = 5,
   Bounces = 6,
