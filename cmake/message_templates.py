@@ -17,7 +17,7 @@ FONTS = {
     "round": "'Trebuchet MS',Inter,Arial,sans-serif",
     "modern": "'Segoe UI',Inter,Roboto,Arial,sans-serif",
     "serif": "'Times New Roman',Times,serif",
-    "book": "'Palatino Linotype',Palatino,'Book Antiqua',Georgia,serif",
+    "book": "'Palatino Linotype',Palatino,'Book Antiqua','Times New Roman',serif",
     "poster": "'Arial Black',Inter,Arial,sans-serif",
 }
 

@@ -144,7 +144,7 @@ def sale():
     out += at(400, 400, path("M-104 0L-88 -200H88L104 0Z", white) + path("M30 -200H88L104 0H40Z", "#e8e8f2") + line("M-44 -170V-214C-44 -276 44 -276 44 -214V-170", ink, 13) + path("M-30 -60L44 -134L54 -124L-20 -50Z", coral) + circle(-20, -122, 17, coral) + circle(42, -62, 17, coral) + circle(-20, -122, 7, white) + circle(42, -62, 7, white))
     for _ in range(16):
         x, y = rng.uniform(240, 1180), rng.uniform(10, 430)
-        if 260 < x < 560 and y > 110:
+        if 260 < x < 700 and y > 110:
             continue
         out += at(x, y, rect(-15, -5, 30, 10, rng.choice([ink, coral, blue, white]), 5), 1, rng.uniform(0, 180))
     return out

@@ -133,6 +133,7 @@ void TOnlineTemplates::DownloadTemplateXML() {
   state_ = TState::Asking;
   TRequestHttpParams request = Post(url, LoginFields("email") + "&lng=" + UrlStr(InterfaceLanguage()));
   request.LargestAnswer = largestCatalogue;
+  request.Attempts = 1; // people can ask again
   catalogueJob_ = session_.Jobs.Start<TServiceAnswer>(
       [request](TJob &job, TServiceAnswer &answer) mutable {
         ConnectToJob(request, job);

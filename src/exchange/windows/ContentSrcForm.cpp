@@ -8,10 +8,10 @@
 #include <QVBoxLayout>
 
 TContentSrcForm::TContentSrcForm()
-    : TContentSrcForm("ContentSrcForm", {{ContentSource::LocalFile, "LinkLocal", "file-html"},
+    : TContentSrcForm("ContentSrcForm", {{ContentSource::Templates, "LinkTemplate", "layout"},
+                                         {ContentSource::LocalFile, "LinkLocal", "file-html"},
                                          {ContentSource::WebPage, "LinkWeb", "globe-simple"},
                                          {ContentSource::Campaign, "LinkArchive", "envelope-open"},
-                                         {ContentSource::Templates, "LinkTemplate", "layout"},
                                          {ContentSource::Studio, "LinkStudio", "paint-brush"}}) {
   findChild<QWidget *>("LinkStudio")->setVisible(InterfaceLanguage() != "es"); // its pages aren't in Spanish
 }

@@ -45,6 +45,14 @@ QImage ReadImageFile(const std::string &path) {
   }
 }
 
+/// The picture as it is, also on a chosen row. Without one there is that of all templates.
+QIcon IconOf(const QImage &picture) {
+  if (picture.isNull()) return Icon("layout");
+  QIcon icon(QPixmap::fromImage(picture));
+  icon.addPixmap(QPixmap::fromImage(picture), QIcon::Selected);
+  return icon;
+}
+
 QLabel *MakeNote(const char *name) {
   const auto note = new QLabel;
   note->setObjectName(name);
@@ -81,7 +89,7 @@ TFormSelectTemplate::TFormSelectTemplate(TSession &session, TOnlineTemplates &on
   TradControls();
   LanguageChanged();
   setMinimumSize(820, 520);
-  resize(1120, 740);
+  resize(1200, 760);
 }
 
 TFormSelectTemplate::~TFormSelectTemplate() {
@@ -291,8 +299,7 @@ void TFormSelectTemplate::FillCategories(const std::string &selected) {
   for (const TThemeGroupObject &category : categories_) {
     QImage icon = ReadImageFile(category.Icon);
     if (category.IsOnline()) icon = ReadImage(online_.PictureAt(category.ImageUrl));
-    const auto item = new QListWidgetItem(icon.isNull() ? Icon("layout") : QIcon(QPixmap::fromImage(icon)),
-                                          QString::fromStdString(category.Name), lbTheme_);
+    const auto item = new QListWidgetItem(IconOf(icon), QString::fromStdString(category.Name), lbTheme_);
     item->setSizeHint({0, CategoryHeight});
   }
   const auto choose = [this](const auto &isIt) {
@@ -385,7 +392,7 @@ void TFormSelectTemplate::PictureCame(const std::string &address) {
   for (size_t i = 0; i < categories_.size(); ++i)
     if (categories_[i].IsOnline() && categories_[i].ImageUrl == address)
       if (const QImage icon = ReadImage(online_.PictureAt(address)); !icon.isNull())
-        lbTheme_->item(static_cast<int>(i))->setIcon(QIcon(QPixmap::fromImage(icon)));
+        lbTheme_->item(static_cast<int>(i))->setIcon(IconOf(icon));
   for (size_t i = 0; i < templates_.size(); ++i) {
     const auto &online = templates_[i].Online;
     if (!online || (online->SnapshotUrl != address && online->BannerUrl != address)) continue;

@@ -6,8 +6,8 @@
 #include <QStyledItemDelegate>
 
 namespace {
-constexpr QSize CardSize(176, 232);
-constexpr int PictureHeight = 176;
+constexpr QSize CardSize(176, 208);
+constexpr int PictureHeight = 152;
 } // namespace
 
 class TTemplateDelegate : public QStyledItemDelegate {
