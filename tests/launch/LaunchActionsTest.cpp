@@ -185,4 +185,14 @@ TEST_F(Launch, ArchivesThatExistMayKeepTheirCampaigns) {
   EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
   EXPECT_THAT(ReadFile(workspace->Folders.ApplicationData() + "Events.Log"),
               HasSubstr("\tAutoArchive.IgnoreMode.Archive exists -> Campaign ignored \"Spring\""));
+
+  Set([](TOptions &options) {
+    options.AutoSaveAction = 1;
+    options.AutoSavePeriodicity = 0;
+  });
+  WriteFile(workspace->Folders.Archives + "Spring (1).tvz", "one more");
+  Run();
+  EXPECT_TRUE(FileExists(workspace->Folders.Archives + "Spring (2).tvz"));
+  EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
+  EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
 }
