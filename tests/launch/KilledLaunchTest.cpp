@@ -11,7 +11,6 @@
 #include "support/TemporaryFolder.h"
 #include <chrono>
 #include <cstdlib>
-#include <filesystem>
 #include <gmock/gmock.h>
 #include <random>
 #include <thread>
@@ -65,7 +64,7 @@ struct TInstallation {
       }
     }
     EXPECT_EQ(left, 2);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(Campaigns), {}), 2) << "no half one";
+    EXPECT_EQ(GetFolders(Campaigns).size(), 2u) << "no half one";
     EXPECT_THAT(ReadFile(Lists + ListName::Bounces), AllOf(HasSubstr("hard@x.example"), Not(HasSubstr("soft@x"))));
     EXPECT_THAT(ReadFile(Data + "softbackup.dat"), StartsWith("soft@x.example\t"));
     EXPECT_THAT(ReadFile(Data + "hfeml1.dat"), AllOf(HasSubstr("r0@x.example"), HasSubstr("r7@x.example")));
@@ -99,8 +98,7 @@ TEST(KilledLaunch, TheNextStartDoesWhatIsMissing) {
     const auto begin = std::chrono::steady_clock::now();
     TChildProcess start({program, disk.Path()}, disk / "output");
     while (start.Running()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    if (i == 0)
-      whole = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+    if (i == 0) whole = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
     SCOPED_TRACE(ReadFile(disk / "output"));
     installation.Check();
   }
