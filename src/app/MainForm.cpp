@@ -141,8 +141,9 @@ void TMainForm::MakeMenus() {
   const auto options = new QMenu;
   const auto help = new THelpMenu(workspace_, launchLog_);
   options->setObjectName("OLDTBXSubmenuItem8");
-  for (const auto &[name, icon, number] :
-       {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", int(GeneralOptions)),
+                                           {"TBXItemFoldersOptions", "folders", FolderOptions},
+                                           {"TBXItemUpdTrkCmpSel", "list-checks", TCampaignsOptionsPage::Number}}) {
     const auto action = options->addAction(Icon(icon), "");
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });
@@ -196,8 +197,9 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
-                                                      [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
+         account_ =
+             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+                                               [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
@@ -244,9 +246,8 @@ void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
 void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
   if (!HasLaunchActions) return;
   const bool downloadNow = AskToDownloadTracking(workspace_);
-  TLaunchActions actions(
-      workspace_, launchLog_,
-      {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  TLaunchActions actions(workspace_, launchLog_,
+                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
   if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
   const QScopedValueRollback launching(launching_, &actions);
   TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
