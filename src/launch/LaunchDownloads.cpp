@@ -72,6 +72,10 @@ void TLaunchDownloads::Later(void (TLaunchDownloads::*next)()) {
   QTimer::singleShot(0, &jobs_, [this, next] { (this->*next)(); });
 }
 
+TJobProgress TLaunchDownloads::Progress() const {
+  return [this](int64_t done, int64_t total, const std::string &text, bool &) { log_.Doing(done, total, text); };
+}
+
 void TLaunchDownloads::End() {
   if (const TEnd end = std::exchange(end_, nullptr)) end();
 }
@@ -99,8 +103,9 @@ void TLaunchDownloads::NextTrk() {
     if (auto request = DownloadOfCampaign(w_, w_.Tracking, folder)) {
       PrepareCampaignFolder(folder); // an interrupted save comes first
       request->Silent = silent_;
-      job_ = StartDownloadTrackingResults(jobs_, std::move(*request),
-                                          {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }});
+      job_ = StartDownloadTrackingResults(
+          jobs_, std::move(*request),
+          {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }, .OnProgress = Progress()});
       return;
     }
     log_.Detail(Loc("qsLaunchTracking"));
@@ -142,9 +147,9 @@ void TLaunchDownloads::NextBounce() {
     else if (ids.empty()) log_.Detail(BouncesText(0));
     else {
       request.Silent = silent_;
-      job_ =
-          DownloadBounces(jobs_, std::move(request),
-                          {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); }});
+      job_ = DownloadBounces(jobs_, std::move(request),
+                             {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); },
+                              .OnProgress = Progress()});
       return;
     }
   } catch (const ETovarelle &error) {
@@ -189,11 +194,14 @@ void TLaunchDownloads::NextPOPBounce() {
   TBouncesRequest request = std::move(mailboxes_.front());
   mailboxes_.pop_front();
   request.Silent = silent_;
-  job_ = DownloadBounces(jobs_, std::move(request), {.OnEnd = [this](const TBouncesResults &results) {
-                           if (!results.Error.empty()) log_.Failure(results.Error);
-                           if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
-                           NextPOPBounce();
-                         }});
+  job_ = DownloadBounces(jobs_, std::move(request),
+                         {.OnEnd =
+                              [this](const TBouncesResults &results) {
+                                if (!results.Error.empty()) log_.Failure(results.Error);
+                                if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+                                NextPOPBounce();
+                              },
+                          .OnProgress = Progress()});
 }
 
 // Complaints
@@ -219,5 +227,5 @@ void TLaunchDownloads::DownloadAbuses() {
   if (w_.Account.RoutID.empty()) return report({});
   TAbusesRequest request = w_.Collections.AbusesRequest();
   request.Silent = silent_;
-  job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report});
+  job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report, .OnProgress = Progress()});
 }

@@ -61,7 +61,8 @@ bool HaveToBuildEmailsHash(const std::string &applicationData) {
   return !FileExists(applicationData + emailsHash) || !TOptionsFile(applicationData).Read().ReadBool(actions, hashMade);
 }
 
-void BuildOnceEmailsHash(const std::string &applicationData, const std::string &campaignsFolder, TProgress &progress) {
+void BuildOnceEmailsHash(const std::string &applicationData, const std::string &campaignsFolder, TProgress &progress,
+                         const std::function<void(const std::string &)> &onCampaign) {
   DeleteFile(applicationData + olderHash);
   if (!HaveToBuildEmailsHash(applicationData)) return;
   THashFile people;
@@ -69,7 +70,7 @@ void BuildOnceEmailsHash(const std::string &applicationData, const std::string &
   const std::vector<TSubFolder> campaigns = GetFolders(campaignsFolder);
   int64_t done = 0;
   for (const TSubFolder &campaign : campaigns) {
-    progress.Say(campaign.name);
+    if (onCampaign) onCampaign(campaign.name);
     if (!progress.Step(done++, static_cast<int64_t>(campaigns.size()))) throw EAbort();
     AddPeopleOf(campaignsFolder + campaign.name + "/", people);
   }
