@@ -3,7 +3,9 @@
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
+#include "workspace/OldCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
@@ -29,8 +31,17 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
     recent_[i]->setVisible(false);
   }
   recentLine_ = addSeparator();
-  Add("TBXDestroyCampaign", "trash",
-      [this] { TOpenCampaignForm(workspace_, TOpenCampaignForm::Purpose::Destroy).Execute(); });
+  const auto choose = [this](TOpenCampaignForm::Purpose purpose) { TOpenCampaignForm(workspace_, purpose).Execute(); };
+  archive_ = Add("TBXArchiveCampaign", "archive", [choose] { choose(TOpenCampaignForm::Purpose::Archive); });
+  Add("TBXDestroyCampaign", "trash", [choose] { choose(TOpenCampaignForm::Purpose::Destroy); });
+  const auto import = addMenu(Icon("tray-arrow-down"), "");
+  import->setObjectName("TBXImportOld");
+  for (const auto &[name, run] :
+       {std::pair("TBXImportS1", &TOldCampaigns::ImportS1), {"TBXImportS2", &TOldCampaigns::ImportS2}}) {
+    const auto action = Add(name, "", [this, run = run] { (TOldCampaigns(workspace_).*run)(); });
+    removeAction(action);
+    import->addAction(action);
+  }
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");
@@ -55,4 +66,5 @@ void TCampaignMenu::MruUpdateMenu() {
     recent_[i]->setChecked(recent_[i]->isCheckable());
   }
   recentLine_->setVisible(!folders.empty());
+  archive_->setEnabled(!GetCampaigns(workspace_.Folders.Campaigns, workspace_.Campaign.Folder).empty());
 }

@@ -16,5 +16,5 @@ private:
   void MruUpdateMenu();
   TWorkspace &workspace_;
   std::array<QAction *, 10> recent_{};
-  QAction *recentLine_, *quit_;
+  QAction *recentLine_, *archive_, *quit_;
 };

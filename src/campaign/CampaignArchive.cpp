@@ -128,11 +128,18 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   return FileSize(what.Archive);
 }
 
+bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
+
 std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
   std::string path = archivesFolder + name + ".tvz";
   for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
     path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
   return path;
+}
+
+std::string NameOfArchived(const std::string &archive) {
+  const std::string name = AsFolderName(ExtractFilenameNoExt(archive));
+  return name.empty() ? Loc("qsCampaign") : name;
 }
 
 std::string IdOfArchive(const std::string &archive) {
@@ -143,7 +150,7 @@ std::string IdOfArchive(const std::string &archive) {
 
 TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress,
                                      const std::vector<std::string> &masks)
-    : folder_(NewFileBeside(AddEndSlash(parent)) + "/") {
+    : hidden_(NewFileBeside(AddEndSlash(parent)) + "/"), folder_(hidden_ + NameOfArchived(archive) + "/") {
   try {
     TExtraction what{.masks = masks};
     if (const std::vector<std::string> foreign = ForeignNamesIn(archive); !foreign.empty()) {
@@ -154,14 +161,14 @@ TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::stri
     ExtractArchive(archive, folder_, what, progress);
     NormaliseNames(folder_);
   } catch (...) {
-    DelTree(folder_);
+    DelTree(hidden_);
     throw;
   }
 }
 
 TUnpackedCampaign::~TUnpackedCampaign() {
   try {
-    DelTree(folder_);
+    DelTree(hidden_);
   } catch (const EFileError &) {
     // DropLeftCampaigns tries again.
   }

@@ -28,6 +28,7 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QButtonGroup>
@@ -122,6 +123,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    menu_->findChild<QAction *>("TBXItem50")->setEnabled(view_->Grid().View().MarkedCount() > 0);
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
   menu_->addSeparator();
@@ -132,6 +134,7 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
+  AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
   menu_->addMenu(dock_->Menu());
 
   devTools_->setObjectName("TBXDevTools");
