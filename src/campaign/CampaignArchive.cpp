@@ -71,11 +71,12 @@ void TakeAway(const std::string &folder) {
 int CodePageOfNames(const std::vector<std::string> &names, const std::string &folder) {
   const auto read = [&](const char *name) { return ReadFileIfExists(FindWhateverCase(folder + name)).value_or(""); };
   const std::string charset = TIni(read(CampaignFile::Header)).ReadString("Others", "Charset", "UTF-8");
-  const int listsCodePage = std::max(GetCodepageFromCharset(charset), 0);
+  const int listsCodePage = GetCodepageFromCharset(charset);
+  const bool isUtf8 = listsCodePage < 0 || listsCodePage == Utf8CodePage;
   std::string lists;
   for (const char *name : {CampaignFile::Included, CampaignFile::Html}) {
     const std::string bytes = read(name);
-    lists += IsValidUtf8(bytes) || !listsCodePage ? DecodeMixed(bytes) : DecodeText(bytes, listsCodePage);
+    lists += isUtf8 || IsValidUtf8(bytes) ? DecodeMixed(bytes) : DecodeText(bytes, listsCodePage);
   }
   lists = LowerText(lists + HTTPDecode(lists, true));
   int best = TExtraction().namesCodePage;
