@@ -34,6 +34,7 @@ private:
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
   void ReadResults();
+  void CalculTrackingDate();
   void ShowColumns(TrackingView view);
   void LanguageChanged();
   void ShowLinks();
