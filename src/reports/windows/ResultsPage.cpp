@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/PersonForm.h"
@@ -145,6 +146,19 @@ void TResultsPage::MakeMenu() {
   simulate->setObjectName("TBXGenStats");
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  for (const auto &[name, run] : {std::pair("TBXItem12", &TExpertCommands::MarkBetweenTwoEmails),
+                                  {"TBXItem8", &TExpertCommands::LockMarkedRows},
+                                  {"TBXItem51", &TExpertCommands::UnlockEmailsOfFile}}) {
+    QAction *action = devTools_->addAction("");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = run] {
+      PostOnce(this, "expert", [this, run] {
+        if (!Workspace().Campaign.IsOpen()) return;
+        TExpertCommands commands(Workspace().Campaign, Workspace().Recipients, Workspace().Ask);
+        (commands.*run)();
+      });
+    });
+  }
   menu_->addMenu(devTools_);
 }
 
