@@ -45,7 +45,8 @@ int Run(const std::string &settingsFile, bool testFaults) {
   const TServicePages servicePages(texts, settings);
   servicePages.AddTo(programs);
   const TRecipientRoutes recipientRoutes(store, pages);
-  TRecipientServer recipients(store, recipientRoutes, testFaults ? &faults : nullptr);
+  const TVisitorPlaces places(settings.Places, settings.Proxies, settings.Data);
+  TRecipientServer recipients(store, recipientRoutes, places, testFaults ? &faults : nullptr);
   if (testFaults)
     programs.Route(
         "GET", "/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); },

@@ -10,6 +10,9 @@
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "editor/windows/HtmlOptionsPage.h"
+#include "launch/windows/CampaignsOptionsPage.h"
+#include "launch/windows/FormLaunchActions.h"
+#include "launch/windows/StartOptionsPage.h"
 #include "online/TrackingActions.h"
 #include "recipients/GreetingColumn.h"
 #include "sending/MailAccount.h"
@@ -42,6 +45,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenuBar>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QStackedWidget>
 #include <QTimer>
@@ -136,7 +140,7 @@ void TMainForm::MakePages() {
 void TMainForm::MakeMenus() {
   edit_->setObjectName("EditItem");
   const auto options = new QMenu;
-  const auto help = new THelpMenu(workspace_);
+  const auto help = new THelpMenu(workspace_, launchLog_);
   options->setObjectName("OLDTBXSubmenuItem8");
   for (const auto &[name, icon, number] :
        {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
@@ -194,13 +198,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
          account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
-                                                      [this](const TTrackingAnswer &) {
-                                                        PostOnce(this, "news", [this] { news_.Show(); });
-                                                        QTimer::singleShot(WorkOptionsPause, this, [this] {
-                                                          addons_.DownloadAddons();
-                                                          usage_.UploadActionsIfNecessary();
-                                                        });
-                                                      });
+                                                      [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
@@ -211,8 +209,13 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          workspace_.Flags.SetAppFlag(AppFlag::LastStartStep, true);
          ShowPage(workspace_.Options.DestFirst ? "nbpDestinataires" : "nbpMessage");
        }},
+      {"daily jobs", [this, parameters] { LaunchOnStartActions(parameters); }},
       {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
-      {"ready", [this] { workspace_.Flags.SetAppFlag(AppFlag::Started, true); }},
+      {"ready",
+       [this] {
+         workspace_.Flags.SetAppFlag(AppFlag::Started, true);
+         if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
+       }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend(); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
@@ -227,6 +230,27 @@ void TMainForm::RunStartStep(size_t index) {
     Report(step.name, error);
   }
   QTimer::singleShot(0, this, [this, index] { RunStartStep(index + 1); });
+}
+
+void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
+  accountAnswer_ = answer;
+  if (launching_) launching_->AccountAnswered(answer);
+  if (workspace_.Flags.GetAppFlag(AppFlag::Started)) PostOnce(this, "news", [this] { news_.Show(); });
+  QTimer::singleShot(WorkOptionsPause, this, [this] {
+    addons_.DownloadAddons();
+    usage_.UploadActionsIfNecessary();
+  });
+}
+
+void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
+  if (!HasLaunchActions) return;
+  const bool downloadNow = AskToDownloadTracking(workspace_);
+  TLaunchActions actions(
+      workspace_, launchLog_,
+      {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
+  const QScopedValueRollback launching(launching_, &actions);
+  TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
 }
 
 void TMainForm::Report(const std::string &what, const std::exception &error) {
@@ -317,6 +341,10 @@ void TMainForm::LaunchOptionsAffichage(int page) {
        [this] { return new TSendOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
+      {TStartOptionsPage::Number, "qsOptionsStart", "calendar-check",
+       [this] { return new TStartOptionsPage(workspace_); }},
+      {TCampaignsOptionsPage::Number, "qsOptionsCampaigns", "list-checks",
+       [this] { return new TCampaignsOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
       {SpellOptions, "qsOptionsSpelling", "check-fat", [this] { return new TSpellOptionsPage(workspace_.Spelling); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
