@@ -120,7 +120,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
                   progress);
   try {
     refuseWhileSent();
-    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(LocFormat("qsCampaignChangedMeanwhile", folder));
+    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
     TakeAway(folder);
   } catch (const ETovarelle &) {
     if (!replaces) DeleteFile(what.Archive);

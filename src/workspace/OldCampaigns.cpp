@@ -186,7 +186,6 @@ void TOldCampaigns::Apply(const TOldProject &project, const std::string &file) {
 // The second generation
 
 void TOldCampaigns::ImportS2() {
-  if (!w_.Campaigns.DirtyWork()) return;
   const std::string folder =
       w_.Dialogs.SelectFolder(Loc("qsImportTovarelle2Title"), Loc("qsImportTovarelle2Text"), GetQXCampaignsFolder());
   if (!folder.empty()) ImportFolder(AddEndSlash(folder));
@@ -206,6 +205,7 @@ void TOldCampaigns::ImportFolder(const std::string &source) {
         {.Numbered = true, .SourceName = LastFolder(source), .OpenCampaign = w_.Campaign.Folder}, w_.Folders, w_.Ask);
     if (target.empty()) return tell(Loc("qsImportTovarelle2Cancelled"), Picture::Information);
     // It is no campaign of this generation before it has lost what the services knew of the old one.
+    const std::string id = w_.CampaignIds.GetCampaignID();
     const std::string hidden = MakeTempFileName(w_.Folders.Campaigns) + "/";
     try {
       w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
@@ -214,13 +214,14 @@ void TOldCampaigns::ImportFolder(const std::string &source) {
         const std::string settings = hidden + CampaignFile::Preferences;
         TIni ini = TIni::FromFile(settings);
         for (const auto &[section, key] : {std::pair("Others", "StartSendCmp"),
-                                           {"Others", "CampaignID"},
+
                                            {"Others", "StatID"},
                                            {"Tracking", "IDCMP"},
                                            {"Tracking", "IDCMP_Date"},
                                            {"Routing", "IDs"},
                                            {"Routing", "LastID_Date"}})
           ini.WriteString(section, key, "");
+        ini.WriteString("Others", "CampaignID", id);
         ini.WriteBool("Routing", "UseRouting", false);
         ini.WriteBool("GoogleAnalytics", "Use", false);
         for (const char *count : {"NbBounces", "NbAbuses"}) ini.WriteInteger("Routing", count, 0);

@@ -4,36 +4,48 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include <QDialogButtonBox>
+#include <QGridLayout>
 #include <QLabel>
 #include <QPushButton>
-#include <QTreeWidget>
+#include <QScrollArea>
 #include <QVBoxLayout>
 
 TFArchiveReport::TFArchiveReport(const std::vector<TArchiveInfo> &batch) : TTradForm("ArchiveReport") {
   const auto message = new QLabel;
   message->setObjectName("LMessage");
   message->setWordWrap(true);
-  const auto list = new QTreeWidget;
-  list->setObjectName("Campaigns");
-  list->setHeaderHidden(true);
-  list->setRootIsDecorated(false);
-  list->setSelectionMode(QAbstractItemView::NoSelection);
-  list->setFocusPolicy(Qt::NoFocus);
-  list->setIconSize({Size::Icon, Size::Icon});
-  list->setColumnCount(2);
-  list->setWordWrap(true);
+  const auto rows = new QWidget;
+  const auto grid = new QGridLayout(rows);
+  grid->setHorizontalSpacing(Space::Near);
+  grid->setVerticalSpacing(Space::Near);
+  grid->setColumnStretch(2, 1);
   for (const TArchiveInfo &entry : batch) {
     const bool isArchived = entry.State == TArchiveInfo::State::Archived;
+    const int row = grid->rowCount();
+    const auto state = new QLabel;
+    state->setPixmap(isArchived ? IconPixmap("check-circle", Size::Icon, devicePixelRatio(), Tone::Success)
+                                : IconPixmap("warning-circle", Size::Icon, devicePixelRatio(), Tone::Warning));
+    const auto name = new QLabel(QString::fromStdString(entry.CampaignName));
     const std::string why = entry.Problem.empty() ? Loc(isArchived ? "qsArchived" : "qsCanceled") : entry.Problem;
-    const auto item = new QTreeWidgetItem(
-        list, {QString::fromStdString(entry.CampaignName), QString::fromStdString(Replace(why, "|", "\n"))});
-    item->setIcon(0, isArchived ? Icon("check-circle", Tone::Success) : Icon("warning-circle", Tone::Warning));
-    item->setToolTip(0, item->text(0));
+    const auto text = new QLabel(QString::fromStdString(Replace(why, "|", "\n")));
+    for (QLabel *label : {name, text}) {
+      label->setTextFormat(Qt::PlainText);
+      label->setWordWrap(true);
+    }
+    name->setMinimumWidth(150);
+    text->setForegroundRole(QPalette::PlaceholderText);
+    grid->addWidget(state, row, 0, Qt::AlignTop);
+    grid->addWidget(name, row, 1, Qt::AlignTop);
+    grid->addWidget(text, row, 2, Qt::AlignTop);
   }
-  list->resizeColumnToContents(0);
-  list->setColumnWidth(0, std::min(list->columnWidth(0) + Space::Near, 260));
+  grid->setRowStretch(grid->rowCount(), 1);
+  const auto list = new QScrollArea;
+  list->setObjectName("Campaigns");
+  list->setWidgetResizable(true);
+  list->setWidget(rows);
   const auto buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
   buttons->button(QDialogButtonBox::Ok)->setText(QString::fromStdString(Loc("qsOk")));
+  buttons->button(QDialogButtonBox::Ok)->setDefault(true);
   connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
 
   const auto column = new QVBoxLayout(this);
