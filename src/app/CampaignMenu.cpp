@@ -36,12 +36,8 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   Add("TBXDestroyCampaign", "trash", [choose] { choose(TOpenCampaignForm::Purpose::Destroy); });
   const auto import = addMenu(Icon("tray-arrow-down"), "");
   import->setObjectName("TBXImportOld");
-  for (const auto &[name, run] :
-       {std::pair("TBXImportS1", &TOldCampaigns::ImportS1), {"TBXImportS2", &TOldCampaigns::ImportS2}}) {
-    const auto action = Add(name, "", [this, run = run] { (TOldCampaigns(workspace_).*run)(); });
-    removeAction(action);
-    import->addAction(action);
-  }
+  Add("TBXImportS1", "", [this] { TOldCampaigns(workspace_).ImportS1(); }, import);
+  Add("TBXImportS2", "", [this] { TOldCampaigns(workspace_).ImportS2(); }, import);
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");
@@ -49,8 +45,8 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   connect(this, &QMenu::aboutToShow, this, &TCampaignMenu::MruUpdateMenu);
 }
 
-QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run) {
-  const auto action = addAction(Icon(icon), "");
+QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu) {
+  const auto action = (menu ? menu : this)->addAction(Icon(icon), "");
   action->setObjectName(name);
   connect(action, &QAction::triggered, this, [this, run] { PostOnce(this, "command", run); });
   return action;

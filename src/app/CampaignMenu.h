@@ -12,7 +12,7 @@ public:
   QAction *Quit() const { return quit_; }
 
 private:
-  QAction *Add(const char *name, const char *icon, const std::function<void()> &run);
+  QAction *Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu = nullptr);
   void MruUpdateMenu();
   TWorkspace &workspace_;
   std::array<QAction *, 10> recent_{};

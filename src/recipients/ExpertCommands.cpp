@@ -57,6 +57,7 @@ void TExpertCommands::MarkBetweenTwoEmails() {
     isBetween = !EqualNoCase(address, *last);
   }
   recipients_.List().EndUpdate();
+  emit recipients_.RowsMarked();
 }
 
 /// The list isn't the only one that knows who was reached.

@@ -74,6 +74,16 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
+/// An older state of it, from which it once came back.
+bool IsOfSameCampaign(const std::string &archive, const std::string &folder) {
+  try {
+    const std::string id = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences)).ReadString("Others", "CampaignID");
+    return !id.empty() && IdOfArchive(archive) == id;
+  } catch (const ETovarelle &) {
+    return false;
+  }
+}
+
 std::string NameOf(const std::string &archive) { return ExtractFilenameNoExt(archive); }
 
 } // namespace
@@ -158,7 +168,8 @@ bool TCampaignArchives::ChooseArchive(TArchiveInfo &entry, const std::vector<TAr
         w_.Ask.AskChoice({.text = LocFormat("qsArchiveChangeFileName", NameOf(there)),
                           .choices = {Loc("qsRenameExistingArchive"), Loc("qsDeleteExistingArchive")},
                           .caption = Loc("qsArchiveTitle"),
-                          .picture = Picture::Question});
+                          .picture = Picture::Question,
+                          .chosen = IsOfSameCampaign(there, w_.Folders.Campaigns + entry.CampaignName + "/")});
     if (!choice) return false;
     if (*choice == 1) {
       entry.ArchivePath = there;

@@ -11,6 +11,7 @@
 #include <QComboBox>
 #include <QHeaderView>
 #include <QLabel>
+#include <QSignalBlocker>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
@@ -105,6 +106,13 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   });
   connect(list_, &QTreeWidget::itemActivated, this, &TSelCmpFrame::Confirmed);
   connect(filter_, &QComboBox::activated, this, &TSelCmpFrame::cbFilterTypeChange);
+  // Of three hundred nobody wants to tick each: those that are selected get the same tick.
+  connect(list_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem *changed) {
+    if (!infos_.Ticks || !changed->isSelected()) return;
+    const QSignalBlocker blocker(list_);
+    for (const auto item : list_->selectedItems()) item->setCheckState(NameColumn, changed->checkState(NameColumn));
+    list_->viewport()->update();
+  });
 }
 
 TSelCmpFrame::~TSelCmpFrame() { SaveOptions(); }
@@ -145,6 +153,7 @@ void TSelCmpFrame::AddArchives() {
 void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
   const bool isFirst = infos_.CampaignsFolder.empty();
   infos_ = infos;
+  list_->setSelectionMode(infos.Ticks ? QAbstractItemView::ExtendedSelection : QAbstractItemView::SingleSelection);
   const auto chosen = list_->currentItem();
   const int place = list_->indexOfTopLevelItem(chosen);
   list_->setSortingEnabled(false);
