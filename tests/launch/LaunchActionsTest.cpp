@@ -2,6 +2,7 @@
 #include "launch/LaunchActions.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/PopSites.h"
 #include "deliverability/lists/ListChange.h"
 #include "online/HttpClient.h"
@@ -13,12 +14,14 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QElapsedTimer>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace testing;
 
@@ -142,14 +145,43 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   for (int i = 0; i < 40; ++i)
     Make("C" + std::to_string(i), "[Tracking]\r\nIDCMP=c" + std::to_string(i) +
                                       "\r\n[Routing]\r\nUseRouting=1\r\nIDs=r" + std::to_string(i) + "\r\n");
+  TScriptedServer silentMail([](TScriptedServer::TConnection &connection, int) { connection.ReadLine(); });
+  TPOPSites sites;
+  for (int i = 0; i < 3; ++i) {
+    TPOPSite &site = sites.AddSite();
+    site.HostName = "127.0.0.1";
+    site.HostPort = static_cast<uint16_t>(silentMail.Port());
+    site.TimeOut = 700;
+  }
+  sites.Save(workspace->Folders.ApplicationData() + TPOPSites::FileName);
   const std::string lines = Run(std::nullopt);
   EXPECT_EQ(silent.Requests().size(), 1u);
+  EXPECT_EQ(silentMail.Connections(), 1);
   EXPECT_THAT(order, EndsWith("4 4! 5 5! "));
   size_t same = 0;
   for (size_t at = 0; (at = lines.find(Loc("qsNetErrorTimeout"), at)) != std::string::npos; ++at) ++same;
-  EXPECT_EQ(same, 81u) << "results and bounces of each campaign, and the complaints" << lines;
+  EXPECT_EQ(same, 84u) << "results and bounces of each campaign, three mailboxes, and the complaints" << lines;
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace->Folders.Archives), {}), 30);
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
+}
+
+TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
+  struct TLists : TSqlLists {
+    const std::thread::id interface = std::this_thread::get_id();
+    std::vector<TRenewed> AutoUpdateLists() const override { return {{"Customers.dbe", "A"}, {"Staff.dbe", "B"}}; }
+    int SqlImportUpdate(const std::string &path, TAsk &ask) override {
+      EXPECT_NE(std::this_thread::get_id(), interface);
+      if (path.ends_with("Customers.dbe")) return 3;
+      ask.RunWithProgress("", false, [](TProgress &) {});
+      ask.Tell("No such table");
+      return -1;
+    }
+    void SetAutoUpdate(const std::string &, const TAutoUpdateListInfos &) override {}
+  } lists;
+  workspace->Blacklists.SqlLists = &lists;
+  LetServiceBe("http://127.0.0.1:1");
+  EXPECT_THAT(Between(Run(), "qsLaunchActionBlacklistsUpdate", "qsLaunchActionDownloadTracking"),
+              HasSubstr("\n     >Customers: 3 entries\n     >No such table\n     >Staff: not updated\n"));
 }
 
 TEST_F(Launch, WhatFailedIsDoneByTheNextStart) {
@@ -185,4 +217,14 @@ TEST_F(Launch, ArchivesThatExistMayKeepTheirCampaigns) {
   EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
   EXPECT_THAT(ReadFile(workspace->Folders.ApplicationData() + "Events.Log"),
               HasSubstr("\tAutoArchive.IgnoreMode.Archive exists -> Campaign ignored \"Spring\""));
+
+  Set([](TOptions &options) {
+    options.AutoSaveAction = 1;
+    options.AutoSavePeriodicity = 0;
+  });
+  WriteFile(workspace->Folders.Archives + "Spring (1).tvz", "one more");
+  Run();
+  EXPECT_TRUE(FileExists(workspace->Folders.Archives + "Spring (2).tvz"));
+  EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
+  EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
 }

@@ -7,9 +7,11 @@
 #include "exchange/Previews.h"
 #include "exchange/windows/ContentSrcForm.h"
 #include "online/InternetContext.h"
+#include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
+#include "templates/windows/SelectTemplate.h"
 #include "ui/Icons.h"
 #include "ui/dialogs/ImportForm.h"
 #include "workspace/CampaignArchives.h"
@@ -62,6 +64,7 @@ private:
                              [this](const std::string &folder) { return import_.HtmlFromCampaign(folder); });
       break;
     }
+    case ContentSource::Templates: isTaken = SelectHtmlTemplate(); break;
     case ContentSource::Studio: BrowseUrl(LocUrl("~TovarelleStudio")); break;
     default: break;
     }
@@ -90,6 +93,8 @@ private:
     TImportForm form(w_.Campaign.Content.IsHtmlLocal() ? "" : w_.Campaign.Content.SourceUrl());
     return form.ShowModal() == Modal::Ok && !form.Address().empty() && import_.HtmlFromWeb(form.Address());
   }
+
+  bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
 
   void ImportText() {
     page_.Commit();
@@ -143,6 +148,7 @@ private:
   TWorkspace &w_;
   TMessageImport import_{w_, w_.Internet};
   TMessageExport export_{w_};
+  TOnlineTemplates templates_{w_, w_.Internet, [this] { return w_.Tracking.Secret(); }};
   TPreviews previews_{w_};
 };
 
