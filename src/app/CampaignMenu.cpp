@@ -36,8 +36,10 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   Add("TBXDestroyCampaign", "trash", [choose] { choose(TOpenCampaignForm::Purpose::Destroy); });
   const auto import = addMenu(Icon("tray-arrow-down"), "");
   import->setObjectName("TBXImportOld");
-  Add("TBXImportS1", "", [this] { TOldCampaigns(workspace_).ImportS1(); }, import);
-  Add("TBXImportS2", "", [this] { TOldCampaigns(workspace_).ImportS2(); }, import);
+  Add(
+      "TBXImportS1", "", [this] { TOldCampaigns(workspace_).ImportS1(); }, import);
+  Add(
+      "TBXImportS2", "", [this] { TOldCampaigns(workspace_).ImportS2(); }, import);
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");

@@ -77,7 +77,8 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
 /// An older state of it, from which it once came back.
 bool IsOfSameCampaign(const std::string &archive, const std::string &folder) {
   try {
-    const std::string id = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences)).ReadString("Others", "CampaignID");
+    const std::string id =
+        TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences)).ReadString("Others", "CampaignID");
     return !id.empty() && IdOfArchive(archive) == id;
   } catch (const ETovarelle &) {
     return false;
@@ -338,7 +339,7 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
     for (int column = 0; column < list.GetfieldCount(); ++column)
       if (const std::string caption = list.getFieldCaption(column);
           list.Fields()[column].InContent({ContentKind::Sent, ContentKind::Md5, ContentKind::TrackedLink,
-                                             ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
           EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });

@@ -62,8 +62,8 @@ TEST_F(Archives, SeveralGoAndTheNextOneOpens) {
   WriteFile(Archive("Spring"), "older");
   Campaign().Content.SetText("changed");
   ask.Answer(Modal::Ok);
-  ask.AnswerChoice(1);     // Spring: replace it
-  ask.Answer(Modal::Yes);  // Winter: save it before
+  ask.AnswerChoice(1);    // Spring: replace it
+  ask.Answer(Modal::Yes); // Winter: save it before
   dialogs.Next = "Summer";
   ASSERT_TRUE(ArchiveInLot({"Spring", "Winter", "none"}));
   std::vector<std::string> states;
