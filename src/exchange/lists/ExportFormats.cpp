@@ -27,7 +27,7 @@ std::unique_ptr<TDataExportPlugin> MakeExportPlugin(ExportFormat format, TExport
     [[fallthrough]];
   case ExportFormat::Text: return std::make_unique<TPluginText>(std::move(options));
   case ExportFormat::Excel: return std::make_unique<TPluginExcel>(std::move(options));
-  default: return std::make_unique<TPluginDbase>(std::move(options), format == ExportFormat::Dbase4);
+  default: return std::make_unique<TPluginDbase>(std::move(options), format == ExportFormat::Dbase4 ? 4 : 3);
   }
 }
 

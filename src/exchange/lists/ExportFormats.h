@@ -23,7 +23,7 @@ struct TExportOptions {
 
   // Tables
   int MaxLength = 128;        // dBASE: of each column
-  bool DosCharSet = false;    // dBASE: code page 850, otherwise Windows-1252
+  bool DosCharSet = false;    // dBASE IV: code page 850, as dBASE III always has, otherwise Windows-1252
   std::string TableName = {}; // the sheet; that of the file when it is empty
 };
 constexpr int LongestDbaseText = 254;

@@ -28,18 +28,17 @@ uint64_t ReadNumber(std::string_view text, size_t at, size_t bytes) {
   return value;
 }
 
-/// What stands before the number of records.
-std::string Start() {
+std::string Today() {
   const TDateTime::TFields today = TDateTime::Now().Fields();
-  return Number(3, 1) + Number(static_cast<uint64_t>(today.year - 1900), 1) +
+  return Number(static_cast<uint64_t>(today.year - 1900), 1) +
          Number(static_cast<uint64_t>(today.month), 1) + Number(static_cast<uint64_t>(today.day), 1);
 }
 
 } // namespace
 
-TPluginDbase::TPluginDbase(TExportOptions options, bool isNewer)
-    : options_(std::move(options)), mostColumns_(isNewer ? 255 : 128),
-      codePage_(options_.DosCharSet ? DosCodePage : WindowsCodePage) {}
+TPluginDbase::TPluginDbase(TExportOptions options, int version)
+    : options_(std::move(options)), version_(version),
+      codePage_(options_.DosCharSet || version == 3 ? DosCodePage : WindowsCodePage) {}
 
 void TPluginDbase::BeginExport(const std::vector<std::string> &names, int64_t rows) {
   if (const std::string folder = FolderOf(options_.FileName); !folder.empty()) ForcePath(folder);
@@ -51,17 +50,17 @@ void TPluginDbase::BeginExport(const std::vector<std::string> &names, int64_t ro
 }
 
 void TPluginDbase::BeginNew(const std::vector<std::string> &names, int64_t rows) {
-  if (names.size() > mostColumns_)
-    throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(mostColumns_)));
+  if (const int most = version_ == 3 ? 128 : 255; std::ssize(names) > most)
+    throw ETovarelle(LocFormat("qsExportTooManyColumns", most));
   const auto width = static_cast<size_t>(std::clamp(options_.MaxLength, 1, LongestDbaseText));
   const size_t recordLength = 1 + names.size() * width, headerLength = (names.size() + 1) * ColumnLength + 1;
   const auto longest = static_cast<size_t>((LargestFile - std::ssize(names) * 64 - 64) / rows - 1) / names.size();
   if (recordLength > LongestRecord || width > longest)
     throw ETovarelle(
         LocFormat("qsExportTooLarge", static_cast<int>(std::min(longest, LongestRecord / names.size() - 1))));
-  std::string header = Start() + Number(static_cast<uint64_t>(rows), 4) + Number(headerLength, 2) +
+  std::string header = Number(static_cast<uint64_t>(version_), 1) + Today() + Number(static_cast<uint64_t>(rows), 4) + Number(headerLength, 2) +
                        Number(recordLength, 2) + std::string(ColumnLength - 12, '\0');
-  header[CodePageAt] = options_.DosCharSet ? Dos : Windows;
+  header[CodePageAt] = codePage_ == DosCodePage ? Dos : Windows;
   for (const std::string &name : names) {
     std::string column = name;
     column.resize(ColumnLength);
@@ -76,7 +75,7 @@ void TPluginDbase::BeginNew(const std::vector<std::string> &names, int64_t rows)
 
 void TPluginDbase::BeginAdding(const std::string &old, const std::vector<std::string> &names, int64_t rows) {
   const auto refuse = [&] { throw ETovarelle(LocFormat("qsExportOtherTable", options_.FileName)); };
-  if (old.size() <= ColumnLength || (old[0] & 7) != 3) refuse();
+  if (old.size() <= ColumnLength || ((old[0] & 7) != 3 && old[0] != 4)) refuse();
   const size_t count = ReadNumber(old, 4, 4), headerLength = ReadNumber(old, 8, 2), length = ReadNumber(old, 10, 2),
                end = headerLength + count * length;
   if (headerLength <= ColumnLength || length == 0 || old.size() < end) refuse();
@@ -98,7 +97,7 @@ void TPluginDbase::BeginAdding(const std::string &old, const std::vector<std::st
   else if (charset != 0) refuse();
   if (std::ssize(old) + rows * static_cast<int64_t>(length) > LargestFile) refuse();
   const std::string_view rest(old);
-  file_->Write(std::string(1, old[0]) + Start().substr(1) + Number(count + static_cast<uint64_t>(rows), 4));
+  file_->Write(old[0] + Today() + Number(count + static_cast<uint64_t>(rows), 4));
   file_->Write(rest.substr(8, end - 8));
   record_.assign(length, ' ');
 }

@@ -125,8 +125,9 @@ TEST_F(DataExport, TablesOfDbaseAreReadInBothCodePages) {
   columns = {{0, "Nom"}, {1, "Code"}};
   const std::string script = "from dbfread import DBF\nfor row in DBF(file, ignorecase=False):\n"
                              "  sys.stdout.buffer.write((str(dict(row)) + '\\n').encode())\n";
-  for (const bool dos : {false, true}) {
-    ASSERT_TRUE(Export(ExportFormat::Dbase4, {.Erase = true, .MaxLength = 10, .DosCharSet = dos}));
+  for (const auto &[format, dos] :
+       {std::pair(ExportFormat::Dbase3, false), {ExportFormat::Dbase4, true}, {ExportFormat::Dbase4, false}}) {
+    ASSERT_TRUE(Export(format, {.Erase = true, .MaxLength = 10, .DosCharSet = dos}));
     EXPECT_EQ(Python(script), "{'M_Nom': 'Anne', 'M_Code': '01234'}\n{'M_Nom': 'Zoé', 'M_Code': '=1+1'}\n");
   }
   std::swap(columns[0], columns[1]); // columns are found by their names

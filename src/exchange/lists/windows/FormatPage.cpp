@@ -123,6 +123,7 @@ void TFormatPage::Update() {
   const std::optional<ExportFormat> format = Format();
   text_->setVisible(format && InfoOf(*format).IsText);
   table_->setVisible(format && InfoOf(*format).IsDbase);
+  dos_->setVisible(format == ExportFormat::Dbase4);
   upperCase_->setVisible(format.has_value());
   // CSV files have separators of their own.
   for (QWidget *part : std::initializer_list<QWidget *>{columns_, rows_, quotes_})
