@@ -6,9 +6,11 @@
 //
 // A file is written beside its target and takes its place at the end: whatever stops an export, the old file is whole.
 #pragma once
+#include "base/Files.h"
 #include "data/DataFieldCalculatorLibrary.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -41,6 +43,9 @@ public:
   const TExportLosses &Losses() const { return losses_; }
 
 protected:
+  /// A file that will take the place of this one. Its folder is made, and what a killed export has left there goes.
+  void OpenFile(const std::string &path);
+  std::optional<TSafeFile> file_;
   TExportLosses losses_;
 };
 
