@@ -72,7 +72,7 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
     percent = reached;
     if (OnProgress && !OnProgress(percent)) return false;
   }
-  return !OnProgress || OnProgress(percent);
+  return true;
 }
 
 bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlugin &plugin) {
@@ -83,7 +83,9 @@ bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlu
   if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
   if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));
   if (plugin.Losses().Any() && OnLosses && !OnLosses(plugin.Losses())) return false;
-  plugin.EndExport();
+  plugin.EndExport(); // which takes long for a workbook
+  if (OnProgress && !OnProgress(100)) return false;
+  plugin.Commit();
   return true;
 }
 

@@ -120,5 +120,4 @@ void TPluginDbase::AddRecord(std::span<const std::string_view> values) {
 
 void TPluginDbase::EndExport() {
   file_->Write("\x1A");
-  file_->Commit();
 }

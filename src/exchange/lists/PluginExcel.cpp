@@ -90,5 +90,4 @@ void TPluginExcel::EndExport() {
   const lxw_error result = workbook_close(std::exchange(workbook_, nullptr));
   if (!isWritten || result != LXW_NO_ERROR || !IsWhole(file_->Written(), length))
     throw EFileError(options_.FileName, errno ? errno : ENOSPC);
-  file_->Commit();
 }

@@ -117,5 +117,4 @@ void TPluginText::WriteLines() {
 
 void TPluginText::EndExport() {
   WriteLines();
-  file_->Commit();
 }
