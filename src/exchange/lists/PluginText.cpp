@@ -115,6 +115,4 @@ void TPluginText::WriteLines() {
   text_.clear();
 }
 
-void TPluginText::EndExport() {
-  WriteLines();
-}
+void TPluginText::EndExport() { WriteLines(); }

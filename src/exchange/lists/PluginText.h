@@ -22,5 +22,5 @@ private:
   const TExportOptions options_;
   const std::string columnSeparator_, rowSeparator_;
   std::array<bool, 256> isSpecial_{}; // bytes with which something begins that needs quotes
-  std::u16string text_; // not written yet
+  std::u16string text_;               // not written yet
 };

@@ -1,7 +1,7 @@
-#include "exchange/lists/ExportWindow.h"
 #include "exchange/lists/windows/MarkExport.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
+#include "exchange/lists/ExportWindow.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/windows/ResultsPage.h"

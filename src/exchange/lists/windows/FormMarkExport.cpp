@@ -274,8 +274,8 @@ void TFormMarkExport::Start() {
     progress_->setRange(0, percent < 100 ? 100 : 0); // the file may need a while to become whole
     progress_->setValue(static_cast<int>(percent));
   };
-  job_ = workspace_.Jobs.Start<TResult>(
-      Work(options), {.OnEnd = [this](TResult &result) { Ended(result); }, .OnProgress = show});
+  job_ = workspace_.Jobs.Start<TResult>(Work(options),
+                                        {.OnEnd = [this](TResult &result) { Ended(result); }, .OnProgress = show});
 }
 
 /// What went wrong was told: the person can choose another file.
