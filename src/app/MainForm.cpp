@@ -33,6 +33,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/CheatsOptionsPage.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
@@ -154,7 +155,7 @@ void TMainForm::MakeMenus() {
   };
   add(campaignMenu_);
   add(edit_);
-  edit_->menuAction()->setVisible(false);
+  edit_->menuAction()->setEnabled(false);
   for (int i = 0; i < pages_->count(); ++i)
     for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
   add(options);
@@ -293,7 +294,7 @@ void TMainForm::NbMainPageChanged() {
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);
     else edit_->addSeparator();
-  edit_->menuAction()->setVisible(!edit_->isEmpty());
+  FlagsChanged();
 }
 
 void TMainForm::ShowStatus(const QString &status, const QString &icon) {
@@ -317,8 +318,9 @@ void TMainForm::FlagsChanged() {
       if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
     return false;
   };
+  const auto isFilled = [this](const QMenu *menu) { return menu != edit_ || !menu->isEmpty(); };
   for (const auto menu : menuBar()->actions())
-    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
+    menu->setEnabled(started && isFilled(menu->menu()) && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
 }
@@ -334,7 +336,7 @@ void TMainForm::RenewGreetingChoices() {
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
 
 void TMainForm::LaunchOptionsAffichage(int page) {
-  const std::vector<TOptionsEntry> entries{
+  std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {TSendOptionsPage::Number, "qsOptionsSending", "paper-plane-right",
        [this] { return new TSendOptionsPage(workspace_); }},
@@ -349,6 +351,9 @@ void TMainForm::LaunchOptionsAffichage(int page) {
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
   };
+  if (TCheatsOptionsPage::IsWanted(workspace_))
+    entries.push_back({TCheatsOptionsPage::Number, "qsOptionsCheats", "code",
+                       [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
