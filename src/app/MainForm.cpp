@@ -352,8 +352,8 @@ void TMainForm::LaunchOptionsAffichage(int page) {
        [this] { return new TBounceCausesPage(workspace_); }},
   };
   if (TCheatsOptionsPage::IsWanted(workspace_))
-    entries.push_back({TCheatsOptionsPage::Number, "qsOptionsCheats", "code",
-                       [this] { return new TCheatsOptionsPage(workspace_); }});
+    entries.push_back(
+        {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;
