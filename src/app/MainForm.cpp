@@ -196,8 +196,9 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
-                                                      [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
+         account_ =
+             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+                                               [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
@@ -244,9 +245,8 @@ void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
 void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
   if (!HasLaunchActions) return;
   const bool downloadNow = AskToDownloadTracking(workspace_);
-  TLaunchActions actions(
-      workspace_, launchLog_,
-      {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  TLaunchActions actions(workspace_, launchLog_,
+                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
   if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
   const QScopedValueRollback launching(launching_, &actions);
   TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
@@ -351,8 +351,8 @@ void TMainForm::LaunchOptionsAffichage(int page) {
        [this] { return new TBounceCausesPage(workspace_); }},
   };
   if (TCheatsOptionsPage::IsWanted(workspace_))
-    entries.push_back({TCheatsOptionsPage::Number, "qsOptionsCheats", "code",
-                       [this] { return new TCheatsOptionsPage(workspace_); }});
+    entries.push_back(
+        {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;

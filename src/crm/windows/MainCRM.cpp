@@ -10,6 +10,7 @@
 #include "crm/windows/GroupTreeForm.h"
 #include "crm/windows/ViewFilter.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
@@ -505,6 +506,7 @@ void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
                                              .caption = Loc(which + "Title" + number),
                                              .buttons = Buttons::YesNo,
                                              .picture = Picture::Question,
+                                             .buttonCaptions = ButtonTexts::Delete,
                                              .destroys = true});
   if (answer.button != Modal::Yes) return;
   const int place = grid_->GetFirstRow();
