@@ -1,7 +1,7 @@
 #include "RunningProgram.h"
-#include <QAccessible>
 #include <QAbstractButton>
 #include <QAbstractScrollArea>
+#include <QAccessible>
 #include <QComboBox>
 #include <QLineEdit>
 
@@ -15,7 +15,8 @@ bool IsControl(const QWidget &widget) {
 
 /// A part of another control, such as the field of a combo box, is known by that one's name.
 bool IsPart(const QWidget &widget) {
-  return qobject_cast<const QComboBox *>(widget.parentWidget()) || widget.objectName().startsWith("qt_");
+  return qobject_cast<const QComboBox *>(widget.parentWidget()) || widget.objectName().startsWith("qt_") ||
+         widget.inherits("QTableCornerButton");
 }
 
 } // namespace
