@@ -2,6 +2,7 @@
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
+#include "app/HiddenCommands.h"
 #include "app/Pages.h"
 #include "app/SideBar.h"
 #include "base/Errors.h"
@@ -96,6 +97,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
 
   MakePages();
   MakeMenus();
+  new THiddenCommands(workspace, *this, *sideBar_);
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
@@ -142,8 +144,9 @@ void TMainForm::MakeMenus() {
   const auto options = new QMenu;
   const auto help = new THelpMenu(workspace_, launchLog_);
   options->setObjectName("OLDTBXSubmenuItem8");
-  for (const auto &[name, icon, number] :
-       {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", int(GeneralOptions)),
+                                           {"TBXItemFoldersOptions", "folders", FolderOptions},
+                                           {"TBXItemUpdTrkCmpSel", "list-checks", TCampaignsOptionsPage::Number}}) {
     const auto action = options->addAction(Icon(icon), "");
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });

@@ -59,9 +59,7 @@ public:
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
   bool AskCredentials(TCredentials &credentials) override { return job_.AskCredentials(credentials); }
-  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
-    work(job_);
-  }
+  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override { work(job_); }
 
 private:
   TJob &job_;
@@ -159,11 +157,14 @@ void TLaunchActions::Work(std::function<void(TJob &)> work, std::function<void(b
           outcome.Problem = error.what();
         }
       },
-      {.OnEnd = [this, end = std::move(end)](const TOutcome &outcome) {
-        if (!outcome.Problem.empty()) log_.Failure(outcome.Problem);
-        if (end) end(outcome.IsWell);
-        else Finish(outcome.IsWell);
-      }});
+      {.OnEnd =
+           [this, end = std::move(end)](const TOutcome &outcome) {
+             if (!outcome.Problem.empty()) log_.Failure(outcome.Problem);
+             if (end) end(outcome.IsWell);
+             else Finish(outcome.IsWell);
+           },
+       .OnProgress = [this](int64_t done, int64_t total, const std::string &text,
+                            bool &) { log_.Doing(done, total, text); }});
 }
 
 // The account
@@ -178,8 +179,9 @@ void TLaunchActions::AccountAnswered(const TTrackingAnswer &answer) {
 
 void TLaunchActions::WhenAccountIsKnown(std::function<void()> run) {
   const bool isHopeless = !silent_->Why(ServerOf(TServiceInfos::Load().Account)).empty();
-  if (isAccountKnown_ || isHopeless) run();
-  else waiting_ = std::move(run);
+  if (isAccountKnown_ || isHopeless) return run();
+  log_.Doing(0, 0, Loc("qsLaunchWaiting"));
+  waiting_ = std::move(run);
 }
 
 void TLaunchActions::GiveUpAccount() { AccountAnswered({}); }
@@ -190,8 +192,12 @@ void TLaunchActions::BuildEmailsHash() {
   const std::string data = w_.Folders.ApplicationData();
   const bool isDue = HaveToBuildEmailsHash(data);
   if (isDue) log_.Title("qsLaunchActionHashFileCreate");
-  Work([data, campaigns = w_.Folders.Campaigns](TJob &job) { BuildOnceEmailsHash(data, campaigns, job); },
-       [this, isDue](bool isWell) { isDue ? Finish(isWell) : End(); });
+  Work(
+      [this, data, campaigns = w_.Folders.Campaigns](TJob &job) {
+        BuildOnceEmailsHash(data, campaigns, job,
+                            [&](const std::string &name) { job.Tell([this, name] { log_.Line(name); }); });
+      },
+      [this, isDue](bool isWell) { isDue ? Finish(isWell) : End(); });
 }
 
 void TLaunchActions::RemoveSoftBounces() {

@@ -81,7 +81,7 @@ private:
   std::vector<TLaunchStep> steps_;
   LaunchPart part_ = LaunchPart::None;
   int failures_ = 0; // before the present part
-  size_t next_ = 0; // one more than there are steps at the end
+  size_t next_ = 0;  // one more than there are steps at the end
   TJobHandle job_;
   bool isAccountKnown_ = false;
   std::function<void()> waiting_;

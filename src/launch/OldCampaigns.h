@@ -13,7 +13,7 @@ struct TOldCampaignRules {
   std::string Campaigns, Archives; // folders
   int Kept = 0;                    // campaigns that stay, beside the open ones
   ArchiveAction Action = ArchiveAction::Leave;
-  std::vector<std::string> Open;  // folders of campaigns that are open, or about to be: they neither go nor count
+  std::vector<std::string> Open;   // folders of campaigns that are open, or about to be: they neither go nor count
   std::vector<std::string> Wanted; // names of those whose results people have chosen to follow: they stay, and count
 };
 
