@@ -14,6 +14,7 @@
 #include <QAction>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPainter>
 #include <QToolButton>
 #include <gmock/gmock.h>
 
@@ -175,6 +176,22 @@ TEST_F(MapPage, AMovedMapIsAsIfDrawnAnew) {
       different += std::abs(a.red() - b.red()) + std::abs(a.green() - b.green()) + std::abs(a.blue() - b.blue()) > 48;
     }
   EXPECT_LT(different, drawn.width() * drawn.height() / 2000);
+}
+
+TEST_F(MapPage, LettersKeepTheirSizeOnPaper) {
+  constexpr int PrinterDots = 47244; // a metre
+  Choose("TBXMapAll");
+  QImage screen(800, 600, QImage::Format_RGB32), paper = screen;
+  paper.setDotsPerMeterX(PrinterDots);
+  paper.setDotsPerMeterY(PrinterDots);
+  for (QImage *picture : {&screen, &paper}) {
+    QPainter painter(picture);
+    Map().DrawPicture(painter, picture->rect(), 1);
+  }
+  paper.setDotsPerMeterX(screen.dotsPerMeterX());
+  paper.setDotsPerMeterY(screen.dotsPerMeterY());
+  EXPECT_EQ(screen, paper);
+  EXPECT_EQ(Map().MakePicture({641, 333}).size(), QSize(641, 333));
 }
 
 TEST_F(MapPage, SaysWhyItIsEmpty) {
