@@ -194,6 +194,66 @@ TEST_F(MapPage, LettersKeepTheirSizeOnPaper) {
   EXPECT_EQ(Map().MakePicture({641, 333}).size(), QSize(641, 333));
 }
 
+TEST(MapView, ShowsEachColourAndSwitch) {
+  const auto data = TMapData::Shared();
+  TTrackingTowns towns(data);
+  towns.AddTrackingTown("FR\tPAC\tMarseille\t43.3\t5.37");
+  towns.AddTrackingTown("FR\tPAC\tNice\t43.7\t7.27");
+  towns.SetHits({5, 2});
+  TMapOptions options;
+  TMapView map(data, towns, options);
+  map.resize(700, 500);
+  map.show();
+  map.ShowView(map.Views().GetViewKeys("SR65").back()); // Provence, with some sea
+  map.SetTargetKind(TargetKind::Town);
+  const auto drag = [&map](const TMapPoint &from, int pixels) {
+    const QPoint start = QPointF(map.Frame().XOf(from), map.Frame().YOf(from)).toPoint();
+    QTest::mousePress(&map, Qt::LeftButton, {}, start);
+    QTest::mouseMove(&map, start + QPoint(pixels, 0));
+    QTest::mouseRelease(&map, Qt::LeftButton, {}, start + QPoint(pixels, 0));
+  };
+  drag(TMapPoint::At(6.23, 44.09), 40);
+  drag(TMapPoint::At(6.46, 43.54), 30);
+  map.SetTargetKind(TargetKind::Department);
+  drag(TMapPoint::At(5.1, 43.95), 0);
+  drag(TMapPoint::At(6.1, 44.55), 0);
+  map.SetTargetKind(TargetKind::Town);
+  drag(TMapPoint::At(5.37, 43.3), 25); // the active one
+
+  const auto picture = [&map] {
+    map.ApplySettings();
+    return map.grab().toImage();
+  };
+  const QImage before = picture();
+  const TMapOptions original = options;
+  for (const MapColor element :
+       {MapColor::Background, MapColor::Pen, MapColor::Brush, MapColor::BrushSelected, MapColor::ExtendedTownNormal,
+        MapColor::SelectedTownActive, MapColor::SelectedTown, MapColor::StatsTowns}) {
+    options.MapColors[element] = 0x00FF00;
+    EXPECT_NE(picture(), before) << static_cast<int>(element);
+    options = original;
+  }
+  for (const HintColor element : {HintColor::Bkgnd, HintColor::Text, HintColor::SelBkgnd, HintColor::SelText}) {
+    options.HintColors[element] = 0x00FF00;
+    EXPECT_NE(picture(), before) << "label " << static_cast<int>(element);
+    options = original;
+  }
+  const std::function<void()> switches[] = {
+      [&] { options.Hints.Active = false; },
+      [&] { options.Hints.Shadow = false; },
+      [&] { options.DrawOptions.ShowSelectionFilled = true; },
+      [&] { options.DrawOptions.MapMode = MapMode::Regions; },
+      [&] { options.DrawOptions.MapMode = MapMode::France; },
+      [&] { options.DrawOptions.TownRadius = 9000; },
+  };
+  for (size_t i = 0; i < std::size(switches); ++i) {
+    switches[i]();
+    EXPECT_NE(picture(), before) << "switch " << i;
+    options = original;
+  }
+  EXPECT_EQ(picture(), before);
+}
+
 TEST_F(MapPage, SaysWhyItIsEmpty) {
   const auto hint = [this] { return page->findChild<QLabel *>("MapHint"); };
   EXPECT_EQ(hint()->text().toStdString(), Loc("qsMapNothingPlaced"));

@@ -178,7 +178,6 @@ QRectF TMapPainter::DrawLabel(QPainter &painter, const QPointF &at, const QStrin
 void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
-  DrawSource(painter, frame);
   if (options_.Hints.Active) {
     const TMapBounds seen = frame.Bounds();
     std::vector<const TTrackingTowns::TTown *> towns;
@@ -201,6 +200,7 @@ void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
       DrawLabel(painter, at, text, selection_.HasTown(towns[i]->Place, towns[i]->Area));
     }
   }
+  DrawSource(painter, frame);
   painter.restore();
 }
 
