@@ -138,6 +138,9 @@ TEST_F(MapPage, KeysDoWhatTheListSays) {
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale);
   QTest::keyClick(&Map(), Qt::Key_Minus, Qt::ControlModifier | Qt::AltModifier | Qt::KeypadModifier);
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, scale);
+  QTest::keyClick(&Map(), Qt::Key_Plus);
+  EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale);
+  QTest::keyClick(&Map(), Qt::Key_Minus);
   QTest::mouseClick(&Map(), Qt::LeftButton, Qt::AltModifier, At(4.84, 45.76));
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale) << "Alt zooms";
   EXPECT_TRUE(Map().Selection().IsEmpty());
