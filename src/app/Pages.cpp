@@ -20,12 +20,14 @@
 #include "sending/windows/SendPage.h"
 #include "spelling/windows/SpellCommands.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/OpenCampaignForm.h"
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) {
          AddSqlSource(workspace.Sources, workspace, workspace.SqlImports);
+         AddCampaignSource(workspace);
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          const auto page = new TRecipientsPage(workspace);
          page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/PersonForm.h"
@@ -30,6 +31,7 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
 #include <QSplitter>
@@ -132,6 +134,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    menu_->findChild<QAction *>("TBXItem50")->setEnabled(view_->Grid().View().MarkedCount() > 0);
     map_->PlacesMenu()->menuAction()->setVisible(ArePlacesShown(Workspace().Settings));
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
@@ -143,6 +146,7 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
+  AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
   menu_->addMenu(dock_->Menu());
   menu_->addMenu(map_->PlacesMenu());
 
@@ -153,6 +157,19 @@ void TResultsPage::MakeMenu() {
   simulate->setObjectName("TBXGenStats");
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  for (const auto &[name, run] : {std::pair("TBXItem12", &TExpertCommands::MarkBetweenTwoEmails),
+                                  {"TBXItem8", &TExpertCommands::LockMarkedRows},
+                                  {"TBXItem51", &TExpertCommands::UnlockEmailsOfFile}}) {
+    QAction *action = devTools_->addAction("");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = run] {
+      PostOnce(this, "expert", [this, run] {
+        if (!Workspace().Campaign.IsOpen()) return;
+        TExpertCommands commands(Workspace().Campaign, Workspace().Recipients, Workspace().Ask);
+        (commands.*run)();
+      });
+    });
+  }
   menu_->addMenu(devTools_);
 }
 
