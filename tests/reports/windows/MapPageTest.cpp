@@ -12,6 +12,7 @@
 #include "support/WindowWorkspace.h"
 #include "ui/ColorButton.h"
 #include <QAction>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
