@@ -126,10 +126,11 @@ TTemplateDefinition TTemplateRoutes::Describe(const TFound &item, const TTemplat
   described.Names = NamesOf(item);
   described.Id = item.Name;
   described.Kind = "free";
-  described.Date = FormatDateTime("yyyy-mm-dd hh:nn:ss", TDateTime::FromUnixTime(changed / 1'000'000));
-  described.ZipUrl = fmt::format("{}/qv/templates/{}.zip?lng={}", settings_.ProgramsUrl, KeyOf(item), language);
+  described.Date = FormatDateTime("yyyy-mm-dd", TDateTime::FromUnixTime(changed / 1'000'000));
+  // What has changed has another address, so that no copy hides it.
+  described.ZipUrl = fmt::format("{}/qv/templates/{}.zip?lng={}&v={}", settings_.ProgramsUrl, KeyOf(item), language,
+                                 changed / 1'000'000'000);
   described.DetailsUrl = Address(item, "?from=program");
-  // A changed picture has another address, so that no copy hides it.
   if (!files.Picture.empty())
     described.SnapshotUrl =
         Address(item, fmt::format(".png?lng={}&v={}", language, FileTime(files.Picture) / 1'000'000'000));

@@ -6,8 +6,8 @@
 #include <QStyledItemDelegate>
 
 namespace {
-constexpr QSize CardSize(176, 208);
-constexpr int PictureHeight = 152;
+constexpr QSize CardSize(170, 206);
+constexpr int PictureHeight = 150;
 } // namespace
 
 class TTemplateDelegate : public QStyledItemDelegate {
