@@ -207,8 +207,7 @@ bool TOnlineTemplates::LaunchImageDownloads(const std::string &category, bool an
     for (const TTemplateDefinition &shown : each.Templates)
       for (const std::string *url : {&shown.SnapshotUrl, &shown.BannerUrl}) addresses.push_back(*url);
   }
-  std::erase_if(addresses,
-                [&](const std::string &url) { return url.empty() || (!anew && !PictureAt(url).empty()); });
+  std::erase_if(addresses, [&](const std::string &url) { return url.empty() || (!anew && !PictureAt(url).empty()); });
   undrawn_.clear();
   for (const TCatalogueCategory &each : catalogue_.Categories)
     for (const TTemplateDefinition &shown : each.Templates)
@@ -251,7 +250,8 @@ void TOnlineTemplates::ShowDetails(const TTemplateDefinition &shown) {
   if (!shown.DetailsUrl.empty()) BrowseUrl(shown.DetailsUrl + "&lng=" + InterfaceLanguage());
 }
 
-TRequestHttpParams TOnlineTemplates::ArchiveRequest(const TTemplateDefinition &wanted, const std::string &folder) const {
+TRequestHttpParams TOnlineTemplates::ArchiveRequest(const TTemplateDefinition &wanted,
+                                                    const std::string &folder) const {
   TRequestHttpParams request =
       IsOfService(wanted.ZipUrl) ? Post(wanted.ZipUrl, LoginFields("email")) : Request(wanted.ZipUrl);
   request.FileName = folder + "template.zip";

@@ -344,7 +344,9 @@ void TFormSelectTemplate::SelectCategory() {
   templates_ = category ? gallery_.TemplatesOf(*category) : std::vector<TGalleryTemplate>();
   int row = templates_.empty() ? -1 : 0;
   for (size_t i = 0; i < templates_.size(); ++i) {
-    list_->addItem(QString::fromStdString(templates_[i].Title));
+    const QString title = QString::fromStdString(templates_[i].Title);
+    list_->addItem(title);
+    list_->item(list_->count() - 1)->setToolTip(title); // long ones are cut
     const bool isLast = !reselect_.empty() && EqualNoCase(TTemplateGallery::IdOf(*category, templates_[i]), reselect_);
     if (isLast || (reselect_.empty() && templates_[i].Name == former)) row = static_cast<int>(i);
     if (isLast) reselect_.clear();
@@ -357,7 +359,8 @@ void TFormSelectTemplate::SelectCategory() {
 }
 
 QImage TFormSelectTemplate::PictureOf(const TGalleryTemplate &shown) const {
-  return shown.Online ? ReadImage(online_.PictureAt(TOnlineTemplates::PictureAddress(*shown.Online))) : ReadImageFile(shown.OnDisk.Picture);
+  return shown.Online ? ReadImage(online_.PictureAt(TOnlineTemplates::PictureAddress(*shown.Online)))
+                      : ReadImageFile(shown.OnDisk.Picture);
 }
 
 void TFormSelectTemplate::ShowSelected() {
@@ -374,8 +377,8 @@ void TFormSelectTemplate::ShowSelected() {
   if (!shown) return preview_->Show({});
   if (isOnline) {
     const std::string name = EscapeHtml(shown->Online->AuthorName), &address = shown->Online->AuthorUrl;
-    author_->setText(QString::fromStdString(
-        address.empty() ? name : "<a href=\"" + EscapeHtml(address) + "\">" + name + "</a>"));
+    author_->setText(
+        QString::fromStdString(address.empty() ? name : "<a href=\"" + EscapeHtml(address) + "\">" + name + "</a>"));
   }
   preview_->Show(PictureOf(*shown), isOnline ? ReadImage(online_.PictureAt(shown->Online->BannerUrl)) : QImage(), true);
 }

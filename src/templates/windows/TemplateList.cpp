@@ -2,6 +2,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/LookDrawing.h"
+#include <QEvent>
 #include <QPainter>
 #include <QStyledItemDelegate>
 
@@ -21,7 +22,8 @@ public:
     if (isChosen || isHovered)
       DrawBox(*painter, card, isChosen ? Colors().accentSoft : Colors().hover, isChosen ? Colors().fill : QColor(),
               Size::Radius, 2);
-    const QRect area(card.left() + Space::Near, card.top() + Space::Near, card.width() - 2 * Space::Near, PictureHeight);
+    const QRect area(card.left() + Space::Near, card.top() + Space::Near, card.width() - 2 * Space::Near,
+                     PictureHeight);
     const QPixmap &picture = list_.PictureOf(index.row());
     if (picture.isNull()) {
       DrawBox(*painter, area, Colors().panel, Colors().border, 2);
@@ -32,10 +34,11 @@ public:
       painter->drawPixmap(area.topLeft(), picture);
       painter->setPen(Colors().border);
       painter->setBrush(Qt::NoBrush);
-      painter->drawRect(QRect(area.topLeft(), (QSizeF(picture.size()) / picture.devicePixelRatio()).toSize())
-                            .adjusted(0, 0, -1, -1));
+      const QSizeF size = QSizeF(picture.size()) / picture.devicePixelRatio();
+      painter->drawRect(QRectF(area.topLeft(), size).adjusted(.5, .5, -.5, -.5));
     }
-    const QRect text(area.left(), area.bottom() + Space::Tight, area.width(), card.bottom() - area.bottom() - Space::Tight);
+    const QRect text(area.left(), area.bottom() + Space::Tight, area.width(),
+                     card.bottom() - area.bottom() - Space::Tight);
     painter->setFont(Face(Type::Body));
     painter->setPen(Colors().text);
     painter->drawText(text, Qt::AlignCenter,

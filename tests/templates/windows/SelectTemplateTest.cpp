@@ -128,7 +128,8 @@ TEST_F(SelectTemplate, ATemplateThatCameToTheServiceWithoutAPictureIsDrawnHere) 
     connection.Send(TRawServer::Ok(request.starts_with("POST /a.zip")
                                        ? ReadFile(disk / "a.zip")
                                        : "<x><authentication value='true'/><category id='s'/><template category='s' "
-                                         "id='a'><url name='zip' value='" + address + "'/></template></x>"));
+                                         "id='a'><url name='zip' value='" +
+                                             address + "'/></template></x>"));
   });
   address = service.Address("/a.zip");
   UseService(service.Address());

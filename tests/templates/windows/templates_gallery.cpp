@@ -1,6 +1,6 @@
+#include "exchange/MessageImport.h"
 #include "support/Gallery.h"
 #include "templates/windows/SelectTemplate.h"
-#include "exchange/MessageImport.h"
 #include "workspace/Workspace.h"
 
 int main(int argc, char **argv) {
@@ -11,6 +11,7 @@ int main(int argc, char **argv) {
     TMessageImport message(workspace, workspace.Internet);
     TFormSelectTemplate form(workspace, online);
     QTimer::singleShot(500, &form, [&] {
+      form.resize(1200, 760); // larger than the screen that a program without a display has
       Save(form, folder + "gallery.png");
       form.close();
     });
