@@ -2,6 +2,7 @@
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
+#include "app/HiddenCommands.h"
 #include "app/Pages.h"
 #include "app/SideBar.h"
 #include "base/Errors.h"
@@ -33,6 +34,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/CheatsOptionsPage.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
@@ -94,6 +96,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
 
   MakePages();
   MakeMenus();
+  new THiddenCommands(workspace, *this, *sideBar_);
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
@@ -140,8 +143,9 @@ void TMainForm::MakeMenus() {
   const auto options = new QMenu;
   const auto help = new THelpMenu(workspace_, launchLog_);
   options->setObjectName("OLDTBXSubmenuItem8");
-  for (const auto &[name, icon, number] :
-       {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", int(GeneralOptions)),
+                                           {"TBXItemFoldersOptions", "folders", FolderOptions},
+                                           {"TBXItemUpdTrkCmpSel", "list-checks", TCampaignsOptionsPage::Number}}) {
     const auto action = options->addAction(Icon(icon), "");
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });
@@ -153,7 +157,7 @@ void TMainForm::MakeMenus() {
   };
   add(campaignMenu_);
   add(edit_);
-  edit_->menuAction()->setVisible(false);
+  edit_->menuAction()->setEnabled(false);
   for (int i = 0; i < pages_->count(); ++i)
     for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
   add(options);
@@ -195,8 +199,9 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
-                                                      [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
+         account_ =
+             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+                                               [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
@@ -243,9 +248,8 @@ void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
 void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
   if (!HasLaunchActions) return;
   const bool downloadNow = AskToDownloadTracking(workspace_);
-  TLaunchActions actions(
-      workspace_, launchLog_,
-      {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  TLaunchActions actions(workspace_, launchLog_,
+                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
   if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
   const QScopedValueRollback launching(launching_, &actions);
   TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
@@ -292,7 +296,7 @@ void TMainForm::NbMainPageChanged() {
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);
     else edit_->addSeparator();
-  edit_->menuAction()->setVisible(!edit_->isEmpty());
+  FlagsChanged();
 }
 
 void TMainForm::ShowStatus(const QString &status, const QString &icon) {
@@ -316,8 +320,9 @@ void TMainForm::FlagsChanged() {
       if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
     return false;
   };
+  const auto isFilled = [this](const QMenu *menu) { return menu != edit_ || !menu->isEmpty(); };
   for (const auto menu : menuBar()->actions())
-    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
+    menu->setEnabled(started && isFilled(menu->menu()) && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
 }
@@ -333,7 +338,7 @@ void TMainForm::RenewGreetingChoices() {
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
 
 void TMainForm::LaunchOptionsAffichage(int page) {
-  const std::vector<TOptionsEntry> entries{
+  std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {TSendOptionsPage::Number, "qsOptionsSending", "paper-plane-right",
        [this] { return new TSendOptionsPage(workspace_); }},
@@ -348,6 +353,9 @@ void TMainForm::LaunchOptionsAffichage(int page) {
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
   };
+  if (TCheatsOptionsPage::IsWanted(workspace_))
+    entries.push_back(
+        {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;

@@ -44,7 +44,7 @@ struct TBouncesRequest {
   TIsRecipient IsRecipient = {}; // of the open campaign; asked on workers
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
-  std::string Secret = {}; // of the online service
+  std::string Secret = {};                     // of the online service
   std::shared_ptr<TSilentServers> Silent = {}; // for who starts many collections
 };
 

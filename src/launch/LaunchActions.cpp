@@ -59,9 +59,7 @@ public:
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
   bool AskCredentials(TCredentials &credentials) override { return job_.AskCredentials(credentials); }
-  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
-    work(job_);
-  }
+  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override { work(job_); }
 
 private:
   TJob &job_;
@@ -124,8 +122,13 @@ void TLaunchActions::RunStep(const TLaunchStep &step) {
     log_.Line(Loc("qsLaunchActionSkipItem"));
     return End();
   }
+  Try(step.Run);
+}
+
+/// A window that nobody can close hangs on the end of each step.
+void TLaunchActions::Try(const std::function<void()> &run) {
   try {
-    step.Run();
+    run();
   } catch (const std::exception &error) {
     DebugHandleException(error, w_.Folders.ApplicationData());
     log_.Failure(error.what());
@@ -159,11 +162,14 @@ void TLaunchActions::Work(std::function<void(TJob &)> work, std::function<void(b
           outcome.Problem = error.what();
         }
       },
-      {.OnEnd = [this, end = std::move(end)](const TOutcome &outcome) {
-        if (!outcome.Problem.empty()) log_.Failure(outcome.Problem);
-        if (end) end(outcome.IsWell);
-        else Finish(outcome.IsWell);
-      }});
+      {.OnEnd =
+           [this, end = std::move(end)](const TOutcome &outcome) {
+             if (!outcome.Problem.empty()) log_.Failure(outcome.Problem);
+             if (end) end(outcome.IsWell);
+             else Finish(outcome.IsWell);
+           },
+       .OnProgress = [this](int64_t done, int64_t total, const std::string &text,
+                            bool &) { log_.Doing(done, total, text); }});
 }
 
 // The account
@@ -173,13 +179,14 @@ void TLaunchActions::AccountAnswered(const TTrackingAnswer &answer) {
     silent_->Note(ServerOf(TServiceInfos::Load().Account), answer.LastErrorText);
   isAccountKnown_ = true;
   patience_.stop();
-  if (const auto run = std::exchange(waiting_, nullptr)) run();
+  if (const auto run = std::exchange(waiting_, nullptr)) Try(run);
 }
 
 void TLaunchActions::WhenAccountIsKnown(std::function<void()> run) {
   const bool isHopeless = !silent_->Why(ServerOf(TServiceInfos::Load().Account)).empty();
-  if (isAccountKnown_ || isHopeless) run();
-  else waiting_ = std::move(run);
+  if (isAccountKnown_ || isHopeless) return run();
+  log_.Doing(0, 0, Loc("qsLaunchWaiting"));
+  waiting_ = std::move(run);
 }
 
 void TLaunchActions::GiveUpAccount() { AccountAnswered({}); }
@@ -190,8 +197,12 @@ void TLaunchActions::BuildEmailsHash() {
   const std::string data = w_.Folders.ApplicationData();
   const bool isDue = HaveToBuildEmailsHash(data);
   if (isDue) log_.Title("qsLaunchActionHashFileCreate");
-  Work([data, campaigns = w_.Folders.Campaigns](TJob &job) { BuildOnceEmailsHash(data, campaigns, job); },
-       [this, isDue](bool isWell) { isDue ? Finish(isWell) : End(); });
+  Work(
+      [this, data, campaigns = w_.Folders.Campaigns](TJob &job) {
+        BuildOnceEmailsHash(data, campaigns, job,
+                            [&](const std::string &name) { job.Tell([this, name] { log_.Line(name); }); });
+      },
+      [this, isDue](bool isWell) { isDue ? Finish(isWell) : End(); });
 }
 
 void TLaunchActions::RemoveSoftBounces() {
@@ -259,9 +270,10 @@ void TLaunchActions::ArchiveCampaigns() {
           job.Tell([this, name] { log_.Line(name); });
           const std::string folder = rules.Campaigns + name + "/";
           try {
+            const ArchiveAction action = SafeAction(rules, name);
             ArchiveCampaign({.Folder = folder,
-                             .Archive = ArchiveFor(rules.Archives, name, rules.Action),
-                             .Replace = rules.Action == ArchiveAction::Replace,
+                             .Archive = ArchiveFor(rules.Archives, name, action),
+                             .Replace = action == ArchiveAction::Replace,
                              .Method = method},
                             &job);
             job.Tell([this, folder] {

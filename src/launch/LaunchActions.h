@@ -58,6 +58,7 @@ private:
   class TQuietAsk;
   void NextJob();
   void RunStep(const TLaunchStep &step);
+  void Try(const std::function<void()> &run);
   void End();
   void Finish(bool isWell);
   /// Runs it on a thread; what it throws is told.
@@ -81,7 +82,7 @@ private:
   std::vector<TLaunchStep> steps_;
   LaunchPart part_ = LaunchPart::None;
   int failures_ = 0; // before the present part
-  size_t next_ = 0; // one more than there are steps at the end
+  size_t next_ = 0;  // one more than there are steps at the end
   TJobHandle job_;
   bool isAccountKnown_ = false;
   std::function<void()> waiting_;

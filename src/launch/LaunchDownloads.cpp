@@ -72,6 +72,10 @@ void TLaunchDownloads::Later(void (TLaunchDownloads::*next)()) {
   QTimer::singleShot(0, &jobs_, [this, next] { (this->*next)(); });
 }
 
+TJobProgress TLaunchDownloads::Progress() const {
+  return [this](int64_t done, int64_t total, const std::string &text, bool &) { log_.Doing(done, total, text); };
+}
+
 void TLaunchDownloads::End() {
   if (const TEnd end = std::exchange(end_, nullptr)) end();
 }
@@ -100,7 +104,8 @@ void TLaunchDownloads::NextTrk() {
       PrepareCampaignFolder(folder); // an interrupted save comes first
       request->Silent = silent_;
       job_ = StartDownloadTrackingResults(
-          jobs_, std::move(*request), {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }});
+          jobs_, std::move(*request),
+          {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }, .OnProgress = Progress()});
       return;
     }
     log_.Detail(Loc("qsLaunchTracking"));
@@ -119,9 +124,7 @@ void TLaunchDownloads::EndTrk(const TDownloadTrackingResult &result) {
 
 // Bounces
 
-std::string TLaunchDownloads::WhyNoAccount() const {
-  return silent_->Why(ServerOf(TServiceInfos::Load().Account));
-}
+std::string TLaunchDownloads::WhyNoAccount() const { return silent_->Why(ServerOf(TServiceInfos::Load().Account)); }
 
 void TLaunchDownloads::UpdateBouncedCampaigns(TEnd end) {
   end_ = std::move(end);
@@ -144,9 +147,9 @@ void TLaunchDownloads::NextBounce() {
     else if (ids.empty()) log_.Detail(BouncesText(0));
     else {
       request.Silent = silent_;
-      job_ = DownloadBounces(jobs_, std::move(request), {.OnEnd = [this, folder](const TBouncesResults &results) {
-                               EndBounces(folder, results);
-                             }});
+      job_ = DownloadBounces(jobs_, std::move(request),
+                             {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); },
+                              .OnProgress = Progress()});
       return;
     }
   } catch (const ETovarelle &error) {
@@ -161,8 +164,7 @@ void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBoun
   if (results.Found > 0) try {
       const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
       TIni preferences = TIni::FromFile(path);
-      preferences.WriteInteger("Routing", "NbBounces",
-                               preferences.ReadInteger("Routing", "NbBounces") + results.Found);
+      preferences.WriteInteger("Routing", "NbBounces", preferences.ReadInteger("Routing", "NbBounces") + results.Found);
       preferences.SaveTo(path);
     } catch (const EFileError &error) {
       log_.Failure(error.what());
@@ -192,11 +194,14 @@ void TLaunchDownloads::NextPOPBounce() {
   TBouncesRequest request = std::move(mailboxes_.front());
   mailboxes_.pop_front();
   request.Silent = silent_;
-  job_ = DownloadBounces(jobs_, std::move(request), {.OnEnd = [this](const TBouncesResults &results) {
-                           if (!results.Error.empty()) log_.Failure(results.Error);
-                           if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
-                           NextPOPBounce();
-                         }});
+  job_ = DownloadBounces(jobs_, std::move(request),
+                         {.OnEnd =
+                              [this](const TBouncesResults &results) {
+                                if (!results.Error.empty()) log_.Failure(results.Error);
+                                if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+                                NextPOPBounce();
+                              },
+                          .OnProgress = Progress()});
 }
 
 // Complaints
@@ -205,8 +210,8 @@ void TLaunchDownloads::UpdateAbuses(TEnd end) {
   end_ = std::move(end);
   log_.Detail(Loc("qsAbusesLocalCollecting"));
   // They name sessions of the routing platform.
-  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(), campaigns = w_.Folders.Campaigns](
-                               TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
+  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(),
+                            campaigns = w_.Folders.Campaigns](TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
                            {.OnEnd = [this](bool &) { DownloadAbuses(); }});
 }
 
@@ -214,13 +219,18 @@ void TLaunchDownloads::DownloadAbuses() {
   const auto report = [this](const TAbusesResults &results) {
     if (!results.Error.empty()) log_.Failure(results.Error);
     else
-      log_.Detail(CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch",
-                            results.Found));
+      log_.Detail(
+          CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch", results.Found));
     End();
   };
   if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});
   if (w_.Account.RoutID.empty()) return report({});
-  TAbusesRequest request = w_.Collections.AbusesRequest();
+  TAbusesRequest request;
+  try {
+    request = w_.Collections.AbusesRequest();
+  } catch (const ETovarelle &error) {
+    return report({.Error = error.what()});
+  }
   request.Silent = silent_;
-  job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report});
+  job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report, .OnProgress = Progress()});
 }

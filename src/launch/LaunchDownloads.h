@@ -41,6 +41,8 @@ private:
   void EndBounces(const std::string &campaignFolder, const TBouncesResults &results);
   void NextPOPBounce();
   void DownloadAbuses();
+  /// Tells how a job gets on.
+  TJobProgress Progress() const;
   void Later(void (TLaunchDownloads::*next)());
   /// The first of the work list, with its line.
   std::string TakeCampaign();

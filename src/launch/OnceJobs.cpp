@@ -17,7 +17,7 @@
 namespace {
 
 constexpr const char *olderHash = "hfeml.dat", *emailsHash = "hfeml1.dat", *softBackup = "softbackup.dat",
-                    *waitingBackup = "softbackup.dat.new"; // until all is done
+                     *waitingBackup = "softbackup.dat.new"; // until all is done
 constexpr const char *actions = "ACTIONS", *hashMade = "EmailsHash";
 constexpr std::string_view softCause = "rc_soft";
 
@@ -58,11 +58,11 @@ std::string FlagSoftRows(const TDataList &bounces, const std::vector<std::string
 } // namespace
 
 bool HaveToBuildEmailsHash(const std::string &applicationData) {
-  return !FileExists(applicationData + emailsHash) ||
-         !TOptionsFile(applicationData).Read().ReadBool(actions, hashMade);
+  return !FileExists(applicationData + emailsHash) || !TOptionsFile(applicationData).Read().ReadBool(actions, hashMade);
 }
 
-void BuildOnceEmailsHash(const std::string &applicationData, const std::string &campaignsFolder, TProgress &progress) {
+void BuildOnceEmailsHash(const std::string &applicationData, const std::string &campaignsFolder, TProgress &progress,
+                         const std::function<void(const std::string &)> &onCampaign) {
   DeleteFile(applicationData + olderHash);
   if (!HaveToBuildEmailsHash(applicationData)) return;
   THashFile people;
@@ -70,7 +70,7 @@ void BuildOnceEmailsHash(const std::string &applicationData, const std::string &
   const std::vector<TSubFolder> campaigns = GetFolders(campaignsFolder);
   int64_t done = 0;
   for (const TSubFolder &campaign : campaigns) {
-    progress.Say(campaign.name);
+    if (onCampaign) onCampaign(campaign.name);
     if (!progress.Step(done++, static_cast<int64_t>(campaigns.size()))) throw EAbort();
     AddPeopleOf(campaignsFolder + campaign.name + "/", people);
   }

@@ -1,6 +1,6 @@
 #include "online/SilentServers.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
 
 void TSilentServers::Note(const std::string &server, const std::string &why) {
   const std::lock_guard lock(mutex_);

@@ -41,7 +41,7 @@ struct TDownloadTrackingJob {
   int TotalDest = 0;
   int TimeOut = 45000;
   TCredentials Proxy = {};
-  std::string Secret = {}; // of the service
+  std::string Secret = {};                     // of the service
   std::shared_ptr<TSilentServers> Silent = {}; // for who starts many downloads
 };
 

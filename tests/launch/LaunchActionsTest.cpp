@@ -1,9 +1,13 @@
 // The jobs of a start one after the other, without a window, against real servers and silent ones.
 #include "launch/LaunchActions.h"
 #include "base/Files.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/PopSites.h"
 #include "deliverability/lists/ListChange.h"
+#include "launch/ListBackups.h"
+#include "launch/RestoreBackup.h"
 #include "online/HttpClient.h"
 #include "online/TrackingActions.h"
 #include "peers/RawServer.h"
@@ -13,12 +17,14 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
+#include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QElapsedTimer>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace testing;
 
@@ -142,14 +148,95 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   for (int i = 0; i < 40; ++i)
     Make("C" + std::to_string(i), "[Tracking]\r\nIDCMP=c" + std::to_string(i) +
                                       "\r\n[Routing]\r\nUseRouting=1\r\nIDs=r" + std::to_string(i) + "\r\n");
+  TScriptedServer silentMail([](TScriptedServer::TConnection &connection, int) { connection.ReadLine(); });
+  TPOPSites sites;
+  for (int i = 0; i < 3; ++i) {
+    TPOPSite &site = sites.AddSite();
+    site.HostName = "127.0.0.1";
+    site.HostPort = static_cast<uint16_t>(silentMail.Port());
+    site.TimeOut = 700;
+  }
+  sites.Save(workspace->Folders.ApplicationData() + TPOPSites::FileName);
   const std::string lines = Run(std::nullopt);
   EXPECT_EQ(silent.Requests().size(), 1u);
+  EXPECT_EQ(silentMail.Connections(), 1);
   EXPECT_THAT(order, EndsWith("4 4! 5 5! "));
   size_t same = 0;
   for (size_t at = 0; (at = lines.find(Loc("qsNetErrorTimeout"), at)) != std::string::npos; ++at) ++same;
-  EXPECT_EQ(same, 81u) << "results and bounces of each campaign, and the complaints" << lines;
+  EXPECT_EQ(same, 84u) << "results and bounces of each campaign, three mailboxes, and the complaints" << lines;
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace->Folders.Archives), {}), 30);
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
+}
+
+TEST_F(Launch, ThePlatformTellsOfBouncesAndComplaints) {
+  TRawServer platform([](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(TRawServer::Ok(request.find("getallbounces") != std::string::npos
+                                       ? "a@x.example\t550\r\nb@x.example\t452\r\n"
+                                       : "7\r\nc@x.example\tr2\t20260102\t2\r\n"));
+  });
+  LetServiceBe("http://127.0.0.1:" + std::to_string(platform.Port()));
+  Set([](TOptions &options) { options.OnLaunchDNLTracking = false; });
+  const std::string routed =
+      Make("Routed", "[Others]\r\nCampaignID=C1\r\n[Routing]\r\nUseRouting=1\r\nIDs=r1;r2\r\nNbBounces=3\r\n");
+  Make("By ourselves", "[Others]\r\nCampaignID=C2\r\n");
+  EXPECT_THAT(Run(), HasSubstr("Routed\n     >" + Loc("qsLaunchBouncesNoRouting"))) << "the account has no platform";
+  workspace->Account.RoutServers = "127.0.0.1:" + std::to_string(platform.Port());
+  workspace->Account.RoutID = "me";
+  const std::string lines = Run();
+  EXPECT_THAT(lines, AllOf(HasSubstr("Routed\n     >2 bounces\n"),
+                           HasSubstr("By ourselves\n     >" + Loc("qsLaunchBouncesRouting")),
+                           HasSubstr("     >" + Loc("qsAbusesReportOneLaunch"))));
+  EXPECT_THAT(ReadFile(routed + "Preferences.ini"), HasSubstr("NbBounces=5"));
+  EXPECT_THAT(ReadFile(workspace->Folders.Blacklists + ListName::Abuses), HasSubstr("c@x.example\tC1\t"))
+      << "the campaign that had this session";
+}
+
+TEST_F(Launch, ListsAreRestoredOnlyWhenThePersonAgrees) {
+  const std::string &folder = workspace->Folders.Blacklists;
+  EXPECT_FALSE(RestoreBackup(*workspace)) << "there is no copy";
+  AddToBlacklist(folder + ListName::DefaultEmails, {"a@x.example"});
+  BackUpLists(folder);
+  AddToBlacklist(folder + ListName::DefaultEmails, {"b@x.example", "c@x.example"});
+  const auto count = [&] {
+    TDataList list;
+    LoadList(list, folder + ListName::DefaultEmails);
+    return list.GetCount();
+  };
+  for (const TAnswer &answer : {TAnswer{Modal::No}, TAnswer{.closed = true}}) {
+    ask.AnswerChoice(0);
+    ask.Answer(answer);
+    EXPECT_FALSE(RestoreBackup(*workspace));
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("since then: 2."));
+    EXPECT_EQ(count(), 3);
+    EXPECT_EQ(ListBackups(folder).size(), 1u);
+  }
+  ask.AnswerChoice(0);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(RestoreBackup(*workspace));
+  EXPECT_EQ(count(), 1);
+  EXPECT_EQ(workspace->Blacklists.Blacklist.Edited.Rows.GetCount(), 1) << "what people see";
+  EXPECT_EQ(CountFreed(folder, ListBackups(folder).front().Path), 0) << "the copy before holds more";
+  RestoreLists(folder, ListBackups(folder).front().Path);
+  EXPECT_EQ(count(), 3);
+}
+
+TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
+  struct TLists : TSqlLists {
+    const std::thread::id interface = std::this_thread::get_id();
+    std::vector<TRenewed> AutoUpdateLists() const override { return {{"Customers.dbe", "A"}, {"Staff.dbe", "B"}}; }
+    int SqlImportUpdate(const std::string &path, TAsk &ask) override {
+      EXPECT_NE(std::this_thread::get_id(), interface);
+      if (path.ends_with("Customers.dbe")) return 3;
+      ask.RunWithProgress("", false, [](TProgress &) {});
+      ask.Tell("No such table");
+      return -1;
+    }
+    void SetAutoUpdate(const std::string &, const TAutoUpdateListInfos &) override {}
+  } lists;
+  workspace->Blacklists.SqlLists = &lists;
+  LetServiceBe("http://127.0.0.1:1");
+  EXPECT_THAT(Between(Run(), "qsLaunchActionBlacklistsUpdate", "qsLaunchActionDownloadTracking"),
+              HasSubstr("\n     >Customers: 3 entries\n     >No such table\n     >Staff: not updated\n"));
 }
 
 TEST_F(Launch, WhatFailedIsDoneByTheNextStart) {
@@ -185,4 +272,29 @@ TEST_F(Launch, ArchivesThatExistMayKeepTheirCampaigns) {
   EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
   EXPECT_THAT(ReadFile(workspace->Folders.ApplicationData() + "Events.Log"),
               HasSubstr("\tAutoArchive.IgnoreMode.Archive exists -> Campaign ignored \"Spring\""));
+
+  Set([](TOptions &options) {
+    options.AutoSaveAction = 1;
+    options.AutoSavePeriodicity = 0;
+  });
+  WriteFile(workspace->Folders.Archives + "Spring (1).tvz", "one more");
+  Run();
+  EXPECT_TRUE(FileExists(workspace->Folders.Archives + "Spring (2).tvz"));
+  EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
+  EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+}
+
+TEST_F(Launch, OnlyTheArchiveOfTheSameCampaignIsReplaced) {
+  LetServiceBe("http://127.0.0.1:1");
+  Set([](TOptions &options) {
+    options.AutoSaveNbCampaigns = options.AutoSavePeriodicity = options.AutoSaveAction = 0;
+  });
+  const std::string archive = workspace->Folders.Archives + "Spring";
+  for (const char *id : {"C1", "C1", "C2"}) {
+    Make("Spring", "[Others]\r\nCampaignID=" + std::string(id) + "\r\n");
+    Run();
+    EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+    EXPECT_EQ(IdOfArchive(archive + ".tvz"), "C1");
+    EXPECT_EQ(FileExists(archive + " (1).tvz"), id == std::string("C2"));
+  }
 }

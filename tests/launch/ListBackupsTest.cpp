@@ -41,7 +41,8 @@ TEST_F(Backups, OneADayAndTheOldestGo) {
   EXPECT_EQ(BackUpLists(folder), first);
   EXPECT_EQ(ListBackups(folder).size(), 1u);
   // A folder of somebody who keeps other archives there.
-  for (const char *name : {"customers.zip", "1-2-3.zip", "01-02-2026-old.zip", "99-99-2026.zip"}) WriteFile(folder + name, "");
+  for (const char *name : {"customers.zip", "1-2-3.zip", "01-02-2026-old.zip", "99-99-2026.zip"})
+    WriteFile(folder + name, "");
   for (int day = 10; day < 19; ++day) {
     const std::string name = std::to_string(day) + "-01-2020.zip";
     WriteFile(folder + name, "");

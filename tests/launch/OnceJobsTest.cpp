@@ -41,7 +41,8 @@ TEST_F(OnceJobs, PeopleOfOlderCampaignsJoinThoseThatASendHasNoted) {
   for (const char *name : {"Spring", "Summer"}) ForcePath(campaigns + name + "/Recipients");
   ForcePath(campaigns + "Empty");
   WriteFile(campaigns + "Spring/Recipients/Recipients.txt", "Email;Name\r\n A@x.example ;Ann\r\nb@x.example;Bob\r\n");
-  WriteFile(campaigns + "Summer/Recipients/Recipients.txt", "Name\tEmail\r\nAnn\ta@X.example\r\nJosé\tJOSÉ@x.example\r\n");
+  WriteFile(campaigns + "Summer/Recipients/Recipients.txt",
+            "Name\tEmail\r\nAnn\ta@X.example\r\nJosé\tJOSÉ@x.example\r\n");
   Build();
   EXPECT_THAT(Known(), UnorderedElementsAre("sent@x.example", "a@x.example", "b@x.example", "josé@x.example"));
   EXPECT_FALSE(FileExists(data + "hfeml.dat"));
@@ -65,9 +66,13 @@ TEST_F(OnceJobs, SoftBouncesGoOnceAndAreKept) {
                      "typed@x.example\t\t452\t20260101\r\n");
   RemoveKDWSoftBouncesOnce(data, lists);
   EXPECT_FALSE(FileExists(data + "softbackup.dat")) << "no such cause";
-  const std::string causes = "[Causes]\r\n0=rc_NoMailbox\xA4hard\xA4" "550\xA4ncfg\r\n1=rc_soft\xA4soft\xA4" "452,4.2.2\xA4" "cfg\r\n";
+  const std::string causes = "[Causes]\r\n0=rc_NoMailbox\xA4hard\xA4"
+                             "550\xA4ncfg\r\n1=rc_soft\xA4soft\xA4"
+                             "452,4.2.2\xA4"
+                             "cfg\r\n";
   WriteFile(data + "BouncesDef.dat", causes);
-  WriteFile(data + "Options.Ini", "[BouncesCauses]\r\nrc_soft=1\xA4" "30\r\n");
+  WriteFile(data + "Options.Ini", "[BouncesCauses]\r\nrc_soft=1\xA4"
+                                  "30\r\n");
   const std::string before = ReadFile(bounces);
   RemoveKDWSoftBouncesOnce(data, lists);
   EXPECT_EQ(addresses(), "hard@x.example mail@x.example typed@x.example ");

@@ -48,8 +48,7 @@ void TCampaignsOptionsPage::Apply() {
       const std::vector<std::string> chosen = part.Campaigns->GetMarkedCampaigns();
       if (chosen == part.Chosen) continue;
       std::vector<std::string> lines;
-      for (const std::string &campaign : chosen)
-        lines.push_back(std::to_string(lines.size() + 1) + "=" + campaign);
+      for (const std::string &campaign : chosen) lines.push_back(std::to_string(lines.size() + 1) + "=" + campaign);
       options.SetLines(part.Section, lines);
     }
   });

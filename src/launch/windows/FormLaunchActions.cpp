@@ -18,6 +18,7 @@
 #include <QPushButton>
 #include <QStackedWidget>
 #include <QVBoxLayout>
+#include <utility>
 
 namespace {
 
@@ -41,6 +42,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
     : TTradForm("FormLaunchActions"), actions_(actions), log_(log), canUserCancel_(canUserCancel),
       nb_(new QStackedWidget), ok_(new QPushButton), cancel_(new QPushButton) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
+  setProperty(GoesByItself, true);
   nb_->addWidget(MakeWaitPage());
   nb_->addWidget(MakeJobsPage());
   nb_->setCurrentIndex(canUserCancel ? WaitPage : JobsPage);
@@ -75,6 +77,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   connect(&actions, &TLaunchActions::Changed, this, &TFormLaunchActions::ShowState);
   connect(&actions, &TLaunchActions::Ended, this, &TFormLaunchActions::JobsEnded);
   connect(&log, &TLaunchLog::Added, this, &TFormLaunchActions::Add);
+  connect(&log, &TLaunchLog::Does, this, &TFormLaunchActions::ShowDoing);
   connect(&workTimer_, &QTimer::timeout, this, &TFormLaunchActions::CountDown);
   closeTimer_.setSingleShot(true);
   closeTimer_.setTimerType(Qt::PreciseTimer); // others may be early
@@ -189,7 +192,17 @@ void TFormLaunchActions::ShowState(LaunchPart part, LaunchState state) {
   label->setProperty("state", int(state));
 }
 
+void TFormLaunchActions::ShowDoing(const QString &line) {
+  if (!doing_) {
+    doing_ = new QListWidgetItem(lines_);
+    doing_->setForeground(palette().placeholderText());
+    lines_->setCurrentItem(doing_);
+  }
+  doing_->setText(line);
+}
+
 void TFormLaunchActions::Add(const QString &line, bool isTitle) {
+  delete std::exchange(doing_, nullptr);
   const auto item = new QListWidgetItem(line, lines_);
   item->setToolTip(Qt::convertFromPlainText(line.trimmed()));
   if (isTitle) item->setFont(Face(Type::Strong));
@@ -236,10 +249,9 @@ void TFormLaunchActions::closeEvent(QCloseEvent *event) {
 bool AskToDownloadTracking(TWorkspace &workspace) {
   if (workspace.Options.OnLaunchDNLTracking) return false;
   bool closed = false;
-  const int answer = HtmlModalMessage(Loc("qsLaunchActionTRKDNLDeactivatedMsg"), Loc("qsDialogCaptionAttention"),
-                                      Buttons::YesNoCancel, {},
-                                      "YesBut=qsReActivateTRKDNL\r\nNoBut=qsTRKDNLNow\r\nCancelBut=qsLaunchIgnore",
-                                      Modal::None, &closed);
+  const int answer = HtmlModalMessage(
+      Loc("qsLaunchActionTRKDNLDeactivatedMsg"), Loc("qsDialogCaptionAttention"), Buttons::YesNoCancel, {},
+      "YesBut=qsReActivateTRKDNL\r\nNoBut=qsTRKDNLNow\r\nCancelBut=qsLaunchIgnore", Modal::None, &closed);
   if (closed) return false;
   if (answer == Modal::Yes) try {
       workspace.Options.Change(workspace.Folders.ApplicationData(),

@@ -10,6 +10,7 @@
 class QLabel;
 class QLayout;
 class QListWidget;
+class QListWidgetItem;
 class QProgressBar;
 class QPushButton;
 class QStackedWidget;
@@ -36,6 +37,7 @@ private:
   void RunJobs();
   void ShowState(LaunchPart part, LaunchState state);
   void Add(const QString &line, bool isTitle);
+  void ShowDoing(const QString &line);
   void ShowMenu(const QPoint &place);
   void JobsEnded();
   bool IsWaiting() const;
@@ -49,6 +51,7 @@ private:
   QProgressBar *pb_ = nullptr;
   std::array<QLabel *, std::size(LaunchParts)> states_{}, names_{};
   QListWidget *lines_ = nullptr;
+  QListWidgetItem *doing_ = nullptr; // the last line, until the next one comes
   QPushButton *ok_, *cancel_;
   QTimer workTimer_, closeTimer_;
   QElapsedTimer counted_;

@@ -100,8 +100,8 @@ void TStartOptionsPage::AddArchiving() {
   AddChoice("AutoSavePeriodicity", *period_, 4, options.AutoSavePeriodicity);
   AddChoice("AutoSaveAction", *action_, 3, options.AutoSaveAction);
   const auto enable = [this](bool on) {
-    for (QWidget *field : {static_cast<QWidget *>(campaigns_), static_cast<QWidget *>(period_),
-                           static_cast<QWidget *>(action_)})
+    for (QWidget *field :
+         {static_cast<QWidget *>(campaigns_), static_cast<QWidget *>(period_), static_cast<QWidget *>(action_)})
       field->setEnabled(on);
   };
   connect(archives_, &QCheckBox::toggled, this, enable);

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/PersonForm.h"
@@ -17,6 +18,7 @@
 #include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -30,6 +32,7 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
 #include <QSplitter>
@@ -93,6 +96,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
   });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  map_->OnMore = MoreForMap(workspace, *view_, [this](const std::vector<TRow> &people) { map_->PlacePeople(people); });
   connect(map_, &TFormMapFrance::StatusChanged, this, &TResultsPage::StatusChanged);
   connect(map_, &TFormMapFrance::MapWanted, this, [this] { emit PageWanted("nbpResultats", "tsFranceRes"); });
   connect(map_, &TFormMapFrance::ListWanted, this, [this] { emit PageWanted("nbpResultats", "tsResults"); });
@@ -132,6 +136,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    menu_->findChild<QAction *>("TBXItem50")->setEnabled(view_->Grid().View().MarkedCount() > 0);
     map_->PlacesMenu()->menuAction()->setVisible(ArePlacesShown(Workspace().Settings));
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
@@ -143,7 +148,9 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
-  menu_->addMenu(dock_->Menu());
+  AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
+  const TResultsMenus menus = MakeResultsMenus(*this, Workspace(), *view_);
+  for (QMenu *menu : {menus.Mark, menus.Export, dock_->Menu()}) menu_->addMenu(menu);
   menu_->addMenu(map_->PlacesMenu());
 
   devTools_->setObjectName("TBXDevTools");
@@ -153,6 +160,19 @@ void TResultsPage::MakeMenu() {
   simulate->setObjectName("TBXGenStats");
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  for (const auto &[name, run] : {std::pair("TBXItem12", &TExpertCommands::MarkBetweenTwoEmails),
+                                  {"TBXItem8", &TExpertCommands::LockMarkedRows},
+                                  {"TBXItem51", &TExpertCommands::UnlockEmailsOfFile}}) {
+    QAction *action = devTools_->addAction("");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = run] {
+      PostOnce(this, "expert", [this, run] {
+        if (!Workspace().Campaign.IsOpen()) return;
+        TExpertCommands commands(Workspace().Campaign, Workspace().Recipients, Workspace().Ask);
+        (commands.*run)();
+      });
+    });
+  }
   menu_->addMenu(devTools_);
 }
 
@@ -176,6 +196,14 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setIcon(groupMenu->icon());
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
+  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setMenu(findChild<QMenu *>(menu));
+    button->setIcon(button->menu()->icon());
+    button->setPopupMode(QToolButton::InstantPopup);
+    row->Add(button);
+  }
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   const auto form = new QToolButton;
   form->setObjectName("BtnForm");

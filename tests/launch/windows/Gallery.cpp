@@ -1,9 +1,9 @@
 // Pictures of the jobs of the start and their options, in each language, light and dark.
+#include "support/Gallery.h"
 #include "launch/windows/CampaignsOptionsPage.h"
 #include "launch/windows/FormLaunchActions.h"
 #include "launch/windows/StartOptionsPage.h"
 #include "online/TrackingActions.h"
-#include "support/Gallery.h"
 #include "ui/Messages.h"
 #include <QApplication>
 #include <QListWidget>
@@ -23,11 +23,10 @@ int main(int argc, char **argv) {
     form.show();
     WaitUntil([&] { return actions.HasEnded(); });
     Save(form, folder + "jobs.png", 100);
-    const std::vector<TOptionsEntry> pages{
-        {TStartOptionsPage::Number, "qsOptionsStart", "calendar-check",
-         [&] { return new TStartOptionsPage(windows.workspace); }},
-        {TCampaignsOptionsPage::Number, "qsOptionsCampaigns", "list-checks",
-         [&] { return new TCampaignsOptionsPage(windows.workspace); }}};
+    const std::vector<TOptionsEntry> pages{{TStartOptionsPage::Number, "qsOptionsStart", "calendar-check",
+                                            [&] { return new TStartOptionsPage(windows.workspace); }},
+                                           {TCampaignsOptionsPage::Number, "qsOptionsCampaigns", "list-checks",
+                                            [&] { return new TCampaignsOptionsPage(windows.workspace); }}};
     for (const int number : {TStartOptionsPage::Number + 0, TCampaignsOptionsPage::Number + 0}) {
       TFormOptionsAffichage options(pages, number);
       options.show();

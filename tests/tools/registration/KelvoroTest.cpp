@@ -53,6 +53,7 @@ TEST_F(Kelvoro, TellsWhatTheToolAnswered) {
     Run({folder});
     EXPECT_EQ(Log(), log += Block(folder, code == 0));
   }
-  const std::string calls = "/unregister /silent " + folder + "InteropKRT9.dll\n/silent " + folder + "InteropKRT9.dll\n";
+  const std::string calls =
+      "/unregister /silent " + folder + "InteropKRT9.dll\n/silent " + folder + "InteropKRT9.dll\n";
   EXPECT_EQ(ReadFile(disk / "calls"), calls + calls);
 }
