@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <bit>
 
-TRecipientMarks::TRecipientMarks(TDataList &list)
+TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
@@ -30,7 +30,7 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
     auto key = TRecipientKey::From(row.GetField(md5));
     if (!key && email_ >= 0 && !row.IsEmptyField(email_))
       key = TRecipientKey::From(KeyOfAddress(row.GetField(email_), list));
-    if (key) keyed.push_back({*key, static_cast<uint32_t>(index)});
+    if (key && !without.contains(*key)) keyed.push_back({*key, static_cast<uint32_t>(index)});
   }
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
@@ -120,9 +120,15 @@ void TRecipientMarks::End() {
     if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
 }
 
-void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds) {
+void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds,
+                  const std::function<bool(const TRow &row)> &isMeant) {
+  std::vector<int> columns;
   for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(kinds))
-      for (const TRow row : list.Rows())
+    if (list.Fields()[column].InContent(kinds)) columns.push_back(column);
+  list.BeginUpdate();
+  for (const TRow row : list.Rows())
+    if (!isMeant || isMeant(row))
+      for (const int column : columns)
         if (!row.IsEmptyField(column)) row.SetField(column, "");
+  list.EndUpdate();
 }

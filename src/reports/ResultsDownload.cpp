@@ -31,7 +31,7 @@ public:
     job_.Say(Loc("qsCheckTrackingConnect"));
     for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
-    if (FileExists(request_.CampaignFolder + ResultsFile::OwedDeletion)) DeleteDelivered();
+    if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
     Download(PrepareHits());
     Merge();
     DeleteDelivered();
@@ -139,14 +139,14 @@ private:
 
   void DeleteDelivered() {
     // The campaign may have another message by now: the hits of that one aren't in its results yet.
-    const std::string id = Trim(ReadFileIfExists(request_.CampaignFolder + ResultsFile::OwedDeletion).value_or(""));
+    const std::string id = Trim(ReadFileIfExists(request_.CampaignFolder + CampaignFile::OwedDeletion).value_or(""));
     const std::vector<std::string> answer =
         Command("DelResults", id.empty() ? request_.CampaignId : id, DownloadCode::NoDeletionAnswer);
     if (answer.size() != 1 || !EqualNoCase(answer[0], "DelResults : OK.")) {
       result_.ErrorText = answer.empty() || answer[0].empty() ? "DelResults : No Answer" : answer[0];
       throw TEnd{DownloadCode::NotDeleted};
     }
-    DeleteFile(request_.CampaignFolder + ResultsFile::OwedDeletion);
+    DeleteFile(request_.CampaignFolder + CampaignFile::OwedDeletion);
   }
 
   void PostStatistics() {

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "session/CampaignIds.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -40,7 +41,8 @@ TCampaignSummary SummaryOf(const std::string &campaignFolder) {
   const TIni ini = TIni::FromFile(path);
   summary.SendCount = static_cast<int>(ini.ReadInteger("History", "SendCount"));
   if (ini.Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini.ReadInteger("Others", "DestCount"));
-  summary.FirstSend = ReadStamp(ini.ReadString("Others", "StartSendCmp"));
+  summary.FirstSend =
+      FirstSending(ini.ReadString("Others", "StartSendCmp"), ini.ReadString("Others", "StartSendZone"));
   summary.Tracked = ini.ReadBool("Tracking", "Active", true);
   return summary;
 }

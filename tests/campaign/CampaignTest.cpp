@@ -1,4 +1,7 @@
 #include "campaign/Campaign.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -53,6 +56,26 @@ TEST(Campaign, ACopyHasRecordsOfItsOwn) {
   EXPECT_EQ(copy.Content.HeaderInfos.Subject, "Sale");
   campaign.Open(copy, false);
   EXPECT_EQ(campaign.Content.HeaderInfos.Subject, "Sale");
+}
+
+TEST(Campaign, ResultsGoWithTheirMessageOnceWhoUnsubscribedIsHeard) {
+  const TTemporaryFolder disk{MemoryDisk()};
+  TCampaignDocument document;
+  document.Folder = disk / "Spring/";
+  ForcePath(document.Folder + "Tracking/DNL/");
+  for (const char *file : {"Results.txt", "DNL/1.txt", "Delivered.txt"})
+    WriteFile(document.Folder + "Tracking/" + file, "x");
+  TCampaign campaign;
+  campaign.Open(document, false);
+  campaign.Content.SetSource("<p>Sale");
+  campaign.BeforeResultsGo = [](const std::string &) { throw ETovarelle("The list is locked"); };
+  EXPECT_THROW(campaign.ClearHtml(), ETovarelle);
+  EXPECT_EQ(campaign.Content.GetSource(), "<p>Sale");
+  EXPECT_TRUE(FileExists(document.Folder + "Tracking/Results.txt"));
+  campaign.BeforeResultsGo = nullptr;
+  campaign.ClearHtml();
+  EXPECT_FALSE(FileExists(document.Folder + "Tracking/Results.txt") || DirectoryExists(document.Folder + "Tracking/DNL"));
+  EXPECT_TRUE(FileExists(document.Folder + "Tracking/Delivered.txt")) << "else these hits would come once more";
 }
 
 TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {

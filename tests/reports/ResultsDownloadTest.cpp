@@ -58,7 +58,7 @@ TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
   TDownloadTrackingResult result = Run();
   EXPECT_EQ(result.Code, DownloadCode::Done) << result.ErrorText;
   EXPECT_EQ(result.Counters, (TMergeCounters{3, 1, 2, 0}));
-  EXPECT_FALSE(Has(ResultsFile::Delivered) || Has(ResultsFile::OwedDeletion));
+  EXPECT_FALSE(Has(ResultsFile::Delivered) || Has(CampaignFile::OwedDeletion));
   result = Run();
   EXPECT_EQ(result.Code, DownloadCode::NothingNew);
   EXPECT_EQ(result.Counters, TMergeCounters());
@@ -103,7 +103,7 @@ TEST_F(ResultsDownload, AnOwedDeletionComesBeforeTheNextHits) {
   EXPECT_EQ(result.Code, DownloadCode::NotDeleted);
   EXPECT_EQ(result.ErrorText, "DelResults : Busy");
   EXPECT_EQ(result.Counters.Hits, 1);
-  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+  EXPECT_TRUE(Has(CampaignFile::OwedDeletion));
 
   service.Asked.clear();
   EXPECT_EQ(Run().Code, DownloadCode::NotDeleted);
@@ -140,7 +140,7 @@ TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {
   EXPECT_EQ(result.Code, DownloadCode::Done);
   EXPECT_EQ(result.Counters.Hits, 1);
   EXPECT_THAT(service.Asked, IsEmpty());
-  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+  EXPECT_TRUE(Has(CampaignFile::OwedDeletion));
 }
 
 TEST_F(ResultsDownload, AnErrorIsNoSuccess) {

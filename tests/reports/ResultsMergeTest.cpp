@@ -79,6 +79,27 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
 }
 
+TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {
+  WriteFile(campaign + ResultsFile::Unsubscribed, "anne@x.example\n");
+  WriteFile(campaign + ResultsFile::Delivered, "202412240830\t" + Bob + "\t2\r\n202412240830\t" + Anne + "\t1\r\n");
+  HearUnsubscribed(campaign, {lists});
+  EXPECT_THAT(ReadFile(lists + "One.dbe"), HasSubstr("anne@x.example"));
+  EXPECT_TRUE(ReadRowlists(lists, {lists + "One.dbe"}).Lists->IsInBlackList("bob@x.example"));
+}
+
+TEST_F(ResultsMerge, TestsDontCountWhenTheyAreKeptOut) {
+  const std::string settings = ReadFile(campaign + "Preferences.ini");
+  const std::string hits = "202412240830\t" + Anne + "\t1\r\n202412240830\t" + Bob + "\t1\r\n";
+  WriteFile(campaign + "Preferences.ini",
+            settings + "[Tracking]\r\nOptions=3\r\n[Others]\r\nTestEmails=ANNE@x.example;own@x.example\r\n");
+  EXPECT_EQ(Merge(hits), (TMergeCounters{2, 1, 1, 0})) << "a click and its opening";
+  EXPECT_THAT(Results(), Each(HasSubstr(Bob)));
+  EXPECT_EQ(Counted("N1"), 6);
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Hits, 2);
+  WriteFile(campaign + "Preferences.ini", settings);
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Hits, 4) << "the archive has them all";
+}
+
 TEST_F(ResultsMerge, WhoUnsubscribesIsBlockedWhenHisRowIsGone) {
   const std::string gone = lowercaseStringToMd5("gone@x.example"), unknown = lowercaseStringToMd5("unknown@x.example");
   THashFile sentTo;

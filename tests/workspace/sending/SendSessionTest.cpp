@@ -2,6 +2,7 @@
 #include "sending/SendSession.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
@@ -154,11 +155,14 @@ TEST_F(SendSession, OneMessageServesAHundredWhenItIsTheSameForAll) {
 
 TEST_F(SendSession, SendsNoMoreThanTheLimitAndGoesOnNextTime) {
   MakeList(7);
+  campaign().Content.SetText("One of {$RecipientCount}");
   campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.MaxCount = 4; });
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 4);
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails().front().Text, HasSubstr("One of 4"));
+  EXPECT_THAT(server.Mails().back().Text, HasSubstr("One of 3"));
   const std::vector<std::string> reached = server.Reached();
   EXPECT_THAT(reached, SizeIs(7));
   EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 7U);
@@ -258,9 +262,11 @@ TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
   EXPECT_NE(status, "OK");
   EXPECT_THAT(ask.Asked, Contains(status));
   EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_EQ(campaign().Preferences.StartSendCmp, "") << "nothing was sent";
   campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp.Port = port; });
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), SizeIs(2));
+  EXPECT_LT(SecondsBetween(FirstSending(campaign().Preferences), TDateTime::Now()), 120);
 }
 
 TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
@@ -274,6 +280,7 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+  EXPECT_EQ(campaign().Preferences.StartSendCmp, "");
 }
 
 TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {
