@@ -97,6 +97,9 @@ public:
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
   /// Rows of the list that name the campaign.
   int GetCampaignNPAICount(std::string_view campaignId) const { return CountOfCampaign(Bounces, campaignId); }
+  /// People whom the open campaign has reached and whose mail came back: the platform names the campaign, mailboxes don't,
+  /// but then it came back soon after the sending.
+  int CountReturned() const;
   int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
 
 signals:

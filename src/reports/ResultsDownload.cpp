@@ -1,6 +1,7 @@
 #include "reports/ResultsDownload.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
@@ -134,6 +135,7 @@ private:
     const int before = result_.Counters.Unsubscribed;
     result_.Counters = MergeNewResults(request_.CampaignFolder, request_.Places, &job_);
     result_.Counters.Unsubscribed += before;
+    result_.IsMerged = true;
     job_.StepNumber = 1006;
   }
 
@@ -205,9 +207,9 @@ std::string WhyNoResults(const TSession &session) {
 }
 
 /// Nothing for hits that didn't come.
-static std::string TextOf(const TMergeCounters &counters) {
+static std::string TextOf(const TMergeCounters &counters, const char *hits) {
   std::string text;
-  if (counters.Hits > 0) text += "\n\n" + LocFormat("qsNewHits", counters.Opens, counters.Clicks);
+  if (counters.Hits > 0) text += "\n\n" + LocFormat(hits, counters.Opens, counters.Clicks);
   if (counters.Unsubscriptions + counters.Unsubscribed > 0)
     text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions, counters.Unsubscribed);
   return text;
@@ -215,17 +217,19 @@ static std::string TextOf(const TMergeCounters &counters) {
 
 TDownloadReport ReportOfRebuild(const TMergeCounters &counters) {
   if (counters.Hits == 0) return {Loc("qsNothingToRebuild"), true};
-  return {Loc("qsTrackingRebuilded") + TextOf(counters), true};
+  return {Loc("qsTrackingRebuilded") + TextOf(counters, "qsAllHits"), true};
 }
 
 TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   const auto error = [&](const std::string &text) {
     return TDownloadReport{Replace(LocFormat("qsTrackingError", text), "|", "\n")};
   };
+  if (result.IsMerged || result.Code == DownloadCode::Done || result.Code == DownloadCode::NoStatisticsAnswer)
+    return {Loc("qsTrackingDownloaded") + TextOf(result.Counters, "qsNewHits"), true};
   switch (result.Code) {
   case DownloadCode::Done:
-  case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded") + TextOf(result.Counters), true};
-  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty") + TextOf(result.Counters), true};
+  case DownloadCode::NoStatisticsAnswer: break;
+  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty") + TextOf(result.Counters, "qsNewHits"), true};
   case DownloadCode::Stopped: return {Loc("qsTrackingStopped")};
   case DownloadCode::NoRightsAnswer: return {result.ErrorText.empty() ? Loc("qsUpdateUnreachable") : result.ErrorText};
   case DownloadCode::NotAllowed: return {Loc("qsTrackingNoResultsAccess")};

@@ -45,6 +45,7 @@ struct TDownloadTrackingResult {
   DownloadCode Code = DownloadCode::Failed;
   std::string ErrorText; // what the server said
   TMergeCounters Counters;
+  bool IsMerged = false; // whatever came afterwards, the results are there
 };
 
 [[nodiscard]] TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob request,

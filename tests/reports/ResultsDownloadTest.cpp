@@ -1,5 +1,6 @@
 #include "reports/ResultsDownload.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"

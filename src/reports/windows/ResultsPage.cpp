@@ -1,6 +1,7 @@
 #include "reports/windows/ResultsPage.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
 #include "recipients/Recipients.h"
@@ -28,16 +29,20 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QButtonGroup>
+#include <QHeaderView>
 #include <QSplitter>
+#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
+constexpr int WatchInterval = 2000;            // milliseconds
 
 HitColumns ChoiceOf(TrackingView view) {
   return view == TrackingView::Hits        ? HitColumns::Counts
@@ -76,8 +81,12 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   Tabs().OnIsTabVisible = [this](const std::string &tab) {
     return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
   };
+  MakePopup();
   TradControls();
 
+  const auto watch = new QTimer(this);
+  connect(watch, &QTimer::timeout, this, &TResultsPage::LookForOtherResults);
+  watch->start(WatchInterval);
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
   connect(&view_->Grid(), &TCustomGrille::CellClicked, this,
           [this](const TCol *col, int row, Qt::KeyboardModifiers, bool isDouble) {
@@ -142,6 +151,36 @@ void TResultsPage::MakeMenu() {
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
   menu_->addMenu(devTools_);
+}
+
+/// What can be done with the chosen rows, and sorting by the chosen column or, for a link, by when people hit it.
+void TResultsPage::MakePopup() {
+  const auto popup = new QMenu(this);
+  popup->setObjectName("TBXDVDestPopup");
+  if (const auto marks = findChild<QMenu *>("TBXMarquerResultats")) popup->addMenu(marks);
+  popup->addMenu(new TSortMenu(view_->Grid(), this));
+  for (const auto &[name, icon, view] : {std::tuple("TBXTriPremier", "calendar-check", TrackingView::FirstDate),
+                                         {"TBXTriDernier", "clock-clockwise", TrackingView::LastDate}}) {
+    QAction *action = popup->addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, view = view] { SortByHits(view); });
+    connect(popup, &QMenu::aboutToShow, action,
+            [this, action] { action->setEnabled(LinkOf(view_->Grid().GetSelectedCol())); });
+  }
+  TRecipientsGrid &grid = view_->Grid();
+  for (QWidget *place : std::initializer_list<QWidget *>{&grid, grid.horizontalHeader()}) {
+    place->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+  }
+}
+
+void TResultsPage::SortByHits(TrackingView view) {
+  const TLinkResult *link = LinkOf(view_->Grid().GetSelectedCol());
+  if (!link) return;
+  const std::string caption = ColumnOf(link->LinkId, ChoiceOf(view));
+  findChild<QToolButton *>(view == TrackingView::FirstDate ? "BtnFirstDates" : "BtnLastDates")->click();
+  if (TCol *col = view_->Grid().getColByField(Workspace().Campaign.Recipients.Fields().FindByCaption(caption)))
+    view_->Grid().DoColSort(*col);
 }
 
 std::vector<QAction *> TResultsPage::EditActions() { return {menu_->findChild<QAction *>("TBXShowSeekResultats")}; }
@@ -238,6 +277,32 @@ void TResultsPage::Entered() {
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }
 
+/// The legend belongs to this page alone.
+void TResultsPage::showEvent(QShowEvent *event) {
+  TMainPage::showEvent(event);
+  if (legend_ && !event->spontaneous()) legend_->show();
+}
+
+void TResultsPage::hideEvent(QHideEvent *event) {
+  TMainPage::hideEvent(event);
+  if (legend_ && !event->spontaneous()) legend_->hide();
+}
+
+int64_t TResultsPage::TimeOfResults() const {
+  const std::string file = Workspace().Campaign.Folder + CampaignFile::TrackingResults;
+  return Workspace().Campaign.IsOpen() && FileExists(file) ? FileTime(file) : 0;
+}
+
+void TResultsPage::LookForOtherResults() {
+  TWorkspace &workspace = Workspace();
+  for (const AppFlag busy : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
+    if (workspace.Flags.GetAppFlag(busy)) return;
+  if (!isVisible() || isOutdated_ || TimeOfResults() == readTime_) return;
+  Outdated();
+  // With them the other program has marked the people and counted the links.
+  if (!workspace.Campaign.IsDirty()) PostOnce(this, "merged", [this] { ReadMergedResults(Workspace()); });
+}
+
 void TResultsPage::KeepState() { dock_->KeepSize(); }
 
 std::string TResultsPage::HelpTopic() const {
@@ -267,6 +332,7 @@ void TResultsPage::Outdated() {
 
 void TResultsPage::ReadResults() {
   isOutdated_ = hasDates_ = false;
+  readTime_ = TimeOfResults();
   distinct_->setChecked(false);
   try {
     results_.Load(Workspace().Campaign.Folder);

@@ -25,14 +25,23 @@ public:
   std::vector<QMenu *> Menus() override { return {menu_}; }
   std::vector<QAction *> EditActions() override;
 
+protected:
+  void showEvent(QShowEvent *event) override;
+  void hideEvent(QHideEvent *event) override;
+
 private:
   void MakeMenu();
+  void MakePopup();
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
   void MakeDistinctSwitch();
   QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
+  /// Reads results that another program has brought.
+  void LookForOtherResults();
+  int64_t TimeOfResults() const;
+  void SortByHits(TrackingView view);
   void ReadResults();
   void ShowColumns(TrackingView view);
   void LanguageChanged();
@@ -57,6 +66,7 @@ private:
   TStatisticsView *statistics_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
+  int64_t readTime_ = 0; // of their file
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
   TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};

@@ -68,7 +68,7 @@ protected:
 TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   workspace.Recipients.SetCell(workspace.Campaign.Recipients.Get(1), 1, "Robert"); // not saved yet
   Download();
-  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nOpens: 1, clicks: 0"));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nNew opens: 1, new clicks: 0"));
   EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
   EXPECT_THAT(Shown("Name"), ElementsAre("Ann", "Robert"));
   EXPECT_EQ(Openings(), 1);

@@ -32,6 +32,7 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 namespace {
@@ -281,6 +282,28 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
   EXPECT_EQ(campaign().Preferences.StartSendCmp, "");
+}
+
+TEST_F(SendSession, ResultsOfTestsGoWhenTheyDontCount) {
+  campaign().Content.SetSource("<a href='http://a.example/'>A</a>");
+  MakeList(2);
+  const std::string key[] = {KeyOfAddress(Address(0), list()), KeyOfAddress(Address(1), list())};
+  ForcePath(Folder() + "Tracking/");
+  WriteFile(Folder() + CampaignFile::TrackingResults,
+            "DT\r\n202610190900\t" + key[0] + "\t0\t\t\t\t\t\t\r\n202610190900\t" + key[1] + "\t0\t\t\t\t\t\t\r\n");
+  campaign().Content.Change([](TMessageRecords &message) { message.Links.SetHits(0, 5); });
+  const int column = list().Fields().FindByCaption("0");
+  ASSERT_GE(column, 0);
+  for (const TRow row : list().Rows()) row.SetField(column, "1");
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) {
+    preferences.TestEmails = Address(1);
+    preferences.Tracking.Options = 3;
+  });
+  EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::TrackingResults), AllOf(HasSubstr(key[0]), Not(HasSubstr(key[1]))));
+  EXPECT_EQ(campaign().Content.Links.FindId(0)->Hits, 4);
+  EXPECT_EQ(list().Get(0).GetField(column), "1");
+  EXPECT_EQ(list().Get(1).GetField(column), "");
 }
 
 TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {

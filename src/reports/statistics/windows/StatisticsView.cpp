@@ -225,15 +225,15 @@ int TStatisticsView::CountListed(int (TBlacklists::*count)(std::string_view) con
 
 /// The platform knows them before anybody has collected its bounces.
 int TStatisticsView::CountReturned() const {
-  if (!workspace_.Campaign.Preferences.Routing.Use) return 0;
-  return std::max(CountListed(&TBlacklists::GetCampaignNPAICount), workspace_.RoutingSessions.UnreachedPeople());
+  workspace_.Blacklists.Load();
+  return std::max(workspace_.Blacklists.CountReturned(), workspace_.RoutingSessions.UnreachedPeople());
 }
 
 std::string TStatisticsView::State() const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
-                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
+                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.Reached.Count()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
   for (const int count : {CountReturned(), CountListed(&TBlacklists::GetCampaignAbusesCount)})
     state += "\n" + std::to_string(count);
