@@ -34,6 +34,7 @@
 #include <QApplication>
 #include <QButtonGroup>
 #include <QHeaderView>
+#include <QHideEvent>
 #include <QSplitter>
 #include <QTimer>
 #include <QToolButton>
