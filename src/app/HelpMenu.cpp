@@ -81,6 +81,7 @@ void THelpMenu::AddAccount(TWorkspace &workspace) {
   connect(this, &QMenu::aboutToShow, this, [=, &workspace] {
     tracking->setText(QString::fromStdString(TrackingExpiryText(workspace.Account)));
     credits->setText(QString::fromStdString(RoutingCreditsText(workspace.Account)));
+    credits->setVisible(CountsCredits(workspace.Account));
   });
 }
 

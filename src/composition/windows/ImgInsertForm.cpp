@@ -79,7 +79,13 @@ void TImgInsertForm::HideProperties() {
   ui_->btnApplyWeight->setFocus();
 }
 
+/// What was applied stays: then there is nothing to cancel.
+void TImgInsertForm::NameCancel() {
+  if (isApplied_) ui_->buttons->button(QDialogButtonBox::Cancel)->setText(QString::fromStdString(Loc("qsClose")));
+}
+
 void TImgInsertForm::LanguageChanged() {
+  NameCancel();
   FillLists();
   ShowPreview();
 }
@@ -315,7 +321,11 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
   ui_->UserSizeCheckBox->setChecked(!picture_.Size.IsOwn());
   ShowSize();
   EnableEdition();
-  if (OnFileChanged) OnFileChanged(picture_);
+  if (OnFileChanged) {
+    OnFileChanged(picture_);
+    isApplied_ = true;
+    NameCancel();
+  }
   if (order.Job == TPictureJob::Resize) return TTradForm::accept();
   Examine(file_);
 }

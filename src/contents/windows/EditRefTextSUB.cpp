@@ -161,3 +161,6 @@ void TFEditRefTextSUB::accept() {
   PrepareSaveContentText(true);
   TTradForm::accept();
 }
+
+/// No button cancels: the window's X and Escape close it as "OK" does.
+void TFEditRefTextSUB::reject() { accept(); }

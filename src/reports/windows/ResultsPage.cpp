@@ -20,6 +20,7 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
@@ -31,7 +32,6 @@
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Workspace.h"
-#include <QApplication>
 #include <QButtonGroup>
 #include <QHeaderView>
 #include <QHideEvent>
@@ -44,6 +44,7 @@ namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
 constexpr int WatchInterval = 2000;            // milliseconds
+constexpr int LongList = 50'000;               // shorter ones take a moment only
 
 HitColumns ChoiceOf(TrackingView view) {
   return view == TrackingView::Hits        ? HitColumns::Counts
@@ -343,14 +344,24 @@ void TResultsPage::ReadResults() {
   ShowColumns(shown_);
 }
 
+/// Takes a second or two for a million hits.
+void TResultsPage::CalculTrackingDate() {
+  TDataList &recipients = Workspace().Campaign.Recipients;
+  if (recipients.GetCount() < LongList) return results_.CalculTrackingDate(recipients);
+  TDataList dated = recipients; // windows show the list itself meanwhile
+  const bool isDone = ShowWait(Workspace().Ask, [&] {
+    results_.CalculTrackingDate(dated);
+    return true;
+  });
+  if (isDone) recipients = dated;
+}
+
 void TResultsPage::ShowColumns(TrackingView view) {
   shown_ = view;
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
-    QApplication::setOverrideCursor(Qt::WaitCursor); // a second or two for a million hits
-    results_.CalculTrackingDate(campaign.Recipients);
-    QApplication::restoreOverrideCursor();
+    CalculTrackingDate();
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }

@@ -43,6 +43,7 @@ private:
   int64_t TimeOfResults() const;
   void SortByHits(TrackingView view);
   void ReadResults();
+  void CalculTrackingDate();
   void ShowColumns(TrackingView view);
   void LanguageChanged();
   void ShowLinks();
