@@ -20,8 +20,16 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
 
 void TCampaign::ClearHtml() {
   DeleteResults();
+  for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
+    if (Recipients.Fields()[column].InContent(
+            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      Recipients.DeleteColumn(column);
+  ChangePreferences([this](TCampaignPreferences &settings) { // while the links are still there
+    settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
+    settings.ForgetTracking();
+  });
   Content.SetSource("");
-  ReInitTracking();
+  Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
 }
 
 bool TCampaign::HasResults() const {
@@ -37,19 +45,6 @@ void TCampaign::DeleteResults() {
   // What the service still has to forget would come again, as if it were new.
   for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
     if (entry.path() != owed) std::filesystem::remove_all(entry.path(), ignored);
-}
-
-void TCampaign::ReInitTracking() {
-  for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
-    if (Recipients.Fields()[column].InContent(
-            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      Recipients.DeleteColumn(column);
-  ChangePreferences([this](TCampaignPreferences &settings) {
-    settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
-    settings.ForgetTracking();
-  });
-  Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
-  Content.SetSource(std::string(Content.GetSource())); // finds the links that are there
 }
 
 void TCampaign::Watch() {

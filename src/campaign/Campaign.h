@@ -60,7 +60,6 @@ signals:
   void EndCellEdits();
 
 private:
-  void ReInitTracking();
   void Watch();
   bool dirty_ = false;
 };

@@ -88,9 +88,13 @@ TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {
 
   campaign.Content.SetSource("<a href='http://c.example/'>");
   EXPECT_EQ(campaign.Content.Links.Find("http://c.example/")->LinkId, 2) << "an edit of the same message";
+  campaign.Content.SetSource("<a href='http://b.example/'><a href='http://c.example/'>");
+  campaign.Content.Change(
+      [](TMessageRecords &message) { message.Links.UnsubscribeTrackedLink("http://b.example/", true); });
   campaign.ClearHtml();
   EXPECT_EQ(campaign.Recipients.GetfieldCount(), 1);
   EXPECT_EQ(campaign.Preferences.Tracking.Id, "");
+  EXPECT_EQ(campaign.Preferences.Tracking.FormerIds, "AB12 1 2") << "who unsubscribes by the old mail is still heard";
   campaign.Content.SetSource("<a href='http://d.example/'>");
   EXPECT_EQ(campaign.Content.Links.Find("http://d.example/")->LinkId, 0);
   EXPECT_EQ(campaign.Content.Links.Items().size(), 2u);

@@ -1,6 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/SeenFiles.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -77,6 +78,14 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
     EXPECT_EQ(list.find("bob@x.example"), list.rfind("bob@x.example")) << name;
   }
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
+}
+
+TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
+  WriteFile(campaign + "Html/Included.ini", ReadFile(campaign + "Html/Included.ini") + "[LinksEntries]\r\nN0=x\r\n");
+  Merge("202412240830\t" + Anne + "\t1\r\n"); // the opening gets its entry
+  const TSeenFiles seen = TSeenFiles::In(campaign);
+  Merge("202412240930\t" + Anne + "\t1\r\n");
+  EXPECT_EQ(seen.ChangesIn(campaign), 0u);
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {

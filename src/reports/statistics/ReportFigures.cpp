@@ -13,6 +13,15 @@ std::string TChartPeriod::Label() const {
   return std::to_string(Weeks()) + " " + Loc(Weeks() < 2 ? "qsReportWeek" : "qsReportWeeks");
 }
 
+std::string DateText(TDateTime date) {
+  const std::string language = InterfaceLanguage();
+  return FormatDateTime(language == "de"       ? "d. mmmm yyyy"
+                        : language == "es"     ? "d 'de' mmmm 'de' yyyy"
+                        : IsDayFirstLanguage() ? "d mmmm yyyy"
+                                               : "mmmm d, yyyy",
+                        date);
+}
+
 std::string DayText(TDateTime date) {
   return FormatDateTime(InterfaceLanguage() == "de" ? "dd.mm." : IsDayFirstLanguage() ? "dd/mm" : "m/d", date);
 }

@@ -47,6 +47,8 @@ struct TReportFigures {
   static size_t RowLength(const TChartPeriod &period) { return period.IsHourly() ? 24 : 7; }
 };
 
+/// "31 December 2024" as the language writes it.
+std::string DateText(TDateTime date);
 /// "31/12", "31.12." or "12/31".
 std::string DayText(TDateTime date);
 /// "+3h", by which the hours after the sending are known in charts and tables.

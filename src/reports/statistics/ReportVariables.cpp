@@ -122,7 +122,7 @@ const TVariable Variables[] = {
     // The campaign
     {"CAMPAIGN_NAME", VALUE(r.Setup().CampaignName)},
     {"APPLICATION_NAME", VALUE(ProductTitle() + " - " + ProductVersion())},
-    {"EXPORT_DATE", VALUE(DateAndTimeInWords(TDateTime::Now()))},
+    {"EXPORT_DATE", VALUE(DateText(TDateTime::Now()))},
     {"CAMPAIGN_START_DATE", VALUE(DateAndTimeInWords(r.Setup().FirstDate))},
     {"CAMPAIGN_EMAIL_COUNT", VALUE(NumberText(r.Setup().CampaignEmailCount))},
     {"CAMPAIGN_SUCCESSFULLY_COUNT", VALUE(IfRouted(r, NumberText(Delivered(r))))},

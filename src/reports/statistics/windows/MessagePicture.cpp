@@ -103,6 +103,10 @@ public:
     const QRect link(QPoint(first.Left, first.Top), QPoint(first.Right - 1, first.Bottom - 1));
     const QString text = QString::fromStdString(LocFormat("qsPercentOf", zone.Percent));
     QRect label({}, QSize(p_.fontMetrics().horizontalAdvance(text) + 6, 13));
+    if (link.width() > label.width() * 3 / 2 && link.height() > label.height() * 3 / 2) {
+      label.moveTopRight(link.topRight() + QPoint(-2, 2));
+      return Draw(label, text, zone);
+    }
     const QPoint corners[] = {{link.right() + 2, link.top()},
                               {link.right() - label.width(), link.bottom() + 1},
                               {link.right() - label.width(), link.top() - label.height()},
@@ -115,6 +119,11 @@ public:
           std::ranges::none_of(taken_, [&](const QRect &other) { return other.intersects(label); }))
         break;
     }
+    Draw(label, text, zone);
+  }
+
+private:
+  void Draw(const QRect &label, const QString &text, const THotspotRect &zone) {
     taken_.push_back(label);
     p_.setPen(QColor(HeatColour(zone.Heat)));
     p_.setBrush(Qt::white);
@@ -123,7 +132,6 @@ public:
     p_.drawText(label, Qt::AlignCenter, text);
   }
 
-private:
   QPainter &p_;
   QRect picture_;
   std::vector<QRect> taken_;
