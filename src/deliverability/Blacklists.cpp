@@ -270,11 +270,11 @@ std::string TBlacklists::UpdateSQLBlacklists() {
   std::string failed;
   std::vector<std::string> inUse = Pool.Selection();
   inUse.insert(inUse.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
-  for (const std::string &name : SqlLists->AutoUpdateLists()) {
+  for (const auto &[name, connection] : SqlLists->AutoUpdateLists()) {
     const std::string path = Pool.Folder() + name;
     const auto isThis = [&](const std::string &used) { return EqualNoCase(used, path); };
     if (std::none_of(inUse.begin(), inUse.end(), isThis)) continue;
-    if (SqlLists->SqlImportUpdate(path) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
+    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
   }
   return failed.empty() ? "" : LocFormat("qsListsNotRenewed", failed);
 }

@@ -46,10 +46,10 @@ void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addres
   TDataList &list = campaign.Recipients;
   const std::set<TRecipientKey> people = KeysOf(addresses, list);
   const auto hits = DeleteStoredHits(campaign.Folder + CampaignFile::TrackingResults, people);
-  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const TRowKeys keys(list);
   ClearColumns(list, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate},
                [&](const TRow &row) {
-                 const auto key = TRecipientKey::From(row.GetField(md5));
+                 const auto key = keys.KeyOf(row);
                  return key && people.contains(*key);
                });
   campaign.Content.Change([&](TMessageRecords &message) {

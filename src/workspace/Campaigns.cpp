@@ -483,6 +483,15 @@ void TCampaigns::LastCampaignNotPresent(bool asked) {
   else LoadCampaign(offersExample ? example : "");
 }
 
+std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> &parameters) const {
+  std::vector<std::string> folders{AddEndSlash(w_.Program.LastCampaign)};
+  for (const std::string &parameter : parameters)
+    if (!parameter.starts_with('-'))
+      folders.push_back(AddEndSlash(MakeFilename(parameter, w_.Folders.ApplicationData())));
+  if (const auto planned = FindPlannedSend(w_.Settings)) folders.push_back(AddEndSlash(planned->CampaignFolder));
+  return folders;
+}
+
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);

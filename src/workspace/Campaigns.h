@@ -46,6 +46,8 @@ public:
   /// The campaign that the program should open isn't there: lets the person choose another or begin one.
   /// `asked`: somebody named it, it isn't just the last one.
   void LastCampaignNotPresent(bool asked);
+  /// Folders that may open then: nobody takes them away until it is done.
+  std::vector<std::string> AboutToOpen(const std::vector<std::string> &parameters) const;
   /// The campaign that the command line names, else the last one.
   void OpenAtStart(const std::vector<std::string> &parameters);
   /// A send that waited here when the program ended: asks whether it is still wanted. Opens dialogs.

@@ -1,5 +1,5 @@
 #include "composition/windows/PagePreview.h"
-#include "composition/windows/ColorButton.h"
+#include "ui/ColorButton.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
 #include <QPainter>

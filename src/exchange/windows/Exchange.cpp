@@ -7,9 +7,11 @@
 #include "exchange/Previews.h"
 #include "exchange/windows/ContentSrcForm.h"
 #include "online/InternetContext.h"
+#include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
+#include "templates/windows/SelectTemplate.h"
 #include "ui/Icons.h"
 #include "ui/dialogs/ImportForm.h"
 #include "workspace/Workspace.h"
@@ -59,6 +61,7 @@ private:
       isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
       break;
     }
+    case ContentSource::Templates: isTaken = SelectHtmlTemplate(); break;
     case ContentSource::Studio: BrowseUrl(LocUrl("~TovarelleStudio")); break;
     default: break;
     }
@@ -69,6 +72,8 @@ private:
     TImportForm form(w_.Campaign.Content.IsHtmlLocal() ? "" : w_.Campaign.Content.SourceUrl());
     return form.ShowModal() == Modal::Ok && !form.Address().empty() && import_.HtmlFromWeb(form.Address());
   }
+
+  bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
 
   void ImportText() {
     page_.Commit();
@@ -122,6 +127,7 @@ private:
   TWorkspace &w_;
   TMessageImport import_{w_, w_.Internet};
   TMessageExport export_{w_};
+  TOnlineTemplates templates_{w_, w_.Internet, [this] { return w_.Tracking.Secret(); }};
   TPreviews previews_{w_};
 };
 

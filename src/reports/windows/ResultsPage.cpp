@@ -10,6 +10,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"
+#include "reports/map/windows/FormMapFrance.h"
 #include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/FormDevTools.h"
 #include "reports/windows/FormLegende.h"
@@ -58,7 +59,8 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
       view_(new TRecipientsView(workspace, true)), hits_(new THitBar(workspace, view_->Grid())),
       dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true))), links_(new TLinkResultsGrid),
-      download_(new QToolButton), distinct_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
+      download_(new QToolButton), distinct_(new QToolButton), mapButton_(new QToolButton),
+      statistics_(new TStatisticsView(workspace)), map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
@@ -77,8 +79,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   column->addWidget(hint);
   column->addWidget(splitter, 1);
   AddTab(content, "tsResults");
-  AddTab(new QWidget, "tsFranceRes");
-  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes it yet
+  AddTab(map_, "tsFranceRes");
   AddTab(statistics_, "tsStatistiques");
   Tabs().OnIsTabVisible = [this](const std::string &tab) {
     return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
@@ -102,6 +103,14 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
   });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  connect(map_, &TFormMapFrance::StatusChanged, this, &TResultsPage::StatusChanged);
+  connect(map_, &TFormMapFrance::MapWanted, this, [this] { emit PageWanted("nbpResultats", "tsFranceRes"); });
+  connect(map_, &TFormMapFrance::ListWanted, this, [this] { emit PageWanted("nbpResultats", "tsResults"); });
+  connect(map_, &TFormMapFrance::ResultsWanted, this, [this] {
+    if (isOutdated_) ReadResults();
+  });
+  connect(&workspace.Campaign, &TCampaign::Opened, map_, &TFormMapFrance::RazAll);
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, map_, &TFormMapFrance::RazAll);
   connect(statistics_, &TStatisticsView::ReportChanged, this, &TResultsPage::ShowLinks);
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
@@ -133,6 +142,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    map_->PlacesMenu()->menuAction()->setVisible(ArePlacesShown(Workspace().Settings));
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
   menu_->addSeparator();
@@ -144,6 +154,7 @@ void TResultsPage::MakeMenu() {
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
   menu_->addMenu(dock_->Menu());
+  menu_->addMenu(map_->PlacesMenu());
 
   devTools_->setObjectName("TBXDevTools");
   devTools_->setIcon(Icon("toolbox"));
@@ -212,6 +223,11 @@ QWidget *TResultsPage::MakeToolBar() {
   form->setIcon(dock_->Menu()->icon());
   form->setPopupMode(QToolButton::InstantPopup);
   row->Add(form);
+  mapButton_->setObjectName("BtnMap");
+  mapButton_->setMenu(map_->PlacesMenu());
+  mapButton_->setIcon(map_->PlacesMenu()->icon());
+  mapButton_->setPopupMode(QToolButton::InstantPopup);
+  row->Add(mapButton_);
   const auto fold = new QToolButton;
   fold->setObjectName("BtnShowHideTrackedLinks");
   fold->setIcon(Icon("list-bullets"));
@@ -274,6 +290,7 @@ void TResultsPage::ToggleLegend() {
 
 void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
+  if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
@@ -379,6 +396,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
 }
 
 void TResultsPage::LanguageChanged() {
+  mapButton_->setVisible(ArePlacesShown(Workspace().Settings));
   Tabs().ReCreateTabs();
   ShowLinks();
 }

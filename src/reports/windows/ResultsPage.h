@@ -10,6 +10,7 @@
 class QToolButton;
 class TFormDock;
 class TFormLegende;
+class TFormMapFrance;
 class THitBar;
 class TLinkResultsGrid;
 class TRecipientsView;
@@ -64,7 +65,9 @@ private:
   TFormDock *dock_;
   TLinkResultsGrid *links_;
   QToolButton *download_, *distinct_; // the list of links counts hits, or people
+  QToolButton *mapButton_;
   TStatisticsView *statistics_;
+  TFormMapFrance *map_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
   int64_t readTime_ = 0; // of their file

@@ -1,6 +1,7 @@
 #include "sending/windows/SendViews.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
+#include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
@@ -37,6 +38,9 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   const auto external = SendwbExternalObject();
   for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) {
     page->SetExternal(external);
+    page->OnBoxMenu = [](QMenu &menu, const std::string &box, const TIE4WebBrowser::TInsertText &insert) {
+      if (box.starts_with("Edit_utm_")) AddSystemVariables(menu, insert);
+    };
     page->OnBeforeNavigate2([this](const std::string &address) { return SendwbBeforeNavigate2(address); });
   }
   const auto refresh = [this] {

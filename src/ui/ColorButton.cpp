@@ -1,4 +1,4 @@
-#include "composition/windows/ColorButton.h"
+#include "ui/ColorButton.h"
 #include "ui/FileDialogs.h"
 #include "ui/FormTexts.h"
 #include "ui/Look.h"
@@ -95,6 +95,8 @@ void TColorButton::SetColor(const std::string &color) {
   color_ = color;
   Show();
 }
+
+void TColorButton::HideNone() { none_->setVisible(false); }
 
 void TColorButton::Choose(const std::string &color) {
   if (color == color_) return;

@@ -1,4 +1,4 @@
-// A button that shows a colour of the message and offers others: none, a palette, and the colours of the desktop's dialog.
+// A button that shows a colour and offers others: none, a palette, and the colours of the desktop's dialog.
 #pragma once
 #include <QColor>
 #include <QPushButton>
@@ -14,6 +14,8 @@ public:
   /// As HTML writes it: "#c0c0c0", "red", "rgb(1, 2, 3)"; empty for none.
   void SetColor(const std::string &color);
   const std::string &Color() const { return color_; }
+  /// Where there must be a colour.
+  void HideNone();
 
 signals:
   void ColorChanged();
