@@ -35,7 +35,7 @@ struct TCampaignPreferences {
   std::string CampaignId; // see EncodeDateID
   std::string StatId;
   std::string StartSendCmp, StartSendZone; // see FirstSending.h
-  std::string TestEmails;   // addresses with ";"
+  std::string TestEmails;                  // addresses with ";"
   std::string SignatureId{NoId}, WebCopyId{NoId};
   std::vector<std::string> GlobalVars; // "name=value"
   uint8_t SetupFlags = SetupFlag::Signature;

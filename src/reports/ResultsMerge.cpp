@@ -30,7 +30,8 @@ class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
                 std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut)
-      : marks_(recipients, keptOut), links_(links), unsubscribing_(unsubscribing), stored_(stored), results_(resultsPath) {}
+      : marks_(recipients, keptOut), links_(links), unsubscribing_(unsubscribing), stored_(stored),
+        results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);

@@ -41,8 +41,7 @@ TCampaignSummary SummaryOf(const std::string &campaignFolder) {
   const TIni ini = TIni::FromFile(path);
   summary.SendCount = static_cast<int>(ini.ReadInteger("History", "SendCount"));
   if (ini.Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini.ReadInteger("Others", "DestCount"));
-  summary.FirstSend =
-      FirstSending(ini.ReadString("Others", "StartSendCmp"), ini.ReadString("Others", "StartSendZone"));
+  summary.FirstSend = FirstSending(ini.ReadString("Others", "StartSendCmp"), ini.ReadString("Others", "StartSendZone"));
   summary.Tracked = ini.ReadBool("Tracking", "Active", true);
   return summary;
 }

@@ -74,7 +74,8 @@ TEST(Campaign, ResultsGoWithTheirMessageOnceWhoUnsubscribedIsHeard) {
   EXPECT_TRUE(FileExists(document.Folder + "Tracking/Results.txt"));
   campaign.BeforeResultsGo = nullptr;
   campaign.ClearHtml();
-  EXPECT_FALSE(FileExists(document.Folder + "Tracking/Results.txt") || DirectoryExists(document.Folder + "Tracking/DNL"));
+  EXPECT_FALSE(FileExists(document.Folder + "Tracking/Results.txt") ||
+               DirectoryExists(document.Folder + "Tracking/DNL"));
   EXPECT_TRUE(FileExists(document.Folder + "Tracking/Delivered.txt")) << "else these hits would come once more";
 }
 

@@ -69,10 +69,9 @@ std::vector<TReportFigures::TRow> TReportFigures::Rows(ChartKind kind, const TCh
   for (size_t i = 0; i < values.size(); ++i) {
     if (i % length == 0) {
       const TDateTime first = IncDay(Period.FirstDate(), static_cast<int64_t>(period.IsHourly() ? i / length : i));
-      rows.push_back(
-          {period.IsHourly() ? DayText(first) + " " + Loc("qsReportDateAtTime") + " " + InterfaceTime(first)
-                             : DayText(first) + " - " + DayText(IncDay(first, 6)),
-           {}});
+      rows.push_back({period.IsHourly() ? DayText(first) + " " + Loc("qsReportDateAtTime") + " " + InterfaceTime(first)
+                                        : DayText(first) + " - " + DayText(IncDay(first, 6)),
+                      {}});
     }
     rows.back().Values.push_back(values[i]);
   }

@@ -29,8 +29,8 @@ protected:
   /// By the sender's clock.
   static void ItIs(const std::string &time) { WriteFile(std::getenv("FAKETIME_TIMESTAMP_FILE"), time + ":00\n"); }
   void People(const std::string &what) {
-    const std::string command = "env -u LD_PRELOAD python3 '" + std::string(std::getenv("PEOPLE")) + "' '" +
-                                disk.Path() + "' " + what;
+    const std::string command =
+        "env -u LD_PRELOAD python3 '" + std::string(std::getenv("PEOPLE")) + "' '" + disk.Path() + "' " + what;
     ASSERT_EQ(std::system(command.c_str()), 0) << what;
   }
   void Deliver(bool isTest) {
@@ -49,9 +49,9 @@ protected:
     WriteFile(disk / name, people);
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
     std::optional<TDownloadTrackingResult> result;
-    const TJobHandle job = StartDownloadTrackingResults(
-        workspace->Jobs, DownloadOfOpenCampaign(*workspace, workspace->Tracking),
-        {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
+    const TJobHandle job =
+        StartDownloadTrackingResults(workspace->Jobs, DownloadOfOpenCampaign(*workspace, workspace->Tracking),
+                                     {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
     ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
     ASSERT_EQ(result->Code, code) << result->ErrorText;
     TakeMergedResults(campaign(), workspace->Recipients, ask);
@@ -161,8 +161,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer"));
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "2@x.example bye"));
-    ASSERT_NO_FATAL_FAILURE(
-        Download("second", answer == Modal::Yes ? DownloadCode::NothingNew : DownloadCode::Done));
+    ASSERT_NO_FATAL_FAILURE(Download("second", answer == Modal::Yes ? DownloadCode::NothingNew : DownloadCode::Done));
     RebuildResults(folder, {workspace->Folders.Blacklists, workspace->Folders.ApplicationData()});
     const std::string &lists = workspace->Folders.Blacklists;
     const auto blocked = ReadRowlists(lists, {lists + "DefaultEmails.dbe"}).Lists;

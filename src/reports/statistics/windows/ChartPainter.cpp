@@ -141,7 +141,8 @@ QColor SliceColour(size_t slice) {
   constexpr double GoldenAngle = 137.508;
   const auto number = static_cast<int>(slice - std::size(SliceColours));
   return QColor::fromHsvF(static_cast<float>(std::fmod(25 + number * GoldenAngle, 360) / 360),
-                          static_cast<float>(0.45 + 0.2 * (number % 3)), static_cast<float>(0.9 - 0.15 * (number / 3 % 3)));
+                          static_cast<float>(0.45 + 0.2 * (number % 3)),
+                          static_cast<float>(0.9 - 0.15 * (number / 3 % 3)));
 }
 
 struct TSliceText {

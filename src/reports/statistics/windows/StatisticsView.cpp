@@ -292,7 +292,8 @@ std::map<int32_t, int64_t> TStatisticsView::DistinctHits() const {
   std::map<int32_t, int64_t> people;
   if (made_.empty() || reporting_->IsRunning() || ParamsChanged()) return people;
   const TReportFigures &figures = reporting_->Report()->Figures();
-  for (size_t i = 0; i < figures.Links.size(); ++i) people[figures.Links[i].LinkId] = figures.Counts.Links[i].PeopleEver;
+  for (size_t i = 0; i < figures.Links.size(); ++i)
+    people[figures.Links[i].LinkId] = figures.Counts.Links[i].PeopleEver;
   return people;
 }
 
