@@ -65,10 +65,10 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   const std::string_view language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
   const std::string title = texts_.Html(language, page->title);
-  response.set_content(FramedPage(language, title,
-                                   fmt::format("<p>{}</p>\n<script>{}</script>", texts_.Html(language, page->text),
-                                               page->script)),
-                       "text/html; charset=utf-8");
+  response.set_content(
+      FramedPage(language, title,
+                 fmt::format("<p>{}</p>\n<script>{}</script>", texts_.Html(language, page->text), page->script)),
+      "text/html; charset=utf-8");
 }
 
 void TServicePages::LatestVersion(httplib::Response &response) const {

@@ -2,6 +2,7 @@
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
+#include "app/HiddenCommands.h"
 #include "app/Pages.h"
 #include "app/SideBar.h"
 #include "base/Errors.h"
@@ -95,6 +96,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
 
   MakePages();
   MakeMenus();
+  new THiddenCommands(workspace, *this, *sideBar_);
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
@@ -352,8 +354,8 @@ void TMainForm::LaunchOptionsAffichage(int page) {
        [this] { return new TBounceCausesPage(workspace_); }},
   };
   if (TCheatsOptionsPage::IsWanted(workspace_))
-    entries.push_back({TCheatsOptionsPage::Number, "qsOptionsCheats", "code",
-                       [this] { return new TCheatsOptionsPage(workspace_); }});
+    entries.push_back(
+        {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;

@@ -71,11 +71,12 @@ void TakeAway(const std::string &folder) {
 int CodePageOfNames(const std::vector<std::string> &names, const std::string &folder) {
   const auto read = [&](const char *name) { return ReadFileIfExists(FindWhateverCase(folder + name)).value_or(""); };
   const std::string charset = TIni(read(CampaignFile::Header)).ReadString("Others", "Charset", "UTF-8");
-  const int listsCodePage = std::max(GetCodepageFromCharset(charset), 0);
+  const int listsCodePage = GetCodepageFromCharset(charset);
+  const bool isUtf8 = listsCodePage < 0 || listsCodePage == Utf8CodePage;
   std::string lists;
   for (const char *name : {CampaignFile::Included, CampaignFile::Html}) {
     const std::string bytes = read(name);
-    lists += IsValidUtf8(bytes) || !listsCodePage ? DecodeMixed(bytes) : DecodeText(bytes, listsCodePage);
+    lists += isUtf8 || IsValidUtf8(bytes) ? DecodeMixed(bytes) : DecodeText(bytes, listsCodePage);
   }
   lists = LowerText(lists + HTTPDecode(lists, true));
   int best = TExtraction().namesCodePage;
@@ -119,7 +120,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
                   progress);
   try {
     refuseWhileSent();
-    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(LocFormat("qsCampaignChangedMeanwhile", folder));
+    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
     TakeAway(folder);
   } catch (const ETovarelle &) {
     if (!replaces) DeleteFile(what.Archive);
@@ -128,11 +129,18 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   return FileSize(what.Archive);
 }
 
+bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
+
 std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
   std::string path = archivesFolder + name + ".tvz";
   for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
     path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
   return path;
+}
+
+std::string NameOfArchived(const std::string &archive) {
+  const std::string name = AsFolderName(ExtractFilenameNoExt(archive));
+  return name.empty() ? Loc("qsCampaign") : name;
 }
 
 std::string IdOfArchive(const std::string &archive) {
@@ -143,7 +151,7 @@ std::string IdOfArchive(const std::string &archive) {
 
 TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress,
                                      const std::vector<std::string> &masks)
-    : folder_(NewFileBeside(AddEndSlash(parent)) + "/") {
+    : hidden_(NewFileBeside(AddEndSlash(parent)) + "/"), folder_(hidden_ + NameOfArchived(archive) + "/") {
   try {
     TExtraction what{.masks = masks};
     if (const std::vector<std::string> foreign = ForeignNamesIn(archive); !foreign.empty()) {
@@ -154,14 +162,14 @@ TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::stri
     ExtractArchive(archive, folder_, what, progress);
     NormaliseNames(folder_);
   } catch (...) {
-    DelTree(folder_);
+    DelTree(hidden_);
     throw;
   }
 }
 
 TUnpackedCampaign::~TUnpackedCampaign() {
   try {
-    DelTree(folder_);
+    DelTree(hidden_);
   } catch (const EFileError &) {
     // DropLeftCampaigns tries again.
   }

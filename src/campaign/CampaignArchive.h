@@ -27,16 +27,20 @@ struct TArchiving {
 /// was.
 int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress = nullptr);
 
+/// What stands for a campaign is an archive, not its folder.
+bool IsArchive(const std::string &path);
 /// "Spring.tvz", or "Spring (1).tvz" and so on when that is taken in any letter case.
 std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name);
 
+/// What the campaign in it was called.
+std::string NameOfArchived(const std::string &archive);
 /// [Others] "CampaignID" as the archive's comment tells it, else its settings; empty without one.
 std::string IdOfArchive(const std::string &archive);
 
-/// What an archive holds, or some of it, in a folder of its own, which goes with this object.
+/// What an archive holds, or some of it, in a folder that bears its name and goes with this object.
 class TUnpackedCampaign {
 public:
-  /// The folder lies in `parent`: the campaigns folder for one that comes back, a temporary one for who only looks.
+  /// It lies below `parent`: the campaigns folder for a campaign that comes back, a temporary one for who only looks.
   /// Names of archives from other systems are read as the campaign's own lists have them.
   TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress = nullptr,
                     const std::vector<std::string> &masks = {"*.*"});
@@ -49,7 +53,7 @@ public:
   void MoveTo(const std::string &campaignFolder);
 
 private:
-  std::string folder_;
+  const std::string hidden_, folder_;
 };
 
 /// Deletes what killed programs left of campaigns that were on their way.

@@ -65,7 +65,8 @@ bool IsShownByPages(const std::string &file) {
   return std::find(std::begin(kinds), std::end(kinds), ExtensionOf(file)) != std::end(kinds);
 }
 
-std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder, const std::string &filesFrom) {
+std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder,
+                                const std::string &filesFrom) {
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};

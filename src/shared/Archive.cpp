@@ -376,7 +376,3 @@ void WriteArchiveComment(const std::string &archive, const std::string &comment)
   zip.Close();
   target.Commit();
 }
-
-void DeleteTmpArchiveDirectory(const std::string &applicationData) {
-  DelTree(AddEndSlash(applicationData) + "Archive/");
-}

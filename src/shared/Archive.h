@@ -58,6 +58,3 @@ std::string ReadFromArchive(const std::string &archive, const std::string &name)
 
 std::string ReadArchiveComment(const std::string &archive);
 void WriteArchiveComment(const std::string &archive, const std::string &comment);
-
-/// Deletes the folder for temporary extraction in the application-data folder.
-void DeleteTmpArchiveDirectory(const std::string &applicationData);

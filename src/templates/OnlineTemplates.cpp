@@ -205,8 +205,7 @@ bool TOnlineTemplates::LaunchImageDownloads(const std::string &category, bool an
     for (const TTemplateDefinition &shown : each.Templates)
       for (const std::string *url : {&shown.SnapshotUrl, &shown.BannerUrl}) addresses.push_back(*url);
   }
-  std::erase_if(addresses,
-                [&](const std::string &url) { return url.empty() || (!anew && !PictureAt(url).empty()); });
+  std::erase_if(addresses, [&](const std::string &url) { return url.empty() || (!anew && !PictureAt(url).empty()); });
   pictureJobs_.clear();
   const size_t jobs = std::min(addresses.size(), picturesAtATime);
   for (size_t first = 0; first < jobs; ++first) {
@@ -268,8 +267,8 @@ TOnlineTemplates::TFetched TOnlineTemplates::Fetch(const TTemplateDefinition &wa
       result = TFetched::Refused;
       return;
     }
-    const std::string name = PageAmong(
-        ExtractArchive(archive, files, {.maxBytes = largestTemplate, .maxFiles = mostFiles}, &progress));
+    const std::string name =
+        PageAmong(ExtractArchive(archive, files, {.maxBytes = largestTemplate, .maxFiles = mostFiles}, &progress));
     if (name.empty()) return;
     page = files + name;
     result = TFetched::Page;

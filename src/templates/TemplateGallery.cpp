@@ -119,8 +119,7 @@ std::vector<TGalleryTemplate> TTemplateGallery::TemplatesOf(const TThemeGroupObj
     const auto found = std::ranges::find(catalogue_->Categories, OnlineId(category), &TCatalogueCategory::Id);
     if (found == catalogue_->Categories.end()) return {};
     for (const TTemplateDefinition &each : found->Templates)
-      templates.push_back(
-          {.Name = each.Id, .Title = GetCoolname(each.Names, InterfaceLanguage()), .Online = each});
+      templates.push_back({.Name = each.Id, .Title = GetCoolname(each.Names, InterfaceLanguage()), .Online = each});
     return templates;
   }
   std::vector<TTemplateOnDisk> found;
@@ -196,7 +195,8 @@ void TTemplateGallery::Rename(const std::string &category, const std::string &fr
 
 void TTemplateGallery::Delete(const std::string &category, const std::string &name) {
   // One folder in the category, nothing else.
-  if (name.empty() || name.starts_with('.') || name.find('/') != name.npos || EqualNoCase(name, ThumbnailFolder)) return;
+  if (name.empty() || name.starts_with('.') || name.find('/') != name.npos || EqualNoCase(name, ThumbnailFolder))
+    return;
   DelTree(category + name);
   DeleteFile(ThumbnailOf(name, category, ""));
 }

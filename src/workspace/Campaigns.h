@@ -8,6 +8,7 @@
 #include <vector>
 
 class TProgress;
+class TRowView;
 class TWorkspace;
 struct TNameRequest;
 
@@ -25,12 +26,19 @@ public:
   bool SaveCampaign();
   /// A copy that was never sent, under a new name; it is the open campaign then.
   bool SaveCampaignAs();
-  /// Without a folder it lets the person choose.
+  /// Without a path it lets the person choose. An archive comes back as a folder first.
   bool LoadCampaign(std::string folder = "");
   /// A new campaign with the message and the recipients of another, or with the given list.
   bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr);
+  /// A new campaign for the marked people: an empty one, or with the message of the open one.
+  bool CreateFromMark(const TRowView &view);
   /// Asks first. True when the program goes on with the same campaign as before.
   bool DestroyCampaign(const std::string &folder);
+
+  /// None is open any more, and nobody is asked to save it: its folder is gone.
+  void ForgetOpen();
+  /// Asks what to open instead of a campaign that went.
+  void OpenNext(const std::string &caption, const std::string &text);
 
   /// Offers another charset when the message's lacks a letter of the campaign, which may have been chosen before the
   /// text came. False when the person keeps it.
@@ -57,6 +65,7 @@ public:
 
 private:
   TCampaignDocument NewDocument() const;
+  TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
   bool Open(const std::string &folder, bool isNew = false);
   void AskAboutDoubtful(const std::string &folder) const;

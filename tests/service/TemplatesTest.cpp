@@ -15,7 +15,8 @@ using testing::HasSubstr;
 
 namespace {
 
-std::string PostForm(const TServicePeer &service, const std::string &url, const std::string &body, int *status = nullptr) {
+std::string PostForm(const TServicePeer &service, const std::string &url, const std::string &body,
+                     int *status = nullptr) {
   TRequestHttpParams request;
   request.SetAddress(ParseURL(url.starts_with("http") ? url : service.ProgramsUrl() + url));
   request.ServiceSecret = service.Secret();
@@ -118,8 +119,10 @@ TEST(ServiceTemplates, LoginsAreAddedOnTheCommandLineAndStoredAsHashes) {
   const TServicePeer service;
   const std::string settings = FolderOf(service.Data().substr(0, service.Data().size() - 1)) + "Service.ini";
   const auto add = [&](const std::string &password) {
-    return std::system(("printf '%s\\n' '" + password + "' | '" + ProgramFolderOfBuild() + "TovarelleService' --settings '" +
-                        settings + "' --add-template-login anna@a.example >/dev/null 2>&1").c_str());
+    return std::system(("printf '%s\\n' '" + password + "' | '" + ProgramFolderOfBuild() +
+                        "TovarelleService' --settings '" + settings +
+                        "' --add-template-login anna@a.example >/dev/null 2>&1")
+                           .c_str());
   };
   ASSERT_EQ(add("wrong first"), 0);
   ASSERT_EQ(add("p&1 x"), 0);
@@ -130,7 +133,8 @@ TEST(ServiceTemplates, LoginsAreAddedOnTheCommandLineAndStoredAsHashes) {
 
   const std::string good = "email=Anna%40a.example&password=p%261+x";
   EXPECT_TRUE(CatalogueOf(service, good).Authentication);
-  for (const char *bad : {"email=anna%40a.example&password=wrong+first", "email=&password=", "email=zoe%40a.example&password=p"}) {
+  for (const char *bad :
+       {"email=anna%40a.example&password=wrong+first", "email=&password=", "email=zoe%40a.example&password=p"}) {
     const TTemplateCatalogue catalogue = CatalogueOf(service, bad);
     EXPECT_FALSE(catalogue.Authentication) << bad;
     ASSERT_FALSE(catalogue.Categories.empty());

@@ -29,8 +29,10 @@ TEST(Catalogue, IsReadFromAnyDepthAndNewestFirst) {
 
 TEST(Catalogue, ComesBackAsTheServiceWroteIt) {
   TTemplateCatalogue written{.Authentication = true};
-  written.Categories.push_back({.Id = "Été & co", .ImageUrl = "http://a.example/1", .Names = {{0, "\"Été\""}, {3, "<b>"}}});
-  written.Categories[0].Templates.push_back({.Names = {{2, "Ü"}}, .Id = "x", .Date = "2026", .SnapshotUrl = "http://a.example/?a=1&b=2"});
+  written.Categories.push_back(
+      {.Id = "Été & co", .ImageUrl = "http://a.example/1", .Names = {{0, "\"Été\""}, {3, "<b>"}}});
+  written.Categories[0].Templates.push_back(
+      {.Names = {{2, "Ü"}}, .Id = "x", .Date = "2026", .SnapshotUrl = "http://a.example/?a=1&b=2"});
   const TTemplateCatalogue read = DeserializeOnlineTemplates(SerializeOnlineTemplates(written));
   ASSERT_EQ(read.Categories.size(), 1u);
   EXPECT_EQ(read.Categories[0].Names, written.Categories[0].Names);

@@ -19,7 +19,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-static constexpr const char *refusedCatalogue = R"(<datastream><authentication value="false"/><category id="shop"/></datastream>)";
+static constexpr const char *refusedCatalogue =
+    R"(<datastream><authentication value="false"/><category id="shop"/></datastream>)";
 
 class OnlineTemplates : public ExchangeFixture {
 protected:
@@ -59,10 +60,9 @@ TEST_F(OnlineTemplates, AWrongLoginIsAskedForAgainAndCancelShowsTheCategories) {
   session.Person.AnswerCredentials({.userName = "anna@a.example", .password = "p&1"});
   Download();
   ASSERT_TRUE(WaitUntil([&] { return session.Person.Asked.size() >= 5; }));
-  EXPECT_THAT(session.Person.Asked,
-              ElementsAre(Loc("qsHaveCredentialsForTemplatesAcccess"), "login:",
-                          Loc("qsCommunicationAuthenticationError"), "login:anna@a.example",
-                          Loc("qsAuthenticationErrorButUseAnyWay")));
+  EXPECT_THAT(session.Person.Asked, ElementsAre(Loc("qsHaveCredentialsForTemplatesAcccess"),
+                                                "login:", Loc("qsCommunicationAuthenticationError"),
+                                                "login:anna@a.example", Loc("qsAuthenticationErrorButUseAnyWay")));
   EXPECT_EQ(online.Catalogue().Categories.size(), 1u);
   EXPECT_THAT(server.Requests().at(0), HasSubstr("email=&password=&lng="));
   EXPECT_THAT(server.Requests().at(1), HasSubstr("email=anna%40a.example&password=p%261&lng="));
@@ -176,10 +176,13 @@ TEST_F(OnlineTemplates, ASilentServiceKeepsNobodyWaiting) {
 TEST_F(OnlineTemplates, PicturesComeFromTheCacheUntilTheyAreWantedAnew) {
   std::atomic<int> version = 1;
   const TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
-    const std::string url = "http://" + request.substr(request.find("Host: ") + 6, request.find('\r', request.find("Host: ")) - request.find("Host: ") - 6);
+    const std::string url =
+        "http://" + request.substr(request.find("Host: ") + 6,
+                                   request.find('\r', request.find("Host: ")) - request.find("Host: ") - 6);
     connection.Send(request.starts_with("POST")
                         ? TRawServer::Ok("<x><authentication value='true'/><category id='s'/><template category='s' "
-                                         "id='a'><url name='snapshot' value='" + url + "/a.png'/></template></x>")
+                                         "id='a'><url name='snapshot' value='" +
+                                         url + "/a.png'/></template></x>")
                         : TRawServer::Ok("picture " + std::to_string(version), "Cache-Control: max-age=1000\r\n"));
   });
   Serve(service.Address(""));

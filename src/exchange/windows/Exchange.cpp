@@ -14,6 +14,7 @@
 #include "templates/windows/SelectTemplate.h"
 #include "ui/Icons.h"
 #include "ui/dialogs/ImportForm.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
 #include <QAction>
@@ -44,6 +45,8 @@ private:
     page_.Commands().Connect(
         "TBXImport", [this] { IsText() ? ImportText() : ImportHtml(); }, [this] { return IsOpen(); });
     page_.Commands().Connect(
+        "TBXimportHeadersFromArchives", [this] { ImportHeaders(); }, [this] { return IsOpen(); });
+    page_.Commands().Connect(
         "TBXItem9", [this] { IsText() ? export_.TextToFile() : export_.HtmlToFile(); }, hasContent);
     page_.Commands().Connect(
         "TBXExport", [this] { export_.HtmlToTemplates(); }, [this, hasContent] { return !IsText() && hasContent(); });
@@ -57,8 +60,8 @@ private:
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
     case ContentSource::WebPage: isTaken = ImportPage(); break;
     case ContentSource::Campaign: {
-      const std::string folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHtml).Execute();
-      isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
+      isTaken = FromCampaign(TOpenCampaignForm::Purpose::TakeHtml,
+                             [this](const std::string &folder) { return import_.HtmlFromCampaign(folder); });
       break;
     }
     case ContentSource::Templates: isTaken = SelectHtmlTemplate(); break;
@@ -66,6 +69,24 @@ private:
     default: break;
     }
     if (isTaken && page_.ActiveTab() != "tsSource") Show("tsWysiwyg");
+  }
+
+  /// Of a campaign or an archive that the person chooses.
+  bool FromCampaign(TOpenCampaignForm::Purpose purpose, const std::function<bool(const std::string &folder)> &import) {
+    const std::string chosen = TOpenCampaignForm(w_, purpose).Execute();
+    if (chosen.empty()) return false;
+    try {
+      return import(TCampaignToRead(w_, chosen).Folder());
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      w_.Ask.Tell(error.what(), Picture::Error);
+    }
+    return false;
+  }
+
+  void ImportHeaders() {
+    const std::string chosen = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHeader).Execute();
+    if (!chosen.empty() && TCampaignArchives(w_).ImportHeaders(chosen)) Show("tsHeader");
   }
 
   bool ImportPage() {
@@ -80,8 +101,8 @@ private:
     switch (TContentSrcTextForm().Execute()) {
     case ContentSource::LocalFile: import_.TextFromFile(); break;
     case ContentSource::Campaign:
-      if (const auto folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeText).Execute(); !folder.empty())
-        import_.TextFromCampaign(folder);
+      FromCampaign(TOpenCampaignForm::Purpose::TakeText,
+                   [this](const std::string &folder) { return import_.TextFromCampaign(folder); });
       break;
     default: break;
     }

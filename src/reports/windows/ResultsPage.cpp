@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/PersonForm.h"
@@ -18,6 +19,7 @@
 #include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -32,6 +34,7 @@
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
 #include <QHeaderView>
@@ -103,6 +106,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
   });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  map_->OnMore = MoreForMap(workspace, *view_, [this](const std::vector<TRow> &people) { map_->PlacePeople(people); });
   connect(map_, &TFormMapFrance::StatusChanged, this, &TResultsPage::StatusChanged);
   connect(map_, &TFormMapFrance::MapWanted, this, [this] { emit PageWanted("nbpResultats", "tsFranceRes"); });
   connect(map_, &TFormMapFrance::ListWanted, this, [this] { emit PageWanted("nbpResultats", "tsResults"); });
@@ -142,6 +146,7 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    menu_->findChild<QAction *>("TBXItem50")->setEnabled(view_->Grid().View().MarkedCount() > 0);
     map_->PlacesMenu()->menuAction()->setVisible(ArePlacesShown(Workspace().Settings));
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
@@ -153,7 +158,9 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
-  menu_->addMenu(dock_->Menu());
+  AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
+  const TResultsMenus menus = MakeResultsMenus(*this, Workspace(), *view_);
+  for (QMenu *menu : {menus.Mark, menus.Export, dock_->Menu()}) menu_->addMenu(menu);
   menu_->addMenu(map_->PlacesMenu());
 
   devTools_->setObjectName("TBXDevTools");
@@ -163,6 +170,19 @@ void TResultsPage::MakeMenu() {
   simulate->setObjectName("TBXGenStats");
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  for (const auto &[name, run] : {std::pair("TBXItem12", &TExpertCommands::MarkBetweenTwoEmails),
+                                  {"TBXItem8", &TExpertCommands::LockMarkedRows},
+                                  {"TBXItem51", &TExpertCommands::UnlockEmailsOfFile}}) {
+    QAction *action = devTools_->addAction("");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = run] {
+      PostOnce(this, "expert", [this, run] {
+        if (!Workspace().Campaign.IsOpen()) return;
+        TExpertCommands commands(Workspace().Campaign, Workspace().Recipients, Workspace().Ask);
+        (commands.*run)();
+      });
+    });
+  }
   menu_->addMenu(devTools_);
 }
 
@@ -190,10 +210,18 @@ void TResultsPage::MakePopup() {
 void TResultsPage::SortByHits(TrackingView view) {
   const TLinkResult *link = LinkOf(view_->Grid().GetSelectedCol());
   if (!link) return;
-  const std::string caption = ColumnOf(link->LinkId, ChoiceOf(view));
+  const std::string hits = ColumnOf(link->LinkId, HitColumns::Counts), dates = ColumnOf(link->LinkId, ChoiceOf(view));
   findChild<QToolButton *>(view == TrackingView::FirstDate ? "BtnFirstDates" : "BtnLastDates")->click();
-  if (TCol *col = view_->Grid().getColByField(Workspace().Campaign.Recipients.Fields().FindByCaption(caption)))
-    view_->Grid().DoColSort(*col);
+  const auto columnOf = [this](const std::string &caption) {
+    return view_->Grid().getColByField(Workspace().Campaign.Recipients.Fields().FindByCaption(caption));
+  };
+  TCol *const hit = columnOf(hits), *const date = columnOf(dates);
+  if (!hit || !date) return;
+  hit->Descending = true; // those who did nothing come last
+  date->Descending = view == TrackingView::LastDate;
+  view_->Grid().SetSortCol(date);
+  view_->Grid().DoMultiColSort({hit, date});
+  view_->Grid().UpdateCols();
 }
 
 std::vector<QAction *> TResultsPage::EditActions() { return {menu_->findChild<QAction *>("TBXShowSeekResultats")}; }
@@ -216,6 +244,14 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setIcon(groupMenu->icon());
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
+  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setMenu(findChild<QMenu *>(menu));
+    button->setIcon(button->menu()->icon());
+    button->setPopupMode(QToolButton::InstantPopup);
+    row->Add(button);
+  }
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   const auto form = new QToolButton;
   form->setObjectName("BtnForm");
@@ -289,6 +325,7 @@ void TResultsPage::ToggleLegend() {
 // What is shown
 
 void TResultsPage::Entered() {
+  ShowLegend();
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
@@ -296,15 +333,14 @@ void TResultsPage::Entered() {
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }
 
-/// The legend belongs to this page alone.
-void TResultsPage::showEvent(QShowEvent *event) {
-  TMainPage::showEvent(event);
-  if (legend_ && !event->spontaneous()) legend_->show();
+/// The legend explains this list alone.
+void TResultsPage::ShowLegend() {
+  if (legend_) legend_->setVisible(isVisible() && ActiveTab() == "tsResults");
 }
 
 void TResultsPage::hideEvent(QHideEvent *event) {
   TMainPage::hideEvent(event);
-  if (legend_ && !event->spontaneous()) legend_->hide();
+  if (!event->spontaneous()) ShowLegend();
 }
 
 int64_t TResultsPage::TimeOfResults() const {

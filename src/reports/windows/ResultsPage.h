@@ -27,7 +27,6 @@ public:
   std::vector<QAction *> EditActions() override;
 
 protected:
-  void showEvent(QShowEvent *event) override;
   void hideEvent(QHideEvent *event) override;
 
 private:
@@ -58,6 +57,7 @@ private:
   void ShowHint(const TCol *col, int row);
   void ShowDetails(const TCol *col, int row);
   void ToggleLegend();
+  void ShowLegend();
 
   QMenu *menu_, *devTools_;
   TRecipientsView *view_;

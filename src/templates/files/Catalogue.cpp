@@ -54,7 +54,8 @@ private:
     return category ? FindById(category->Templates, node.attribute("id").value()) : nullptr;
   }
   void AddName(const pugi::xml_node &node) {
-    const auto name = std::pair(ConvertLng(node.attribute("lng").value()), std::string(node.attribute("value").value()));
+    const auto name =
+        std::pair(ConvertLng(node.attribute("lng").value()), std::string(node.attribute("value").value()));
     if (EqualNoCase(node.parent().name(), "template")) {
       if (TTemplateDefinition *owner = TemplateOf(node.parent())) owner->Names.push_back(name);
       return;
@@ -117,7 +118,8 @@ std::string SerializeOnlineTemplates(const TTemplateCatalogue &catalogue) {
     AddElement(root, "category", {{"id", category.Id}, {"imgURL", category.ImageUrl}});
     AddNames(root.last_child(), category.Names);
     for (const TTemplateDefinition &each : category.Templates) {
-      AddElement(root, "template", {{"category", category.Id}, {"id", each.Id}, {"kind", each.Kind}, {"date", each.Date}});
+      AddElement(root, "template",
+                 {{"category", category.Id}, {"id", each.Id}, {"kind", each.Kind}, {"date", each.Date}});
       pugi::xml_node node = root.last_child();
       AddNames(node, each.Names);
       const std::pair<const char *, std::string_view> addresses[] = {{"snapshot", each.SnapshotUrl},

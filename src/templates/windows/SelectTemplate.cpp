@@ -368,8 +368,8 @@ void TFormSelectTemplate::ShowSelected() {
   if (!shown) return preview_->Show({});
   if (isOnline) {
     const std::string name = EscapeHtml(shown->Online->AuthorName), &address = shown->Online->AuthorUrl;
-    author_->setText(QString::fromStdString(
-        address.empty() ? name : "<a href=\"" + EscapeHtml(address) + "\">" + name + "</a>"));
+    author_->setText(
+        QString::fromStdString(address.empty() ? name : "<a href=\"" + EscapeHtml(address) + "\">" + name + "</a>"));
   }
   preview_->Show(PictureOf(*shown), isOnline ? ReadImage(online_.PictureAt(shown->Online->BannerUrl)) : QImage(), true);
 }

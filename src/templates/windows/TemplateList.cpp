@@ -21,7 +21,8 @@ public:
     if (isChosen || isHovered)
       DrawBox(*painter, card, isChosen ? Colors().accentSoft : Colors().hover, isChosen ? Colors().fill : QColor(),
               Size::Radius, 2);
-    const QRect area(card.left() + Space::Near, card.top() + Space::Near, card.width() - 2 * Space::Near, PictureHeight);
+    const QRect area(card.left() + Space::Near, card.top() + Space::Near, card.width() - 2 * Space::Near,
+                     PictureHeight);
     const QPixmap &picture = list_.PictureOf(index.row());
     if (picture.isNull()) {
       DrawBox(*painter, area, Colors().panel, Colors().border, 2);
@@ -32,10 +33,11 @@ public:
       painter->drawPixmap(area.topLeft(), picture);
       painter->setPen(Colors().border);
       painter->setBrush(Qt::NoBrush);
-      painter->drawRect(QRect(area.topLeft(), (QSizeF(picture.size()) / picture.devicePixelRatio()).toSize())
-                            .adjusted(0, 0, -1, -1));
+      painter->drawRect(
+          QRect(area.topLeft(), (QSizeF(picture.size()) / picture.devicePixelRatio()).toSize()).adjusted(0, 0, -1, -1));
     }
-    const QRect text(area.left(), area.bottom() + Space::Tight, area.width(), card.bottom() - area.bottom() - Space::Tight);
+    const QRect text(area.left(), area.bottom() + Space::Tight, area.width(),
+                     card.bottom() - area.bottom() - Space::Tight);
     painter->setFont(Face(Type::Body));
     painter->setPen(Colors().text);
     painter->drawText(text, Qt::AlignCenter,

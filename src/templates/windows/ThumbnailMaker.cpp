@@ -100,9 +100,8 @@ void TThumbnailMaker::NextThumb() {
   browser_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, false);
   browser_->resize(PageWidth, LowView); // a picture is never lower than its view
   QTimer::singleShot(TimeLimit, browser_.get(), [this] { End(false); });
-  browser_->ShowHtml(*html, {}, [folder = FolderOf(now_.Page)](const std::string &path) {
-    return FileOfPage(folder, path);
-  });
+  browser_->ShowHtml(*html, {},
+                     [folder = FolderOf(now_.Page)](const std::string &path) { return FileOfPage(folder, path); });
   browser_->WhenReady([this](bool loaded) { loaded ? CalcBrowserThumb() : End(false); });
 }
 
@@ -119,7 +118,8 @@ void TThumbnailMaker::Take(const QImage &page) {
     const double pixels = page.devicePixelRatio();
     QRect shown = RectOf(extent, (QSizeF(page.size()) / pixels).toSize());
     shown.setHeight(std::min(shown.height(), HighestTimesWidth * shown.width()));
-    QImage cut = page.copy(QRect((QPointF(shown.topLeft()) * pixels).toPoint(), (QSizeF(shown.size()) * pixels).toSize()));
+    QImage cut =
+        page.copy(QRect((QPointF(shown.topLeft()) * pixels).toPoint(), (QSizeF(shown.size()) * pixels).toSize()));
     cut.setDevicePixelRatio(1);
     WritePicture(cut.convertToFormat(QImage::Format_RGB32));
   });

@@ -232,7 +232,9 @@ QAction *TIE4WebBrowser::MakeEditAction(const char *key, const char *icon, QWebE
 
 std::vector<QAction *> TIE4WebBrowser::EditActions() {
   if (editActions_.empty()) {
-    const auto keys = [](QKeySequence::StandardKey key) { return QKeySequence(key).toString(QKeySequence::NativeText); };
+    const auto keys = [](QKeySequence::StandardKey key) {
+      return QKeySequence(key).toString(QKeySequence::NativeText);
+    };
     MakeEditAction("qsUndo", "arrow-u-up-left", QWebEnginePage::Undo, keys(QKeySequence::Undo));
     editActions_.emplace_back(nullptr, "");
     MakeEditAction("qsCut", "scissors", QWebEnginePage::Cut, keys(QKeySequence::Cut));

@@ -86,6 +86,23 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_FALSE(workspace.Campaign.IsDirty());
 }
 
+TEST_F(ResultsPage, WhoHitALinkFirstStandsFirst) {
+  service.Answers["file"] = TRawServer::Ok("202412240830\t" + RecipientKey(2) + "\t-1\r\n");
+  Download();
+  Grid().SelectCol(Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"))->Position());
+  page->findChild<QAction *>("TBXTriPremier")->trigger();
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
+}
+
+TEST_F(ResultsPage, ReadsWhatAnotherProgramHasMerged) {
+  const std::string key = KeyOfAddress("r2@example.com", workspace.Campaign.Recipients);
+  ForcePath(folder + "Tracking/");
+  WriteFile(folder + ResultsFile::Delivered, "202412240830\t" + key + "\t-1\r\n");
+  MergeNewResults(folder, {workspace.Folders.Blacklists});
+  EXPECT_TRUE(WaitUntil([&] { return Shown("-1") == std::vector<std::string>{"", "1"}; }));
+  EXPECT_EQ(Openings(), 1);
+}
+
 TEST_F(ResultsPage, AFailedDownloadTellsItsError) {
   service.Answers["GetResults"] = "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n";
   Download();

@@ -53,8 +53,9 @@ TEST_F(ThumbnailMaker, WaitsForPicturesAndReadsTheCharsetOfThePage) {
   red.fill(Qt::red);
   ForcePath(disk / "Promo/Files/");
   ASSERT_TRUE(red.save(QString::fromStdString(disk / "Promo/Files/été a.png")));
-  const QImage picture = Draw("<meta charset=windows-1252><body style='margin:0'><img loading=lazy style='display:block;"
-                              "width:800px;height:600px;margin-top:300px' src=\"Files/%C3%A9t%C3%A9%20a.png\">");
+  const QImage picture =
+      Draw("<meta charset=windows-1252><body style='margin:0'><img loading=lazy style='display:block;"
+           "width:800px;height:600px;margin-top:300px' src=\"Files/%C3%A9t%C3%A9%20a.png\">");
   EXPECT_EQ(ColorAt(picture, .5, .7), QColor(Qt::red));
 }
 
@@ -66,12 +67,15 @@ TEST_F(ThumbnailMaker, NothingInThePageRunsOrLeavesItsFolder) {
   ForcePath(disk / "Promo/");
   std::filesystem::create_symlink(disk / "outside.png", disk / "Promo/link.png");
   const std::string style = "style='display:block;width:400px;height:100px' ";
-  const QImage picture = Draw(
-      "<body style='margin:0;background:#fff'><div id=a style='width:400px;height:100px;background:#00f'></div>"
-      "<script>document.getElementById('a').style.background = 'red'; fetch('" + server.Address("/script") + "')</script>"
-      "<img " + style + "src='" + server.Address("/a.png") + "'><img " + style + "src='file://" + (disk / "outside.png") +
-      "'><img " + style + "src='../outside.png'><img " + style + "src='link.png'><iframe " + style + "src='" +
-      server.Address("/frame") + "'></iframe><link rel=stylesheet href='" + server.Address("/a.css") + "'>");
+  const QImage picture =
+      Draw("<body style='margin:0;background:#fff'><div id=a style='width:400px;height:100px;background:#00f'></div>"
+           "<script>document.getElementById('a').style.background = 'red'; fetch('" +
+           server.Address("/script") +
+           "')</script>"
+           "<img " +
+           style + "src='" + server.Address("/a.png") + "'><img " + style + "src='file://" + (disk / "outside.png") +
+           "'><img " + style + "src='../outside.png'><img " + style + "src='link.png'><iframe " + style + "src='" +
+           server.Address("/frame") + "'></iframe><link rel=stylesheet href='" + server.Address("/a.css") + "'>");
   ASSERT_FALSE(picture.isNull());
   for (int y = 0; y < picture.height(); ++y) {
     const QColor colour = picture.pixelColor(20, y);

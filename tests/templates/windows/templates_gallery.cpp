@@ -1,6 +1,6 @@
+#include "exchange/MessageImport.h"
 #include "support/Gallery.h"
 #include "templates/windows/SelectTemplate.h"
-#include "exchange/MessageImport.h"
 #include "workspace/Workspace.h"
 
 int main(int argc, char **argv) {
