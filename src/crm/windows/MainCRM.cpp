@@ -12,6 +12,7 @@
 #include "crm/windows/ViewFilter.h"
 #include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
@@ -507,6 +508,7 @@ void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
                                              .caption = Loc(which + "Title" + number),
                                              .buttons = Buttons::YesNo,
                                              .picture = Picture::Question,
+                                             .buttonCaptions = ButtonTexts::Delete,
                                              .destroys = true});
   if (answer.button != Modal::Yes) return;
   const int place = grid_->GetFirstRow();

@@ -10,6 +10,7 @@
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
 #include "exchange/sql/windows/SqlExportForm.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/DrawTab.h"
 #include "ui/FileDialogs.h"
@@ -251,7 +252,8 @@ void TListsPage::HelpDNLKDW() {
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question});
+                                              .picture = Picture::Question,
+                                              .buttonCaptions = ButtonTexts::Download});
   if (answer.button == Modal::Yes) Collect("aBouncesRouting");
 }
 

@@ -16,6 +16,7 @@
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
 #include "session/AnotherMessage.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -35,6 +36,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
       design_(new TDesignView(workspace, *commands_)), source_(new TSourceView(workspace)),
       text_(new TTextView(workspace)), missing_(new TMissingObjects(workspace, workspace.Internet)) {
   missing_->setParent(this);
+  design_->Editor().AddScript(":/surface/firstletter.js");
   MakeMenus();
   MakeTabs();
   ConnectCommands();
@@ -353,6 +355,7 @@ void TMessagePage::Clear() {
                            .caption = Loc("qsClearMsgCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();

@@ -21,6 +21,7 @@
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
@@ -375,7 +376,8 @@ void TResultsPage::OfferDownload() {
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question});
+                                              .picture = Picture::Question,
+                                              .buttonCaptions = ButtonTexts::Download});
   if (answer.button == Modal::Yes) DownloadResults(Workspace());
 }
 
