@@ -384,7 +384,7 @@ void TBlacklists::DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &
   ReadChangedFiles();
 }
 
-int TBlacklists::CountReturned() const {
+int TBlacklists::GetCampaignNPAICount() const {
   constexpr int Soon = 14; // days: people don't look into the mailbox each day
   const TCampaign &campaign = session_.Campaign;
   const TDateTime sent = FirstSending(campaign.Preferences);

@@ -17,6 +17,7 @@
 class SecondMailing : public SendSession {
 protected:
   SecondMailing() {
+    BeIn("Europe/Paris");
     service.LetIn(disk / "data/");
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
     services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
@@ -26,6 +27,10 @@ protected:
   }
   ~SecondMailing() override { TCheats().ApplyCheatsHosts(); }
 
+  static void BeIn(const char *zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  }
   /// By the sender's clock.
   static void ItIs(const std::string &time) { WriteFile(std::getenv("FAKETIME_TIMESTAMP_FILE"), time + ":00\n"); }
   void People(const std::string &what) {
@@ -118,8 +123,7 @@ TEST_F(SecondMailing, EachNumberIsWhatPeopleHaveDone) {
   EXPECT_EQ(campaign().Preferences.StartSendCmp + campaign().Preferences.StartSendZone, "202610200800+0200");
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
 
-  setenv("TZ", "America/New_York", 1);
-  tzset();
+  BeIn("America/New_York");
   SetLanguage("de");
   LoadLanguage();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
@@ -149,10 +153,13 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     write("<p><a href='http://127.0.0.1:9/offer'>offer</a> <a href='http://127.0.0.1:9/bye'>bye</a></p>");
     campaign().ChangePreferences([&](TCampaignPreferences &settings) {
       settings.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+      settings.Analytics = {true, "news", "email", "{$date} {$campaignname}"};
     });
     campaign().Content.SetText("News");
     ASSERT_NO_FATAL_FAILURE(Deliver(false));
-    ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer"));
+    const std::string date =
+        answer == Modal::Yes ? "Tue, 20 Oct 2026 08:00:00 +0200 Yes" : "Fri, 20 Nov 2026 08:00:00 +0100 No";
+    ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer 'news|email|" + date + "'"));
     ASSERT_NO_FATAL_FAILURE(Download("first"));
 
     ask.Answer(answer);

@@ -1,7 +1,7 @@
 """People who get the mails of SecondMailingTest: they open and click, and count a second time what the report says.
 
 people.py FOLDER act KIND FROM TO COUNT     that many requests of people with mails "*.KIND", in that time (Paris)
-people.py FOLDER click PERSON WHAT          one of them
+people.py FOLDER click PERSON WHAT [VALUES] one of them; what web analytics read in the address that it leads to
 people.py FOLDER check [FILE...]            compares the report with what was done; texts of other forms may follow"""
 import email
 import email.policy
@@ -10,6 +10,7 @@ import os
 import random
 import re
 import sys
+import urllib.parse
 import urllib.request
 from collections import Counter, defaultdict
 from datetime import datetime, timedelta, timezone
@@ -37,11 +38,13 @@ def addresses(mail):
 
 
 def ask(address):
+    """Where it leads to."""
     try:
-        urllib.request.build_opener(NoRedirect).open(address).read()
+        return urllib.request.build_opener(NoRedirect).open(address).geturl()
     except urllib.error.HTTPError as answer:
         if answer.code not in (301, 302, 303, 307):
             raise
+        return answer.headers["Location"]
 
 
 def act(folder, kind, begin, end, count):
@@ -143,7 +146,11 @@ def check(folder, texts):
 if __name__ == "__main__":
     base, command, *rest = sys.argv[1:]
     if command == "click":
-        ask(addresses(Path(base, "mails", rest[0] + ".eml"))[rest[1]])
+        target = ask(addresses(Path(base, "mails", rest[0] + ".eml"))[rest[1]])
+        read = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(target).query))
+        found = "|".join(read.get("utm_" + name, "") for name in ("source", "medium", "campaign"))
+        if rest[2:] and found != rest[2]:
+            sys.exit(f"{target} says {found}")
     elif command == "act":
         act(Path(base), rest[0], rest[1], rest[2], int(rest[3]))
     else:
