@@ -55,8 +55,8 @@ TEST_F(CampaignArchive, GoesAndComesBackAsItWas) {
   EXPECT_EQ(std::system(("python3 -m zipfile -t " + archive + " > /dev/null").c_str()), 0);
   EXPECT_EQ(ReadArchiveComment(archive), "[QV_Infos]\r\nCampaignID=07E9010A0B10");
   EXPECT_EQ(IdOfArchive(archive), "07E9010A0B10");
-  WriteArchiveComment(archive, "");
-  EXPECT_EQ(IdOfArchive(archive), "07E9010A0B10") << "as the settings in it say";
+  CompressStreams(disk / "bare.tvz", {{.name = "preferences.ini", .content = "[Others]\nCampaignID=07E9010A0B10"}});
+  EXPECT_EQ(IdOfArchive(disk / "bare.tvz"), "07E9010A0B10") << "without a comment as the settings in it say";
 
   TUnpackedCampaign(archive, campaigns).MoveTo(folder);
   EXPECT_EQ(FilesBelow(folder), files);

@@ -3,37 +3,19 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
-#include "shared/Loc.h"
-#include "support/FoldersOnDisk.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "workspace/Campaigns.h"
-#include "workspace/ScriptedDialogs.h"
-#include "workspace/Workspace.h"
+#include "workspace/OnDisk.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class OldCampaigns : public testing::Test {
+class OldCampaigns : public TWorkspaceOnDisk {
 protected:
-  OldCampaigns() : settings(disk / "settings") {
-    SetLanguage("us");
-    LoadLanguage();
-    StoreFolders(settings, disk);
-    workspace.emplace(settings, ask, dialogs);
-    EXPECT_TRUE(workspace->CheckWorkFolders());
+  OldCampaigns() {
     ForcePath(disk / "old/Pictures/");
     ForcePath(disk / "elsewhere/");
   }
-  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
-  TCampaign &Campaign() { return workspace->Campaign; }
-
-  const TTemporaryFolder disk{MemoryDisk()};
-  TSettings settings;
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  std::optional<TWorkspace> workspace;
 };
 
 TEST_F(OldCampaigns, AProjectComesInWithEverythingOfItsOwn) {
