@@ -107,8 +107,8 @@ void THelpMenu::AddUpdates(TWorkspace &workspace) {
 /// For who is helped: what the last start told.
 void THelpMenu::AddLaunchErrors(const TLaunchLog &log) {
   const auto copy = AddCommand("aLaunchingErrors", "clipboard-text", [&log] {
-    ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Buttons::Ok, "", false, Picture::Information);
     QGuiApplication::clipboard()->setText(QString::fromStdString(log.Text()));
+    ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Buttons::Ok, "", false, Picture::Information);
   });
   connect(this, &QMenu::aboutToShow, this, [=, &log] { copy->setVisible(log.Failures() > 0); });
 }

@@ -1,10 +1,13 @@
 // The jobs of a start one after the other, without a window, against real servers and silent ones.
 #include "launch/LaunchActions.h"
 #include "base/Files.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/PopSites.h"
 #include "deliverability/lists/ListChange.h"
+#include "launch/ListBackups.h"
+#include "launch/RestoreBackup.h"
 #include "online/HttpClient.h"
 #include "online/TrackingActions.h"
 #include "peers/RawServer.h"
@@ -165,6 +168,58 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
 }
 
+TEST_F(Launch, ThePlatformTellsOfBouncesAndComplaints) {
+  TRawServer platform([](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(TRawServer::Ok(request.find("getallbounces") != std::string::npos
+                                       ? "a@x.example\t550\r\nb@x.example\t452\r\n"
+                                       : "7\r\nc@x.example\tr2\t20260102\t2\r\n"));
+  });
+  LetServiceBe("http://127.0.0.1:" + std::to_string(platform.Port()));
+  Set([](TOptions &options) { options.OnLaunchDNLTracking = false; });
+  const std::string routed =
+      Make("Routed", "[Others]\r\nCampaignID=C1\r\n[Routing]\r\nUseRouting=1\r\nIDs=r1;r2\r\nNbBounces=3\r\n");
+  Make("By ourselves", "[Others]\r\nCampaignID=C2\r\n");
+  EXPECT_THAT(Run(), HasSubstr("Routed\n     >" + Loc("qsLaunchBouncesNoRouting"))) << "the account has no platform";
+  workspace->Account.RoutServers = "127.0.0.1:" + std::to_string(platform.Port());
+  workspace->Account.RoutID = "me";
+  const std::string lines = Run();
+  EXPECT_THAT(lines, AllOf(HasSubstr("Routed\n     >2 bounces\n"),
+                           HasSubstr("By ourselves\n     >" + Loc("qsLaunchBouncesRouting")),
+                           HasSubstr("     >" + Loc("qsAbusesReportOneLaunch"))));
+  EXPECT_THAT(ReadFile(routed + "Preferences.ini"), HasSubstr("NbBounces=5"));
+  EXPECT_THAT(ReadFile(workspace->Folders.Blacklists + ListName::Abuses), HasSubstr("c@x.example\tC1\t"))
+      << "the campaign that had this session";
+}
+
+TEST_F(Launch, ListsAreRestoredOnlyWhenThePersonAgrees) {
+  const std::string &folder = workspace->Folders.Blacklists;
+  EXPECT_FALSE(RestoreBackup(*workspace)) << "there is no copy";
+  AddToBlacklist(folder + ListName::DefaultEmails, {"a@x.example"});
+  BackUpLists(folder);
+  AddToBlacklist(folder + ListName::DefaultEmails, {"b@x.example", "c@x.example"});
+  const auto count = [&] {
+    TDataList list;
+    LoadList(list, folder + ListName::DefaultEmails);
+    return list.GetCount();
+  };
+  for (const TAnswer &answer : {TAnswer{Modal::No}, TAnswer{.closed = true}}) {
+    ask.AnswerChoice(0);
+    ask.Answer(answer);
+    EXPECT_FALSE(RestoreBackup(*workspace));
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("since then: 2."));
+    EXPECT_EQ(count(), 3);
+    EXPECT_EQ(ListBackups(folder).size(), 1u);
+  }
+  ask.AnswerChoice(0);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(RestoreBackup(*workspace));
+  EXPECT_EQ(count(), 1);
+  EXPECT_EQ(workspace->Blacklists.Blacklist.Edited.Rows.GetCount(), 1) << "what people see";
+  EXPECT_EQ(CountFreed(folder, ListBackups(folder).front().Path), 0) << "the copy before holds more";
+  RestoreLists(folder, ListBackups(folder).front().Path);
+  EXPECT_EQ(count(), 3);
+}
+
 TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
   struct TLists : TSqlLists {
     const std::thread::id interface = std::this_thread::get_id();
@@ -227,4 +282,19 @@ TEST_F(Launch, ArchivesThatExistMayKeepTheirCampaigns) {
   EXPECT_TRUE(FileExists(workspace->Folders.Archives + "Spring (2).tvz"));
   EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
   EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+}
+
+TEST_F(Launch, OnlyTheArchiveOfTheSameCampaignIsReplaced) {
+  LetServiceBe("http://127.0.0.1:1");
+  Set([](TOptions &options) {
+    options.AutoSaveNbCampaigns = options.AutoSavePeriodicity = options.AutoSaveAction = 0;
+  });
+  const std::string archive = workspace->Folders.Archives + "Spring";
+  for (const char *id : {"C1", "C1", "C2"}) {
+    Make("Spring", "[Others]\r\nCampaignID=" + std::string(id) + "\r\n");
+    Run();
+    EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+    EXPECT_EQ(IdOfArchive(archive + ".tvz"), "C1");
+    EXPECT_EQ(FileExists(archive + " (1).tvz"), id == std::string("C2"));
+  }
 }

@@ -42,6 +42,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
     : TTradForm("FormLaunchActions"), actions_(actions), log_(log), canUserCancel_(canUserCancel),
       nb_(new QStackedWidget), ok_(new QPushButton), cancel_(new QPushButton) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
+  setProperty(GoesByItself, true);
   nb_->addWidget(MakeWaitPage());
   nb_->addWidget(MakeJobsPage());
   nb_->setCurrentIndex(canUserCancel ? WaitPage : JobsPage);
