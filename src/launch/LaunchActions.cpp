@@ -122,8 +122,13 @@ void TLaunchActions::RunStep(const TLaunchStep &step) {
     log_.Line(Loc("qsLaunchActionSkipItem"));
     return End();
   }
+  Try(step.Run);
+}
+
+/// A window that nobody can close hangs on the end of each step.
+void TLaunchActions::Try(const std::function<void()> &run) {
   try {
-    step.Run();
+    run();
   } catch (const std::exception &error) {
     DebugHandleException(error, w_.Folders.ApplicationData());
     log_.Failure(error.what());
@@ -174,7 +179,7 @@ void TLaunchActions::AccountAnswered(const TTrackingAnswer &answer) {
     silent_->Note(ServerOf(TServiceInfos::Load().Account), answer.LastErrorText);
   isAccountKnown_ = true;
   patience_.stop();
-  if (const auto run = std::exchange(waiting_, nullptr)) run();
+  if (const auto run = std::exchange(waiting_, nullptr)) Try(run);
 }
 
 void TLaunchActions::WhenAccountIsKnown(std::function<void()> run) {
@@ -265,9 +270,10 @@ void TLaunchActions::ArchiveCampaigns() {
           job.Tell([this, name] { log_.Line(name); });
           const std::string folder = rules.Campaigns + name + "/";
           try {
+            const ArchiveAction action = SafeAction(rules, name);
             ArchiveCampaign({.Folder = folder,
-                             .Archive = ArchiveFor(rules.Archives, name, rules.Action),
-                             .Replace = rules.Action == ArchiveAction::Replace,
+                             .Archive = ArchiveFor(rules.Archives, name, action),
+                             .Replace = action == ArchiveAction::Replace,
                              .Method = method},
                             &job);
             job.Tell([this, folder] {

@@ -58,6 +58,7 @@ private:
   class TQuietAsk;
   void NextJob();
   void RunStep(const TLaunchStep &step);
+  void Try(const std::function<void()> &run);
   void End();
   void Finish(bool isWell);
   /// Runs it on a thread; what it throws is told.

@@ -225,7 +225,12 @@ void TLaunchDownloads::DownloadAbuses() {
   };
   if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});
   if (w_.Account.RoutID.empty()) return report({});
-  TAbusesRequest request = w_.Collections.AbusesRequest();
+  TAbusesRequest request;
+  try {
+    request = w_.Collections.AbusesRequest();
+  } catch (const ETovarelle &error) {
+    return report({.Error = error.what()});
+  }
   request.Silent = silent_;
   job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report, .OnProgress = Progress()});
 }

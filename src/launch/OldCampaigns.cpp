@@ -1,6 +1,9 @@
 #include "launch/OldCampaigns.h"
+#include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
+#include "session/CampaignIds.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -71,6 +74,18 @@ TOldCampaigns FindOldCampaigns(const TOldCampaignRules &rules) {
     --left;
   }
   return old;
+}
+
+ArchiveAction SafeAction(const TOldCampaignRules &rules, const std::string &name) {
+  const std::string archive = FindWhateverCase(ArchiveFor(rules.Archives, name, ArchiveAction::Replace));
+  if (rules.Action != ArchiveAction::Replace || !FileExists(archive)) return rules.Action;
+  try {
+    const std::string settings = FindWhateverCase(rules.Campaigns + name + "/" + CampaignFile::Preferences);
+    if (IdOfArchive(archive) == ReadCampaignDateFromINI(settings)) return ArchiveAction::Replace;
+  } catch (const ETovarelle &) {
+    // Nobody knows what it is.
+  }
+  return ArchiveAction::Number;
 }
 
 std::string ArchiveFor(const std::string &archivesFolder, const std::string &name, ArchiveAction action) {

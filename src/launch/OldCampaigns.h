@@ -27,5 +27,8 @@ TOldCampaigns FindOldCampaigns(const TOldCampaignRules &rules);
 /// The file for a campaign. A number at the end of its name is counted on: "Spring (4)" becomes "Spring (5)".
 std::string ArchiveFor(const std::string &archivesFolder, const std::string &name, ArchiveAction action);
 
+/// Another campaign's archive of that name is never replaced: then the new one gets a number.
+ArchiveAction SafeAction(const TOldCampaignRules &rules, const std::string &name);
+
 /// Nanoseconds since 1970; 0 where the disk doesn't know.
 int64_t BirthOf(const std::string &folder);

@@ -1,6 +1,7 @@
 // The jobs of a start one after the other, without a window, against real servers and silent ones.
 #include "launch/LaunchActions.h"
 #include "base/Files.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/PopSites.h"
@@ -281,4 +282,19 @@ TEST_F(Launch, ArchivesThatExistMayKeepTheirCampaigns) {
   EXPECT_TRUE(FileExists(workspace->Folders.Archives + "Spring (2).tvz"));
   EXPECT_EQ(ReadFile(workspace->Folders.Archives + "Spring.tvz"), "another one");
   EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+}
+
+TEST_F(Launch, OnlyTheArchiveOfTheSameCampaignIsReplaced) {
+  LetServiceBe("http://127.0.0.1:1");
+  Set([](TOptions &options) {
+    options.AutoSaveNbCampaigns = options.AutoSavePeriodicity = options.AutoSaveAction = 0;
+  });
+  const std::string archive = workspace->Folders.Archives + "Spring";
+  for (const char *id : {"C1", "C1", "C2"}) {
+    Make("Spring", "[Others]\r\nCampaignID=" + std::string(id) + "\r\n");
+    Run();
+    EXPECT_FALSE(DirectoryExists(workspace->Folders.Campaigns + "Spring"));
+    EXPECT_EQ(IdOfArchive(archive + ".tvz"), "C1");
+    EXPECT_EQ(FileExists(archive + " (1).tvz"), id == std::string("C2"));
+  }
 }
