@@ -76,7 +76,7 @@ private:
     const std::string chosen = TOpenCampaignForm(w_, purpose).Execute();
     if (chosen.empty()) return false;
     try {
-      return import(TCampaignToRead(w_, chosen).Folder());
+      return import(TCampaignToRead(w_, chosen, TCampaignToRead::Message).Folder());
     } catch (const EAbort &) {
     } catch (const ETovarelle &error) {
       w_.Ask.Tell(error.what(), Picture::Error);
