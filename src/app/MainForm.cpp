@@ -40,6 +40,7 @@
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QGridLayout>
@@ -286,12 +287,24 @@ bool TMainForm::ShowPage(int index) {
   return true;
 }
 
+/// Tables have no captions: who hears the program instead of seeing it knows them by their page.
+void TMainForm::NameTables() {
+  constexpr const char *OfPage = "namedByPage";
+  const std::string button = ::Pages()[size_t(pages_->currentIndex())].button;
+  for (const auto table : Page()->findChildren<QAbstractScrollArea *>()) {
+    if (!table->accessibleName().isEmpty() && !table->property(OfPage).toBool()) continue;
+    table->setAccessibleName(QString::fromStdString(Loc("MainForm." + button + ".Caption")));
+    table->setProperty(OfPage, true);
+  }
+}
+
 /// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
   ShowStatus("");
   const auto page = ActivePage();
   messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
   Page()->Entered();
+  NameTables();
   edit_->clear();
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);

@@ -71,6 +71,7 @@ private:
   TMainPage *Page() const;
   bool ShowPage(int index);
   void NbMainPageChanged();
+  void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();

@@ -10,6 +10,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/lists/windows/ExportMenu.h"
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/windows/Exchange.h"
@@ -31,6 +32,7 @@ const std::vector<TPageEntry> &Pages() {
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          const auto page = new TRecipientsPage(workspace);
          page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
+         ConnectExport(*page, workspace);
          return page;
        }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",

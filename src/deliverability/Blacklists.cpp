@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -146,7 +147,7 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .buttons = canCancel ? Buttons::YesNoCancel : Buttons::YesNo,
                           .picture = Picture::Question,
-                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ""});
+                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ButtonTexts::Save});
     if (said.closed || said.button == Modal::Cancel || (said.button == Modal::No && !canAbandon)) return Outcome::Kept;
     answer = said.button;
   }

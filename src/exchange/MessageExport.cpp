@@ -6,6 +6,7 @@
 #include "exchange/ExportedPage.h"
 #include "exchange/NewFolder.h"
 #include "session/Session.h"
+#include "shared/ButtonTexts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -39,6 +40,7 @@ void TMessageExport::HtmlToFile() {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .buttons = Buttons::YesNo,
                           .picture = Picture::Question,
+                          .buttonCaptions = ButtonTexts::Replace,
                           .destroys = true};
   if (DirectoryExists(folder) && session_.Ask.Ask(replace).button != Modal::Yes) return;
   const TPageFiles page = ExportedPage(session_.Campaign.Content, FolderInPage(folder));

@@ -11,6 +11,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
@@ -72,7 +73,8 @@ bool TCampaigns::DirtyWork() {
   const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                      .caption = Loc("qsFileChangedCaption"),
                                      .buttons = Buttons::YesNoCancel,
-                                     .picture = Picture::Question});
+                                     .picture = Picture::Question,
+                                     .buttonCaptions = ButtonTexts::Save});
   if (answer.button == Modal::Yes) return SaveCampaign();
   return answer.button == Modal::No && !answer.closed;
 }
@@ -473,6 +475,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
                            .caption = Loc("qsDeleteprojectCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;

@@ -247,6 +247,7 @@ void TImgInsertForm::ConnectEdition() {
               .ReduceColors = ui_->cb256c->isChecked()});
   });
   connect(ui_->btnApplyTransfo, &QPushButton::clicked, this, &TImgInsertForm::ApplyTransformation);
+  connect(ui_->rbCrop, &QPushButton::clicked, this, &TImgInsertForm::CropImage);
 }
 
 /// An animated picture would stand still.
@@ -266,7 +267,6 @@ void TImgInsertForm::EnableEdition() {
 }
 
 void TImgInsertForm::ApplyTransformation() {
-  if (ui_->rbCrop->isChecked()) return CropImage();
   if (ui_->rbResetImage->isChecked()) return StartJob({.Job = TPictureJob::Reset});
   StartJob({.Job = TPictureJob::Mirror,
             .MirrorLeftRight = ui_->ckFlipHrz->isChecked(),

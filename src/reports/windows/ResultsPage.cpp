@@ -18,7 +18,9 @@
 #include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
@@ -95,6 +97,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
   });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  map_->OnMore = MoreForMap(workspace, *view_, [this](const std::vector<TRow> &people) { map_->PlacePeople(people); });
   connect(map_, &TFormMapFrance::StatusChanged, this, &TResultsPage::StatusChanged);
   connect(map_, &TFormMapFrance::MapWanted, this, [this] { emit PageWanted("nbpResultats", "tsFranceRes"); });
   connect(map_, &TFormMapFrance::ListWanted, this, [this] { emit PageWanted("nbpResultats", "tsResults"); });
@@ -147,7 +150,8 @@ void TResultsPage::MakeMenu() {
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
   AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
-  menu_->addMenu(dock_->Menu());
+  const TResultsMenus menus = MakeResultsMenus(*this, Workspace(), *view_);
+  for (QMenu *menu : {menus.Mark, menus.Export, dock_->Menu()}) menu_->addMenu(menu);
   menu_->addMenu(map_->PlacesMenu());
 
   devTools_->setObjectName("TBXDevTools");
@@ -193,6 +197,14 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setIcon(groupMenu->icon());
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
+  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setMenu(findChild<QMenu *>(menu));
+    button->setIcon(button->menu()->icon());
+    button->setPopupMode(QToolButton::InstantPopup);
+    row->Add(button);
+  }
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   const auto form = new QToolButton;
   form->setObjectName("BtnForm");
@@ -290,7 +302,8 @@ void TResultsPage::OfferDownload() {
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question});
+                                              .picture = Picture::Question,
+                                              .buttonCaptions = ButtonTexts::Download});
   if (answer.button == Modal::Yes) DownloadResults(Workspace());
 }
 
