@@ -1,6 +1,5 @@
 #include "exchange/lists/PluginDbase.h"
 #include "base/Errors.h"
-#include "base/Paths.h"
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
@@ -30,8 +29,8 @@ uint64_t ReadNumber(std::string_view text, size_t at, size_t bytes) {
 
 std::string Today() {
   const TDateTime::TFields today = TDateTime::Now().Fields();
-  return Number(static_cast<uint64_t>(today.year - 1900), 1) +
-         Number(static_cast<uint64_t>(today.month), 1) + Number(static_cast<uint64_t>(today.day), 1);
+  return Number(static_cast<uint64_t>(today.year - 1900), 1) + Number(static_cast<uint64_t>(today.month), 1) +
+         Number(static_cast<uint64_t>(today.day), 1);
 }
 
 } // namespace
@@ -41,9 +40,8 @@ TPluginDbase::TPluginDbase(TExportOptions options, int version)
       codePage_(options_.DosCharSet || version == 3 ? DosCodePage : WindowsCodePage) {}
 
 void TPluginDbase::BeginExport(const std::vector<std::string> &names, int64_t rows) {
-  if (const std::string folder = FolderOf(options_.FileName); !folder.empty()) ForcePath(folder);
   const std::vector<std::string> fields = BuildTableFields(names, LongestName);
-  file_.emplace(options_.FileName);
+  OpenFile(options_.FileName);
   const std::string old = options_.Erase ? "" : ReadFileIfExists(options_.FileName).value_or("");
   if (old.empty()) BeginNew(fields, rows);
   else BeginAdding(old, fields, rows);
@@ -58,8 +56,8 @@ void TPluginDbase::BeginNew(const std::vector<std::string> &names, int64_t rows)
   if (recordLength > LongestRecord || width > longest)
     throw ETovarelle(
         LocFormat("qsExportTooLarge", static_cast<int>(std::min(longest, LongestRecord / names.size() - 1))));
-  std::string header = Number(static_cast<uint64_t>(version_), 1) + Today() + Number(static_cast<uint64_t>(rows), 4) + Number(headerLength, 2) +
-                       Number(recordLength, 2) + std::string(ColumnLength - 12, '\0');
+  std::string header = Number(static_cast<uint64_t>(version_), 1) + Today() + Number(static_cast<uint64_t>(rows), 4) +
+                       Number(headerLength, 2) + Number(recordLength, 2) + std::string(ColumnLength - 12, '\0');
   header[CodePageAt] = codePage_ == DosCodePage ? Dos : Windows;
   for (const std::string &name : names) {
     std::string column = name;
@@ -120,7 +118,4 @@ void TPluginDbase::AddRecord(std::span<const std::string_view> values) {
   file_->Write(record_);
 }
 
-void TPluginDbase::EndExport() {
-  file_->Write("\x1A");
-  file_->Commit();
-}
+void TPluginDbase::EndExport() { file_->Write("\x1A"); }
