@@ -152,12 +152,12 @@ void TOnlineTemplates::CatalogueCame(TServiceAnswer &answer) {
   if (isThere) catalogue_ = std::move(answer.Catalogue);
   if (OnCatalogue) OnCatalogue();
   if (!isThere) return;
+  LaunchImageDownloads("", false);
   if (!catalogue_.Authentication && !isLoginDeclined_) {
     if (AskLogin()) return DownloadTemplateXML();
     isLoginDeclined_ = true;
     session_.Ask.Tell(Loc("qsAuthenticationErrorButUseAnyWay"));
   }
-  LaunchImageDownloads("", false);
 }
 
 /// True when there is another login to try.
