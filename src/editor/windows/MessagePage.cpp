@@ -77,10 +77,26 @@ void TMessagePage::MakeMenus() {
   connect(&commands, &TEditorCommands::AboutToUpdate, this, &TMessagePage::FillFieldMenus);
 
   message_ = commands.Menu("TBXMessage", "",
-                           {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "TBXItem5", "TBXVerifLinks", "-",
+                           {"TBXNew",
+                            "TBXImport",
+                            "TBXExport",
+                            "TBXItem9",
+                            "-",
+                            "TBXConvertToText",
+                            "TBXItem5",
+                            "TBXVerifLinks",
+                            "-",
                             "TBXPrint",
-                            "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
-                            "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
+                            "TBXPrintPreview",
+                            "TBXIEPreview",
+                            "TBXOEPreview",
+                            "Afficherlesource1",
+                            "aLSTest",
+                            "-",
+                            "SpellOnDemand",
+                            "SpellCountWord",
+                            "-",
+                            "TBXDetails"});
   previews_ = commands.Menu("TBXSubmenuItem10", "eye",
                             {"TBXIEPreview", "TBXOEPreview", "TBXPrintPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
@@ -246,8 +262,7 @@ void TMessagePage::ConnectCommands() {
   commands_->Connect(
       "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
   commands_->Connect(
-      "TBXConvertToText", [this] { ConvertToText(); },
-      [this] { return Workspace().Campaign.Content.HasHtml(); });
+      "TBXConvertToText", [this] { ConvertToText(); }, [this] { return Workspace().Campaign.Content.HasHtml(); });
   commands_->Connect(
       "TBXNew", [this] { Clear(); },
       [this] { return Workspace().Campaign.IsOpen() && (!isVisible() || IsHtmlShown() || View() == text_); });
