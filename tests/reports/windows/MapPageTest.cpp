@@ -90,6 +90,9 @@ TEST_F(MapPage, IsThereForFrenchAndSpanishPeople) {
 
 TEST_F(MapPage, MarksThePeopleOfASelection) {
   EXPECT_FALSE(IsOffered("TBXMapMarked"));
+  const auto entries = page->findChild<QMenu *>("TBXBtnMapSubMenuRez")->actions().size();
+  IsOffered("TBXMapMarked");
+  EXPECT_EQ(page->findChild<QMenu *>("TBXBtnMapSubMenuRez")->actions().size(), entries);
   Choose("TBXMapAll");
   EXPECT_FALSE(Find(*page, "TBXMarkDests")->isEnabled()) << "it would only take marks away";
   QTest::mouseClick(&Map(), Qt::LeftButton, {}, At(4.84, 45.76));

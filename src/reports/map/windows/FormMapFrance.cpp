@@ -265,7 +265,10 @@ void TFormMapFrance::PrepareLinks() {
   enable("TBXMapAll", hasRows);
   enable("TbxMoreForMap", hasRows && OnMore);
   enable("TBXMapDeleteAll", hits_ && !hits_->IsEmpty());
-  for (QAction *action : links_) action->deleteLater();
+  for (QAction *action : links_) {
+    places_->removeAction(action); // the menu opens before it is gone
+    action->deleteLater();
+  }
   links_.clear();
   for (const TLinkResult &link : LinksOf(workspace_)) {
     const auto action = new QAction(QString::fromStdString(link.Caption).replace('&', "&&"), places_);
