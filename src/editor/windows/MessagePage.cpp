@@ -1,4 +1,5 @@
 #include "editor/windows/MessagePage.h"
+#include "base/Errors.h"
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
@@ -14,6 +15,7 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "session/AnotherMessage.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -380,8 +382,12 @@ void TMessagePage::Clear() {
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();
-  if (isText) workspace.Campaign.Content.SetText("");
-  else workspace.Campaign.ClearHtml();
+  if (isText) return workspace.Campaign.Content.SetText("");
+  try {
+    BeginAnotherMessage(workspace);
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(error.what(), Picture::Stopped);
+  }
 }
 
 // The campaign's content
