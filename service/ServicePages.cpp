@@ -22,6 +22,7 @@ constexpr TPage Pages[] = {
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
     {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
+    {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText"},
     {"studio", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
     {"templates", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},

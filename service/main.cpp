@@ -8,6 +8,8 @@
 #include "service/RecipientServer.h"
 #include "service/ServicePages.h"
 #include "service/SessionFiles.h"
+#include "service/previews/MailPrograms.h"
+#include "service/previews/PreviewRoutes.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
@@ -33,14 +35,18 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TFaults faults;
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
-  TProgramRoutes programRoutes(store, sessions, settings);
+  TPreviews previews(settings.Data, MailPrograms());
+  const TSenderDomains domains(settings.SendingServers, settings.DkimKeys);
+  TPreviewRoutes previewRoutes(previews, domains, texts);
+  previewRoutes.AddTo(programs);
+  TProgramRoutes programRoutes(store, sessions, settings, previews);
   programRoutes.AddTo(programs);
   TFileRoutes fileRoutes(settings);
   fileRoutes.AddTo(programs);
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
     deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);
-  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr);
+  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr, previews);
   platformRoutes.AddTo(programs);
   const TServicePages servicePages(texts, settings);
   servicePages.AddTo(programs);
@@ -64,6 +70,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   sigaddset(&ends, SIGINT);
   int ended = 0;
   sigwait(&ends, &ended);
+  previews.Stop(); // who waits for pictures gets an answer
   programs.Stop(); // before what its routes use
   return 0;
 }
