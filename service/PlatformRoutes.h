@@ -15,13 +15,13 @@
 #include "service/RecipientPages.h"
 #include "service/SessionStore.h"
 #include "service/WebServer.h"
-#include "service/previews/Previews.h"
+#include "service/previews/PreviewQueue.h"
 #include <string>
 
 class TPlatformRoutes {
 public:
   TPlatformRoutes(TSessionStore &store, const TServiceSettings &settings, const TRecipientPages &pages,
-                  TDeliverer *deliverer, TPreviews &previews)
+                  TDeliverer *deliverer, TPreviewQueue &previews)
       : store_(store), settings_(settings), pages_(pages), deliverer_(deliverer), previews_(previews) {}
   void AddTo(TWebServer &server);
 
@@ -37,6 +37,6 @@ private:
   const TServiceSettings &settings_;
   const TRecipientPages &pages_;
   TDeliverer *const deliverer_; // none without a mail server
-  TPreviews &previews_;
+  TPreviewQueue &previews_;
   std::mutex taking_;
 };

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr std::string_view linksCommand = "UpdateLinksDatabase";
-constexpr int accountNumber = 1; // this service has one company
+constexpr int accountNumber = 1;                            // this service has one company
 constexpr std::string_view newSession = "2", results = "3"; // kinds of requests
 
 void SendText(httplib::Response &response, const std::string &text) {
@@ -82,7 +82,7 @@ std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request) {
 std::string TProgramRoutes::PreviewAnswer() const {
   if (!previews_.CanShow()) return "|CanRout=0|ComUrlRouting=" + settings_.ProgramsUrl + "/pages/previews";
   const TUrlParts server = ParseURL(settings_.ProgramsUrl);
-  return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}", TPreviews::NewId(), server.Host, server.Port);
+  return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}", TPreviewQueue::NewId(), server.Host, server.Port);
 }
 
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
@@ -98,7 +98,8 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
-  answer += "|AccountNumber=" + std::to_string(accountNumber);
+  if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
+    answer += "|AccountNumber=" + std::to_string(accountNumber);
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));

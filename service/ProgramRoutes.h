@@ -20,12 +20,13 @@
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "service/WebServer.h"
-#include "service/previews/Previews.h"
+#include "service/previews/PreviewQueue.h"
 #include <mutex>
 
 class TProgramRoutes {
 public:
-  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings, const TPreviews &previews)
+  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings,
+                 const TPreviewQueue &previews)
       : store_(store), sessions_(sessions), settings_(settings), previews_(previews), address_(settings) {}
   void AddTo(TWebServer &server);
 
@@ -48,7 +49,7 @@ private:
   TStore &store_;
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
-  const TPreviews &previews_;
+  const TPreviewQueue &previews_;
   TPublicAddress address_;
   std::mutex supportMutex_;
 };

@@ -50,8 +50,7 @@ TSenderDomains::TSenderDomains(std::vector<std::string> servers, std::vector<std
 
 std::optional<TSenderDomainResults> TSenderDomains::Check(const std::string &domain) const {
   if (servers_.empty() || dkimKeys_.empty()) return std::nullopt;
-  const TServer server(
-      SPF_server_new_dns(nameServer_ ? nameServer_() : SPF_dns_resolv_new(nullptr, nullptr, 0), 0));
+  const TServer server(SPF_server_new_dns(nameServer_ ? nameServer_() : SPF_dns_resolv_new(nullptr, nullptr, 0), 0));
   if (!server) return std::nullopt;
   TSenderDomainResults results{.HasSpf = true, .LetsServersSend = true, .HasDkimKey = true};
   for (const std::string &address : servers_) {

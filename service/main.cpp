@@ -35,7 +35,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TFaults faults;
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
-  TPreviews previews(settings.Data, MailPrograms());
+  TPreviewQueue previews(settings.Data, MailPrograms());
   const TSenderDomains domains(settings.SendingServers, settings.DkimKeys);
   TPreviewRoutes previewRoutes(previews, domains, texts);
   previewRoutes.AddTo(programs);

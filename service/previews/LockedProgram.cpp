@@ -22,16 +22,27 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr uid_t nobody = 65534;
+constexpr int programHandle = 3;
 constexpr size_t longestLog = 2000;
-constexpr int64_t mostMemory = int64_t{3} << 30;
 constexpr const char *largestFile = "--fsize=268435456";
 
 constexpr const char *userFile = ".user", *logFile = ".log";
 
 /// What programs read besides /usr.
-constexpr const char *readable[] = {
-    "/bin",       "/sbin",           "/lib",             "/lib32",          "/lib64",       "/etc/alternatives", "/etc/ld.so.cache",
-    "/etc/fonts", "/etc/mime.types", "/etc/thunderbird", "/etc/libreoffice", "/etc/chromium", "/etc/chromium.d",   "/etc/X11"};
+constexpr const char *readable[] = {"/bin",
+                                    "/sbin",
+                                    "/lib",
+                                    "/lib32",
+                                    "/lib64",
+                                    "/etc/alternatives",
+                                    "/etc/ld.so.cache",
+                                    "/etc/fonts",
+                                    "/etc/mime.types",
+                                    "/etc/thunderbird",
+                                    "/etc/libreoffice",
+                                    "/etc/chromium",
+                                    "/etc/chromium.d",
+                                    "/etc/X11"};
 
 std::vector<std::string> CommandOf(const TLockedRun &run) {
   std::vector<std::string> words = {"nice", "-n", "10", "choom", "-n", "1000", "--"};
@@ -43,7 +54,8 @@ std::vector<std::string> CommandOf(const TLockedRun &run) {
        "--unshare-cgroup-try", "--die-with-parent", "--new-session", "--clearenv", "--ro-bind", "/usr", "/usr"});
   for (const char *path : readable) add({"--ro-bind-try", path, path});
   add({"--ro-bind", run.Folder + userFile, "/etc/passwd"}); // some programs don't start for somebody without a name
-  if (!run.Program.empty()) add({"--ro-bind", run.Program, "/program"});
+  // By its bytes: an ordinary user may not see the folder where it lies.
+  if (!run.Program.empty()) add({"--perms", "0755", "--ro-bind-data", std::to_string(programHandle), "/program"});
   add({"--proc", "/proc", "--dev", "/dev", "--tmpfs", "/tmp", "--bind", run.Folder, "/work", "--chdir", "/work"});
   add({"--setenv", "HOME", "/work", "--setenv", "PATH", "/usr/bin:/bin", "--setenv", "LANG", "C.UTF-8"});
   words.insert(words.end(), run.Command.begin(), run.Command.end());
@@ -51,7 +63,7 @@ std::vector<std::string> CommandOf(const TLockedRun &run) {
 }
 
 /// It has its own process group, so that it can be ended with all before the lock.
-pid_t Start(const std::vector<std::string> &words, const std::string &log) {
+pid_t Start(const std::vector<std::string> &words, const std::string &log, const std::string &program) {
   std::vector<char *> arguments;
   for (const std::string &word : words) arguments.push_back(const_cast<char *>(word.c_str()));
   arguments.push_back(nullptr);
@@ -60,7 +72,8 @@ pid_t Start(const std::vector<std::string> &words, const std::string &log) {
   posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
   posix_spawn_file_actions_addopen(&files, 1, log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
   posix_spawn_file_actions_adddup2(&files, 1, 2);
-  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+  posix_spawn_file_actions_addclosefrom_np(&files, programHandle);
+  if (!program.empty()) posix_spawn_file_actions_addopen(&files, programHandle, program.c_str(), O_RDONLY, 0);
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
   sigset_t none, usual;
@@ -79,21 +92,22 @@ pid_t Start(const std::vector<std::string> &words, const std::string &log) {
 }
 
 struct TUsage {
-  double seconds = 0;
+  TProcessorTime time;
   int64_t memory = 0;
+
+  void AddThread(const std::filesystem::path &thread) {
+    std::ifstream file(thread / "schedstat");
+    double used = 0, waited = 0; // nanoseconds
+    file >> used >> waited;
+    time.Used += used / 1e9;
+    time.Waited += waited / 1e9;
+  }
 };
 
-/// The processor time of a thread in nanoseconds, with that for which it waited while others were served.
-int64_t TimeOfThread(const std::filesystem::path &thread) {
-  std::ifstream file(thread / "schedstat");
-  int64_t used = 0, waited = 0;
-  file >> used >> waited;
-  return used + waited;
-}
+using TProcesses = std::map<pid_t, std::pair<pid_t, int64_t>>; // parent and pages
 
-/// Of a process and all that it started.
-TUsage UsageOf(pid_t root) {
-  std::map<pid_t, std::pair<pid_t, int64_t>> processes; // parent and pages
+TProcesses Processes() {
+  TProcesses processes;
   std::error_code ignored;
   for (const auto &entry : std::filesystem::directory_iterator("/proc", ignored)) {
     const std::string name = entry.path().filename();
@@ -108,8 +122,14 @@ TUsage UsageOf(pid_t root) {
     if (values.size() > pages)
       processes[id] = {static_cast<pid_t>(std::atoi(values[parent].c_str())), std::atoll(values[pages].c_str())};
   }
+  return processes;
+}
+
+/// Of a process and all that it started.
+TUsage UsageOf(pid_t root) {
   TUsage all;
-  int64_t time = 0;
+  std::error_code ignored;
+  const TProcesses processes = Processes();
   for (const auto &[id, process] : processes) {
     pid_t at = id;
     for (int depth = 0; at != root && at > 1 && depth < 50; ++depth) {
@@ -119,17 +139,28 @@ TUsage UsageOf(pid_t root) {
     if (at != root) continue;
     all.memory += process.second * sysconf(_SC_PAGESIZE);
     for (const auto &thread : std::filesystem::directory_iterator("/proc/" + std::to_string(id) + "/task", ignored))
-      time += TimeOfThread(thread.path());
+      all.AddThread(thread.path());
   }
-  all.seconds = static_cast<double>(time) / 1e9;
   return all;
+}
+
+/// Returns when nothing of it is left: all others end with the first one inside, and the last one outside waits for that.
+void EndAll(pid_t child) {
+  for (const auto &[id, process] : Processes())
+    if (process.first == child) kill(id, SIGKILL);
+  for (int i = 0; i < 200; ++i) {
+    if (waitpid(child, nullptr, WNOHANG) == child) return;
+    std::this_thread::sleep_for(10ms);
+  }
+  kill(-child, SIGKILL); // it hadn't locked itself in yet
+  waitpid(child, nullptr, 0);
 }
 
 } // namespace
 
 static LockedEnd Run(const TLockedRun &run, const std::stop_token &stop) {
   const auto begun = std::chrono::steady_clock::now();
-  const pid_t child = Start(CommandOf(run), run.Folder + logFile);
+  const pid_t child = Start(CommandOf(run), run.Folder + logFile, run.Program);
   if (child < 0) return LockedEnd::Failed;
   std::optional<LockedEnd> end;
   for (int step = 1, status = 0; !end; ++step) {
@@ -139,12 +170,11 @@ static LockedEnd Run(const TLockedRun &run, const std::stop_token &stop) {
     if (stop.stop_requested()) end = LockedEnd::Stopped;
     if (end || step % 10 != 0) continue;
     const TUsage usage = UsageOf(child);
-    if (usage.memory > mostMemory) end = LockedEnd::TooLarge;
+    if (usage.memory > run.MostMemory) end = LockedEnd::TooLarge;
     else if (std::chrono::steady_clock::now() - begun > run.LongestTime) end = LockedEnd::TooLong;
-    else if (run.IsDone && run.IsDone(usage.seconds)) end = LockedEnd::Done;
+    else if (run.IsDone && run.IsDone(usage.time)) end = LockedEnd::Done;
   }
-  kill(-child, SIGKILL); // the first one inside dies with it, and with that one all others
-  waitpid(child, nullptr, 0);
+  EndAll(child);
   return *end;
 }
 
@@ -168,7 +198,9 @@ bool CanLockIn() {
 }
 
 TLockedFolder::TLockedFolder() {
-  std::string name = std::filesystem::temp_directory_path() / "tovarelle-XXXXXX";
+  // Root has private folders for temporary files, too, which another user doesn't reach.
+  const std::filesystem::path parent = geteuid() == 0 ? "/tmp" : std::filesystem::temp_directory_path();
+  std::string name = parent / "tovarelle-XXXXXX";
   if (!mkdtemp(name.data())) throw EFileError(name, errno);
   path_ = name + "/";
   if (geteuid() == 0 && chown(path_.c_str(), nobody, nobody) != 0) throw EFileError(path_, errno);

@@ -5,18 +5,26 @@
 // The system must let ordinary users make namespaces; bubblewrap and util-linux do the work.
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <stop_token>
 #include <string>
 #include <vector>
+
+/// In seconds.
+struct TProcessorTime {
+  double Used = 0;
+  double Waited = 0; // for its turn, while others were served
+};
 
 struct TLockedRun {
   std::string Folder;               // "/work" to the program
   std::vector<std::string> Command; // begins with the program
   std::string Program;              // a file from elsewhere: "/program"
   std::chrono::seconds LongestTime{30};
-  /// Called several times a second with the processor time that it has used or waited for; true ends it, as done.
-  std::function<bool(double seconds)> IsDone = {};
+  int64_t MostMemory = int64_t{3} << 30;
+  /// Called several times a second; true ends it, as done.
+  std::function<bool(const TProcessorTime &time)> IsDone = {};
 };
 
 enum class LockedEnd { Done, Failed, TooLong, TooLarge, Stopped };

@@ -12,10 +12,12 @@ namespace {
 
 constexpr int width = 800, telephoneWidth = 390, screenWidth = 900, screenHeight = 3000;
 
-/// Beside the service, in whose place another program may stand for tests.
+/// Beside the service. Tests have a folder of their own.
 std::string WebKitProgram() {
+  constexpr const char *name = "TovarelleWebKit";
   std::error_code ignored;
-  return FolderOf(std::filesystem::read_symlink("/proc/self/exe", ignored).string()) + "TovarelleWebKit";
+  const std::string folder = FolderOf(std::filesystem::read_symlink("/proc/self/exe", ignored).string());
+  return FileExists(folder + name) ? folder + name : folder + "../bin/" + name;
 }
 
 /// A hostile program could have left something else under the name.
@@ -28,43 +30,57 @@ std::string PlainFile(const TLockedFolder &folder, const std::string &name) {
 /// A command on a screen of its own, whose picture is the file "Xvfb_screen0".
 std::vector<std::string> OnScreen(const std::string &command) {
   return {"sh", "-c",
-          fmt::format("Xvfb :9 -nocursor -nolisten tcp -screen 0 {}x{}x24 -fbdir /work -displayfd 1 >/tmp/ready 2>/dev/null &\n"
-                      "while ! [ -s /tmp/ready ]; do sleep 0.05; done\n"
-                      "export DISPLAY=:9\n{}",
-                      screenWidth, screenHeight, command)};
+          fmt::format(
+              "Xvfb :9 -nocursor -nolisten tcp -screen 0 {}x{}x24 -fbdir /work -displayfd 1 >/tmp/ready 2>/dev/null &\n"
+              "while ! [ -s /tmp/ready ]; do sleep 0.05; done\n"
+              "export DISPLAY=:9\n{}",
+              screenWidth, screenHeight, command)};
 }
 
-/// Done when the screen has stayed as it is while the program had nothing to do: a window without its pictures, or one
-/// that waits for a busy machine, is no picture.
+/// Done when the screen has stayed as it is though the program could have worked on it, or when it had nothing to do. A
+/// window without its pictures, or one that waits for a busy machine, is no picture.
 class TQuietScreen {
 public:
   explicit TQuietScreen(std::string file) : file_(std::move(file)) {}
-  bool operator()(double seconds) {
+  bool operator()(const TProcessorTime &time) {
     const std::string screen = ReadFileIfExists(file_).value_or("");
-    const bool isBlank = screen.size() < 4096 || screen.find_first_not_of('\0', 4096) == std::string::npos;
+    // The program's first window may be another one; that of the message fills the screen to its last corner.
+    const bool isBlank = screen.size() < 4096 || screen.find_first_not_of('\0', screen.size() - 4) == std::string::npos;
     const size_t look = std::hash<std::string>()(screen);
-    const bool isBusy = std::abs(seconds - seconds_) > 0.02; // also when a thread has ended
-    if (isBlank || look != look_ || isBusy) quiet_ = 0;
-    else ++quiet_;
+    if (isBlank || look != look_) {
+      quiet_ = idle_ = 0;
+      changed_ = time;
+    } else {
+      ++quiet_;
+      const double wanted = time.Used - last_.Used + time.Waited - last_.Waited;
+      idle_ = std::abs(wanted) < 0.05 ? idle_ + 1 : 0; // below 0 when a thread has ended
+    }
     look_ = look;
-    seconds_ = seconds;
-    return quiet_ >= 5;
+    last_ = time;
+    return quiet_ >= looks && (idle_ >= looks || time.Used - changed_.Used > 0.25);
   }
 
 private:
+  static constexpr int looks = 5; // more than a second
   const std::string file_;
   size_t look_ = 0;
-  double seconds_ = 0;
-  int quiet_ = 0; // looks
+  int quiet_ = 0, idle_ = 0;
+  TProcessorTime last_, changed_;
 };
 
 std::optional<TPixels> Screen(const TLockedFolder &folder, const std::string &command, const std::stop_token &stop) {
   const std::string file = folder.Path() + "Xvfb_screen0";
-  const LockedEnd end =
-      RunLocked({.Folder = folder.Path(), .Command = OnScreen(command), .IsDone = TQuietScreen(file)}, stop);
+  const LockedEnd end = RunLocked({.Folder = folder.Path(),
+                                   .Command = OnScreen(command),
+                                   .LongestTime = std::chrono::seconds(90),
+                                   .IsDone = TQuietScreen(file)},
+                                  stop);
   // What moves for ever, such as an animated picture, has been shown by now.
   if (end != LockedEnd::Done && end != LockedEnd::TooLong) return std::nullopt;
-  return TPixels::OfScreen(PlainFile(folder, "Xvfb_screen0"));
+  TPixels screen = TPixels::OfScreen(PlainFile(folder, "Xvfb_screen0"));
+  const uint8_t *corner = screen.Row(screenHeight - 1) + (screenWidth - 1) * 3;
+  if (corner[0] + corner[1] + corner[2] == 0) return std::nullopt; // the window of the message never came
+  return screen;
 }
 
 constexpr std::string_view thunderbirdPreferences = R"(
@@ -79,22 +95,29 @@ user_pref("datareporting.policy.dataSubmissionPolicyBypassNotification", true);
 user_pref("app.donation.eoy.version.viewed", 999);
 user_pref("app.update.enabled", false);
 user_pref("extensions.update.enabled", false);
-user_pref("calendar.week.start", 1);
+)";
+constexpr std::string_view thunderbirdWindows = R"({
+"chrome://messenger/content/messenger.xhtml":{"messengerWindow":{"screenX":"0","screenY":"0","width":"500","height":"500","sizemode":"normal"}},
+"chrome://messenger/content/messageWindow.xhtml":{"messengerWindow":{"screenX":"0","screenY":"0","width":"900","height":"3000","sizemode":"normal"}}}
 )";
 
 std::optional<TPixels> Thunderbird(const TShownMessage &message, const std::stop_token &stop) {
   const TLockedFolder folder;
   message.WriteMail(folder);
   folder.Write("user.js", thunderbirdPreferences);
-  const auto screen =
-      Screen(folder, "mkdir profile && mv user.js profile && exec thunderbird --profile /work/profile /work/message.eml", stop);
+  folder.Write("xulstore.json", thunderbirdWindows);
+  const auto screen = Screen(
+      folder,
+      "mkdir profile && mv user.js xulstore.json profile && exec thunderbird --profile /work/profile /work/message.eml",
+      stop);
   constexpr int calendar = 47, statusLine = 30; // beside and below the message
   if (!screen) return std::nullopt;
   return screen->Part(0, 0, screenWidth - calendar, screenHeight - statusLine).WithoutEmptyEnd();
 }
 
-constexpr std::string_view clawsAccount = "[Account: 1]\naccount_name=Mail\nis_default=1\nname=Mail\naddress=mail@localhost\n"
-                                          "protocol=5\nsmtp_server=localhost\ninbox=#mh/Mail/inbox\n";
+constexpr std::string_view clawsAccount =
+    "[Account: 1]\naccount_name=Mail\nis_default=1\nname=Mail\naddress=mail@localhost\n"
+    "protocol=5\nsmtp_server=localhost\ninbox=#mh/Mail/inbox\n";
 constexpr std::string_view clawsFolders =
     R"(<?xml version="1.0" encoding="UTF-8"?>
 <folderlist><folder type="mh" name="Mail" path="Mail"><folderitem type="inbox" name="inbox" path="inbox" /><folderitem type="outbox" name="sent" path="sent" /><folderitem type="draft" name="draft" path="draft" /><folderitem type="queue" name="queue" path="queue" /><folderitem type="trash" name="trash" path="trash" /></folder></folderlist>
@@ -194,12 +217,11 @@ bool TMailProgram::IsThere() const {
 }
 
 std::span<const TMailProgram> MailPrograms() {
-  static const TMailProgram programs[] = {
-      {"Thunderbird", {"thunderbird", "Xvfb"}, Thunderbird},
-      {"WebKit", {WebKitProgram(), "Xvfb"}, WebKitDesktop},
-      {"qsPreviewWebKitTelephone", {WebKitProgram(), "Xvfb"}, WebKitTelephone},
-      {"Chromium", {"chromium"}, Chromium},
-      {"LibreOffice Writer", {"soffice", "pdftoppm"}, Writer},
-      {"Claws Mail", {"claws-mail", "Xvfb"}, ClawsMail}};
+  static const TMailProgram programs[] = {{"WebKit", {WebKitProgram(), "Xvfb"}, WebKitDesktop},
+                                          {"qsPreviewWebKitTelephone", {WebKitProgram(), "Xvfb"}, WebKitTelephone},
+                                          {"Chromium", {"chromium"}, Chromium},
+                                          {"LibreOffice Writer", {"soffice", "pdftoppm"}, Writer},
+                                          {"Claws Mail", {"claws-mail", "Xvfb"}, ClawsMail},
+                                          {"Thunderbird", {"thunderbird", "Xvfb"}, Thunderbird}}; // it takes longest
   return programs;
 }

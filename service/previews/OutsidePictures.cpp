@@ -66,7 +66,8 @@ TOutsidePictures::TOutsidePictures(std::stop_token stop, bool local)
 TOutsidePictures::~TOutsidePictures() = default;
 
 std::optional<std::string> TOutsidePictures::Fetch(const std::string &url) {
-  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now()).count();
+  const auto time =
+      std::chrono::duration_cast<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now()).count();
   if (time <= 0 || left_ == 0 || stop_.stop_requested()) return std::nullopt;
   CURL *curl = easy_->handle;
   curl_easy_reset(curl); // connections stay

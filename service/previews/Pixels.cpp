@@ -39,7 +39,8 @@ TPixels OfPortable(const std::string &file) {
 TPixels TPixels::OfPng(const std::string &file) {
   png_image image{};
   image.version = PNG_IMAGE_VERSION;
-  if (!png_image_begin_read_from_file(&image, file.c_str())) throw ETovarelle(std::string("No picture: ") + image.message);
+  if (!png_image_begin_read_from_file(&image, file.c_str()))
+    throw ETovarelle(std::string("No picture: ") + image.message);
   const int64_t height = std::min<int64_t>(image.height, highest);
   if (image.width < 1 || image.width > widest || image.height > 4 * highest) {
     png_image_free(&image);

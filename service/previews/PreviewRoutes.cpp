@@ -34,9 +34,9 @@ void TPreviewRoutes::AddTo(TWebServer &server) {
     SetText(response, std::to_string(static_cast<int>(previews_.State(IdOf(request)))));
   });
   add("GET", "picture",
-      [this](const auto &request, auto &response) { Picture(request, response, TPreviews::Size::Full); });
+      [this](const auto &request, auto &response) { Picture(request, response, TPreviewQueue::Size::Full); });
   add("GET", "thumbnail",
-      [this](const auto &request, auto &response) { Picture(request, response, TPreviews::Size::Small); });
+      [this](const auto &request, auto &response) { Picture(request, response, TPreviewQueue::Size::Small); });
   add("POST", "confirm", [this](const auto &request, auto &response) {
     previews_.Confirm(IdOf(request), CaptureOf(request));
     SetText(response, std::to_string(CaptureOf(request)));
@@ -49,9 +49,8 @@ void TPreviewRoutes::AddTo(TWebServer &server) {
     previews_.End(IdOf(request));
     SetText(response, "0");
   });
-  server.Route("GET", "/qv/dns", [this](const httplib::Request &request, httplib::Response &response) {
-    Domain(request, response);
-  });
+  server.Route("GET", "/qv/dns",
+               [this](const httplib::Request &request, httplib::Response &response) { Domain(request, response); });
 }
 
 void TPreviewRoutes::Captures(const httplib::Request &request, httplib::Response &response) {
@@ -67,8 +66,8 @@ void TPreviewRoutes::Ready(const httplib::Request &request, httplib::Response &r
   SetText(response, fmt::format("{}", fmt::join(previews_.Ready(IdOf(request), longestWait), "\r\n")));
 }
 
-void TPreviewRoutes::Picture(const httplib::Request &request, httplib::Response &response, TPreviews::Size size) {
-  TPreviews::TPicture picture = previews_.Picture(IdOf(request), CaptureOf(request), size);
+void TPreviewRoutes::Picture(const httplib::Request &request, httplib::Response &response, TPreviewQueue::Size size) {
+  TPreviewQueue::TPicture picture = previews_.Picture(IdOf(request), CaptureOf(request), size);
   if (picture.IsMissing) response.status = 410;
   response.set_content(std::move(picture.Png), "image/png");
 }

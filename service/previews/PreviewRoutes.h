@@ -1,4 +1,4 @@
-// What programs ask about a message that is shown in other mail programs (see Previews.h) and about the domain that it
+// What programs ask about a message that is shown in other mail programs (see PreviewQueue.h) and about the domain that it
 // comes from. Ids go as "id=1-2", pictures as "capture=3".
 //
 //   /qv/previews/captures   the mail programs, a line for each: the id of its picture, -1 for none yet, TAB, its name
@@ -12,20 +12,20 @@
 #include "service/PageTexts.h"
 #include "service/SenderDomains.h"
 #include "service/WebServer.h"
-#include "service/previews/Previews.h"
+#include "service/previews/PreviewQueue.h"
 
 class TPreviewRoutes {
 public:
-  TPreviewRoutes(TPreviews &previews, const TSenderDomains &domains, const TPageTexts &texts)
+  TPreviewRoutes(TPreviewQueue &previews, const TSenderDomains &domains, const TPageTexts &texts)
       : previews_(previews), domains_(domains), texts_(texts) {}
   void AddTo(TWebServer &server);
 
 private:
   void Captures(const httplib::Request &request, httplib::Response &response);
   void Ready(const httplib::Request &request, httplib::Response &response);
-  void Picture(const httplib::Request &request, httplib::Response &response, TPreviews::Size size);
+  void Picture(const httplib::Request &request, httplib::Response &response, TPreviewQueue::Size size);
   void Domain(const httplib::Request &request, httplib::Response &response);
-  TPreviews &previews_;
+  TPreviewQueue &previews_;
   const TSenderDomains &domains_;
   const TPageTexts &texts_;
 };

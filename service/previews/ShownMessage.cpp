@@ -38,7 +38,8 @@ TShownMessage::TShownMessage(std::string mail, const TFetchPicture &fetch) : mai
   TBlockMsg message(profile);
   message.Parse(parsed);
   if (!message.HtmlPart) {
-    page_ = "<pre style=\"white-space:pre-wrap\">" + (message.TextPart ? HtmlToText(TextOf(*message.TextPart)) : "") + "</pre>";
+    page_ = "<pre style=\"white-space:pre-wrap\">" + (message.TextPart ? HtmlToText(TextOf(*message.TextPart)) : "") +
+            "</pre>";
     return;
   }
   std::map<std::string, std::string> names;

@@ -1,4 +1,4 @@
-#include "service/previews/Previews.h"
+#include "service/previews/PreviewQueue.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "message/BuiltMessage.h"
@@ -16,12 +16,13 @@
 
 namespace {
 
-constexpr int thumbnailSide = 240;
+constexpr int thumbnailSide = 224;
 constexpr auto longestKept = std::chrono::hours(7 * 24);
 constexpr int64_t largestMessage = 64 << 20;
 
 /// The message's own picture for openings: nobody has opened anything.
-constexpr std::string_view emptyPicture("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff!\xf9\4\1\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 43);
+constexpr std::string_view
+    emptyPicture("GIF89a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff!\xf9\4\1\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 43);
 
 bool IsPreviewId(std::string_view id) { return IsSessionId(id) && id.find('-') != std::string_view::npos; }
 
@@ -48,13 +49,14 @@ std::string MessageOf(const std::string &archive, const std::string &id) {
 
 } // namespace
 
-std::string TPreviews::NewId() {
+std::string TPreviewQueue::NewId() {
   std::random_device random;
   std::uniform_int_distribution<int32_t> number(1);
   return fmt::format("{}-{}", number(random), number(random));
 }
 
-TPreviews::TPreviews(const std::string &data, std::span<const TMailProgram> programs) : folder_(AddEndSlash(data) + "Previews/") {
+TPreviewQueue::TPreviewQueue(const std::string &data, std::span<const TMailProgram> programs)
+    : folder_(AddEndSlash(data) + "Previews/") {
   if (CanLockIn())
     for (const TMailProgram &program : programs)
       if (program.IsThere()) programs_.push_back(&program);
@@ -69,7 +71,7 @@ TPreviews::TPreviews(const std::string &data, std::span<const TMailProgram> prog
   thread_ = std::jthread([this](const std::stop_token &stop) { Run(stop); });
 }
 
-void TPreviews::Stop() {
+void TPreviewQueue::Stop() {
   ended_.request_stop();
   thread_.request_stop();
   {
@@ -79,16 +81,16 @@ void TPreviews::Stop() {
   if (thread_.joinable()) thread_.join();
 }
 
-std::string TPreviews::Folder(const std::string &id) const {
+std::string TPreviewQueue::Folder(const std::string &id) const {
   if (!IsPreviewId(id)) throw EBadUpload("\"" + id + "\" is no preview");
   return folder_ + id + "/";
 }
 
-std::string TPreviews::File(const std::string &id, const char *kind, int capture) const {
+std::string TPreviewQueue::File(const std::string &id, const char *kind, int capture) const {
   return Folder(id) + fmt::format("{}_{:02}", kind, capture);
 }
 
-void TPreviews::Add(const std::string &id, const std::string &archive) {
+void TPreviewQueue::Add(const std::string &id, const std::string &archive) {
   const std::string folder = Folder(id);
   if (DirectoryExists(folder)) return; // the same once more
   const std::string message = MessageOf(archive, id);
@@ -99,28 +101,29 @@ void TPreviews::Add(const std::string &id, const std::string &archive) {
   changed_.notify_all();
 }
 
-PreviewState TPreviews::State(const std::string &id) const {
+PreviewState TPreviewQueue::State(const std::string &id) const {
   const std::string folder = Folder(id);
   if (FileExists(folder + "Closed")) return PreviewState::Closed;
   if (FileExists(folder + "Captures.txt")) return PreviewState::Running;
   return FileExists(folder + "Message.eml") ? PreviewState::Waiting : PreviewState::Unknown;
 }
 
-std::vector<TPreviewCapture> TPreviews::Captures(const std::string &id) const {
+std::vector<TPreviewCapture> TPreviewQueue::Captures(const std::string &id) const {
   std::vector<TPreviewCapture> captures;
   if (const auto names = ReadFileIfExists(Folder(id) + "Captures.txt")) {
-    for (const std::string &name : ParseTokens(*names, "\n")) captures.push_back({name, static_cast<int>(captures.size())});
+    for (const std::string &name : ParseTokens(*names, "\n"))
+      captures.push_back({name, static_cast<int>(captures.size())});
   } else if (State(id) == PreviewState::Waiting) {
     for (const TMailProgram *program : programs_) captures.push_back({program->Name});
   }
   return captures;
 }
 
-bool TPreviews::IsMade(const std::string &id, int capture) const {
+bool TPreviewQueue::IsMade(const std::string &id, int capture) const {
   return FileExists(File(id, "Thumb", capture) + ".png") || FileExists(File(id, "Missing", capture));
 }
 
-std::vector<int> TPreviews::Ready(const std::string &id, std::chrono::milliseconds longest) const {
+std::vector<int> TPreviewQueue::Ready(const std::string &id, std::chrono::milliseconds longest) const {
   std::vector<int> ready;
   std::unique_lock lock(mutex_);
   changed_.wait_for(lock, ended_.get_token(), longest, [&] {
@@ -134,20 +137,20 @@ std::vector<int> TPreviews::Ready(const std::string &id, std::chrono::millisecon
   return ready;
 }
 
-TPreviews::TPicture TPreviews::Picture(const std::string &id, int capture, Size size) const {
+TPreviewQueue::TPicture TPreviewQueue::Picture(const std::string &id, int capture, Size size) const {
   if (FileExists(File(id, "Missing", capture))) return {"", true};
   return {ReadFileIfExists(File(id, size == Size::Small ? "Thumb" : "Cap", capture) + ".png").value_or("")};
 }
 
-void TPreviews::Confirm(const std::string &id, int capture) {
+void TPreviewQueue::Confirm(const std::string &id, int capture) {
   if (IsMade(id, capture)) WriteFile(File(id, "Confirmed", capture), "");
 }
 
-void TPreviews::Close(const std::string &id) {
+void TPreviewQueue::Close(const std::string &id) {
   if (State(id) > PreviewState::Closed) WriteFile(Folder(id) + "Closed", "");
 }
 
-void TPreviews::End(const std::string &id) {
+void TPreviewQueue::End(const std::string &id) {
   const std::string folder = Folder(id);
   const std::lock_guard lock(mutex_);
   if (!waiting_.empty() && waiting_.front() == id) message_.request_stop();
@@ -156,7 +159,7 @@ void TPreviews::End(const std::string &id) {
   changed_.notify_all();
 }
 
-void TPreviews::Run(const std::stop_token &stop) {
+void TPreviewQueue::Run(const std::stop_token &stop) {
   while (!stop.stop_requested()) {
     std::string id;
     {
@@ -184,7 +187,7 @@ void TPreviews::Run(const std::stop_token &stop) {
   }
 }
 
-void TPreviews::Show(const std::string &id, const std::stop_token &stop) {
+void TPreviewQueue::Show(const std::string &id, const std::stop_token &stop) {
   const std::string folder = Folder(id);
   const auto mail = ReadFileIfExists(folder + "Message.eml");
   if (!mail) return; // ended before its turn
@@ -212,7 +215,8 @@ void TPreviews::Show(const std::string &id, const std::stop_token &stop) {
     if (!DirectoryExists(folder)) return; // ended meanwhile
     if (picture) {
       WriteFile(File(id, "Cap", capture.Id) + ".png", picture->Png());
-      WriteFile(File(id, "Thumb", capture.Id) + ".png", picture->Thumbnail(thumbnailSide).Png()); // the last: it says that both are there
+      WriteFile(File(id, "Thumb", capture.Id) + ".png",
+                picture->Thumbnail(thumbnailSide).Png()); // the last: it says that both are there
     } else {
       WriteFile(File(id, "Missing", capture.Id), "");
     }
@@ -220,11 +224,12 @@ void TPreviews::Show(const std::string &id, const std::stop_token &stop) {
   }
 }
 
-void TPreviews::DeleteOld() const {
+void TPreviewQueue::DeleteOld() const {
   std::error_code ignored;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   for (const auto &entry : std::filesystem::directory_iterator(folder_, ignored)) {
     const int64_t made = FileTime(entry.path() / "Captures.txt");
-    if (made > 0 && now - std::chrono::nanoseconds(made) > longestKept) std::filesystem::remove_all(entry.path(), ignored);
+    if (made > 0 && now - std::chrono::nanoseconds(made) > longestKept)
+      std::filesystem::remove_all(entry.path(), ignored);
   }
 }

@@ -30,11 +30,11 @@ struct TPreviewCapture {
   int Id = -1; // while other messages come first
 };
 
-class TPreviews {
+class TPreviewQueue {
 public:
   /// `programs`: as they are installed here. They and `data` must stay.
-  TPreviews(const std::string &data, std::span<const TMailProgram> programs);
-  ~TPreviews() { Stop(); }
+  TPreviewQueue(const std::string &data, std::span<const TMailProgram> programs);
+  ~TPreviewQueue() { Stop(); }
   /// Nobody waits for an answer any more.
   void Stop();
 
