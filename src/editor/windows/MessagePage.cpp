@@ -14,6 +14,7 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -33,6 +34,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
       design_(new TDesignView(workspace, *commands_)), source_(new TSourceView(workspace)),
       text_(new TTextView(workspace)), missing_(new TMissingObjects(workspace, workspace.Internet)) {
   missing_->setParent(this);
+  design_->Editor().AddScript(":/surface/firstletter.js");
   MakeMenus();
   MakeTabs();
   ConnectCommands();
@@ -352,6 +354,7 @@ void TMessagePage::Clear() {
                            .caption = Loc("qsClearMsgCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();

@@ -7,11 +7,14 @@
 #include "exchange/Previews.h"
 #include "exchange/windows/ContentSrcForm.h"
 #include "online/InternetContext.h"
+#include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
+#include "templates/windows/SelectTemplate.h"
 #include "ui/Icons.h"
 #include "ui/dialogs/ImportForm.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
 #include <QAction>
@@ -42,6 +45,8 @@ private:
     page_.Commands().Connect(
         "TBXImport", [this] { IsText() ? ImportText() : ImportHtml(); }, [this] { return IsOpen(); });
     page_.Commands().Connect(
+        "TBXimportHeadersFromArchives", [this] { ImportHeaders(); }, [this] { return IsOpen(); });
+    page_.Commands().Connect(
         "TBXItem9", [this] { IsText() ? export_.TextToFile() : export_.HtmlToFile(); }, hasContent);
     page_.Commands().Connect(
         "TBXExport", [this] { export_.HtmlToTemplates(); }, [this, hasContent] { return !IsText() && hasContent(); });
@@ -55,14 +60,33 @@ private:
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
     case ContentSource::WebPage: isTaken = ImportPage(); break;
     case ContentSource::Campaign: {
-      const std::string folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHtml).Execute();
-      isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
+      isTaken = FromCampaign(TOpenCampaignForm::Purpose::TakeHtml,
+                             [this](const std::string &folder) { return import_.HtmlFromCampaign(folder); });
       break;
     }
+    case ContentSource::Templates: isTaken = SelectHtmlTemplate(); break;
     case ContentSource::Studio: BrowseUrl(LocUrl("~TovarelleStudio")); break;
     default: break;
     }
     if (isTaken && page_.ActiveTab() != "tsSource") Show("tsWysiwyg");
+  }
+
+  /// Of a campaign or an archive that the person chooses.
+  bool FromCampaign(TOpenCampaignForm::Purpose purpose, const std::function<bool(const std::string &folder)> &import) {
+    const std::string chosen = TOpenCampaignForm(w_, purpose).Execute();
+    if (chosen.empty()) return false;
+    try {
+      return import(TCampaignToRead(w_, chosen).Folder());
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      w_.Ask.Tell(error.what(), Picture::Error);
+    }
+    return false;
+  }
+
+  void ImportHeaders() {
+    const std::string chosen = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHeader).Execute();
+    if (!chosen.empty() && TCampaignArchives(w_).ImportHeaders(chosen)) Show("tsHeader");
   }
 
   bool ImportPage() {
@@ -70,13 +94,15 @@ private:
     return form.ShowModal() == Modal::Ok && !form.Address().empty() && import_.HtmlFromWeb(form.Address());
   }
 
+  bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
+
   void ImportText() {
     page_.Commit();
     switch (TContentSrcTextForm().Execute()) {
     case ContentSource::LocalFile: import_.TextFromFile(); break;
     case ContentSource::Campaign:
-      if (const auto folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeText).Execute(); !folder.empty())
-        import_.TextFromCampaign(folder);
+      FromCampaign(TOpenCampaignForm::Purpose::TakeText,
+                   [this](const std::string &folder) { return import_.TextFromCampaign(folder); });
       break;
     default: break;
     }
@@ -122,6 +148,7 @@ private:
   TWorkspace &w_;
   TMessageImport import_{w_, w_.Internet};
   TMessageExport export_{w_};
+  TOnlineTemplates templates_{w_, w_.Internet, [this] { return w_.Tracking.Secret(); }};
   TPreviews previews_{w_};
 };
 

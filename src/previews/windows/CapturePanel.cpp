@@ -31,6 +31,7 @@ void TCapturePanel::ShowCapture(const TCapture &capture, const std::string &thum
   if (file != thumbFile_) {
     thumb_ = file.empty() ? QPixmap() : QPixmap(QString::fromStdString(file));
     thumbFile_ = file;
+    setToolTip(thumb_.isNull() ? "" : QString::fromStdString(Loc("qsPreviewEnlarge")));
   }
   update();
 }

@@ -1,0 +1,19 @@
+#include "exchange/MessageImport.h"
+#include "support/Gallery.h"
+#include "templates/windows/SelectTemplate.h"
+#include "workspace/Workspace.h"
+
+int main(int argc, char **argv) {
+  return MakeGallery(argc, argv, [](TWindowWorkspace &windows, const QString &folder, const std::string &) {
+    TWorkspace &workspace = windows.workspace;
+    workspace.Options.LastTemplate = AssetsFolder() + "Templates/Free/Welcome";
+    TOnlineTemplates online(workspace, workspace.Internet, [] { return ""; });
+    TMessageImport message(workspace, workspace.Internet);
+    TFormSelectTemplate form(workspace, online);
+    QTimer::singleShot(500, &form, [&] {
+      Save(form, folder + "gallery.png");
+      form.close();
+    });
+    form.Execute(message);
+  });
+}
