@@ -126,10 +126,11 @@ TTemplateDefinition TTemplateRoutes::Describe(const TFound &item, const TTemplat
   described.Names = NamesOf(item);
   described.Id = item.Name;
   described.Kind = "free";
-  described.Date = FormatDateTime("yyyy-mm-dd hh:nn:ss", TDateTime::FromUnixTime(changed / 1'000'000));
-  described.ZipUrl = fmt::format("{}/qv/templates/{}.zip?lng={}", settings_.ProgramsUrl, KeyOf(item), language);
+  described.Date = FormatDateTime("yyyy-mm-dd", TDateTime::FromUnixTime(changed / 1'000'000));
+  // What has changed has another address, so that no copy hides it.
+  described.ZipUrl = fmt::format("{}/qv/templates/{}.zip?lng={}&v={}", settings_.ProgramsUrl, KeyOf(item), language,
+                                 changed / 1'000'000'000);
   described.DetailsUrl = Address(item, "?from=program");
-  // A changed picture has another address, so that no copy hides it.
   if (!files.Picture.empty())
     described.SnapshotUrl =
         Address(item, fmt::format(".png?lng={}&v={}", language, FileTime(files.Picture) / 1'000'000'000));
@@ -212,19 +213,22 @@ void TTemplateRoutes::Details(const httplib::Request &request, httplib::Response
     response.status = 404;
     return;
   }
-  const std::string body =
-      fmt::format("<p>{}</p>\n<img class=\"large\" src=\"/pages/templates/{}.png?lng={}\" alt=\"\">",
-                  texts_.Html(language, "qsServicePage_TemplateText"), key, language);
+  std::string body = "<p>" + texts_.Html(language, "qsServicePage_TemplateText") + "</p>\n";
+  if (!PictureOf(*item, language).empty())
+    body += fmt::format("<img class=\"large\" src=\"/pages/templates/{}.png?lng={}\" alt=\"\">", key, language);
   response.set_content(FramedPage(language, HtmlToText(NameOf(*item, language)), body), "text/html; charset=utf-8");
+}
+
+std::string TTemplateRoutes::PictureOf(const TFound &item, std::string_view language) {
+  if (item.Name.empty()) return item.Category + "Icon.png";
+  for (const TTemplateOnDisk &each : TemplatesIn(item.Category, language))
+    if (each.Name == item.Name) return each.Picture;
+  return "";
 }
 
 void TTemplateRoutes::PictureFile(const httplib::Request &request, httplib::Response &response) const {
   const auto item = Find(std::string(request.matches[1]));
-  std::string picture;
-  if (item && item->Name.empty()) picture = item->Category + "Icon.png";
-  else if (item)
-    for (const TTemplateOnDisk &each : TemplatesIn(item->Category, LanguageOf(request)))
-      if (each.Name == item->Name) picture = each.Picture;
+  const std::string picture = item ? PictureOf(*item, LanguageOf(request)) : "";
   const auto bytes = picture.empty() ? std::nullopt : ReadFileIfExists(picture);
   if (!bytes) {
     response.status = 404;

@@ -36,6 +36,8 @@ private:
   std::optional<TFound> Find(std::string_view key) const;
   std::string NameOf(const TFound &item, std::string_view language) const;
   TCoolNames NamesOf(const TFound &item) const;
+  /// Its file; empty without one.
+  static std::string PictureOf(const TFound &item, std::string_view language);
   std::string Address(const TFound &item, std::string_view end) const;
 
   void Catalogue(const httplib::Request &request, httplib::Response &response);

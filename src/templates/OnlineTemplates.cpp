@@ -39,6 +39,15 @@ bool IsOfService(const std::string &url) {
 
 bool IsRefusal(std::string_view answer) { return BeginsNoCase(answer, "authentication failed"); }
 
+std::string PageAmong(const std::vector<std::string> &names) {
+  for (const char *extension : {"html", "htm"})
+    for (const std::string &name : names)
+      if (ExtensionOf(name) == extension) return name;
+  return "";
+}
+
+} // namespace
+
 /// A folder for this one import, which nobody else can read. What a killed program leaves there goes with the next start.
 class TPrivateFolder {
 public:
@@ -62,15 +71,6 @@ private:
   std::string path_;
 };
 
-std::string PageAmong(const std::vector<std::string> &names) {
-  for (const char *extension : {"html", "htm"})
-    for (const std::string &name : names)
-      if (ExtensionOf(name) == extension) return name;
-  return "";
-}
-
-} // namespace
-
 TCredentials GetLoginToTemplates(const std::string &applicationData) {
   const TIni options = TOptionsFile(applicationData).Read();
   const std::string password = options.ReadString("Options", "tpl_password");
@@ -92,6 +92,8 @@ TOnlineTemplates::TOnlineTemplates(TSession &session, const TInternetContext &in
 void TOnlineTemplates::Stop() {
   catalogueJob_.Drop();
   newsJob_.Drop();
+  drawingJob_.Drop();
+  undrawn_.clear();
   pictureJobs_.clear();
   running_ = 0;
   if (state_ == TState::Asking) state_ = TState::Unknown;
@@ -150,12 +152,12 @@ void TOnlineTemplates::CatalogueCame(TServiceAnswer &answer) {
   if (isThere) catalogue_ = std::move(answer.Catalogue);
   if (OnCatalogue) OnCatalogue();
   if (!isThere) return;
+  LaunchImageDownloads("", false);
   if (!catalogue_.Authentication && !isLoginDeclined_) {
     if (AskLogin()) return DownloadTemplateXML();
     isLoginDeclined_ = true;
     session_.Ask.Tell(Loc("qsAuthenticationErrorButUseAnyWay"));
   }
-  LaunchImageDownloads("", false);
 }
 
 /// True when there is another login to try.
@@ -206,6 +208,12 @@ bool TOnlineTemplates::LaunchImageDownloads(const std::string &category, bool an
       for (const std::string *url : {&shown.SnapshotUrl, &shown.BannerUrl}) addresses.push_back(*url);
   }
   std::erase_if(addresses, [&](const std::string &url) { return url.empty() || (!anew && !PictureAt(url).empty()); });
+  undrawn_.clear();
+  for (const TCatalogueCategory &each : catalogue_.Categories)
+    for (const TTemplateDefinition &shown : each.Templates)
+      if (shown.SnapshotUrl.empty() && !shown.ZipUrl.empty() && PictureAt(shown.ZipUrl).empty())
+        undrawn_.push_back(shown);
+  if (!drawingJob_.Running()) DrawMissing();
   pictureJobs_.clear();
   const size_t jobs = std::min(addresses.size(), picturesAtATime);
   for (size_t first = 0; first < jobs; ++first) {
@@ -242,38 +250,65 @@ void TOnlineTemplates::ShowDetails(const TTemplateDefinition &shown) {
   if (!shown.DetailsUrl.empty()) BrowseUrl(shown.DetailsUrl + "&lng=" + InterfaceLanguage());
 }
 
-TOnlineTemplates::TFetched TOnlineTemplates::Fetch(const TTemplateDefinition &wanted, const std::string &folder,
-                                                   std::string &page) {
-  const std::string archive = folder + "template.zip", files = folder + "page/";
+TRequestHttpParams TOnlineTemplates::ArchiveRequest(const TTemplateDefinition &wanted,
+                                                    const std::string &folder) const {
   TRequestHttpParams request =
       IsOfService(wanted.ZipUrl) ? Post(wanted.ZipUrl, LoginFields("email")) : Request(wanted.ZipUrl);
-  request.FileName = archive;
+  request.FileName = folder + "template.zip";
   request.LargestAnswer = largestTemplate;
-  TFetched result = TFetched::Unreachable;
-  session_.Ask.RunWithProgress(Loc("qsTemplateDownload"), true, [&](TProgress &progress) {
-    request.Stop = progress.Stop();
-    request.OnProgress = [&](int64_t done, int64_t total, std::string_view, bool &cancel) {
-      cancel = !progress.Step(done, total);
-    };
-    const int status = RequestHttp(request);
-    if (progress.Stop().stop_requested()) throw EAbort();
-    if (status != 200 || request.Filtered) {
-      if (request.ErrorNumber == CURLE_FILESIZE_EXCEEDED || request.ErrorNumber == CURLE_PARTIAL_FILE)
-        result = TFetched::Failed;
-      return;
+  return request;
+}
+
+TOnlineTemplates::TFetched TOnlineTemplates::FetchPage(TRequestHttpParams &request, const std::string &folder,
+                                                       std::string &page) {
+  const int status = RequestHttp(request);
+  if (request.Stop.stop_requested()) throw EAbort();
+  const bool isCut = request.ErrorNumber == CURLE_FILESIZE_EXCEEDED || request.ErrorNumber == CURLE_PARTIAL_FILE;
+  if (status != 200 || request.Filtered) return isCut ? TFetched::Failed : TFetched::Unreachable;
+  if (FileSize(request.FileName) < 256 && IsRefusal(ReadFile(request.FileName))) return TFetched::Refused;
+  const std::string files = folder + "page/";
+  const std::string name =
+      PageAmong(ExtractArchive(request.FileName, files, {.maxBytes = largestTemplate, .maxFiles = mostFiles}));
+  page = files + name;
+  return name.empty() ? TFetched::Failed : TFetched::Page;
+}
+
+/// One after the other: they take the processor of people who are choosing.
+void TOnlineTemplates::DrawMissing() {
+  if (undrawn_.empty() || !DrawPicture) return;
+  const TTemplateDefinition wanted = undrawn_.back();
+  undrawn_.pop_back();
+  if (const auto known = TIECache().GetEntryInfo("picture of " + wanted.ZipUrl)) {
+    pictures_[wanted.ZipUrl] = ReadFileIfExists(known->LocalFileName).value_or("");
+    if (OnPicture) OnPicture(wanted.ZipUrl);
+    return DrawMissing();
+  }
+  const auto folder = std::make_shared<TPrivateFolder>(session_.Folders.ApplicationData());
+  drawingJob_ = session_.Jobs.Start<std::string>(
+      [request = ArchiveRequest(wanted, folder->Path()), folder](TJob &job, std::string &page) mutable {
+        request.Stop = job.Stop();
+        try {
+          if (FetchPage(request, folder->Path(), page) != TFetched::Page) page.clear();
+        } catch (const ETovarelle &) { // a picture less
+          page.clear();
+        }
+      },
+      {.OnEnd = [this, folder, address = wanted.ZipUrl](std::string &page) {
+        page.empty() ? DrawMissing() : Draw(address, page, folder);
+      }});
+}
+
+void TOnlineTemplates::Draw(const std::string &address, const std::string &page,
+                            std::shared_ptr<TPrivateFolder> folder) {
+  const std::string picture = folder->Path() + "picture.png";
+  DrawPicture(page, picture, [this, address, picture, folder] {
+    if (const std::string bytes = ReadFileIfExists(picture).value_or(""); !bytes.empty()) {
+      TIECache().Store("picture of " + address, "", bytes);
+      pictures_[address] = bytes;
+      if (OnPicture) OnPicture(address);
     }
-    result = TFetched::Failed;
-    if (FileSize(archive) < 256 && IsRefusal(ReadFile(archive))) {
-      result = TFetched::Refused;
-      return;
-    }
-    const std::string name =
-        PageAmong(ExtractArchive(archive, files, {.maxBytes = largestTemplate, .maxFiles = mostFiles}, &progress));
-    if (name.empty()) return;
-    page = files + name;
-    result = TFetched::Page;
+    DrawMissing();
   });
-  return result;
 }
 
 bool TOnlineTemplates::ImportTemplate(const TTemplateDefinition &wanted, TMessageImport &message) {
@@ -288,8 +323,17 @@ bool TOnlineTemplates::ImportTemplate(const TTemplateDefinition &wanted, TMessag
   try {
     for (;;) {
       const TPrivateFolder folder(session_.Folders.ApplicationData());
+      TRequestHttpParams request = ArchiveRequest(wanted, folder.Path());
       std::string page;
-      switch (Fetch(wanted, folder.Path(), page)) {
+      TFetched fetched = TFetched::Failed;
+      session_.Ask.RunWithProgress(Loc("qsTemplateDownload"), true, [&](TProgress &progress) {
+        request.Stop = progress.Stop();
+        request.OnProgress = [&](int64_t done, int64_t total, std::string_view, bool &cancel) {
+          cancel = !progress.Step(done, total);
+        };
+        fetched = FetchPage(request, folder.Path(), page);
+      });
+      switch (fetched) {
       case TFetched::Page: return message.HtmlFromTemplate(page, folder.Path() + "page/");
       case TFetched::Unreachable: return fail("qsTemplateConnectionError");
       case TFetched::Failed: return fail("qsTemplateImportFailed");

@@ -15,6 +15,7 @@
 
 class TInternetContext;
 class TMessageImport;
+class TPrivateFolder;
 class TSession;
 
 /// "Options.Ini" [Options]: tpl_login, tpl_password (enciphered).
@@ -43,6 +44,12 @@ public:
   /// The file of a picture; empty as long as there is none.
   const std::string &PictureAt(const std::string &address) const;
   std::function<void(const std::string &address)> OnPicture;
+  /// By which PictureAt knows the picture of a template, also when the service has none of it.
+  static const std::string &PictureAddress(const TTemplateDefinition &shown) {
+    return shown.SnapshotUrl.empty() ? shown.ZipUrl : shown.SnapshotUrl;
+  }
+  /// Draws a page into the file and calls back. Given by windows, for templates that came to the service without a picture.
+  std::function<void(const std::string &page, const std::string &picture, std::function<void()> then)> DrawPicture;
 
   /// Fetches the archive and makes its page the message, behind a progress window. What fails is told.
   bool ImportTemplate(const TTemplateDefinition &wanted, TMessageImport &message);
@@ -64,12 +71,16 @@ private:
     TTemplateCatalogue Catalogue;
   };
   enum class TFetched { Page, Refused, Unreachable, Failed };
+  /// The request for an archive, which comes into the folder.
+  TRequestHttpParams ArchiveRequest(const TTemplateDefinition &wanted, const std::string &folder) const;
+  static TFetched FetchPage(TRequestHttpParams &request, const std::string &folder, std::string &page);
+  void DrawMissing();
+  void Draw(const std::string &address, const std::string &page, std::shared_ptr<TPrivateFolder> folder);
   TRequestHttpParams Request(const std::string &url) const;
   TRequestHttpParams Post(const std::string &url, const std::string &body) const;
   std::string LoginFields(const char *loginName) const;
   void CatalogueCame(TServiceAnswer &answer);
   bool AskLogin();
-  TFetched Fetch(const TTemplateDefinition &wanted, const std::string &folder, std::string &page);
   void SendChoice(bool wanted, int tries, std::function<void(bool)> then);
 
   TSession &session_;
@@ -79,7 +90,8 @@ private:
   TTemplateCatalogue catalogue_;
   std::map<std::string, std::string> pictures_; // files by address
   bool isLoginDeclined_ = false;                // until the person wants to give one
-  TJobHandle catalogueJob_, newsJob_;
+  std::vector<TTemplateDefinition> undrawn_;    // templates that the service has no picture of
+  TJobHandle catalogueJob_, newsJob_, drawingJob_;
   std::vector<TJobHandle> pictureJobs_;
   int running_ = 0; // of the jobs for pictures
 };

@@ -53,6 +53,15 @@ TEST_F(PlacedHits, AHitStandsOnceInItsTown) {
   EXPECT_TRUE(hits.IsEmpty());
 }
 
+TEST_F(PlacedHits, CanBeStopped) {
+  struct : TProgress {
+    bool Step(int64_t, int64_t) override { return false; }
+    void Say(std::string_view) override {}
+  } stopped;
+  EXPECT_FALSE(hits.AddResults(results, {}, &stopped));
+  EXPECT_TRUE(hits.IsEmpty());
+}
+
 TEST_F(PlacedHits, ASelectionMarksItsPeopleAndKeepsTheListsOrder) {
   view.Mark(list.Get(0), true);
   hits.AddResults(results, {});

@@ -81,6 +81,7 @@ void TAttachmentsView::Refresh() {
   const char *captions[] = {"qsObjectName", "qsObjectPlace", "qsObjectSize"};
   for (int column = Name; column <= Bytes; ++column) grid_->GetCol(column)->Caption = Loc(captions[column]);
   grid_->UpdateCols();
+  grid_->SetEmptyText(Loc("qsNoAttachments"));
   grid_->SetRowCount(count);
   grid_->SetSelectedRow(count ? std::clamp(chosen, 0, count - 1) : -1);
   grid_->Invalidate();

@@ -161,7 +161,7 @@ void TMessagePage::MakeTabs() {
   headerBar->Add({"TBXUndoHeader", "-", "TBXCutHeader", "TBXCopyHeader", "TBXPasteHeader", "-"});
   addFields(headerBar, "TBXChamp2", nullptr);
   headerBar->AddStretch();
-  headerBar->Add({"TBXClearHeader"});
+  headerBar->Add({"TBXimportHeadersFromArchives", "TBXClearHeader"});
   AddView("tsHeader", header_, *header_, {headerBar});
 
   const auto first = bar("TBXToolbarMsgHtml"), second = bar("TBXToolbarFormat");

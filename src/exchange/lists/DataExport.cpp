@@ -1,4 +1,30 @@
 #include "exchange/lists/DataExport.h"
+#include "base/Paths.h"
+#include "data/ColumnNames.h"
+#include "shared/Strings.h"
+#include <filesystem>
+#include <signal.h>
+#include <unistd.h>
+
+namespace {
+
+/// Its process is gone: a file beside its target is called ".new-<process>-<number>".
+bool IsOfNobody(const std::string &name) {
+  if (!IsSaveLeftover(name) || !name.starts_with(".new-")) return false;
+  const int process = std::atoi(name.c_str() + 5);
+  return process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH;
+}
+
+} // namespace
+
+void TDataExportPlugin::OpenFile(const std::string &path) {
+  const std::string folder = FolderOf(path);
+  ForcePath(folder);
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
+    if (IsOfNobody(entry.path().filename().string())) std::filesystem::remove(entry.path(), ignored);
+  file_.emplace(path);
+}
 
 TDataExportEngine::TDataExportEngine(const TDataList &table, std::vector<TExportColumn> columns)
     : table_(table), columns_(std::move(columns)) {}
@@ -48,7 +74,7 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
     percent = reached;
     if (OnProgress && !OnProgress(percent)) return false;
   }
-  return !OnProgress || OnProgress(percent);
+  return true;
 }
 
 bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlugin &plugin) {
@@ -59,7 +85,9 @@ bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlu
   if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
   if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));
   if (plugin.Losses().Any() && OnLosses && !OnLosses(plugin.Losses())) return false;
-  plugin.EndExport();
+  plugin.EndExport(); // which takes long for a workbook
+  if (OnProgress && !OnProgress(100)) return false;
+  plugin.Commit();
   return true;
 }
 
@@ -67,13 +95,14 @@ std::optional<TDataList> TDataExportEngine::ExportedTable(std::span<const TRowId
   TDataList exported;
   for (const TExportColumn &column : columns_) {
     const ContentKind kind = table_.GetFieldContent(column.Field);
-    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None, column.Name);
+    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None,
+                          GetNextFreeColumnNameFrom(exported, column.Name));
   }
   std::string line;
   exported.BeginUpdate();
   const bool isWhole = ForEachRecord(Chosen(rows), [&](std::span<const std::string_view> values) {
     line.clear();
-    for (const std::string_view value : values) (line += value) += '\t';
+    for (const std::string_view value : values) (line += Replace(value, "\t", " ")) += '\t';
     if (!line.empty()) line.pop_back();
     exported.AddLine(line);
   });

@@ -6,9 +6,11 @@
 //
 // A file is written beside its target and takes its place at the end: whatever stops an export, the old file is whole.
 #pragma once
+#include "base/Files.h"
 #include "data/DataFieldCalculatorLibrary.h"
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -36,11 +38,16 @@ public:
   virtual void BeginExport(const std::vector<std::string> &names, int64_t rows) = 0;
   /// A value for each name, in UTF-8.
   virtual void AddRecord(std::span<const std::string_view> values) = 0;
-  /// The file takes its place.
+  /// The file is whole.
   virtual void EndExport() = 0;
+  /// It takes its place.
+  void Commit() { file_->Commit(); }
   const TExportLosses &Losses() const { return losses_; }
 
 protected:
+  /// A file that will take the place of this one. Its folder is made, and what a killed export has left there goes.
+  void OpenFile(const std::string &path);
+  std::optional<TSafeFile> file_;
   TExportLosses losses_;
 };
 
@@ -52,7 +59,7 @@ public:
   TDataFieldCalculatorLibrary Rules;
   /// Which of the rows leave; without it all.
   std::function<bool(const TRow &row)> OnCriteria;
-  /// -1 at the beginning, then each new percent, 100 once more at the end. False stops the export.
+  /// -1 at the beginning, then each new percent, 100 once more when the file is whole. False stops the export.
   std::function<bool(int percent)> OnProgress;
   /// Asked before the file takes its place when it lacks something. False gives it up; without it all is taken.
   std::function<bool(const TExportLosses &losses)> OnLosses;

@@ -1,6 +1,5 @@
 #include "exchange/lists/PluginDbase.h"
 #include "base/Errors.h"
-#include "base/Paths.h"
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
@@ -41,9 +40,8 @@ TPluginDbase::TPluginDbase(TExportOptions options, int version)
       codePage_(options_.DosCharSet || version == 3 ? DosCodePage : WindowsCodePage) {}
 
 void TPluginDbase::BeginExport(const std::vector<std::string> &names, int64_t rows) {
-  if (const std::string folder = FolderOf(options_.FileName); !folder.empty()) ForcePath(folder);
   const std::vector<std::string> fields = BuildTableFields(names, LongestName);
-  file_.emplace(options_.FileName);
+  OpenFile(options_.FileName);
   const std::string old = options_.Erase ? "" : ReadFileIfExists(options_.FileName).value_or("");
   if (old.empty()) BeginNew(fields, rows);
   else BeginAdding(old, fields, rows);
@@ -120,7 +118,4 @@ void TPluginDbase::AddRecord(std::span<const std::string_view> values) {
   file_->Write(record_);
 }
 
-void TPluginDbase::EndExport() {
-  file_->Write("\x1A");
-  file_->Commit();
-}
+void TPluginDbase::EndExport() { file_->Write("\x1A"); }

@@ -7,9 +7,7 @@
 //
 // dBASE III has letters of DOS, whatever the header says: programs don't look there.
 #pragma once
-#include "base/Files.h"
 #include "exchange/lists/ExportFormats.h"
-#include <optional>
 
 class TPluginDbase : public TDataExportPlugin {
 public:
@@ -33,5 +31,4 @@ private:
   int codePage_;
   std::vector<TColumn> columns_; // in the order of the values
   std::string record_;
-  std::optional<TSafeFile> file_;
 };

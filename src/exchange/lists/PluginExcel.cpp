@@ -1,6 +1,5 @@
 #include "exchange/lists/PluginExcel.h"
 #include "base/Errors.h"
-#include "base/Paths.h"
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -52,8 +51,7 @@ TPluginExcel::~TPluginExcel() { Close(); }
 
 void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {
   if (names.size() > MostColumns) throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(MostColumns)));
-  if (const std::string folder = FolderOf(options_.FileName); !folder.empty()) ForcePath(folder);
-  file_.emplace(options_.FileName);
+  OpenFile(options_.FileName);
   lxw_workbook_options options{};
   options.constant_memory = LXW_TRUE;
   workbook_ = workbook_new_opt(file_->Written().c_str(), &options);
@@ -92,5 +90,4 @@ void TPluginExcel::EndExport() {
   const lxw_error result = workbook_close(std::exchange(workbook_, nullptr));
   if (!isWritten || result != LXW_NO_ERROR || !IsWhole(file_->Written(), length))
     throw EFileError(options_.FileName, errno ? errno : ENOSPC);
-  file_->Commit();
 }

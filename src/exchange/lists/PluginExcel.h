@@ -1,8 +1,6 @@
 // Workbooks with one sheet, whose cells are all texts: "01234" and "=1+1" stay what they are.
 #pragma once
-#include "base/Files.h"
 #include "exchange/lists/ExportFormats.h"
-#include <optional>
 
 struct lxw_workbook;
 struct lxw_worksheet;
@@ -19,7 +17,6 @@ public:
 private:
   void Close();
   const TExportOptions options_;
-  std::optional<TSafeFile> file_;
   lxw_workbook *workbook_ = nullptr;
   lxw_worksheet *sheet_ = nullptr;
   uint32_t row_ = 0;

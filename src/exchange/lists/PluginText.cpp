@@ -1,6 +1,5 @@
 #include "exchange/lists/PluginText.h"
 #include "base/Errors.h"
-#include "base/Paths.h"
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -43,8 +42,7 @@ TPluginText::TPluginText(TExportOptions options)
 }
 
 void TPluginText::BeginExport(const std::vector<std::string> &names, int64_t) {
-  if (const std::string folder = FolderOf(options_.FileName); !folder.empty()) ForcePath(folder);
-  file_.emplace(options_.FileName);
+  OpenFile(options_.FileName);
   if (CopyOldFile() || !options_.Header) return;
   const std::vector<std::string_view> captions(names.begin(), names.end());
   AddRecord(captions, QuoteStyle::None);
@@ -117,7 +115,4 @@ void TPluginText::WriteLines() {
   text_.clear();
 }
 
-void TPluginText::EndExport() {
-  WriteLines();
-  file_->Commit();
-}
+void TPluginText::EndExport() { WriteLines(); }

@@ -1,9 +1,7 @@
 // Texts with a separator between the values of a row: UTF-16 with the mark FF FE, which spreadsheets recognise.
 #pragma once
-#include "base/Files.h"
 #include "exchange/lists/ExportFormats.h"
 #include <array>
-#include <optional>
 
 class TPluginText : public TDataExportPlugin {
 public:
@@ -24,6 +22,5 @@ private:
   const TExportOptions options_;
   const std::string columnSeparator_, rowSeparator_;
   std::array<bool, 256> isSpecial_{}; // bytes with which something begins that needs quotes
-  std::optional<TSafeFile> file_;
-  std::u16string text_; // not written yet
+  std::u16string text_;               // not written yet
 };

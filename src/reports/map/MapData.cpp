@@ -181,10 +181,11 @@ void TMapData::ReadTowns(const std::string &path) {
   for (const std::string &row : StringToList(text, '\n')) {
     if (row.empty()) continue;
     const std::vector<std::string> fields = StringToList(row, '\t');
-    if (fields.size() != 4) FailAsDamaged(path);
+    if (fields.size() < 4) FailAsDamaged(path);
     const auto place = TMapPoint::At(static_cast<double>(converttoint(fields[2])) * Unit,
                                      static_cast<double>(converttoint(fields[3])) * Unit);
-    towns_[KeyOfName(fields[0], fields[1])].push_back(static_cast<int>(Towns.size()));
+    for (const std::string &name : ParseTokens(fields[1] + (fields.size() > 4 ? "|" + fields[4] : ""), "|/"))
+      towns_[KeyOfName(fields[0], name)].push_back(static_cast<int>(Towns.size()));
     Towns.push_back({fields[0], fields[1], place, AreaNear(place, fields[0])});
   }
 }

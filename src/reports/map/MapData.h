@@ -10,7 +10,7 @@
 //     area    country, code, name, code of its region; each ring as numbers of lines, ~n being line n backwards
 //     land    points
 //   towns.txt
-//     country, name, longitude, latitude
+//     country, name, longitude, latitude, perhaps other names between "|"; "/" stands between two names
 #pragma once
 #include <memory>
 #include <optional>

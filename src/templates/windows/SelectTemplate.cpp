@@ -82,7 +82,12 @@ TFormSelectTemplate::TFormSelectTemplate(TSession &session, TOnlineTemplates &on
   newsTimer_.setInterval(NewsDelay);
   connect(&newsTimer_, &QTimer::timeout, this, &TFormSelectTemplate::SendNews);
   thumbnails_.OnMade = [this](const std::string &picture, bool isMade) {
+    if (const auto then = waiting_.extract(picture)) return then.mapped()();
     if (isMade) ThumbnailMade(picture);
+  };
+  online_.DrawPicture = [this](const std::string &page, const std::string &picture, std::function<void()> then) {
+    waiting_[picture] = std::move(then);
+    thumbnails_.Add(page, picture);
   };
   online_.OnCatalogue = [this] { CatalogueCame(); };
   online_.OnPicture = [this](const std::string &address) { PictureCame(address); };
@@ -95,6 +100,7 @@ TFormSelectTemplate::TFormSelectTemplate(TSession &session, TOnlineTemplates &on
 TFormSelectTemplate::~TFormSelectTemplate() {
   online_.OnCatalogue = nullptr;
   online_.OnPicture = nullptr;
+  online_.DrawPicture = nullptr;
   online_.Stop();
 }
 
@@ -338,7 +344,9 @@ void TFormSelectTemplate::SelectCategory() {
   templates_ = category ? gallery_.TemplatesOf(*category) : std::vector<TGalleryTemplate>();
   int row = templates_.empty() ? -1 : 0;
   for (size_t i = 0; i < templates_.size(); ++i) {
-    list_->addItem(QString::fromStdString(templates_[i].Title));
+    const QString title = QString::fromStdString(templates_[i].Title);
+    list_->addItem(title);
+    list_->item(list_->count() - 1)->setToolTip(title); // long ones are cut
     const bool isLast = !reselect_.empty() && EqualNoCase(TTemplateGallery::IdOf(*category, templates_[i]), reselect_);
     if (isLast || (reselect_.empty() && templates_[i].Name == former)) row = static_cast<int>(i);
     if (isLast) reselect_.clear();
@@ -351,7 +359,8 @@ void TFormSelectTemplate::SelectCategory() {
 }
 
 QImage TFormSelectTemplate::PictureOf(const TGalleryTemplate &shown) const {
-  return shown.Online ? ReadImage(online_.PictureAt(shown.Online->SnapshotUrl)) : ReadImageFile(shown.OnDisk.Picture);
+  return shown.Online ? ReadImage(online_.PictureAt(TOnlineTemplates::PictureAddress(*shown.Online)))
+                      : ReadImageFile(shown.OnDisk.Picture);
 }
 
 void TFormSelectTemplate::ShowSelected() {
@@ -395,7 +404,7 @@ void TFormSelectTemplate::PictureCame(const std::string &address) {
         lbTheme_->item(static_cast<int>(i))->setIcon(IconOf(icon));
   for (size_t i = 0; i < templates_.size(); ++i) {
     const auto &online = templates_[i].Online;
-    if (!online || (online->SnapshotUrl != address && online->BannerUrl != address)) continue;
+    if (!online || (TOnlineTemplates::PictureAddress(*online) != address && online->BannerUrl != address)) continue;
     list_->Forget(static_cast<int>(i));
     if (Selected() == &templates_[i]) ShowSelected();
   }

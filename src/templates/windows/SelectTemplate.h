@@ -6,6 +6,7 @@
 #include "templates/windows/ThumbnailMaker.h"
 #include "ui/TradForm.h"
 #include <QTimer>
+#include <map>
 
 class QCheckBox;
 class QHBoxLayout;
@@ -68,9 +69,10 @@ private:
   TOnlineTemplates &online_;
   TTemplateGallery gallery_;
   TThumbnailMaker thumbnails_;
-  std::vector<TThemeGroupObject> categories_; // in the list
-  std::vector<TGalleryTemplate> templates_;   // of the selected category
-  std::string reselect_;                      // the last template that was used, until it was selected again
+  std::vector<TThemeGroupObject> categories_;            // in the list
+  std::vector<TGalleryTemplate> templates_;              // of the selected category
+  std::map<std::string, std::function<void()>> waiting_; // for pictures that are drawn for the service
+  std::string reselect_;                                 // the last template that was used, until it was selected again
   bool showsOld_ = false, isFilling_ = false, hasChosen_ = false;
 
   QListWidget *lbTheme_;

@@ -2,12 +2,13 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/LookDrawing.h"
+#include <QEvent>
 #include <QPainter>
 #include <QStyledItemDelegate>
 
 namespace {
-constexpr QSize CardSize(176, 208);
-constexpr int PictureHeight = 152;
+constexpr QSize CardSize(170, 206);
+constexpr int PictureHeight = 150;
 } // namespace
 
 class TTemplateDelegate : public QStyledItemDelegate {
@@ -33,8 +34,8 @@ public:
       painter->drawPixmap(area.topLeft(), picture);
       painter->setPen(Colors().border);
       painter->setBrush(Qt::NoBrush);
-      painter->drawRect(
-          QRect(area.topLeft(), (QSizeF(picture.size()) / picture.devicePixelRatio()).toSize()).adjusted(0, 0, -1, -1));
+      const QSizeF size = QSizeF(picture.size()) / picture.devicePixelRatio();
+      painter->drawRect(QRectF(area.topLeft(), size).adjusted(.5, .5, -.5, -.5));
     }
     const QRect text(area.left(), area.bottom() + Space::Tight, area.width(),
                      card.bottom() - area.bottom() - Space::Tight);

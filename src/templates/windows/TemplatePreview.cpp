@@ -30,7 +30,7 @@ void TTemplatePreview::paintEvent(QPaintEvent *) {
   scaled.setDevicePixelRatio(pixels);
   painter.drawImage(area.topLeft(), scaled);
   painter.setPen(Colors().border);
-  painter.drawRect(area.adjusted(-frame, -frame, 0, 0));
+  painter.drawRect(QRectF(area).adjusted(-.5, -.5, .5, .5));
   if (!banner_.isNull()) painter.drawImage(QPoint(area.right() + frame + 1 - banner_.width(), area.top()), banner_);
 }
 

@@ -11,6 +11,8 @@
 #include <QWebEngineSettings>
 #include <algorithm>
 #include <filesystem>
+#include <stop_token>
+#include <utility>
 
 namespace {
 
@@ -69,9 +71,10 @@ QRect RectOf(const TPageValue &extent, QSize page) {
   return QRect(left - margin, 0, width, std::max(bottom, 1)).intersected(QRect(QPoint(), page));
 }
 
-void MakePicture(const QImage &page, const std::string &file) {
+void MakePicture(const QImage &page, const std::string &file, const std::stop_token &stop) {
   const int height = std::max(1, page.height() * PictureWidth / page.width());
   const std::string png = WritePalettePng(QuantizePicture(LanczosResize(page, {PictureWidth, height})));
+  if (stop.stop_requested()) throw EAbort(); // its folder may be gone
   ForcePath(FolderOf(file));
   WriteFile(file, png);
 }
@@ -82,11 +85,17 @@ TThumbnailMaker::~TThumbnailMaker() = default;
 
 void TThumbnailMaker::Add(const std::string &page, const std::string &picture) {
   pending_.push_back({page, picture});
-  if (!browser_ && !job_.Running()) QTimer::singleShot(0, this, &TThumbnailMaker::NextThumb);
+  StartNext();
+}
+
+void TThumbnailMaker::StartNext() {
+  if (browser_ || isStarting_ || !drawn_.isNull() || pending_.empty()) return;
+  isStarting_ = true;
+  QTimer::singleShot(0, this, &TThumbnailMaker::NextThumb);
 }
 
 void TThumbnailMaker::NextThumb() {
-  if (browser_ || pending_.empty()) return;
+  isStarting_ = false;
   now_ = pending_.front();
   pending_.pop_front();
   std::optional<std::string> html;
@@ -95,20 +104,20 @@ void TThumbnailMaker::NextThumb() {
     html = StreamConvertCodePageToUnicode(ReadFile(now_.Page), true, guess);
   } catch (const EFileError &) {
   }
-  if (!html) return End(false);
+  if (!html) return GiveUp();
   browser_ = std::make_unique<TIE4WebBrowser>(PageKind::Content);
   browser_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, false);
   browser_->resize(PageWidth, LowView); // a picture is never lower than its view
-  QTimer::singleShot(TimeLimit, browser_.get(), [this] { End(false); });
+  QTimer::singleShot(TimeLimit, browser_.get(), [this] { GiveUp(); });
   browser_->ShowHtml(*html, {},
                      [folder = FolderOf(now_.Page)](const std::string &path) { return FileOfPage(folder, path); });
-  browser_->WhenReady([this](bool loaded) { loaded ? CalcBrowserThumb() : End(false); });
+  browser_->WhenReady([this](bool loaded) { loaded ? CalcBrowserThumb() : GiveUp(); });
 }
 
 void TThumbnailMaker::CalcBrowserThumb() {
   browser_->TakePicture(PageWidth, [this](const QImage &page) {
     if (!browser_) return;
-    page.isNull() ? End(false) : Take(page);
+    page.isNull() ? GiveUp() : Take(page);
   });
 }
 
@@ -121,25 +130,31 @@ void TThumbnailMaker::Take(const QImage &page) {
     QImage cut =
         page.copy(QRect((QPointF(shown.topLeft()) * pixels).toPoint(), (QSizeF(shown.size()) * pixels).toSize()));
     cut.setDevicePixelRatio(1);
-    WritePicture(cut.convertToFormat(QImage::Format_RGB32));
+    drawn_ = cut.convertToFormat(QImage::Format_RGB32);
+    picture_ = now_.Picture;
+    browser_.release()->deleteLater();
+    if (!job_.Running()) WritePicture();
   });
 }
 
-void TThumbnailMaker::WritePicture(const QImage &shown) {
-  browser_.release()->deleteLater();
+void TThumbnailMaker::WritePicture() {
   job_ = jobs_.Start<bool>(
-      [shown, file = now_.Picture](TJob &, bool &isMade) {
+      [shown = std::exchange(drawn_, {}), file = picture_](TJob &job, bool &isMade) {
         try {
-          MakePicture(shown, file);
+          MakePicture(shown, file, job.Stop());
           isMade = true;
         } catch (const ETovarelle &) { // the gallery shows the template without a picture
         }
       },
-      {.OnEnd = [this](bool &isMade) { End(isMade); }});
+      {.OnEnd = [this, file = picture_](bool &isMade) {
+        if (!drawn_.isNull()) WritePicture();
+        if (OnMade) OnMade(file, isMade);
+      }});
+  StartNext();
 }
 
-void TThumbnailMaker::End(bool isMade) {
+void TThumbnailMaker::GiveUp() {
   if (browser_) browser_.release()->deleteLater();
-  QTimer::singleShot(0, this, &TThumbnailMaker::NextThumb);
-  if (OnMade) OnMade(now_.Picture, isMade);
+  StartNext();
+  if (OnMade) OnMade(now_.Picture, false);
 }

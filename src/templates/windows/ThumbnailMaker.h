@@ -18,7 +18,7 @@ public:
 
   /// `picture` is the file to write. Its folder is made.
   void Add(const std::string &page, const std::string &picture);
-  bool IsBusy() const { return browser_ || !pending_.empty() || job_.Running(); }
+  bool IsBusy() const { return browser_ || !pending_.empty() || job_.Running() || isStarting_; }
   /// `isMade` is false for a page that can't be drawn, or a folder that can't be written.
   std::function<void(const std::string &picture, bool isMade)> OnMade;
 
@@ -29,12 +29,18 @@ private:
   void NextThumb();
   void CalcBrowserThumb();
   void Take(const QImage &page);
-  void WritePicture(const QImage &shown);
-  void End(bool isMade);
+  /// While the next page is drawn.
+  void WritePicture();
+  void StartNext();
+  /// No picture comes of this page.
+  void GiveUp();
 
   TJobs &jobs_;
   std::deque<TPending> pending_;
   TPending now_;
   std::unique_ptr<TIE4WebBrowser> browser_;
+  QImage drawn_;        // waits until the picture before it is written
+  std::string picture_; // its file
   TJobHandle job_;
+  bool isStarting_ = false;
 };

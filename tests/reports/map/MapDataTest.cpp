@@ -72,6 +72,8 @@ TEST(PlaceNames, EveryDatabaseMeansTheSameTown) {
     EXPECT_EQ(Corrected(line), "Lyon|Auvergne-Rhône-Alpes") << line;
   EXPECT_EQ(Corrected("FR\tB9\tSaint-\xC9tienne\t\t"), "Saint-Étienne|Auvergne-Rhône-Alpes") << "Windows-1252";
   EXPECT_EQ(Corrected("ES\t56\tl'hospitalet de llobregat\t\t"), "L'Hospitalet de Llobregat|Cataluña");
+  EXPECT_EQ(Corrected("ES\tAndalusia\tSeville\t\t"), "Sevilla|Andalucía");
+  EXPECT_EQ(Corrected("ES\tPV\tSan Sebastian\t\t"), "Donostia / San Sebastián|País Vasco");
   EXPECT_EQ(Corrected("FR\tXX\tNowhere\t\t"), "Nowhere|XX");
 }
 

@@ -12,8 +12,10 @@
 #include "support/WindowWorkspace.h"
 #include "ui/ColorButton.h"
 #include <QAction>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPainter>
 #include <QToolButton>
 #include <gmock/gmock.h>
 
@@ -88,6 +90,9 @@ TEST_F(MapPage, IsThereForFrenchAndSpanishPeople) {
 
 TEST_F(MapPage, MarksThePeopleOfASelection) {
   EXPECT_FALSE(IsOffered("TBXMapMarked"));
+  const auto entries = page->findChild<QMenu *>("TBXBtnMapSubMenuRez")->actions().size();
+  IsOffered("TBXMapMarked");
+  EXPECT_EQ(page->findChild<QMenu *>("TBXBtnMapSubMenuRez")->actions().size(), entries);
   Choose("TBXMapAll");
   EXPECT_FALSE(Find(*page, "TBXMarkDests")->isEnabled()) << "it would only take marks away";
   QTest::mouseClick(&Map(), Qt::LeftButton, {}, At(4.84, 45.76));
@@ -137,6 +142,9 @@ TEST_F(MapPage, KeysDoWhatTheListSays) {
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale);
   QTest::keyClick(&Map(), Qt::Key_Minus, Qt::ControlModifier | Qt::AltModifier | Qt::KeypadModifier);
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, scale);
+  QTest::keyClick(&Map(), Qt::Key_Plus);
+  EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale);
+  QTest::keyClick(&Map(), Qt::Key_Minus);
   QTest::mouseClick(&Map(), Qt::LeftButton, Qt::AltModifier, At(4.84, 45.76));
   EXPECT_DOUBLE_EQ(Map().Frame().Scale, 2 * scale) << "Alt zooms";
   EXPECT_TRUE(Map().Selection().IsEmpty());
@@ -175,6 +183,82 @@ TEST_F(MapPage, AMovedMapIsAsIfDrawnAnew) {
       different += std::abs(a.red() - b.red()) + std::abs(a.green() - b.green()) + std::abs(a.blue() - b.blue()) > 48;
     }
   EXPECT_LT(different, drawn.width() * drawn.height() / 2000);
+}
+
+TEST_F(MapPage, LettersKeepTheirSizeOnPaper) {
+  constexpr int PrinterDots = 47244; // a metre
+  Choose("TBXMapAll");
+  QImage screen(800, 600, QImage::Format_RGB32), paper = screen;
+  paper.setDotsPerMeterX(PrinterDots);
+  paper.setDotsPerMeterY(PrinterDots);
+  for (QImage *picture : {&screen, &paper}) {
+    QPainter painter(picture);
+    Map().DrawPicture(painter, picture->rect(), 1);
+  }
+  paper.setDotsPerMeterX(screen.dotsPerMeterX());
+  paper.setDotsPerMeterY(screen.dotsPerMeterY());
+  EXPECT_EQ(screen, paper);
+  EXPECT_EQ(Map().MakePicture({641, 333}).size(), QSize(641, 333));
+}
+
+TEST(MapView, ShowsEachColourAndSwitch) {
+  const auto data = TMapData::Shared();
+  TTrackingTowns towns(data);
+  towns.AddTrackingTown("FR\tPAC\tMarseille\t43.3\t5.37");
+  towns.AddTrackingTown("FR\tPAC\tNice\t43.7\t7.27");
+  towns.SetHits({5, 2});
+  TMapOptions options;
+  TMapView map(data, towns, options);
+  map.resize(700, 500);
+  map.show();
+  map.ShowView(map.Views().GetViewKeys("SR65").back()); // Provence, with some sea
+  map.SetTargetKind(TargetKind::Town);
+  const auto drag = [&map](const TMapPoint &from, int pixels) {
+    const QPoint start = QPointF(map.Frame().XOf(from), map.Frame().YOf(from)).toPoint();
+    QTest::mousePress(&map, Qt::LeftButton, {}, start);
+    QTest::mouseMove(&map, start + QPoint(pixels, 0));
+    QTest::mouseRelease(&map, Qt::LeftButton, {}, start + QPoint(pixels, 0));
+  };
+  drag(TMapPoint::At(6.23, 44.09), 40);
+  drag(TMapPoint::At(6.46, 43.54), 30);
+  map.SetTargetKind(TargetKind::Department);
+  drag(TMapPoint::At(5.1, 43.95), 0);
+  drag(TMapPoint::At(6.1, 44.55), 0);
+  map.SetTargetKind(TargetKind::Town);
+  drag(TMapPoint::At(5.37, 43.3), 25); // the active one
+
+  const auto picture = [&map] {
+    map.ApplySettings();
+    return map.grab().toImage();
+  };
+  const QImage before = picture();
+  const TMapOptions original = options;
+  for (const MapColor element :
+       {MapColor::Background, MapColor::Pen, MapColor::Brush, MapColor::BrushSelected, MapColor::ExtendedTownNormal,
+        MapColor::SelectedTownActive, MapColor::SelectedTown, MapColor::StatsTowns}) {
+    options.MapColors[element] = 0x00FF00;
+    EXPECT_NE(picture(), before) << static_cast<int>(element);
+    options = original;
+  }
+  for (const HintColor element : {HintColor::Bkgnd, HintColor::Text, HintColor::SelBkgnd, HintColor::SelText}) {
+    options.HintColors[element] = 0x00FF00;
+    EXPECT_NE(picture(), before) << "label " << static_cast<int>(element);
+    options = original;
+  }
+  const std::function<void()> switches[] = {
+      [&] { options.Hints.Active = false; },
+      [&] { options.Hints.Shadow = false; },
+      [&] { options.DrawOptions.ShowSelectionFilled = true; },
+      [&] { options.DrawOptions.MapMode = MapMode::Regions; },
+      [&] { options.DrawOptions.MapMode = MapMode::France; },
+      [&] { options.DrawOptions.TownRadius = 9000; },
+  };
+  for (size_t i = 0; i < std::size(switches); ++i) {
+    switches[i]();
+    EXPECT_NE(picture(), before) << "switch " << i;
+    options = original;
+  }
+  EXPECT_EQ(picture(), before);
 }
 
 TEST_F(MapPage, SaysWhyItIsEmpty) {

@@ -1,29 +1,18 @@
 #include "exchange/lists/windows/MarkExport.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
+#include "exchange/lists/ExportWindow.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/windows/ResultsPage.h"
-#include "shared/Charsets.h"
-#include "support/Person.h"
-#include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include <QAction>
-#include <QCheckBox>
-#include <QComboBox>
 #include <QDialog>
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
 
 namespace {
-
-void Choose(QWidget &window, const char *name, int index) {
-  if (const auto box = static_cast<QComboBox *>(Find(window, name))) {
-    box->setCurrentIndex(index);
-    emit box->activated(index);
-  }
-}
 
 /// Ann did nothing, Bob opened the message, Cid clicked the first link twice.
 class MarkExport : public TWindowTest {
@@ -76,8 +65,6 @@ protected:
     Choose(window, (name + "_ckCrit").c_str(), kind);
     Choose(window, (name + "_ckVal").c_str(), hits - 1);
   }
-  std::string Exported(const std::string &file) const { return DecodeText(ReadFile(file).substr(2), 1200); }
-
   const std::string folder = disk / "Spring/";
   std::string link;
   std::unique_ptr<TResultsPage> page;
@@ -131,15 +118,10 @@ TEST_F(MarkExport, WritesTheColumnsOfThePage) {
         Click(window, "BtnOK");
         QCoreApplication::processEvents();
       }
-      Choose(window, "FormatCombo", 1);
       Choose(window, "ExportEvtCombo", events);
-      Click(window, "BtnOK");
-      EXPECT_TRUE(WaitUntil([&] { return Find(window, "FileNameEdit")->isVisible(); }));
-      TypeInto(window, "FileNameEdit", file.c_str());
-      static_cast<QCheckBox *>(Find(window, "EraseCheck"))->setChecked(true);
-      Click(window, "BtnOK");
+      ExportCsv(window, file);
     });
-    return Exported(file);
+    return ExportedText(file);
   };
   const std::string header = "Email;Nom;\"Note;x\";Sent;Opened;Link 1;Link 2\r\n";
   EXPECT_EQ(export_("aExportAll", 0),

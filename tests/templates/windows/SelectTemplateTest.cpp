@@ -4,6 +4,7 @@
 #include "exchange/MessageImport.h"
 #include "online/InternetContext.h"
 #include "peers/RawServer.h"
+#include "shared/Archive.h"
 #include "shared/Folders.h"
 #include "shared/Services.h"
 #include "support/Person.h"
@@ -118,6 +119,28 @@ TEST_F(SelectTemplate, MissingPicturesAreDrawnWhileItIsOpen) {
     Press(form, Qt::Key_Escape);
   });
   Open();
+}
+
+TEST_F(SelectTemplate, ATemplateThatCameToTheServiceWithoutAPictureIsDrawnHere) {
+  CompressStreams(disk / "a.zip", {{"a.html", "<body bgcolor=red><h1>Red"}});
+  std::string address;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(TRawServer::Ok(request.starts_with("POST /a.zip")
+                                       ? ReadFile(disk / "a.zip")
+                                       : "<x><authentication value='true'/><category id='s'/><template category='s' "
+                                         "id='a'><url name='zip' value='" +
+                                             address + "'/></template></x>"));
+  });
+  address = service.Address("/a.zip");
+  UseService(service.Address());
+  person.Then([&](QWidget &form) {
+    EXPECT_TRUE(WaitUntil([&] { return !online.PictureAt(address).empty(); }));
+    Press(form, Qt::Key_Escape);
+  });
+  Open();
+  EXPECT_THAT(online.PictureAt(address), HasSubstr("PNG"));
+  WaitUntil([] { return false; }, 100);
+  EXPECT_THAT(FilesBelow(workspace.Folders.ApplicationData() + "Archive/"), testing::IsEmpty());
 }
 
 TEST_F(SelectTemplate, TheNewsBoxIsSentOnceAfterTheLastClickAndGoesBackWhenRefused) {

@@ -11,6 +11,7 @@ int main(int argc, char **argv) {
     TMessageImport message(workspace, workspace.Internet);
     TFormSelectTemplate form(workspace, online);
     QTimer::singleShot(500, &form, [&] {
+      form.resize(1200, 760); // larger than the screen that a program without a display has
       Save(form, folder + "gallery.png");
       form.close();
     });

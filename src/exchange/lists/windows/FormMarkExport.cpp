@@ -267,12 +267,15 @@ void TFormMarkExport::Start() {
                                              .button != Modal::Yes)
       return;
   }
+  progress_->setRange(0, 100);
   progress_->setValue(0);
   ShowPage(ProgressStep);
-  job_ = workspace_.Jobs.Start<TResult>(
-      Work(options), {.OnEnd = [this](TResult &result) { Ended(result); },
-                      .OnProgress = [this](int64_t percent, int64_t, const std::string &,
-                                           bool &) { progress_->setValue(static_cast<int>(percent)); }});
+  const auto show = [this](int64_t percent, int64_t, const std::string &, bool &) {
+    progress_->setRange(0, percent < 100 ? 100 : 0); // the file may need a while to become whole
+    progress_->setValue(static_cast<int>(percent));
+  };
+  job_ = workspace_.Jobs.Start<TResult>(Work(options),
+                                        {.OnEnd = [this](TResult &result) { Ended(result); }, .OnProgress = show});
 }
 
 /// What went wrong was told: the person can choose another file.
@@ -283,6 +286,7 @@ void TFormMarkExport::Ended(TResult &result) {
     return ShowPage(format_->Format() ? FileStep : FormatStep);
   }
   forDatabase_ = std::move(result.Table);
+  progress_->setRange(0, 100);
   progress_->setValue(100);
   cancel_->setEnabled(false);
   QTimer::singleShot(forDatabase_ ? 0 : ShowsEnd, this, [this] { done(Modal::Ok); });

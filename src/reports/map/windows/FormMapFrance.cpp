@@ -98,9 +98,10 @@ void TFormMapFrance::MakeToolBar() {
     button->setPopupMode(QToolButton::InstantPopup);
   };
   addMenu("BtnPlaces", "map-pin", places_);
+  AddButton("TBXMarkDests", "user-check", [this] { MarkTargeted(); });
+  toolBar_->AddSpace();
   addMenu("TBXBtnMapSubMenu", "map-trifold", views_);
   connect(views_, &QMenu::aboutToShow, this, &TFormMapFrance::PrepareViews);
-  toolBar_->AddSpace();
   AddButton("TBXZoomPlus", "magnifying-glass-plus", [this] { map_->Zoom(true); });
   AddButton("TBXZoomMoins", "magnifying-glass-minus", [this] { map_->Zoom(false); });
   const auto modes = new QButtonGroup(this);
@@ -114,7 +115,6 @@ void TFormMapFrance::MakeToolBar() {
     modes->addButton(button);
   }
   addMenu("BtnTarget", "selection-plus", targets_);
-  AddButton("TBXMarkDests", "user-check", [this] { MarkTargeted(); });
   toolBar_->AddStretch();
   QToolButton *labels = AddButton("TBXMapHints", "tag", [this] {
     TMapOptions options = options_;
@@ -196,7 +196,7 @@ bool TFormMapFrance::InitMap() {
   auto &column = static_cast<QVBoxLayout &>(*layout());
   delete column.takeAt(column.count() - 1); // the room that the map takes now
   column.addWidget(map_, 1);
-  connect(map_, &TMapView::MouseMoved, this, &TFormMapFrance::StatusChanged);
+  connect(map_, &TMapView::MouseMoved, this, &TFormMapFrance::TellStatus);
   connect(map_, &TMapView::SelectionChanged, this, &TFormMapFrance::ShowState);
   connect(map_, &TMapView::ControlHelp, this, [this] { PostOnce(this, "help", [] { ShowHelp("tsFranceRes"); }); });
   LanguageChanged();
@@ -207,7 +207,15 @@ void TFormMapFrance::Entered() {
   if (!InitMap()) return ShowState();
   emit ResultsWanted();
   ShowState();
+  TellStatus("");
   map_->setFocus();
+}
+
+/// There is always something to tell: the map would change its size with the status bar.
+void TFormMapFrance::TellStatus(const QString &nearestTown) {
+  const auto towns = static_cast<int>(hits_->Towns().Towns().size());
+  emit StatusChanged(nearestTown.isEmpty() ? QString::fromStdString(LocFormat("qsMapTownsPlaced", towns))
+                                           : nearestTown);
 }
 
 void TFormMapFrance::LanguageChanged() {
@@ -257,7 +265,10 @@ void TFormMapFrance::PrepareLinks() {
   enable("TBXMapAll", hasRows);
   enable("TbxMoreForMap", hasRows && OnMore);
   enable("TBXMapDeleteAll", hits_ && !hits_->IsEmpty());
-  for (QAction *action : links_) action->deleteLater();
+  for (QAction *action : links_) {
+    places_->removeAction(action); // the menu opens before it is gone
+    action->deleteLater();
+  }
   links_.clear();
   for (const TLinkResult &link : LinksOf(workspace_)) {
     const auto action = new QAction(QString::fromStdString(link.Caption).replace('&', "&&"), places_);
@@ -307,6 +318,7 @@ void TFormMapFrance::Place(TPlacedHits::TChoice choice, bool replace) {
   *hits_ = std::move(placed);
   map_->ApplySettings();
   ShowState();
+  TellStatus("");
   emit MapWanted();
 }
 

@@ -69,6 +69,7 @@ private:
   void ExportPicture();
   void PrintMap();
   void ShowState();
+  void TellStatus(const QString &nearestTown);
 
   TWorkspace &workspace_;
   TRecipientsGrid &grid_;

@@ -1,9 +1,11 @@
 #include "reports/map/windows/MapPainter.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include <QFontInfo>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
+#include <QPalette>
 #include <algorithm>
 #include <cmath>
 
@@ -24,6 +26,13 @@ QPolygonF PixelsOf(const TMapRing &ring, const TMapFrame &frame) {
 QColor Mixed(const QColor &a, const QColor &b, double share) {
   const auto mix = [share](int from, int to) { return static_cast<int>(from + (to - from) * share); };
   return {mix(a.red(), b.red()), mix(a.green(), b.green()), mix(a.blue(), b.blue())};
+}
+
+/// In pixels of the picture: points would grow with the dots of a printer, too.
+QFont LabelFont(double share = 1) {
+  QFont font = Face(Type::Small);
+  font.setPixelSize(static_cast<int>(std::lround(QFontInfo(font).pixelSize() * share)));
+  return font;
 }
 
 } // namespace
@@ -126,7 +135,7 @@ void TMapPainter::DrawCircles(QPainter &painter, const TMapFrame &frame, const T
         isNow || std::ranges::any_of(circles, [&](const TMapCircle &circle) { return circle.Has(town.Place); });
     if (!isTaken && frame.Scale < DenseScale) continue;
     painter.setBrush(isNow ? takenNow : isTaken ? taken : plain);
-    const double radius = isTaken ? 2 : 1.2;
+    const double radius = isTaken ? std::clamp(frame.Scale / DenseScale, 0.8, 2.0) : 1.2;
     painter.drawEllipse(QPointF(frame.XOf(town.Place), frame.YOf(town.Place)), radius, radius);
   }
 }
@@ -151,7 +160,7 @@ void TMapPainter::DrawTowns(QPainter &painter, const TMapFrame &frame, const TMa
 // Labels
 
 QRectF TMapPainter::DrawLabel(QPainter &painter, const QPointF &at, const QString &text, bool selected) const {
-  painter.setFont(Face(Type::Small));
+  painter.setFont(LabelFont());
   const QSizeF size = QFontMetricsF(painter.font()).size(0, text) + QSizeF(4 * LabelSpace, LabelSpace);
   const QRectF box(at, size);
   painter.setPen(Qt::NoPen);
@@ -170,7 +179,6 @@ QRectF TMapPainter::DrawLabel(QPainter &painter, const QPointF &at, const QStrin
 void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
-  DrawSource(painter, frame);
   if (options_.Hints.Active) {
     const TMapBounds seen = frame.Bounds();
     std::vector<const TTrackingTowns::TTown *> towns;
@@ -179,7 +187,7 @@ void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
     const size_t count = std::min(towns.size(), MostLabels);
     std::partial_sort(towns.begin(), towns.begin() + static_cast<std::ptrdiff_t>(count), towns.end(),
                       [](const auto *a, const auto *b) { return a->Hits > b->Hits; });
-    const QFontMetricsF metrics(Face(Type::Small));
+    const QFontMetricsF metrics(LabelFont());
     std::vector<QRectF> taken;
     for (size_t i = 0; i < count; ++i) {
       const QString text =
@@ -193,12 +201,12 @@ void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
       DrawLabel(painter, at, text, selection_.HasTown(towns[i]->Place, towns[i]->Area));
     }
   }
+  DrawSource(painter, frame);
   painter.restore();
 }
 
 void TMapPainter::DrawSource(QPainter &painter, const TMapFrame &frame) const {
-  QFont font = Face(Type::Small);
-  font.setPointSizeF(font.pointSizeF() * 0.8);
+  const QFont font = LabelFont(0.8);
   painter.setFont(font);
   const QString text = "© " + QString::fromStdString(map_.Source);
   const QRectF whole(LabelSpace, 0, frame.Width - 2 * LabelSpace, frame.Height);
@@ -221,7 +229,9 @@ void TMapPainter::DrawCircle(QPainter &painter, const TMapFrame &frame, const TM
   painter.setPen(QPen(Color(MapColor::SelectedTownActive), 1.5));
   painter.setBrush(Qt::NoBrush);
   painter.drawEllipse(center, radius, radius);
-  DrawLabel(painter, center + QPointF(LabelSpace, LabelSpace), QString::fromStdString(text), true);
+  const QString shown = QString::fromStdString(text);
+  const double half = QFontMetricsF(LabelFont()).horizontalAdvance(shown) / 2 + 2 * LabelSpace;
+  DrawLabel(painter, center + QPointF(-half, radius + 2 * LabelSpace), shown, true);
   painter.restore();
 }
 

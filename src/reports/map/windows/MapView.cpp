@@ -281,6 +281,8 @@ void TMapView::keyPressEvent(QKeyEvent *event) {
     selection_.DeleteActive();
     return SelectionMade();
   }
+  // X11 keeps Ctrl+Alt with the "+" and "-" of the pad, the shortcuts of old, to itself.
+  if (event->key() == Qt::Key_Plus || event->key() == Qt::Key_Minus) return Zoom(event->key() == Qt::Key_Plus);
   const bool isHeld = std::ranges::any_of(
       std::initializer_list{MapAction::Zoom, MapAction::Move, MapAction::SelectSingle, MapAction::SelectMulti},
       [&](MapAction action) { return IsShortcut(pressed, action); });
