@@ -3,9 +3,9 @@
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
-#include "workspace/OldCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
@@ -37,9 +37,9 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   const auto import = addMenu(Icon("tray-arrow-down"), "");
   import->setObjectName("TBXImportOld");
   Add(
-      "TBXImportS1", "", [this] { TOldCampaigns(workspace_).ImportS1(); }, import);
+      "TBXImportS1", "", [this] { TCampaignImport(workspace_).ImportS1(); }, import);
   Add(
-      "TBXImportS2", "", [this] { TOldCampaigns(workspace_).ImportS2(); }, import);
+      "TBXImportS2", "", [this] { TCampaignImport(workspace_).ImportS2(); }, import);
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");

@@ -365,14 +365,3 @@ std::string ReadArchiveComment(const std::string &archive) {
   const char *comment = zip_get_archive_comment(zip, &length, ZIP_FL_ENC_RAW);
   return comment ? std::string(comment, static_cast<size_t>(length)) : "";
 }
-
-void WriteArchiveComment(const std::string &archive, const std::string &comment) {
-  TFileSet target(FolderOf(archive));
-  const std::string path = target.NewFileBeside(FileNameOf(archive));
-  CopyFile(archive, path);
-  target.PutFile(FileNameOf(archive), path);
-  TZip zip(path, 0, archive);
-  SetComment(zip, comment);
-  zip.Close();
-  target.Commit();
-}

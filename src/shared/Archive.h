@@ -57,4 +57,3 @@ std::vector<std::string> ExtractArchive(const std::string &archive, const std::s
 std::string ReadFromArchive(const std::string &archive, const std::string &name);
 
 std::string ReadArchiveComment(const std::string &archive);
-void WriteArchiveComment(const std::string &archive, const std::string &comment);

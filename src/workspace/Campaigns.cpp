@@ -20,10 +20,10 @@
 #include "shared/Strings.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/CopiedCampaign.h"
-#include "workspace/OldCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -545,7 +545,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
       LoadCampaign(folder);
       return;
     }
-    if (ExtensionOf(folder) == "mlg" && TOldCampaigns(w_).ImportTovarelleMLG(folder, true)) return;
+    if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
   const std::string &last = w_.Program.LastCampaign;
   if (!last.empty() && DirectoryAccessCorrect(last) && w_.Folders.IsInCampaignFolder(last)) LoadCampaign(last);
@@ -558,7 +558,7 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     return;
   }
   if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
-    TOldCampaigns(w_).ImportTovarelleMLG(MakeFilename(lines[0], w_.Folders.ApplicationData()));
+    TCampaignImport(w_).ImportTovarelleMLG(MakeFilename(lines[0], w_.Folders.ApplicationData()));
     return;
   }
   if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return;

@@ -51,9 +51,8 @@ int main() {
   MakeCampaignFolders(folder);
   WriteFile(folder + CampaignFile::Html, "<p>x");
   ArchiveCampaign({.Folder = folder, .Archive = disk / "Archives/0.tvz"});
-  std::string bare = disk / "Archives/bare.tvz";
-  CopyFile(disk / "Archives/0.tvz", bare);
-  WriteArchiveComment(bare, "");
+  const std::string bare = disk / "Archives/bare.tvz";
+  CompressStreams(bare, {{.name = CampaignFile::Preferences, .content = "[Others]\nCampaignID=07E9010A0B10\n"}});
   for (const std::string &model : {disk / "Archives/0.tvz", bare}) {
     for (int i = 0; i < 1000; ++i)
       std::filesystem::copy_file(model, disk / ("many" + std::to_string(i) + ".tvz"),

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -21,18 +22,30 @@ TFiles MakeCampaign(const std::string &folder, const std::string &state, size_t 
   return FilesBelow(folder);
 }
 
-/// Ends the work at some moment, as a lost machine would.
-void KillWithin(std::chrono::microseconds longest, const std::function<void()> &work) {
-  static std::mt19937 random(7);
-  const pid_t child = fork();
-  if (child == 0) {
-    work();
-    _exit(0);
+/// Runs the work and kills it at some moment between its beginning and somewhat after its usual end.
+class TKilling {
+public:
+  void Kill(const std::function<void()> &work) {
+    const auto start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (child == 0) {
+      work();
+      _exit(0);
+    }
+    if (longest_.count() > 0) {
+      usleep(std::uniform_int_distribution<useconds_t>(0, static_cast<useconds_t>(longest_.count()))(random_));
+      kill(child, SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    if (longest_.count() == 0) // the first one runs to its end, to tell how long it takes here
+      longest_ =
+          std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - start) * 3 / 2;
   }
-  usleep(std::uniform_int_distribution<useconds_t>(0, static_cast<useconds_t>(longest.count()))(random));
-  kill(child, SIGKILL);
-  waitpid(child, nullptr, 0);
-}
+
+private:
+  std::mt19937 random_{7};
+  std::chrono::microseconds longest_{0};
+};
 
 } // namespace
 
@@ -55,8 +68,8 @@ TEST_F(CampaignArchive, GoesAndComesBackAsItWas) {
   EXPECT_EQ(std::system(("python3 -m zipfile -t " + archive + " > /dev/null").c_str()), 0);
   EXPECT_EQ(ReadArchiveComment(archive), "[QV_Infos]\r\nCampaignID=07E9010A0B10");
   EXPECT_EQ(IdOfArchive(archive), "07E9010A0B10");
-  WriteArchiveComment(archive, "");
-  EXPECT_EQ(IdOfArchive(archive), "07E9010A0B10") << "as the settings in it say";
+  CompressStreams(disk / "bare.tvz", {{.name = "preferences.ini", .content = "[Others]\nCampaignID=07E9010A0B10"}});
+  EXPECT_EQ(IdOfArchive(disk / "bare.tvz"), "07E9010A0B10") << "without a comment as the settings in it say";
 
   TUnpackedCampaign(archive, campaigns).MoveTo(folder);
   EXPECT_EQ(FilesBelow(folder), files);
@@ -126,15 +139,17 @@ for charset in ['cp850', 'cp1252', 'utf-8']:
 
 TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
   constexpr size_t size = 100'000;
+  constexpr int rounds = 15;
   const TFiles a = MakeCampaign(folder, "a", size);
   ArchiveCampaign({.Folder = folder, .Archive = archive});
   const std::string packed = ReadFile(archive);
   int moved = 0, stayed = 0;
-  for (int i = 0; i < 50; ++i) {
+  TKilling killing;
+  for (int i = 0; i < rounds; ++i) {
     DelTree(folder);
     DeleteFile(archive);
     const TFiles files = MakeCampaign(folder, "a", size);
-    KillWithin(std::chrono::milliseconds(30), [&] { ArchiveCampaign({.Folder = folder, .Archive = archive}); });
+    killing.Kill([&] { ArchiveCampaign({.Folder = folder, .Archive = archive}); });
     ++(DirectoryExists(folder) ? stayed : moved);
     if (DirectoryExists(folder)) ASSERT_EQ(FilesBelow(folder), files);
     else {
@@ -147,15 +162,30 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
 
   WriteFile(archive, packed);
   int before = 0, after = 0;
-  for (int i = 0; i < 50; ++i) {
+  killing = {};
+  for (int i = 0; i < rounds; ++i) {
     DelTree(folder);
     const TFiles b = MakeCampaign(folder, "b", size);
-    KillWithin(std::chrono::milliseconds(15), [&] { TUnpackedCampaign(archive, campaigns).MoveTo(folder); });
+    killing.Kill([&] { TUnpackedCampaign(archive, campaigns).MoveTo(folder); });
     const TFiles now = FilesBelow(folder);
     ASSERT_TRUE(now == a || now == b);
     ++(now == b ? before : after);
   }
   EXPECT_GT(before * after, 0);
+
+  const TTemporaryFolder other; // on another disk
+  int here = 0;
+  killing = {};
+  for (int i = 0; i < rounds; ++i) {
+    DeleteFile(other / "Spring.tvz");
+    WriteFile(archive, packed);
+    killing.Kill([&] { MovePath(archive, other / "Spring.tvz"); });
+    here += FileExists(archive);
+    for (const std::string &path : {archive, other / "Spring.tvz"})
+      ASSERT_TRUE(!FileExists(path) || ReadFile(path) == packed);
+    ASSERT_TRUE(FileExists(archive) || FileExists(other / "Spring.tvz"));
+  }
+  EXPECT_GT(here * (rounds - here), 0);
   DropLeftCampaigns(campaigns);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1);
 }

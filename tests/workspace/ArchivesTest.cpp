@@ -1,36 +1,22 @@
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
-#include "shared/Loc.h"
-#include "support/FoldersOnDisk.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
+#include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
-#include "workspace/ScriptedDialogs.h"
-#include "workspace/Workspace.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class Archives : public testing::Test {
+class Archives : public TWorkspaceOnDisk {
 protected:
-  Archives() : settings(disk / "settings") {
-    SetLanguage("us");
-    LoadLanguage();
-    StoreFolders(settings, disk);
-    workspace.emplace(settings, ask, dialogs);
-    EXPECT_TRUE(workspace->CheckWorkFolders());
-  }
-  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
   std::string Archive(const std::string &name) const { return disk / ("ArchivePath/" + name + ".tvz"); }
-  TCampaign &Campaign() { return workspace->Campaign; }
-  TCampaigns &Campaigns() { return workspace->Campaigns; }
   bool ArchiveInLot(const std::vector<std::string> &names) { return TCampaignArchives(*workspace).ArchiveInLot(names); }
 
   /// With these addresses, of which the first was sent to.
@@ -49,12 +35,6 @@ protected:
     Campaign().SetDirty(true);
   }
   int EmailField() { return Campaign().Recipients.GetFieldByContent(ContentKind::Email); }
-
-  const TTemporaryFolder disk{MemoryDisk()};
-  TSettings settings;
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  std::optional<TWorkspace> workspace;
 };
 
 TEST_F(Archives, SeveralGoAndTheNextOneOpens) {
@@ -151,6 +131,12 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
+  {
+    const TCampaignToRead message(*workspace, Archive("Spring"), TCampaignToRead::Message);
+    EXPECT_EQ(LastFolder(message.Folder()), "Spring") << "people read this name";
+    EXPECT_EQ(ReadFile(message.Folder() + CampaignFile::Text), "Sale");
+    EXPECT_FALSE(FileExists(message.Folder() + CampaignFile::Recipients));
+  }
   EXPECT_TRUE(FilesBelow(disk / "data/Archive/").empty());
 }
 

@@ -42,6 +42,7 @@ TFArchiveReport::TFArchiveReport(const std::vector<TArchiveInfo> &batch) : TTrad
   const auto list = new QScrollArea;
   list->setObjectName("Campaigns");
   list->setWidgetResizable(true);
+  list->setFocusPolicy(Qt::NoFocus);
   list->setWidget(rows);
   const auto buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
   buttons->button(QDialogButtonBox::Ok)->setText(QString::fromStdString(Loc("qsOk")));

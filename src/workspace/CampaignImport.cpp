@@ -1,4 +1,4 @@
-#include "workspace/OldCampaigns.h"
+#include "workspace/CampaignImport.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -69,7 +69,7 @@ std::string PreferencesOf(const std::string &folder) { return FindWhateverCase(f
 
 // The first generation
 
-bool TOldCampaigns::ImportTovarelleMLG(std::string file, bool newOnly) {
+bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
   std::string &lastFolder = w_.Program.Folder(DefaultFolder::Campaigns);
   if (file.empty()) file = w_.Ask.AskFile({.kinds = "mlg,all", .start = lastFolder}).value_or("");
   if (file.empty()) return false;
@@ -110,7 +110,7 @@ bool TOldCampaigns::ImportTovarelleMLG(std::string file, bool newOnly) {
 }
 
 /// Files come first: when one of them can't be copied, the campaign is as it was.
-void TOldCampaigns::Apply(const TOldProject &project, const std::string &file) {
+void TCampaignImport::Apply(const TOldProject &project, const std::string &file) {
   TCampaign &campaign = w_.Campaign;
   const std::string from = FolderOf(file), &folder = campaign.Folder;
   missing_.clear();
@@ -185,13 +185,13 @@ void TOldCampaigns::Apply(const TOldProject &project, const std::string &file) {
 
 // The second generation
 
-void TOldCampaigns::ImportS2() {
+void TCampaignImport::ImportS2() {
   const std::string folder =
       w_.Dialogs.SelectFolder(Loc("qsImportTovarelle2Title"), Loc("qsImportTovarelle2Text"), GetQXCampaignsFolder());
   if (!folder.empty()) ImportFolder(AddEndSlash(folder));
 }
 
-void TOldCampaigns::ImportFolder(const std::string &source) {
+void TCampaignImport::ImportFolder(const std::string &source) {
   constexpr int secondGeneration = 2;
   const auto tell = [this](const std::string &text, int picture) {
     w_.Ask.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = picture});

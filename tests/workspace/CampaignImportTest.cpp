@@ -1,42 +1,24 @@
-#include "workspace/OldCampaigns.h"
+#include "workspace/CampaignImport.h"
 #include "../campaign/projects/MadeStore.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
-#include "shared/Loc.h"
-#include "support/FoldersOnDisk.h"
-#include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
 #include "workspace/Campaigns.h"
-#include "workspace/ScriptedDialogs.h"
-#include "workspace/Workspace.h"
+#include "workspace/OnDisk.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class OldCampaigns : public testing::Test {
+class CampaignImport : public TWorkspaceOnDisk {
 protected:
-  OldCampaigns() : settings(disk / "settings") {
-    SetLanguage("us");
-    LoadLanguage();
-    StoreFolders(settings, disk);
-    workspace.emplace(settings, ask, dialogs);
-    EXPECT_TRUE(workspace->CheckWorkFolders());
+  CampaignImport() {
     ForcePath(disk / "old/Pictures/");
     ForcePath(disk / "elsewhere/");
   }
-  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
-  TCampaign &Campaign() { return workspace->Campaign; }
-
-  const TTemporaryFolder disk{MemoryDisk()};
-  TSettings settings;
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  std::optional<TWorkspace> workspace;
 };
 
-TEST_F(OldCampaigns, AProjectComesInWithEverythingOfItsOwn) {
+TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
   WriteFile(disk / "elsewhere/secret.txt", "secret");
   WriteFile(disk / "old/Pictures/b.png", "b");
   WriteFile(disk / "old/offer.pdf", "pdf");
@@ -66,7 +48,7 @@ TEST_F(OldCampaigns, AProjectComesInWithEverythingOfItsOwn) {
     ask.AnswerFile(file);
     ask.AnswerChoice(choice); // a new campaign, then the open one
     if (choice == 0) ask.AnswerText("Summer");
-    ASSERT_TRUE(TOldCampaigns(*workspace).ImportTovarelleMLG());
+    ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
     EXPECT_EQ(Campaign().Name(), "Summer");
     EXPECT_FALSE(Campaign().IsDirty());
     TCampaignDocument saved;
@@ -89,20 +71,20 @@ TEST_F(OldCampaigns, AProjectComesInWithEverythingOfItsOwn) {
   EXPECT_EQ(ReadFile(file), stored);
 }
 
-TEST_F(OldCampaigns, ADamagedProjectLeavesTheOpenCampaign) {
+TEST_F(CampaignImport, ADamagedProjectLeavesTheOpenCampaign) {
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
   Campaign().Content.SetText("Hello");
   WriteFile(disk / "old/text.mlg", "just a text");
   WriteFile(disk / "old/locked.mlg", MadeStore({{"Version", Number(5), true}}, "secret"));
   for (const char *name : {"text.mlg", "locked.mlg", "none.mlg"}) {
-    EXPECT_FALSE(TOldCampaigns(*workspace).ImportTovarelleMLG(disk / "old/" + name));
+    EXPECT_FALSE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/" + name));
     EXPECT_EQ(ask.Asked.back(), LocFormat("qsOpenError", disk / "old/" + name));
     EXPECT_EQ(Campaign().Content.GetText(), "Hello");
     EXPECT_EQ(Campaign().Folder, Folder("Open"));
   }
 }
 
-TEST_F(OldCampaigns, AFolderOfTheSecondGenerationLosesItsResults) {
+TEST_F(CampaignImport, AFolderOfTheSecondGenerationLosesItsResults) {
   const std::string source = disk / "old/Winter/";
   MakeCampaignFolders(source);
   ForcePath(source + "Tracking/");
@@ -114,7 +96,7 @@ TEST_F(OldCampaigns, AFolderOfTheSecondGenerationLosesItsResults) {
   const TFiles files = FilesBelow(source);
   dialogs.Folder = source;
   ask.AnswerText("Winter");
-  TOldCampaigns(*workspace).ImportS2();
+  TCampaignImport(*workspace).ImportS2();
   EXPECT_EQ(Campaign().Folder, Folder("Winter"));
   EXPECT_EQ(Campaign().Preferences.Version, 3);
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
@@ -125,7 +107,7 @@ TEST_F(OldCampaigns, AFolderOfTheSecondGenerationLosesItsResults) {
 
   for (const std::string &other : {Folder("Winter"), disk / "elsewhere/"}) {
     dialogs.Folder = other;
-    TOldCampaigns(*workspace).ImportS2();
+    TCampaignImport(*workspace).ImportS2();
     EXPECT_EQ(ask.Asked.back(), LocFormat("qsImportTovarelle2IsNotTovarelle2", other));
   }
 }

@@ -10,9 +10,9 @@
 
 class TWorkspace;
 
-class TOldCampaigns {
+class TCampaignImport {
 public:
-  explicit TOldCampaigns(TWorkspace &workspace) : w_(workspace) {}
+  explicit TCampaignImport(TWorkspace &workspace) : w_(workspace) {}
 
   void ImportS1() { ImportTovarelleMLG(); }
   /// Asks for the file when none is given, and into which campaign it goes; with `newOnly` it is a new one.
