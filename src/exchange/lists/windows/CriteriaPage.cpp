@@ -48,6 +48,7 @@ TCriteriaPage::TCriteriaPage(const std::vector<TLinkResult> &links, const TRemem
   area->setFrameShape(QFrame::NoFrame);
   area->setWidgetResizable(true);
   area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  area->setMinimumHeight(120);
   area->setWidget(panel);
   area->setMinimumWidth(panel->sizeHint().width() + Space::Page);
   const auto column = new QVBoxLayout(this);
