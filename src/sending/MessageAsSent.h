@@ -1,6 +1,6 @@
 // The message of one recipient as a send would build it now, for who judges it before: with the links that the online
-// service follows, the picture that tells when it is opened, and the line by which people unsubscribe. Nothing in it is to
-// be opened, since the service would count that.
+// service follows, the picture that tells when it is opened, and the line by which people unsubscribe. Only links that show an
+// address stay as they are written. Nothing in it is to be opened, since the service would count that.
 #pragma once
 #include "data/Row.h"
 #include <string>
@@ -8,4 +8,4 @@
 class TSession;
 
 /// Without a row the fields are empty. Throws as TMsgBuilder does.
-std::string MessageAsSent(const TSession &session, const TRow &row);
+std::string MessageAsSent(TSession &session, const TRow &row);

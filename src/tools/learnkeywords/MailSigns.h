@@ -18,6 +18,7 @@ struct TLearnedMail {
   };
   std::string Path, Source; // Source: who sent it, as far as that can be told
   bool Unwanted = false;
+  bool OfMany = false; // its source has sent a large part of all mails
   std::vector<TFound> Found;
 };
 
@@ -34,6 +35,8 @@ public:
   std::vector<TLearnedMail> Mails;
 
   void Read(const std::string &path, const std::string &bytes, bool unwanted);
+  /// When all are read.
+  void FindLargeSources();
 
 private:
   TLsDico dico_;
