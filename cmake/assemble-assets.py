@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Makes the folder "assets" beside the program: a copy of the repository's assets/, the language tables
-"Loc/<language>.dat" (key, text, fallback key) and the report's RTF templates. Copies only what changed; removes what
-is gone.
+"Loc/<language>.dat" (key, text, fallback key), the report's RTF templates, and the templates of messages with their
+pictures, from designs/. Copies only what changed; removes what is gone.
 
 usage: assemble-assets.py REPOSITORY TARGET"""
 import os
@@ -10,6 +10,7 @@ import sys
 from pathlib import Path
 
 sys.dont_write_bytecode = True
+from message_templates import message_templates
 from report_templates import templates
 from texts import LANGUAGES, read_texts
 
@@ -23,8 +24,9 @@ def same_file(source, target):
     return (a.st_size, a.st_mtime_ns) == (b.st_size, b.st_mtime_ns)
 
 
-def made_files(rows):
+def made_files(rows, designs):
     """What is written here, by its path."""
+    yield from message_templates(designs)
     for index, language in enumerate(LANGUAGES):
         yield Path("Loc", f"{language}.dat"), "".join(
             f"{row.key}\t{row.texts[index]}\t{row.fallback}\n" for row in rows.values()).encode()
@@ -51,14 +53,16 @@ def main(repository, target):
     if faults:
         print("\n".join(f"{fault.replace(': ', ': error: ', 1)}" for fault in faults), file=sys.stderr)
         return 1
+    designs = repository / "designs"
     wanted = files_below(repository / "assets")
+    wanted |= {name: file for name, file in files_below(designs).items() if name.suffix == ".png"}
     present = files_below(target)
     for name, source in wanted.items():
         copy = target / name
         if name not in present or not same_file(source, copy):
             copy.parent.mkdir(parents=True, exist_ok=True)
             shutil.copy2(source, copy)
-    for gone in present.keys() - wanted.keys() - write_files(made_files(rows), target):
+    for gone in present.keys() - wanted.keys() - write_files(made_files(rows, designs), target):
         (target / gone).unlink()
     return 0
 

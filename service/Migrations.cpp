@@ -37,6 +37,10 @@ constexpr const char *migrations[] = {
     R"(
   CREATE TABLE unsubscriptions(recipient TEXT PRIMARY KEY, time INTEGER NOT NULL) WITHOUT ROWID;
 )",
+    // 5: where hits came from. Those that are here already don't know.
+    R"(
+  ALTER TABLE hits ADD COLUMN place TEXT NOT NULL DEFAULT '';
+)",
 };
 
 } // namespace

@@ -30,6 +30,12 @@ std::string_view TPageTexts::LanguageOf(std::string_view code, std::string_view 
   return "us";
 }
 
+std::string TPageTexts::Plain(std::string_view language, std::string_view key) const {
+  const TNameMap<std::string> &texts = texts_[IndexOfLanguage(language)];
+  const auto found = texts.find(key);
+  return found == texts.end() ? "" : found->second;
+}
+
 std::string TPageTexts::Html(std::string_view language, std::string_view key, std::string_view value) const {
   const TNameMap<std::string> &texts = texts_[IndexOfLanguage(language)];
   const auto found = texts.find(key);

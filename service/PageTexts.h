@@ -12,6 +12,8 @@ public:
 
   /// "fr", "us", "de" or "es" for a code in a link or, when that says nothing, for what the browser accepts.
   static std::string_view LanguageOf(std::string_view code, std::string_view acceptLanguage);
+  /// As it stands in the table; empty when there is none.
+  std::string Plain(std::string_view language, std::string_view key) const;
   /// Ready for HTML; "%s" takes `value`, which is escaped.
   std::string Html(std::string_view language, std::string_view key, std::string_view value = "") const;
 

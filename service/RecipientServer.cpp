@@ -216,7 +216,11 @@ bool TRecipientServer::TLoop::Handle(MHD_Connection *connection, TRequest &reque
   if (!request.decided) {
     request.decided = true;
     request.answer = server_.routes_.AnswerOf(visit);
-    if (request.answer.Hit) waiting_.push_back(&request);
+    if (request.answer.Hit) {
+      const auto *info = MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS);
+      request.answer.Hit->Place = server_.places_.Find(*info->client_addr, HeaderOf(connection, "X-Forwarded-For"));
+      waiting_.push_back(&request);
+    }
   }
   if (request.answer.Hit) return true; // called again when it is kept
   if (request.lost && !request.answer.PageIfLost.empty())
@@ -247,8 +251,9 @@ bool TRecipientServer::TLoop::Send(MHD_Connection *connection, const TRequest &r
   return MHD_queue_response(connection, static_cast<unsigned>(status), response.get()) == MHD_YES;
 }
 
-TRecipientServer::TRecipientServer(TStore &store, const TRecipientRoutes &routes, TFaults *faults)
-    : store_(store), routes_(routes), faults_(faults) {}
+TRecipientServer::TRecipientServer(TStore &store, const TRecipientRoutes &routes, const TVisitorPlaces &places,
+                                   TFaults *faults)
+    : store_(store), routes_(routes), places_(places), faults_(faults) {}
 
 TRecipientServer::~TRecipientServer() = default;
 

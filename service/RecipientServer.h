@@ -7,13 +7,14 @@
 #include "service/Faults.h"
 #include "service/RecipientRoutes.h"
 #include "service/ServiceSettings.h"
+#include "service/VisitorPlaces.h"
 #include <memory>
 #include <vector>
 
 class TRecipientServer {
 public:
   /// `faults`: none outside of tests.
-  TRecipientServer(TStore &store, const TRecipientRoutes &routes, TFaults *faults);
+  TRecipientServer(TStore &store, const TRecipientRoutes &routes, const TVisitorPlaces &places, TFaults *faults);
   ~TRecipientServer();
   /// Begins to listen and gives the port. Throws ETovarelle when it can't.
   int Start(TListenAddress address);
@@ -23,6 +24,7 @@ private:
   class TLoop;
   TStore &store_;
   const TRecipientRoutes &routes_;
+  const TVisitorPlaces &places_;
   TFaults *faults_;
   std::vector<std::unique_ptr<TLoop>> loops_;
 };

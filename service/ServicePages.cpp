@@ -1,6 +1,7 @@
 #include "service/ServicePages.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/PageFrame.h"
 #include "shared/Version.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -22,29 +23,9 @@ constexpr TPage Pages[] = {
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
     {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
-    {"studio", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
-    {"templates", "qsServicePage_Templates", "qsServicePage_TemplatesText"},
+    {"studio", "qsServicePage_Studio", "qsServicePage_StudioText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
     {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};
-
-// {} in order: language, title, title, text, script.
-constexpr std::string_view pageFrame = R"(<!DOCTYPE html>
-<html lang="{}">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<title>{}</title>
-<style>
-:root {{ color-scheme: light dark; --text: #22262b; --back: #fff; --accent: #2f62d9 }}
-@media (prefers-color-scheme: dark) {{ :root {{ --text: #e6e9ee; --back: #1f2329; --accent: #8ab0ff }} }}
-body {{ margin: 0; padding: 28px 32px; background: var(--back); color: var(--text); font: 15px/1.55 Inter, system-ui, "Segoe UI", Roboto, Arial, sans-serif }}
-h1 {{ margin: 0 0 12px; font-size: 21px; line-height: 1.3; color: var(--accent) }}
-p {{ margin: 0; max-width: 34em }}
-</style>
-<h1>{}</h1>
-<p>{}</p>
-<script>{}</script>
-</html>
-)";
 
 } // namespace
 
@@ -84,9 +65,10 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   const std::string_view language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
   const std::string title = texts_.Html(language, page->title);
-  response.set_content(fmt::format(pageFrame, language == "us" ? "en" : language, title, title,
-                                   texts_.Html(language, page->text), page->script),
-                       "text/html; charset=utf-8");
+  response.set_content(
+      FramedPage(language, title,
+                 fmt::format("<p>{}</p>\n<script>{}</script>", texts_.Html(language, page->text), page->script)),
+      "text/html; charset=utf-8");
 }
 
 void TServicePages::LatestVersion(httplib::Response &response) const {

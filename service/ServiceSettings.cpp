@@ -71,6 +71,8 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   const std::string data = ini.ReadString("Service", "Data");
   settings.Data =
       data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);
+  settings.Places = ini.ReadString("Service", "Places");
+  settings.Proxies = ParseFields(ini.ReadString("Service", "Proxy"), ",");
   ReadMailServer(ini, settings);
   return settings;
 }

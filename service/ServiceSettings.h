@@ -15,8 +15,10 @@ struct TServiceSettings {
   std::string ProgramsUrl, RecipientsUrl; // without a "/" at their end
   bool HasRecipientsUrl = false;          // it was given, not made of where the service listens
   std::string Data;
-  TSmtpSetup MailServer;    // none: campaigns aren't delivered here
-  int MailRetrySeconds = 0; // between two tries
+  std::string Places;               // the database of places; none: hits don't tell where they came from
+  std::vector<std::string> Proxies; // addresses that name the visitor whom they serve
+  TSmtpSetup MailServer;            // none: campaigns aren't delivered here
+  int MailRetrySeconds = 0;         // between two tries
   std::vector<std::pair<std::string, std::string>> Account;
 
   /// Throws ETovarelle when an address can't be read.

@@ -170,12 +170,12 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
   try {
     const std::lock_guard lock(databaseMutex_);
     TTransaction transaction(*database_);
-    TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?)");
+    TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?, ?)");
     TStatement unsubscribe = database_->Prepare("INSERT OR REPLACE INTO unsubscriptions VALUES(?, ?)");
     int64_t number = lastHit_;
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
-      insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient);
+      insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
       if (hit.Unsubscribes) unsubscribe.Run(recipient, time);
     }
     transaction.Commit();
@@ -206,13 +206,15 @@ std::optional<std::string> TStore::ReadDelivery(std::string_view name, int64_t &
   const std::lock_guard lock(databaseMutex_);
   TStatement delivery = database_->Prepare("SELECT campaign, lastHit FROM deliveries WHERE name = ?");
   if (!delivery.Run(name)) return std::nullopt;
-  TStatement hits =
-      database_->Prepare("SELECT hit, time, recipient, link FROM hits WHERE campaign = ? AND hit > ? AND hit <= ? "
-                         "ORDER BY hit LIMIT ?");
+  TStatement hits = database_->Prepare(
+      "SELECT hit, time, recipient, link, place FROM hits WHERE campaign = ? AND hit > ? AND hit <= ? "
+      "ORDER BY hit LIMIT ?");
   std::string lines;
   for (bool row = hits.Run(delivery.Number(0), position, delivery.Number(1), deliveryPage); row; row = hits.Next()) {
     position = hits.Number(0);
-    lines += fmt::format("{}\t{}\t{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3));
+    const std::string_view place = hits.Text(4);
+    lines += fmt::format("{}\t{}\t{}{}{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
+                         place.empty() ? "" : "\t", place);
   }
   return lines;
 }

@@ -30,6 +30,7 @@ struct THit {
   int32_t Link = 0;
   std::array<char, 22> Recipient = {};
   bool Unsubscribes = false;
+  std::string Place = {}; // as TVisitorPlaces tells it
 };
 
 struct TRegisteredLink {
@@ -63,7 +64,8 @@ public:
   bool AddHits(std::span<const THit> hits);
 
   TPreparedResults PrepareDelivery(std::string_view campaign);
-  /// Reads on in a delivery: lines of time, recipient and link between TABs. Empty at its end; `position` begins
+  /// Reads on in a delivery: lines of time, recipient and link between TABs, and the place when one
+  /// is known. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.
   std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
   /// With its hits. False when the campaign had none.

@@ -1,4 +1,7 @@
 // The online service: TovarelleService [--settings FILE] [--test-faults]
+//                     TovarelleService [--settings FILE] --add-template-login ADDRESS
+//
+// The second form reads a password from its input and ends.
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
@@ -8,13 +11,17 @@
 #include "service/RecipientServer.h"
 #include "service/ServicePages.h"
 #include "service/SessionFiles.h"
+#include "service/TemplateRoutes.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include <csignal>
 #include <fmt/format.h>
+#include <iostream>
 #include <optional>
 #include <sys/stat.h>
+#include <termios.h>
+#include <unistd.h>
 
 namespace {
 
@@ -42,10 +49,13 @@ int Run(const std::string &settingsFile, bool testFaults) {
     deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);
   TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr);
   platformRoutes.AddTo(programs);
+  TTemplateRoutes templateRoutes(texts, settings, ServiceSecret(settings.Data));
+  templateRoutes.AddTo(programs);
   const TServicePages servicePages(texts, settings);
   servicePages.AddTo(programs);
   const TRecipientRoutes recipientRoutes(store, pages);
-  TRecipientServer recipients(store, recipientRoutes, testFaults ? &faults : nullptr);
+  const TVisitorPlaces places(settings.Places, settings.Proxies, settings.Data);
+  TRecipientServer recipients(store, recipientRoutes, places, testFaults ? &faults : nullptr);
   if (testFaults)
     programs.Route(
         "GET", "/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); },
@@ -68,6 +78,31 @@ int Run(const std::string &settingsFile, bool testFaults) {
   return 0;
 }
 
+/// Typed without being seen on a terminal.
+std::string ReadPassword() {
+  termios shown{};
+  const bool isTerminal = tcgetattr(STDIN_FILENO, &shown) == 0;
+  if (isTerminal) {
+    termios hidden = shown;
+    hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
+    fmt::print(stderr, "Password: ");
+  }
+  std::string password;
+  std::getline(std::cin, password);
+  if (isTerminal) {
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
+    fmt::print(stderr, "\n");
+  }
+  return password;
+}
+
+int AddTemplateLogin(const std::string &settingsFile, const std::string &address) {
+  TTemplateLogins(TServiceSettings::FromFile(settingsFile).Data).Add(address, ReadPassword());
+  fmt::print("{} can use the templates\n", address);
+  return 0;
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
@@ -80,21 +115,23 @@ int main(int argc, char **argv) {
   std::signal(SIGPIPE, SIG_IGN);
   umask(077); // what the service keeps is nobody else's business
 
-  std::string settings;
+  std::string settings, newLogin;
   bool testFaults = false;
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
     if (argument == "--settings" && i + 1 < argc) settings = argv[++i];
+    else if (argument == "--add-template-login" && i + 1 < argc) newLogin = argv[++i];
     else if (argument == "--test-faults") testFaults = true;
     else {
-      fmt::print(stderr, "TovarelleService [--settings FILE]\n");
+      fmt::print(stderr, "TovarelleService [--settings FILE] [--add-template-login ADDRESS]\n");
       return 2;
     }
   }
   SetLanguage("us"); // of what is told on the screen
   LoadLanguage();
   try {
-    return Run(settings.empty() ? AssetsFolder() + "Service.ini" : settings, testFaults);
+    if (settings.empty()) settings = AssetsFolder() + "Service.ini";
+    return newLogin.empty() ? Run(settings, testFaults) : AddTemplateLogin(settings, newLogin);
   } catch (const std::exception &error) {
     fmt::print(stderr, "{}\n", error.what());
     return 1;

@@ -3,6 +3,8 @@
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "workspace/CampaignImport.h"
+#include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
@@ -29,8 +31,15 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
     recent_[i]->setVisible(false);
   }
   recentLine_ = addSeparator();
-  Add("TBXDestroyCampaign", "trash",
-      [this] { TOpenCampaignForm(workspace_, TOpenCampaignForm::Purpose::Destroy).Execute(); });
+  const auto choose = [this](TOpenCampaignForm::Purpose purpose) { TOpenCampaignForm(workspace_, purpose).Execute(); };
+  archive_ = Add("TBXArchiveCampaign", "archive", [choose] { choose(TOpenCampaignForm::Purpose::Archive); });
+  Add("TBXDestroyCampaign", "trash", [choose] { choose(TOpenCampaignForm::Purpose::Destroy); });
+  const auto import = addMenu(Icon("tray-arrow-down"), "");
+  import->setObjectName("TBXImportOld");
+  Add(
+      "TBXImportS1", "", [this] { TCampaignImport(workspace_).ImportS1(); }, import);
+  Add(
+      "TBXImportS2", "", [this] { TCampaignImport(workspace_).ImportS2(); }, import);
   addSeparator();
   quit_ = addAction(Icon("sign-out"), "");
   quit_->setObjectName("Quitter1");
@@ -38,8 +47,8 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   connect(this, &QMenu::aboutToShow, this, &TCampaignMenu::MruUpdateMenu);
 }
 
-QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run) {
-  const auto action = addAction(Icon(icon), "");
+QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu) {
+  const auto action = (menu ? menu : this)->addAction(Icon(icon), "");
   action->setObjectName(name);
   connect(action, &QAction::triggered, this, [this, run] { PostOnce(this, "command", run); });
   return action;
@@ -55,4 +64,5 @@ void TCampaignMenu::MruUpdateMenu() {
     recent_[i]->setChecked(recent_[i]->isCheckable());
   }
   recentLine_->setVisible(!folders.empty());
+  archive_->setEnabled(!GetCampaigns(workspace_.Folders.Campaigns, workspace_.Campaign.Folder).empty());
 }

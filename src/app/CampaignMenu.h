@@ -12,9 +12,9 @@ public:
   QAction *Quit() const { return quit_; }
 
 private:
-  QAction *Add(const char *name, const char *icon, const std::function<void()> &run);
+  QAction *Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu = nullptr);
   void MruUpdateMenu();
   TWorkspace &workspace_;
   std::array<QAction *, 10> recent_{};
-  QAction *recentLine_, *quit_;
+  QAction *recentLine_, *archive_, *quit_;
 };

@@ -1,6 +1,7 @@
 #include "app/HelpMenu.h"
 #include "app/ShowDownload.h"
 #include "app/VersionNews.h"
+#include "launch/LaunchLog.h"
 #include "online/AccountTexts.h"
 #include "online/TrackingActions.h"
 #include "online/Updates.h"
@@ -14,6 +15,8 @@
 #include "ui/PostOnce.h"
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"
+#include <QClipboard>
+#include <QGuiApplication>
 
 /// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
 static void RazSent(TWorkspace &workspace, bool sent) {
@@ -28,7 +31,7 @@ static void RazSent(TWorkspace &workspace, bool sent) {
   workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
 }
 
-THelpMenu::THelpMenu(TWorkspace &workspace) : supportReport_(workspace) {
+THelpMenu::THelpMenu(TWorkspace &workspace, const TLaunchLog &launchLog) : supportReport_(workspace) {
   setObjectName("TBXSubmenuItem9");
   const auto help = addAction(Icon("question"), "");
   help->setObjectName("Aide1");
@@ -45,6 +48,7 @@ THelpMenu::THelpMenu(TWorkspace &workspace) : supportReport_(workspace) {
   AddAccount(workspace);
   addSeparator();
   AddUpdates(workspace);
+  AddLaunchErrors(launchLog);
   const auto about = addAction(Icon("info"), "");
   about->setObjectName("Apropos1");
   connect(about, &QAction::triggered, this, [&workspace] {
@@ -81,6 +85,7 @@ void THelpMenu::AddAccount(TWorkspace &workspace) {
   connect(this, &QMenu::aboutToShow, this, [=, &workspace] {
     tracking->setText(QString::fromStdString(TrackingExpiryText(workspace.Account)));
     credits->setText(QString::fromStdString(RoutingCreditsText(workspace.Account)));
+    credits->setVisible(CountsCredits(workspace.Account));
   });
 }
 
@@ -97,6 +102,15 @@ void THelpMenu::AddUpdates(TWorkspace &workspace) {
     TVersionNewsForm().ShowModal();
   })->setVisible(!Loc("~qvserviceVersionNews").empty());
   AddPage("aProductBlog", "newspaper", "~ProductBlog");
+}
+
+/// For who is helped: what the last start told.
+void THelpMenu::AddLaunchErrors(const TLaunchLog &log) {
+  const auto copy = AddCommand("aLaunchingErrors", "clipboard-text", [&log] {
+    QGuiApplication::clipboard()->setText(QString::fromStdString(log.Text()));
+    ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Buttons::Ok, "", false, Picture::Information);
+  });
+  connect(this, &QMenu::aboutToShow, this, [=, &log] { copy->setVisible(log.Failures() > 0); });
 }
 
 void THelpMenu::CheckUpdates(TWorkspace &workspace) {

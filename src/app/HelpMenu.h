@@ -4,10 +4,12 @@
 #include "workspace/SupportReport.h"
 #include <QMenu>
 
+class TLaunchLog;
+
 class THelpMenu : public QMenu {
   Q_OBJECT
 public:
-  explicit THelpMenu(TWorkspace &workspace);
+  THelpMenu(TWorkspace &workspace, const TLaunchLog &launchLog);
 
 signals:
   /// Help on what is shown is wanted.
@@ -16,6 +18,7 @@ signals:
 private:
   void AddAccount(TWorkspace &workspace);
   void AddUpdates(TWorkspace &workspace);
+  void AddLaunchErrors(const TLaunchLog &log);
   void CheckUpdates(TWorkspace &workspace);
   /// Runs when the menu has closed.
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);

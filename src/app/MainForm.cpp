@@ -2,6 +2,7 @@
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
+#include "app/HiddenCommands.h"
 #include "app/Pages.h"
 #include "app/SideBar.h"
 #include "base/Errors.h"
@@ -9,6 +10,9 @@
 #include "base/Paths.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "editor/windows/HtmlOptionsPage.h"
+#include "launch/windows/CampaignsOptionsPage.h"
+#include "launch/windows/FormLaunchActions.h"
+#include "launch/windows/StartOptionsPage.h"
 #include "online/TrackingActions.h"
 #include "recipients/GreetingColumn.h"
 #include "sending/MailAccount.h"
@@ -30,17 +34,20 @@
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/CheatsOptionsPage.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QGridLayout>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenuBar>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QStackedWidget>
 #include <QTimer>
@@ -90,6 +97,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
 
   MakePages();
   MakeMenus();
+  new THiddenCommands(workspace, *this, *sideBar_);
   texts_->Fill();
   texts_->OnLanguageChange = [this] {
     UpdateAppCaption();
@@ -134,10 +142,11 @@ void TMainForm::MakePages() {
 void TMainForm::MakeMenus() {
   edit_->setObjectName("EditItem");
   const auto options = new QMenu;
-  const auto help = new THelpMenu(workspace_);
+  const auto help = new THelpMenu(workspace_, launchLog_);
   options->setObjectName("OLDTBXSubmenuItem8");
-  for (const auto &[name, icon, number] :
-       {std::tuple("TBXItem66", "gear", GeneralOptions), {"TBXItemFoldersOptions", "folders", FolderOptions}}) {
+  for (const auto &[name, icon, number] : {std::tuple("TBXItem66", "gear", int(GeneralOptions)),
+                                           {"TBXItemFoldersOptions", "folders", FolderOptions},
+                                           {"TBXItemUpdTrkCmpSel", "list-checks", TCampaignsOptionsPage::Number}}) {
     const auto action = options->addAction(Icon(icon), "");
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, number = number] { LaunchOptionsAffichage(number); });
@@ -149,7 +158,7 @@ void TMainForm::MakeMenus() {
   };
   add(campaignMenu_);
   add(edit_);
-  edit_->menuAction()->setVisible(false);
+  edit_->menuAction()->setEnabled(false);
   for (int i = 0; i < pages_->count(); ++i)
     for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
   add(options);
@@ -191,14 +200,9 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
        }},
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
-         account_ = workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
-                                                      [this](const TTrackingAnswer &) {
-                                                        PostOnce(this, "news", [this] { news_.Show(); });
-                                                        QTimer::singleShot(WorkOptionsPause, this, [this] {
-                                                          addons_.DownloadAddons();
-                                                          usage_.UploadActionsIfNecessary();
-                                                        });
-                                                      });
+         account_ =
+             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+                                               [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},
       {"history of versions", [this] { MemMajHisto(workspace_.Folders.ApplicationData()); }},
@@ -209,8 +213,13 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          workspace_.Flags.SetAppFlag(AppFlag::LastStartStep, true);
          ShowPage(workspace_.Options.DestFirst ? "nbpDestinataires" : "nbpMessage");
        }},
+      {"daily jobs", [this, parameters] { LaunchOnStartActions(parameters); }},
       {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
-      {"ready", [this] { workspace_.Flags.SetAppFlag(AppFlag::Started, true); }},
+      {"ready",
+       [this] {
+         workspace_.Flags.SetAppFlag(AppFlag::Started, true);
+         if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
+       }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend(); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
@@ -225,6 +234,26 @@ void TMainForm::RunStartStep(size_t index) {
     Report(step.name, error);
   }
   QTimer::singleShot(0, this, [this, index] { RunStartStep(index + 1); });
+}
+
+void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
+  accountAnswer_ = answer;
+  if (launching_) launching_->AccountAnswered(answer);
+  if (workspace_.Flags.GetAppFlag(AppFlag::Started)) PostOnce(this, "news", [this] { news_.Show(); });
+  QTimer::singleShot(WorkOptionsPause, this, [this] {
+    addons_.DownloadAddons();
+    usage_.UploadActionsIfNecessary();
+  });
+}
+
+void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
+  if (!HasLaunchActions) return;
+  const bool downloadNow = AskToDownloadTracking(workspace_);
+  TLaunchActions actions(workspace_, launchLog_,
+                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
+  const QScopedValueRollback launching(launching_, &actions);
+  TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
 }
 
 void TMainForm::Report(const std::string &what, const std::exception &error) {
@@ -258,17 +287,29 @@ bool TMainForm::ShowPage(int index) {
   return true;
 }
 
+/// Tables have no captions: who hears the program instead of seeing it knows them by their page.
+void TMainForm::NameTables() {
+  constexpr const char *OfPage = "namedByPage";
+  const std::string button = ::Pages()[size_t(pages_->currentIndex())].button;
+  for (const auto table : Page()->findChildren<QAbstractScrollArea *>()) {
+    if (!table->accessibleName().isEmpty() && !table->property(OfPage).toBool()) continue;
+    table->setAccessibleName(QString::fromStdString(Loc("MainForm." + button + ".Caption")));
+    table->setProperty(OfPage, true);
+  }
+}
+
 /// Another page, or another tab of the page, came into view.
 void TMainForm::NbMainPageChanged() {
   ShowStatus("");
   const auto page = ActivePage();
   messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
   Page()->Entered();
+  NameTables();
   edit_->clear();
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);
     else edit_->addSeparator();
-  edit_->menuAction()->setVisible(!edit_->isEmpty());
+  FlagsChanged();
 }
 
 void TMainForm::ShowStatus(const QString &status, const QString &icon) {
@@ -292,8 +333,9 @@ void TMainForm::FlagsChanged() {
       if (static_cast<TMainPage *>(pages_->widget(i))->StaysDuringSend(menu)) return true;
     return false;
   };
+  const auto isFilled = [this](const QMenu *menu) { return menu != edit_ || !menu->isEmpty(); };
   for (const auto menu : menuBar()->actions())
-    menu->setEnabled(started && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
+    menu->setEnabled(started && isFilled(menu->menu()) && (workspace_.Flags.AreMenusEnabled() || stays(menu->menu())));
   sideBar_->setEnabled(workspace_.Flags.ArePagesEnabled());
   pages_->setEnabled(started);
 }
@@ -309,17 +351,24 @@ void TMainForm::RenewGreetingChoices() {
 void TMainForm::UpdateAppCaption() { setWindowTitle(QString::fromStdString(workspace_.CaptionTitle())); }
 
 void TMainForm::LaunchOptionsAffichage(int page) {
-  const std::vector<TOptionsEntry> entries{
+  std::vector<TOptionsEntry> entries{
       {GeneralOptions, "qsOptionsGeneral", "translate", [this] { return new TGeneralOptionsPage(workspace_); }},
       {TSendOptionsPage::Number, "qsOptionsSending", "paper-plane-right",
        [this] { return new TSendOptionsPage(workspace_); }},
       {ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }},
       {HtmlOptions, "qsOptionsHtml", "code", [this] { return new THtmlOptionsPage(workspace_); }},
+      {TStartOptionsPage::Number, "qsOptionsStart", "calendar-check",
+       [this] { return new TStartOptionsPage(workspace_); }},
+      {TCampaignsOptionsPage::Number, "qsOptionsCampaigns", "list-checks",
+       [this] { return new TCampaignsOptionsPage(workspace_); }},
       {FolderOptions, "qsOptionsFolders", "folders", [this] { return new TFoldersOptionsPage(workspace_); }},
       {SpellOptions, "qsOptionsSpelling", "check-fat", [this] { return new TSpellOptionsPage(workspace_.Spelling); }},
       {BounceCauses, "qsOptionsBounceCauses", "arrow-u-down-left",
        [this] { return new TBounceCausesPage(workspace_); }},
   };
+  if (TCheatsOptionsPage::IsWanted(workspace_))
+    entries.push_back(
+        {TCheatsOptionsPage::Number, "qsOptionsCheats", "code", [this] { return new TCheatsOptionsPage(workspace_); }});
   const auto campaigns = workspace_.Folders.Campaigns;
   const int result = TFormOptionsAffichage(entries, page).Run();
   if (result == Modal::Cancel) return;

@@ -2,6 +2,8 @@
 // sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
 #include "app/StartNews.h"
+#include "launch/LaunchLog.h"
+#include "online/TrackingActions.h"
 #include "ui/FormTexts.h"
 #include "workspace/AddonDownloads.h"
 #include "workspace/UsageUpload.h"
@@ -9,6 +11,7 @@
 #include <QMainWindow>
 #include <deque>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,6 +19,7 @@ class QLabel;
 class QStackedWidget;
 class TCampaignMenu;
 class TMessageSizeLabel;
+class TLaunchActions;
 class TMainPage;
 class TSideBar;
 
@@ -43,6 +47,9 @@ public:
   bool ShowPage(const std::string &page, const std::string &tab = "");
   void LaunchOptionsAffichage(int page);
 
+  /// False: the start leaves its daily jobs out, which would wait for servers and show a window of their own.
+  bool HasLaunchActions = true;
+
 protected:
   void closeEvent(QCloseEvent *event) override;
   bool eventFilter(QObject *object, QEvent *event) override;
@@ -56,12 +63,15 @@ private:
   // Start
   std::vector<TStartStep> StartSteps(const std::vector<std::string> &parameters);
   void RunStartStep(size_t index);
+  void AccountAnswered(const TTrackingAnswer &answer);
+  void LaunchOnStartActions(const std::vector<std::string> &parameters);
   void Report(const std::string &what, const std::exception &error);
 
   // Pages
   TMainPage *Page() const;
   bool ShowPage(int index);
   void NbMainPageChanged();
+  void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
@@ -80,6 +90,9 @@ private:
   TUsageUpload usage_{workspace_};
   TStartNews news_{workspace_};
   TJobHandle account_;
+  std::optional<TTrackingAnswer> accountAnswer_;
+  TLaunchLog launchLog_;
+  TLaunchActions *launching_ = nullptr;
   TFormTexts *texts_;
   TCampaignMenu *campaignMenu_;
   TSideBar *sideBar_;

@@ -10,6 +10,7 @@
 #include "deliverability/windows/ListsPage.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
+#include "exchange/lists/windows/ExportMenu.h"
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/windows/Exchange.h"
@@ -20,15 +21,18 @@
 #include "sending/windows/SendPage.h"
 #include "spelling/windows/SpellCommands.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/OpenCampaignForm.h"
 
 const std::vector<TPageEntry> &Pages() {
   static const std::vector<TPageEntry> pages{
       {"nbpDestinataires", "TBXItemDestinataires", "users-three",
        [](TWorkspace &workspace) {
          AddSqlSource(workspace.Sources, workspace, workspace.SqlImports);
+         AddCampaignSource(workspace);
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          const auto page = new TRecipientsPage(workspace);
          page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
+         ConnectExport(*page, workspace);
          return page;
        }},
       {"nbpMessage", "TBXItemMessage", "envelope-open",

@@ -31,14 +31,18 @@ std::string StyleElement(std::string_view sheet, std::string_view media, const s
                            });
 }
 
+bool MayBring(const std::string &file, const std::string &filesFrom) {
+  return filesFrom.empty() || IsInside(file, filesFrom);
+}
+
 /// Mail programs read no style sheets but those inside the message.
-std::string WithStylesInside(std::string_view html, const TDownload &download) {
+std::string WithStylesInside(std::string_view html, const TDownload &download, const std::string &filesFrom) {
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
     if (!item.Opens(HtmlTag::LINK) || !EqualNoCase(TrimView(item.StringbyName("rel")), "stylesheet")) return;
     const std::string address(item.StringbyName("href"));
     const auto file = PathOfReference(address);
     std::optional<std::string> sheet;
-    if (file && ExtensionOf(*file) == "css") sheet = ReadFileIfExists(*file);
+    if (file && ExtensionOf(*file) == "css" && MayBring(*file, filesFrom)) sheet = ReadFileIfExists(*file);
     else if (!file && IsExternal(address) && download) sheet = download(address);
     // What begins with a tag is the page by which a server says that there is none.
     if (sheet && !TrimView(*sheet).starts_with('<'))
@@ -61,11 +65,12 @@ bool IsShownByPages(const std::string &file) {
   return std::find(std::begin(kinds), std::end(kinds), ExtensionOf(file)) != std::end(kinds);
 }
 
-std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder) {
+std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder,
+                                const std::string &filesFrom) {
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
-    if (!IsShownByPages(*file)) return "about:blank";
+    if (!IsShownByPages(*file) || !MayBring(*file, filesFrom)) return "about:blank";
     return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, *file));
   });
 }
@@ -79,10 +84,11 @@ bool MayBeFolder(std::string_view url) {
 
 } // namespace
 
-bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask) {
+bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
+                    const std::string &filesFrom) {
   if (const auto file = PathOfReference(url)) {
     const auto bytes = ReadFileIfExists(FindWhateverCase(*file));
-    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask, download);
+    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask, download, filesFrom);
   }
   std::string address = IsExternal(url) ? std::string(url) : "http://" + std::string(url);
   if (MayBeFolder(address))
@@ -92,7 +98,7 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
 }
 
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
-                const TDownload &download) {
+                const TDownload &download, const std::string &filesFrom) {
   if (HasFrames(bytes)) {
     ask.Ask({.text = Loc("qsImportformUrlFrameSetError"),
              .caption = Loc("qsImportHtmlCaption"),
@@ -109,8 +115,9 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   page.SetSource(*html);
   const bool fromDisk = PathOfReference(url).has_value();
   const std::string source =
-      fromDisk ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download), content.CampaignFolder)
-               : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download));
+      fromDisk ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download, filesFrom), content.CampaignFolder,
+                                     filesFrom)
+               : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
   content.SetSourceUrl(url);
   content.SetSource(source);
   return true;

@@ -15,8 +15,10 @@
 using TDownload = std::function<std::optional<std::string>(const std::string &address)>;
 
 /// Fetches the page and imports it. A name that is neither an address nor a local file is a host ("x.fr/news").
-/// False when it can't be had or the person declined; the content is then as it was.
-bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask);
+/// False when it can't be had or the person declined; the content is then as it was. With `filesFrom` a page from disk
+/// brings the files of this folder alone: a stranger wrote it.
+bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
+                    const std::string &filesFrom = "");
 /// The same for a page that is there already.
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
-                const TDownload &download = {});
+                const TDownload &download = {}, const std::string &filesFrom = "");

@@ -30,7 +30,8 @@ bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error
   return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
                   .caption = Loc("qsDialogCaptionAttention"),
                   .buttons = Buttons::YesNo,
-                  .picture = Picture::Error})
+                  .picture = Picture::Error,
+                  .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"})
              .button == Modal::Yes;
 }
 

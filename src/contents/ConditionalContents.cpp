@@ -3,6 +3,7 @@
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/ColumnRules.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -145,6 +146,7 @@ bool TConditionalContents::MayDelete(const char *text, const char *caption) cons
                    .caption = Loc(caption),
                    .buttons = Buttons::YesNo,
                    .picture = Picture::Question,
+                   .buttonCaptions = ButtonTexts::Delete,
                    .destroys = true})
              .button == Modal::Yes;
 }

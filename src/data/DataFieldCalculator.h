@@ -1,48 +1,31 @@
-// Fields that are no columns but are worked out from a row: an export offers them beside the columns.
-// A calculator declares its fields when it is given a table, and answers for the current row.
+// What an exported list says in the place of cells that only the program understands: ids, stamps, flags. A calculator
+// takes columns of a table, and gives a text for each of them and the current row.
 #pragma once
-#include "data/CustomDataList.h"
-#include <chrono>
-#include <variant>
-
-using TFieldTime = std::chrono::system_clock::time_point;
-using TFieldValue = std::variant<std::monostate, std::string, int64_t, bool, TFieldTime>;
-
-/// What a value is asked for.
-enum class FieldRequest { Integer = 0, BooleanOrTime = 1, String = 4 };
+#include "data/DataList.h"
+#include <string>
+#include <vector>
 
 class TDataFieldCalculator {
 public:
   virtual ~TDataFieldCalculator() = default;
-  /// False when the field isn't this calculator's, or has no value of that kind.
-  virtual bool CalculateField(int index, FieldRequest request, TFieldValue &value) = 0;
-  /// Declares the fields that this table gives; false when there are none.
-  virtual bool Initialize(TCustomDataList &table) = 0;
-  /// The current row has changed.
-  virtual void PrepareFields() {}
-  virtual std::string GroupName() const = 0;
+  /// Declares the columns of this table that it takes; false when there are none.
+  virtual bool Initialize(const TDataList &table) = 0;
+  /// Of a declared column in the current row. `text` is empty.
+  virtual void CalculateField(int column, std::string &text) = 0;
+  virtual void SetCurrentRow(const TRow &row) { row_ = row; }
 
-  /// The index of the name, which is added when it is new. Letter case doesn't count.
-  int Declare(std::string_view name, FieldType type);
-  int GetfieldCount() const { return static_cast<int>(fields_.size()); }
-  const std::string &GetFieldName(int index) const { return fields_.at(static_cast<size_t>(index)).name; }
-  FieldType getFieldType(int index) const { return fields_.at(static_cast<size_t>(index)).type; }
-
-  void SetCurrentRow(const TRow &row);
-  std::string GetStringField(int index);
-  int64_t GetIntegerField(int index);
-  bool GetBooleanField(int index);
-  TFieldTime GetDateTimeField(int index);
+  bool Has(int column) const {
+    return column >= 0 && column < std::ssize(columns_) && columns_[static_cast<size_t>(column)];
+  }
 
 protected:
+  void Declare(int column) {
+    if (column >= std::ssize(columns_)) columns_.resize(static_cast<size_t>(column) + 1);
+    columns_[static_cast<size_t>(column)] = true;
+  }
   const TRow &CurrentRow() const { return row_; }
 
 private:
-  template <class TValue> TValue Ask(int index, FieldRequest request);
-  struct TField {
-    std::string name;
-    FieldType type;
-  };
-  std::vector<TField> fields_;
+  std::vector<bool> columns_;
   TRow row_;
 };

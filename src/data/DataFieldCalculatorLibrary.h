@@ -1,18 +1,26 @@
-// The calculators that an export asks, in the order in which they were registered.
+// The calculators that an export asks, in the order in which they were registered: the first that takes a column fills it.
 #pragma once
 #include "data/DataFieldCalculator.h"
 #include <memory>
 
 class TDataFieldCalculatorLibrary {
 public:
-  template <class TCalculator, class... TArguments> TCalculator &RegisterCalculator(TArguments &&...arguments) {
-    auto made = std::make_unique<TCalculator>(std::forward<TArguments>(arguments)...);
-    TCalculator &calculator = *made;
-    calculators_.push_back(std::move(made));
-    return calculator;
+  void RegisterCalculator(std::unique_ptr<TDataFieldCalculator> calculator) {
+    calculators_.push_back(std::move(calculator));
   }
-  int GetCount() const { return static_cast<int>(calculators_.size()); }
-  TDataFieldCalculator &GetCalculator(int index) const { return *calculators_.at(static_cast<size_t>(index)); }
+  /// Those that have something to say about the table stay.
+  void Initialize(const TDataList &table) {
+    std::erase_if(calculators_, [&](const auto &calculator) { return !calculator->Initialize(table); });
+  }
+  void SetCurrentRow(const TRow &row) const {
+    for (const auto &calculator : calculators_) calculator->SetCurrentRow(row);
+  }
+  /// Null for a column whose cells are for people as they are.
+  TDataFieldCalculator *Of(int column) const {
+    for (const auto &calculator : calculators_)
+      if (calculator->Has(column)) return calculator.get();
+    return nullptr;
+  }
 
 private:
   std::vector<std::unique_ptr<TDataFieldCalculator>> calculators_;

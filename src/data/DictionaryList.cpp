@@ -1,4 +1,5 @@
 #include "data/DictionaryList.h"
+#include "data/DicoCodePostaux.h"
 
 namespace {
 const std::string FirstNames = "Cat2/d2";
@@ -9,7 +10,10 @@ TDictionaryList &LockDictionaries() {
   return list;
 }
 
-TDictionaryList::TDictionaryList() { RegisterDictionary<TDicoPrenoms>(FirstNames); }
+TDictionaryList::TDictionaryList() {
+  RegisterDictionary<TDicoPrenoms>(FirstNames);
+  RegisterDictionary<TDicoCodePostaux>("Cat2/d3");
+}
 
 void TDictionaryList::RegisterDictionary(const std::string &name, TMaker maker) {
   const std::lock_guard lock(mutex_);

@@ -45,7 +45,7 @@ void Collect(TJob &job, const TAbusesRequest &request, TAbusesResults &results) 
   params.Timeout = request.TimeOut;
   params.Proxy = request.Proxy;
   params.ServiceSecret = request.Secret;
-  const int status = RequestHttp(params);
+  const int status = RequestHttp(params, request.Silent.get());
   CheckFiltered(params, job);
   if (job.Stop().stop_requested()) throw EAbort();
   if (status == 200) Merge(request, params.Content, campaignOf, results);

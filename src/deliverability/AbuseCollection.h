@@ -11,6 +11,7 @@ struct TAbusesRequest {
   int TimeOut = 15000; // milliseconds
   TCredentials Proxy = {};
   std::string Secret = {}; // of the online service
+  std::shared_ptr<TSilentServers> Silent = {};
 };
 
 /// Found counts new rows, Examined the complaints received.

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -277,6 +278,7 @@ bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<vo
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .buttons = Buttons::YesNo,
                                            .picture = Picture::Question,
+                                           .buttonCaptions = ButtonTexts::Delete,
                                            .destroys = true});
   if (answer.button != Modal::Yes) return false;
   close();

@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -146,7 +147,7 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .buttons = canCancel ? Buttons::YesNoCancel : Buttons::YesNo,
                           .picture = Picture::Question,
-                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ""});
+                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ButtonTexts::Save});
     if (said.closed || said.button == Modal::Cancel || (said.button == Modal::No && !canAbandon)) return Outcome::Kept;
     answer = said.button;
   }
@@ -269,11 +270,11 @@ std::string TBlacklists::UpdateSQLBlacklists() {
   std::string failed;
   std::vector<std::string> inUse = Pool.Selection();
   inUse.insert(inUse.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
-  for (const std::string &name : SqlLists->AutoUpdateLists()) {
+  for (const auto &[name, connection] : SqlLists->AutoUpdateLists()) {
     const std::string path = Pool.Folder() + name;
     const auto isThis = [&](const std::string &used) { return EqualNoCase(used, path); };
     if (std::none_of(inUse.begin(), inUse.end(), isThis)) continue;
-    if (SqlLists->SqlImportUpdate(path) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
+    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
   }
   return failed.empty() ? "" : LocFormat("qsListsNotRenewed", failed);
 }

@@ -18,10 +18,14 @@
 class TSqlLists {
 public:
   virtual ~TSqlLists() = default;
-  /// The names of the files that are renewed by themselves.
-  virtual std::vector<std::string> AutoUpdateLists() const = 0;
-  /// Renews one and gives the number of its entries, -1 when that failed.
-  virtual int SqlImportUpdate(const std::string &path) = 0;
+  /// The files that are renewed by themselves, and from where.
+  struct TRenewed {
+    std::string Name, Connection;
+  };
+  virtual std::vector<TRenewed> AutoUpdateLists() const = 0;
+  /// Renews one and gives the number of its entries, -1 when that failed. With an `ask` that may be used there it can run
+  /// on any thread.
+  virtual int SqlImportUpdate(const std::string &path, TAsk &ask) = 0;
   /// From now on the list is renewed so; not any more when `infos` names no list.
   virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };

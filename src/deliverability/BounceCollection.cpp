@@ -99,8 +99,11 @@ namespace {
 void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std::string> &collected,
                      TBouncesResults &results) {
   for (const TBounceMailbox &account : request.Accounts) {
+    const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
+    if (request.Silent && !(results.Error = request.Silent->Why(server)).empty()) return;
     TPopStore mailbox(account.Setup, job.Stop());
     mailbox.IsRecipient = request.IsRecipient;
+    if (request.Silent) mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
     CollectMails(job, mailbox, request.BlacklistsFolder, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     if (!results.Error.empty()) return;
   }
@@ -116,7 +119,7 @@ std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &req
                          request.Secret);
     params.Timeout = request.TimeOut;
     params.Proxy = request.Proxy;
-    const int status = RequestHttp(params);
+    const int status = RequestHttp(params, request.Silent.get());
     CheckFiltered(params, job);
     if (job.Stop().stop_requested()) throw EAbort();
     if (status != 200) {
@@ -143,7 +146,7 @@ void UpdateCountUnicsNPAI(TJob &job, const TBouncesRequest &request, int added) 
   params.ServiceSecret = request.Secret;
   params.Stop = job.Stop();
   params.Attempts = 1; // the service adds the numbers up
-  RequestHttp(params);
+  RequestHttp(params, request.Silent.get());
 }
 
 void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {

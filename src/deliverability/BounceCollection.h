@@ -7,7 +7,8 @@
 #include "deliverability/MailStore.h"
 #include "deliverability/OutlookSession.h"
 #include "jobs/Jobs.h"
-#include "online/HttpClient.h"
+#include "online/SilentServers.h"
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,7 +44,8 @@ struct TBouncesRequest {
   TIsRecipient IsRecipient = {}; // of the open campaign; asked on workers
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
-  std::string Secret = {}; // of the online service
+  std::string Secret = {};                     // of the online service
+  std::shared_ptr<TSilentServers> Silent = {}; // for who starts many collections
 };
 
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,

@@ -59,21 +59,39 @@ void TCollections::KeepRoutingIds() const {
 
 bool TCollections::UpdateAbuses(TCallbacks callbacks) {
   if (!MayStart(IsAbusesRuning(), "qsAbusesIsRunning")) return false;
-  const std::string &data = session_.Folders.ApplicationData();
-  const std::string &account = session_.Account.RoutID;
-  TAbusesRequest request{.ApplicationData = data, .Account = account.empty() ? "0" : account};
-  Complete(request, session_, tracking_);
-  abuses_ = DownloadAbuses(session_.Jobs, std::move(request), std::move(callbacks));
+  abuses_ = DownloadAbuses(session_.Jobs, AbusesRequest(), std::move(callbacks));
   return true;
 }
 
-std::optional<TBouncesRequest> TCollections::RoutingRequest() {
+TAbusesRequest TCollections::AbusesRequest() const {
+  const std::string &account = session_.Account.RoutID;
+  TAbusesRequest request{.ApplicationData = session_.Folders.ApplicationData(),
+                         .Account = account.empty() ? "0" : account};
+  Complete(request, session_, tracking_);
+  return request;
+}
+
+TBouncesRequest TCollections::MailboxRequest(const TPOPSite &site) const {
+  TBouncesRequest request{.Accounts = {site.Account()}};
+  Complete(request, session_, tracking_);
+  return request;
+}
+
+TBouncesRequest TCollections::RoutingRequestOf(const std::string &campaignId, const std::string &ids,
+                                               const std::string &campaignFolder) const {
   const bool overridden = cheats_.Activated && !cheats_.RoutPolling.empty();
   TBouncesRequest request;
   request.Routing = {.Servers = ParseTokens(overridden ? cheats_.RoutPolling : session_.Account.RoutServers, "|\r\n"),
-                     .CampaignId = session_.Campaign.Preferences.CampaignId,
-                     .Ids = session_.Campaign.Preferences.Routing.Ids,
-                     .CampaignFolder = session_.Campaign.Folder};
+                     .CampaignId = campaignId,
+                     .Ids = ids,
+                     .CampaignFolder = campaignFolder};
+  Complete(request, session_, tracking_);
+  return request;
+}
+
+std::optional<TBouncesRequest> TCollections::RoutingRequest() {
+  const TCampaignPreferences &campaign = session_.Campaign.Preferences;
+  TBouncesRequest request = RoutingRequestOf(campaign.CampaignId, campaign.Routing.Ids, session_.Campaign.Folder);
   if (!request.Routing.Servers.empty() && !request.Routing.Ids.empty()) return request;
   session_.Ask.Tell(Loc("qsBounceNotRouted"));
   return {};

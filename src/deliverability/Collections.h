@@ -31,6 +31,13 @@ public:
   /// Of the open campaign; none when the routing platform didn't send it or can't be reached, which is told.
   std::optional<TBouncesRequest> RoutingRequest();
 
+  // For who collects for many campaigns, by himself: whole requests.
+  /// Without servers when the account has no routing platform.
+  TBouncesRequest RoutingRequestOf(const std::string &campaignId, const std::string &ids,
+                                   const std::string &campaignFolder) const;
+  TBouncesRequest MailboxRequest(const TPOPSite &site) const;
+  TAbusesRequest AbusesRequest() const;
+
 private:
   bool MayStart(bool isRunning, const char *message);
   TSession &session_;

@@ -11,9 +11,13 @@
 int TPopStore::Open(TProgress &progress) {
   progress.Say(Loc("qsBouncePOPInit"));
   mailbox_.OnConnected = [&progress] { progress.Say(Loc("qsBouncePOPAuthenticate")); };
-  const int count = mailbox_.Connect();
+  const int count = Hear([&] { return mailbox_.Connect(); });
   progress.Say(Loc("qsBouncePOPEnumMessages"));
   return count;
+}
+
+std::string TPopStore::Read(int number) {
+  return Hear([&] { return mailbox_.Retrieve(number, MaxMailSize); });
 }
 
 void TPopStore::Delete(const std::vector<int> &numbers) {

@@ -3,6 +3,7 @@
 #include "deliverability/bounces/BounceReader.h"
 #include "online/PopMailbox.h"
 #include "shared/Ask.h"
+#include <functional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -29,11 +30,21 @@ public:
 class TPopStore : public TMailStore {
 public:
   TPopStore(const TPopSetup &setup, std::stop_token stop) : mailbox_(setup, std::move(stop)) {}
+  /// The server couldn't be reached or said nothing.
+  std::function<void(const std::string &why)> OnSilence;
   int Open(TProgress &progress) override;
-  std::string Read(int number) override { return mailbox_.Retrieve(number, MaxMailSize); }
+  std::string Read(int number) override;
   void Delete(const std::vector<int> &numbers) override;
 
 private:
+  template <class TCall> auto Hear(const TCall &call) {
+    try {
+      return call();
+    } catch (const EMailboxSilent &error) {
+      if (OnSilence) OnSilence(error.what());
+      throw;
+    }
+  }
   TPopMailbox mailbox_;
 };
 

@@ -2,7 +2,9 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 
 bool TAbusesIDSQlite::CreateDBFile(const std::string &path) try {
@@ -43,11 +45,33 @@ int AppendIDsToDB(const std::string &applicationData, std::string_view campaignI
   return added;
 }
 
-int AppendIDsHistoKDWToDB(const std::string &applicationData, std::string_view campaignId,
-                          const std::string &campaignFolder) {
-  const std::string sessions = campaignFolder + CampaignFile::FinishedSessions;
-  if (!FileExists(sessions)) return 0;
+/// Joined by ";".
+static std::string IdsOfSessions(const std::string &campaignFolder) {
+  const std::string sessions = FindWhateverCase(campaignFolder + CampaignFile::FinishedSessions);
   std::string ids;
   for (const std::string &id : TIni::FromFile(sessions).Sections()) ids += id + ";";
-  return AppendIDsToDB(applicationData, campaignId, ids);
+  return ids;
+}
+
+int AppendIDsHistoKDWToDB(const std::string &applicationData, std::string_view campaignId,
+                          const std::string &campaignFolder) {
+  const std::string ids = IdsOfSessions(campaignFolder);
+  return ids.empty() ? 0 : AppendIDsToDB(applicationData, campaignId, ids);
+}
+
+bool AppendIDsOfAllToDB(const std::string &applicationData, const std::string &campaignsFolder) {
+  TAbusesIDSQlite table;
+  if (!table.CreateDBFile(applicationData + TAbusesIDSQlite::FileName)) return false;
+  for (const TSubFolder &campaign : GetFolders(campaignsFolder)) try {
+      const std::string folder = campaignsFolder + campaign.name + "/";
+      const TIni preferences = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
+      const std::string ids = preferences.ReadString("Routing", "IDs") + ";" + IdsOfSessions(folder);
+      const std::string campaignId = preferences.ReadString("Others", "CampaignID");
+      if (campaignId.empty()) continue;
+      for (const std::string &id : ParseTokens(ids, ";"))
+        if (table.GetIDTovarelle(id) == id) table.AddEntry(id, campaignId);
+    } catch (const EFileError &) {
+      // The others are known all the same.
+    }
+  return true;
 }

@@ -28,3 +28,5 @@ int AppendIDsToDB(const std::string &applicationData, std::string_view campaignI
 /// The same with those in "HistoKDW.ini" of the campaign, whose sections they name.
 int AppendIDsHistoKDWToDB(const std::string &applicationData, std::string_view campaignId,
                           const std::string &campaignFolder);
+/// Both for every campaign below the folder, with what their settings say. False when there is no database.
+bool AppendIDsOfAllToDB(const std::string &applicationData, const std::string &campaignsFolder);

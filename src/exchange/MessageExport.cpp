@@ -6,14 +6,15 @@
 #include "exchange/ExportedPage.h"
 #include "exchange/NewFolder.h"
 #include "session/Session.h"
+#include "shared/ButtonTexts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
-#include "shared/Strings.h"
+#include "templates/files/TemplateFiles.h"
 
 namespace {
 
-constexpr const char *Thumbnails = "[ Thumbnails ]", *Files = "Files/";
+constexpr const char *Files = "Files/";
 
 } // namespace
 
@@ -39,6 +40,7 @@ void TMessageExport::HtmlToFile() {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .buttons = Buttons::YesNo,
                           .picture = Picture::Question,
+                          .buttonCaptions = ButtonTexts::Replace,
                           .destroys = true};
   if (DirectoryExists(folder) && session_.Ask.Ask(replace).button != Modal::Yes) return;
   const TPageFiles page = ExportedPage(session_.Campaign.Content, FolderInPage(folder));
@@ -51,8 +53,8 @@ std::string TMessageExport::AskTemplateName(const std::string &templates) {
     const TTextAnswer answer =
         session_.Ask.AskText({.text = Loc("qsExportWhat"), .value = name, .caption = Loc("qsTemplateExportCaption")});
     if (!answer.confirmed) return "";
-    name = AsFolderName(answer.value);
-    if (name.empty() || EqualNoCase(name, Thumbnails)) {
+    name = TemplateFolderName(answer.value);
+    if (name.empty()) {
       session_.Ask.Tell(Loc("qsTemplateNameRefused"), Picture::Stopped);
       continue;
     }
@@ -78,12 +80,12 @@ void TMessageExport::HtmlToTemplates() {
   const std::string place = FindWhateverCase(templates + name), called = FileNameOf(place);
   const bool isWritten = Write(place, [&] {
     ForcePath(templates);
-    if (FileExists(templates + "Icone.png") && !FileExists(icon)) MovePath(templates + "Icone.png", icon); // older name
+    ConvertOldNames(templates);
     if (!FileExists(icon) && WriteIcon) WriteIcon(icon);
     TNewFolder folder(place);
     page.Save(folder.Path() + called + ".html", folder.Path() + Files);
     folder.TakePlace();
-    DeleteFile(templates + Thumbnails + "/" + called + ".png"); // it shows the former one
+    DeleteFile(ThumbnailOf(called, templates, "")); // it shows the former one
   });
   if (isWritten) TellEnd(LocFormat("qsTemplateExportGallery", Loc("qsMyTemplates"), called));
 }

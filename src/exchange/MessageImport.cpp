@@ -65,7 +65,11 @@ bool TMessageImport::HtmlFromFile() {
 
 bool TMessageImport::HtmlFromWeb(const std::string &address) { return HtmlFrom(address); }
 
-bool TMessageImport::HtmlFrom(const std::string &address) {
+bool TMessageImport::HtmlFromTemplate(const std::string &page, const std::string &folder) {
+  return HtmlFrom(FileUrl(page), folder);
+}
+
+bool TMessageImport::HtmlFrom(const std::string &address, const std::string &templateFolder) {
   return Try([&] {
     TPageObjects objects(session_, internet_);
     objects.SkipCache = true;
@@ -79,12 +83,12 @@ bool TMessageImport::HtmlFrom(const std::string &address) {
     };
     TMessageContent page = session_.Campaign.Content;
     page.OnChange = nullptr;
-    if (!GetHtmlMessage(page, address, download, session_.Ask)) {
+    if (!GetHtmlMessage(page, address, download, session_.Ask, templateFolder)) {
       if (isMissing) session_.Ask.Tell(LocFormat("qsObjectNotFetched", address), Picture::Stopped);
       return false;
     }
     Take(page);
-    if (session_.Ask.Confirm(Loc("qsImportHtmlConvertToText")))
+    if (templateFolder.empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToText")))
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     return true;
   });

@@ -19,6 +19,8 @@ public:
   /// Asks for the file.
   bool HtmlFromFile();
   bool HtmlFromWeb(const std::string &address);
+  /// With the files of its folder, and without a question about the text version.
+  bool HtmlFromTemplate(const std::string &page, const std::string &folder);
   /// With its pictures and with the marks of its links.
   bool HtmlFromCampaign(const std::string &folder);
 
@@ -29,7 +31,8 @@ public:
 
 private:
   bool Try(const std::function<bool()> &import);
-  bool HtmlFrom(const std::string &address);
+  /// `templateFolder`: of a template, which takes nothing from elsewhere.
+  bool HtmlFrom(const std::string &address, const std::string &templateFolder = "");
   void Take(const TMessageContent &page);
   bool TakeRules(const TCampaignDocument &other);
   void SetText(const std::string &text);

@@ -16,6 +16,12 @@ std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now) {
   return Loc("qsHelpTrackingExpiration") + " " + InterfaceDate(end);
 }
 
+bool CountsCredits(const TAccountAnswer &account) {
+  constexpr int FirstRouted = 3;
+  return account.AccountType < FirstRouted || account.RoutPerMonth + account.RoutMonth + account.RoutYear > 0 ||
+         !account.Exp.empty();
+}
+
 std::string RoutingCreditsText(const TAccountAnswer &account) {
   return LocFormat("qsHelpTrackingCreditsRoutage", account.AccountType == 0 ? 0 : account.RoutMonth + account.RoutYear);
 }

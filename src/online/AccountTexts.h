@@ -8,5 +8,7 @@
 std::string LinksWarning(const TAccountAnswer &account);
 /// When tracking ends or that it has ended; without a date, the name of the service alone.
 std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now = TDateTime::Now());
+/// A company's own service may count none: then nothing is said of them.
+bool CountsCredits(const TAccountAnswer &account);
 /// How many messages the routing platform still sends this month and year.
 std::string RoutingCreditsText(const TAccountAnswer &account);

@@ -1,5 +1,4 @@
 #include "online/PopMailbox.h"
-#include "base/Errors.h"
 #include "online/Transfer.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -60,6 +59,9 @@ struct TPopMailbox::TSession {
     transfer.OnData = std::move(answer);
     const CURLcode result = transfer.Run(stop, {silence, silence}, &connections);
     if (stop.stop_requested() && result != CURLE_OK) throw EAbort();
+    if (!reply.starts_with(Refusal) &&
+        (result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT || result == CURLE_COULDNT_RESOLVE_HOST))
+      throw EMailboxSilent(NetErrorText(result));
     if (result != CURLE_OK) throw ETovarelle(ErrorText(result));
     // In another session the numbers belong to other messages.
     if (!first && transfer.Info<long>(CURLINFO_NUM_CONNECTS) > 0) {

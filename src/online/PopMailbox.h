@@ -4,6 +4,7 @@
 //   TPopMailbox mailbox(setup, job.Stop());
 //   const int count = mailbox.Connect();
 #pragma once
+#include "base/Errors.h"
 #include <functional>
 #include <memory>
 #include <stop_token>
@@ -14,6 +15,12 @@ struct TPopSetup {
   int TimeOut = 15000; // milliseconds in which nothing moves
   int Port = 110;      // 995 is encrypted from the start; others when the server offers it
   bool Apop = false;   // log in with APOP and nothing else
+};
+
+/// The server couldn't be reached or said nothing in its time.
+class EMailboxSilent : public ETovarelle {
+public:
+  using ETovarelle::ETovarelle;
 };
 
 /// All calls throw ETovarelle with the server's own words where it gave some, and EAbort when stopped.

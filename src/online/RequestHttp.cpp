@@ -3,6 +3,7 @@
 #include "online/HttpExchange.h"
 #include "online/IECache.h"
 #include "online/ProxyAuthenticate.h"
+#include "shared/Loc.h"
 #include <algorithm>
 #include <array>
 #include <sstream>
@@ -115,6 +116,7 @@ THttpAttempt RequestOnce(TRequest &request) {
     const bool forProxy = status == 407 || (status == 401 && !proxyRealm.empty() &&
                                             HeaderValue(exchange.Headers, "WWW-Authenticate") == proxyRealm);
     if (proxyAsked && !forProxy) TProxyAuthenticate::Accept(params.Proxy);
+    if (status == 407) params.ErrorText = Loc("qsNetErrorProxyLogin");
     if ((status != 401 && status != 407) || !params.OnCredentials) return {TakeAnswer(request, exchange, status)};
 
     TCredentials &login = forProxy ? params.Proxy : request.serverLogin;

@@ -5,6 +5,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/Placeholders.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -48,6 +49,7 @@ bool TRecipientColumns::ColumnDeletion(int field) {
                            .caption = Loc("qsFileChangedCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
   Delete({field});
@@ -71,6 +73,7 @@ bool TRecipientColumns::DeleteAllColumns() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .defaultButton = Modal::No,
                            .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes) return false;

@@ -11,6 +11,7 @@
 #include "recipients/ListImport.h"
 #include "recipients/PastedRows.h"
 #include "recipients/Placeholders.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Greetings.h"
@@ -481,6 +482,7 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
                    .caption = Loc("qsDialogCaptionAttention"),
                    .buttons = Buttons::YesNo,
                    .picture = Picture::Question,
+                   .buttonCaptions = ButtonTexts::Delete,
                    .defaultButton = Modal::No,
                    .destroys = true})
              .button == Modal::Yes;

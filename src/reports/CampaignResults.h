@@ -32,6 +32,8 @@ public:
   void Load(const std::string &campaignFolder);
 
   bool IsEmpty() const { return hits_.empty(); }
+  /// All of them: lines as Hits.h describes them, ordered. Until the next Load.
+  std::string_view Hits() const { return hits_; }
   /// `md5` is the key of the person's address.
   THitHistory GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form = {}) const;
   /// What a grid tells of the cell under the pointer.

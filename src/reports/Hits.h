@@ -15,6 +15,7 @@
 //
 // The lines come from outside: what is no hit reads as none.
 #pragma once
+#include "shared/Dates.h"
 #include <compare>
 #include <cstdint>
 #include <optional>
@@ -39,6 +40,9 @@ struct THit {
 
   bool IsClick() const { return Link >= 0; }
 };
+
+/// Of a hit, in UTC.
+inline TDateTime HitTime(int32_t minute) { return TDateTime::FromUnixTime(int64_t(minute) * 60'000); }
 
 std::optional<THit> ReadDeliveredHit(std::string_view line);
 std::optional<THit> ReadStoredHit(std::string_view line);

@@ -5,6 +5,12 @@
 #include <algorithm>
 #include <bit>
 
+std::optional<TRecipientKey> TRowKeys::KeyOf(const TRow &row) const {
+  if (const auto key = TRecipientKey::From(row.GetField(md5_))) return key;
+  if (email_ < 0 || row.IsEmptyField(email_)) return {};
+  return TRecipientKey::From(KeyOfAddress(row.GetField(email_), list_));
+}
+
 TRecipientMarks::TRecipientMarks(TDataList &list)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
@@ -16,7 +22,6 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
       dateColumns_.push_back({link, list.Fields().FindByCaption("FirstDate[" + caption + "]"),
                               list.Fields().FindByCaption("LastDate[" + caption + "]")});
     }
-  const int md5 = list.GetFieldByContent(ContentKind::Md5);
   struct TKeyedRow {
     TRecipientKey key;
     uint32_t index;
@@ -24,14 +29,9 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
   };
   std::vector<TKeyedRow> keyed;
   keyed.reserve(static_cast<size_t>(list.GetCount()));
-  for (int index = 0; index < list.GetCount(); ++index) {
-    const TRow row = list.Get(index);
-    // The key that the message was sent with stays with the row when its address is mended later.
-    auto key = TRecipientKey::From(row.GetField(md5));
-    if (!key && email_ >= 0 && !row.IsEmptyField(email_))
-      key = TRecipientKey::From(KeyOfAddress(row.GetField(email_), list));
-    if (key) keyed.push_back({*key, static_cast<uint32_t>(index)});
-  }
+  const TRowKeys keys(list);
+  for (int index = 0; index < list.GetCount(); ++index)
+    if (const auto key = keys.KeyOf(list.Get(index))) keyed.push_back({*key, static_cast<uint32_t>(index)});
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
   for (const TKeyedRow &row : keyed) {

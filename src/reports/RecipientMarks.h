@@ -4,9 +4,24 @@
 #include "data/DataList.h"
 #include "reports/Hits.h"
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+/// Tells the key by which hits name the person of a row. The key that the message was sent with stays with the row when
+/// its address is mended later.
+class TRowKeys {
+public:
+  explicit TRowKeys(const TDataList &list)
+      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)),
+        email_(list.GetFieldByContent(ContentKind::Email)) {}
+  std::optional<TRecipientKey> KeyOf(const TRow &row) const;
+
+private:
+  const TDataList &list_;
+  int md5_, email_;
+};
 
 class TRecipientMarks {
 public:
@@ -17,6 +32,10 @@ public:
   int32_t Find(const TRecipientKey &key) const;
   size_t Count() const { return people_.size() - 1; }
   const TRecipientKey &Key(size_t person) const { return people_[person].Key; }
+  /// In the order of the list.
+  std::span<const TRow> RowsOf(size_t person) const {
+    return std::span(rows_).subspan(people_[person].FirstRow, people_[person + 1].FirstRow - people_[person].FirstRow);
+  }
 
   /// Begin will soon be called for this person.
   void FetchAhead(size_t person) const { __builtin_prefetch(rows_[people_[person].FirstRow].TabLine().data()); }

@@ -1,12 +1,15 @@
 #include "reports/ResultsDownload.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
 #include "reports/Unsubscribed.h"
 #include "session/Session.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <fmt/format.h>
@@ -53,10 +56,11 @@ private:
     params.FileName = file;
     ConnectToJob(params, job_);
     if (file.empty()) params.OnProgress = nullptr;
-    const int status = RequestHttp(params);
+    const int status = RequestHttp(params, request_.Silent.get());
     if (job_.Stop().stop_requested()) throw TEnd{DownloadCode::Stopped};
     CheckFiltered(params, job_);
     if (status == 200) return params.Content;
+    if (status >= HttpResult::NotExchanged) result_.NoAnswer = params.ErrorText;
     if (status == 403) result_.ErrorText = Loc("qsServiceSecretUnknown");
     else if (failure == DownloadCode::NoResultsAnswer) result_.ErrorText = "Status = " + std::to_string(status);
     throw TEnd{status == 103 ? DownloadCode::ServiceRefused : failure};
@@ -117,6 +121,7 @@ private:
     } catch (const TEnd &end) {
       if (end.Code == DownloadCode::Stopped) throw;
       result_.ErrorText.clear();
+      result_.NoAnswer.clear();
     }
   }
 
@@ -185,16 +190,35 @@ TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob reques
       std::move(callbacks));
 }
 
-TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking) {
-  const TCampaignPreferences &preferences = session.Campaign.Preferences;
-  return {.CampaignId = preferences.Tracking.Id,
-          .CampaignFolder = session.Campaign.Folder,
-          .Places = {session.Folders.Blacklists, session.Folders.ApplicationData()},
-          .Former = ReadFormerMessages(preferences.Tracking.FormerIds),
-          .StatId = preferences.StatId,
+static TDownloadTrackingJob NewRequest(const TSession &session, const TTrackingActions &tracking) {
+  return {.Places = {session.Folders.Blacklists, session.Folders.ApplicationData()},
           .TimeOut = session.Options.TimeOut_Com,
           .Proxy = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate(),
           .Secret = tracking.Secret()};
+}
+
+TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking) {
+  const TCampaignPreferences &preferences = session.Campaign.Preferences;
+  TDownloadTrackingJob request = NewRequest(session, tracking);
+  request.CampaignId = preferences.Tracking.Id;
+  request.CampaignFolder = session.Campaign.Folder;
+  request.Former = ReadFormerMessages(preferences.Tracking.FormerIds);
+  request.StatId = preferences.StatId;
+  return request;
+}
+
+std::optional<TDownloadTrackingJob> DownloadOfCampaign(const TSession &session, const TTrackingActions &tracking,
+                                                       const std::string &campaignFolder) {
+  const TIni preferences = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
+  const std::string id = preferences.ReadString("Tracking", "IDCMP");
+  const std::vector<TFormerMessage> former = ReadFormerMessages(preferences.ReadString("Tracking", "FormerIDs"));
+  if (id.empty() && former.empty()) return std::nullopt;
+  TDownloadTrackingJob request = NewRequest(session, tracking);
+  request.CampaignId = id;
+  request.CampaignFolder = campaignFolder;
+  request.Former = former;
+  request.StatId = preferences.ReadString("Others", "StatID");
+  return request;
 }
 
 std::string WhyNoResults(const TSession &session) {

@@ -7,7 +7,10 @@
 #pragma once
 #include "campaign/FormerMessages.h"
 #include "jobs/Jobs.h"
+#include "online/SilentServers.h"
 #include "reports/ResultsMerge.h"
+#include <memory>
+#include <optional>
 
 class TSession;
 class TTrackingActions;
@@ -38,18 +41,23 @@ struct TDownloadTrackingJob {
   int TotalDest = 0;
   int TimeOut = 45000;
   TCredentials Proxy = {};
-  std::string Secret = {}; // of the service
+  std::string Secret = {};                     // of the service
+  std::shared_ptr<TSilentServers> Silent = {}; // for who starts many downloads
 };
 
 struct TDownloadTrackingResult {
   DownloadCode Code = DownloadCode::Failed;
   std::string ErrorText; // what the server said
+  std::string NoAnswer;  // why a server didn't answer at all
   TMergeCounters Counters;
 };
 
 [[nodiscard]] TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob request,
                                                       TJobCallbacks<TDownloadTrackingResult> callbacks);
-/// The request for the open campaign, whose files must be saved.
+/// The request for any campaign; none when the service has nothing of it. Of the open one the files must be saved.
+std::optional<TDownloadTrackingJob> DownloadOfCampaign(const TSession &session, const TTrackingActions &tracking,
+                                                       const std::string &campaignFolder);
+/// The same for the open one.
 TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking);
 
 /// Why the open campaign can't have new results, in words for people; empty when it can.

@@ -72,8 +72,8 @@ TMailAccount ReadAccount(const TPrefs &prefs) {
     return found == prefs.end() ? std::string() : Trim(found->second);
   };
   const std::string identities = value("mail.account." + value("mail.accountmanager.defaultaccount") + ".identities");
-  // The one that was made last stands at the end.
-  const std::string identity = "mail.identity." + Trim(identities.substr(identities.rfind(',') + 1));
+  // The account's default one stands first.
+  const std::string identity = "mail.identity." + Trim(identities.substr(0, identities.find(',')));
   TMailAccount account{.Program = "Thunderbird", .Address = value(identity + ".useremail")};
   std::string key = value(identity + ".smtpServer");
   if (key.empty()) key = value("mail.smtp.defaultserver");

@@ -27,6 +27,9 @@ void GiveContact(TCampaign &campaign) {
   }
 }
 
+/// Templates bring it.
+bool HasLine(const TMessageContent &content) { return content.HaveYourUnsubscribeLink(UnsubscribeKind::Own); }
+
 std::string WithLine(const std::string &html) {
   const std::string line = "<p align=\"center\"><a href=\"" + std::string(Placeholder) + "\">" +
                            HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
@@ -44,7 +47,7 @@ void AddUnsubscribeLine(TCampaign &campaign) {
     campaign.ChangePreferences([](TCampaignPreferences &settings) {
       settings.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::Service);
     });
-  content.SetSource(WithLine(content.GetSource()));
+  if (!HasLine(content)) content.SetSource(WithLine(content.GetSource()));
   content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
   const std::string text = content.GetText();
   if (!TrimView(text).empty() && !content.HaveYourUnsubscribeLinkInText())
@@ -63,7 +66,9 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
   const bool isNeeded = campaign.Content.TrackingActive && campaign.Content.HasHtml() &&
                         KindOf(campaign) != UnsubscribeKind::None && !campaign.Content.Links.IsLinkForUSB();
-  if (isNeeded) {
+  if (isNeeded && HasLine(campaign.Content)) {
+    AddUnsubscribeLine(campaign); // it only lacks the page that it leads to
+  } else if (isNeeded) {
     const TAnswer answer = session.Ask.Ask({.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
                                             .caption = Loc("qsDialogCaptionAttention"),
                                             .buttons = Buttons::YesNo,

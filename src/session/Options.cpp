@@ -68,6 +68,7 @@ constexpr TOption table[] = {
     {"Options", "OnLaunchOneList4All", &TOptions::OnLaunchOneList4All, true},
     {"Options", "OnLaunchDnlKDWBounces", &TOptions::OnLaunchDnlKDWBounces, true},
     {"Options", "OnLaunchDNLTracking", &TOptions::OnLaunchDNLTracking, true},
+    {"Options", "CanUserCancel", &TOptions::CanUserCancel, false, false},
     {"Options", "HtmlSourceOptions", &TOptions::HtmlSourceOptions, true},
     {"Options", "HtmlSourceOptions_LowNames", &TOptions::HtmlSourceOptions_LowNames, true},
     {"Options", "HtmlSourceOptions_LowAttribute", &TOptions::HtmlSourceOptions_LowAttribute, true},

@@ -37,6 +37,7 @@ struct TOptions {
   // What is fetched when the program starts
   bool UseAllCmpOnLaunch, UseAllCmpOnLaunchKDW;
   bool OnLaunchDnlPOPBounces, OnLaunchUPDSQLBlacklists, OnLaunchOneList4All, OnLaunchDnlKDWBounces, OnLaunchDNLTracking;
+  bool CanUserCancel; // a countdown comes first
 
   // The HTML source
   bool HtmlSourceWordWrap, HtmlSourceOptions;

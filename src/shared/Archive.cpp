@@ -1,17 +1,21 @@
 #include "shared/Archive.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 #include <zip.h>
+#include <zlib.h>
 
 namespace {
 
@@ -66,10 +70,14 @@ void SetComment(const TZip &zip, const std::string &comment) {
   zip.Check(zip_set_archive_comment(zip, comment.data(), length) == 0);
 }
 
+constexpr int64_t progressSteps = 1000;
+constexpr int64_t stepsBeforeProof = 700; // of the same
+
 /// The library tells how far it is; each entry counts alike, so that tells the entry too.
 struct TWritingProgress {
   TProgress *shown;
   const std::vector<TArchiveEntry> &entries;
+  int64_t steps; // at the end of writing
   size_t entry = SIZE_MAX;
   bool stopped = false;
 
@@ -79,7 +87,8 @@ struct TWritingProgress {
     const size_t entry = std::min(count - 1, static_cast<size_t>(done * static_cast<double>(count)));
     if (entry != progress.entry) progress.shown->Say(FileNameOf(progress.entries[entry].name));
     progress.entry = entry;
-    if (!progress.shown->Step(static_cast<int64_t>(done * 1000), 1000)) progress.stopped = true;
+    const auto step = static_cast<int64_t>(done * static_cast<double>(progress.steps));
+    if (!progress.shown->Step(step, progressSteps)) progress.stopped = true;
   }
   static int IsStopped(zip_t *, void *self) { return static_cast<TWritingProgress *>(self)->stopped; }
 };
@@ -91,15 +100,21 @@ bool MatchesMask(const std::string &name, const std::string &mask) {
          (folder.empty() || EqualNoCase(FolderOf(name), folder));
 }
 
-/// Where an entry goes, relative to the folder. Empty for what is left out: folders and other programs' links.
-std::string TargetNameOf(zip_t *zip, zip_uint64_t index, const std::string &archive) {
-  const char *stored = zip_get_name(zip, index, ZIP_FL_ENC_GUESS);
-  std::string name = WithForwardSlashes(stored ? stored : "");
+std::string StoredName(zip_t *zip, zip_uint64_t index) {
+  const char *stored = zip_get_name(zip, index, ZIP_FL_ENC_RAW);
+  return stored ? stored : "";
+}
+
+/// Where an entry goes, relative to the folder; a folder ends with "/". Empty for other programs' links, which are left
+/// out.
+std::string TargetNameOf(zip_t *zip, zip_uint64_t index, const std::string &archive, int codePage) {
+  std::string name = StoredName(zip, index);
+  name = WithForwardSlashes(IsValidUtf8(name) ? name : DecodeText(name, codePage));
   zip_uint8_t system = 0;
   zip_uint32_t attributes = 0;
   zip_file_get_external_attributes(zip, index, 0, &system, &attributes);
   const bool isLink = system == ZIP_OPSYS_UNIX && S_ISLNK(attributes >> 16);
-  if (name.empty() || name.ends_with('/') || isLink) return "";
+  if (name.find_first_not_of('/') == name.npos || isLink) return "";
   if (name.size() > 1 && name[1] == ':') name.erase(0, 2);
   name = MakeFilename(name.substr(std::min(name.size(), name.find_first_not_of('/'))), "/in/");
   if (!IsInside(name, "/in/") || std::any_of(name.begin(), name.end(), [](unsigned char c) { return c < 32; }))
@@ -111,6 +126,7 @@ struct TMember {
   zip_uint64_t index;
   std::string name;
   zip_stat_t info;
+  bool IsFolder() const { return name.ends_with('/'); }
 };
 
 std::vector<TMember> WantedMembers(const TZip &zip, const std::string &archive, const TExtraction &what) {
@@ -118,9 +134,11 @@ std::vector<TMember> WantedMembers(const TZip &zip, const std::string &archive, 
   const zip_int64_t count = zip_get_num_entries(zip, 0);
   if (count > what.maxFiles) throw EArchiveError(LocFormat("qsArchiveUnsafe", FileNameOf(archive)));
   for (zip_uint64_t index = 0; index < static_cast<zip_uint64_t>(count); ++index) {
-    TMember member{index, TargetNameOf(zip, index, archive), {}};
+    TMember member{index, TargetNameOf(zip, index, archive, what.namesCodePage), {}};
     const auto matches = [&](const std::string &mask) { return MatchesMask(member.name, mask); };
-    if (member.name.empty() || std::none_of(what.masks.begin(), what.masks.end(), matches)) continue;
+    if (member.name.empty() || (member.IsFolder() && !what.keepPaths) ||
+        std::none_of(what.masks.begin(), what.masks.end(), matches))
+      continue;
     zip.Check(zip_stat_index(zip, index, 0, &member.info) == 0);
     if (!what.keepPaths) member.name = FileNameOf(member.name);
     members.push_back(std::move(member));
@@ -191,12 +209,72 @@ private:
   std::vector<char> buffer_ = std::vector<char>(256 * 1024);
 };
 
+/// Adds what lies in the folder; false when that is nothing.
+bool AddEntriesOf(const std::string &root, const std::string &below, std::vector<TArchiveEntry> &entries) {
+  const std::vector<std::string> files = GetFiles(root + below, "*.*");
+  for (const std::string &path : files) entries.push_back({path.substr(root.size()), {}, path});
+  const std::vector<TSubFolder> folders = GetFolders(root + below);
+  for (const TSubFolder &folder : folders) {
+    const std::string name = below + folder.name + "/";
+    if (std::error_code ignored; std::filesystem::is_symlink(root + below + folder.name, ignored)) continue;
+    if (!AddEntriesOf(root, name, entries)) entries.push_back({.name = name});
+  }
+  return !files.empty() || !folders.empty();
+}
+
+uint32_t CheckSumOf(const TArchiveEntry &entry) {
+  const auto add = [](uLong sum, std::string_view bytes) {
+    return crc32_z(sum, reinterpret_cast<const Bytef *>(bytes.data()), bytes.size());
+  };
+  if (entry.file.empty()) return static_cast<uint32_t>(add(0, entry.content));
+  std::ifstream file(entry.file, std::ios::binary);
+  if (!file) throw EFileError(entry.file, errno);
+  std::string buffer(256 * 1024, '\0');
+  uLong sum = 0;
+  do {
+    file.read(buffer.data(), static_cast<std::streamsize>(buffer.size()));
+    sum = add(sum, {buffer.data(), static_cast<size_t>(file.gcount())});
+  } while (file);
+  if (file.bad()) throw EFileError(entry.file, EIO);
+  return static_cast<uint32_t>(sum);
+}
+
+/// Throws unless extracting the written file gives the entries again.
+void Prove(const std::string &path, const std::string &archive, const std::vector<TArchiveEntry> &entries,
+           TProgress *progress) {
+  const TZip zip(path, ZIP_RDONLY, archive);
+  TExtraction all;
+  all.maxFiles = static_cast<int64_t>(entries.size());
+  const std::vector<TMember> members = WantedMembers(zip, archive, all);
+  uint64_t total = 1, done = 0;
+  for (const TMember &member : members) total += member.info.size;
+  if (members.size() != entries.size()) FailArchive(archive, "count");
+  std::vector<char> buffer(256 * 1024);
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const TMember &member = members[i];
+    if (member.name != entries[i].name) FailArchive(archive, entries[i].name.c_str());
+    if (member.IsFolder()) continue;
+    const std::unique_ptr<zip_file_t, int (*)(zip_file_t *)> source(zip_fopen_index(zip, member.index, 0), zip_fclose);
+    zip.Check(source != nullptr);
+    uint64_t size = 0; // the library compares the check sum at the end
+    for (zip_int64_t got; (got = zip_fread(source.get(), buffer.data(), buffer.size())) != 0;) {
+      if (got < 0) FailArchive(archive, zip_file_strerror(source.get()));
+      size += static_cast<uint64_t>(got);
+      const auto part = static_cast<int64_t>((done + size) * (progressSteps - stepsBeforeProof) / total);
+      if (progress && !progress->Step(stepsBeforeProof + part, progressSteps)) throw EAbort();
+    }
+    if (size != member.info.size || CheckSumOf(entries[i]) != member.info.crc)
+      FailArchive(archive, entries[i].name.c_str());
+    done += size;
+  }
+}
+
 } // namespace
 
 std::vector<TArchiveEntry> ArchiveEntriesOf(const std::string &folder) {
-  const std::string root = AddEndSlash(folder);
   std::vector<TArchiveEntry> entries;
-  for (const std::string &path : GetFiles(root, "*.*", true)) entries.push_back({path.substr(root.size()), {}, path});
+  AddEntriesOf(AddEndSlash(folder), "", entries);
+  std::sort(entries.begin(), entries.end(), [](const auto &a, const auto &b) { return a.name < b.name; });
   return entries;
 }
 
@@ -206,24 +284,30 @@ void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry
   const std::string path = target.NewFileBeside(FileNameOf(archive));
   TZip zip(path, ZIP_CREATE | ZIP_EXCL, archive);
   for (const TArchiveEntry &entry : entries) {
+    if (entry.name.ends_with('/')) {
+      zip.Check(zip_dir_add(zip, entry.name.c_str(), ZIP_FL_ENC_UTF_8) >= 0);
+      continue;
+    }
     zip_source_t *source = entry.file.empty() ? zip_source_buffer(zip, entry.content.data(), entry.content.size(), 0)
                                               : zip_source_file(zip, entry.file.c_str(), 0, -1);
     zip.Check(source != nullptr);
-    const zip_int64_t index = zip_file_add(zip, entry.name.c_str(), source, ZIP_FL_ENC_UTF_8);
+    const zip_int64_t index =
+        zip_file_add(zip, entry.name.c_str(), source, IsValidUtf8(entry.name) ? ZIP_FL_ENC_UTF_8 : ZIP_FL_ENC_GUESS);
     if (index < 0) zip_source_free(source);
     zip.Check(index >= 0);
     const bool isStored = options.method == CompressionMethod::Stored;
     zip.Check(zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), isStored ? ZIP_CM_STORE : ZIP_CM_DEFLATE,
-                                       options.method == CompressionMethod::Best ? 9 : 0) == 0);
+                                       options.method == CompressionMethod::Best ? 9 : 6) == 0);
   }
   SetComment(zip, options.comment);
-  TWritingProgress reported{progress, entries};
+  TWritingProgress reported{progress, entries, options.prove ? stepsBeforeProof : progressSteps};
   if (progress) {
     zip_register_progress_callback_with_state(zip, 0.001, TWritingProgress::Report, nullptr, &reported);
     zip_register_cancel_callback_with_state(zip, TWritingProgress::IsStopped, nullptr, &reported);
   }
   zip.Close();
-  target.PutFile(FileNameOf(archive), path);
+  target.PutFile(FileNameOf(archive), path); // gone with the set when the proof fails
+  if (options.prove) Prove(path, archive, entries, progress);
   target.Commit();
 }
 
@@ -234,8 +318,12 @@ std::vector<std::string> ExtractArchive(const std::string &archive, const std::s
   ForcePath(folder);
   TExtractor extractor(zip, archive, CheckSize(members, archive, folder, what), progress);
   TFileSet target(folder);
-  std::vector<std::string> names;
+  std::vector<std::string> names, folders;
   for (const TMember &member : members) {
+    if (member.IsFolder()) {
+      folders.push_back(member.name);
+      continue;
+    }
     if (progress) progress->Say(FileNameOf(member.name));
     const std::string path = target.NewFileBeside(member.name);
     extractor.Extract(member, path);
@@ -243,7 +331,32 @@ std::vector<std::string> ExtractArchive(const std::string &archive, const std::s
     names.push_back(member.name);
   }
   target.Commit();
+  for (const std::string &name : folders) ForcePath(AddEndSlash(folder) + name);
   return names;
+}
+
+std::vector<std::string> ForeignNamesIn(const std::string &archive) {
+  const TZip zip(archive, ZIP_RDONLY, archive);
+  std::vector<std::string> names;
+  const zip_int64_t count = zip_get_num_entries(zip, 0);
+  for (zip_uint64_t index = 0; index < static_cast<zip_uint64_t>(count); ++index)
+    if (std::string name = StoredName(zip, index); !IsValidUtf8(name)) names.push_back(WithForwardSlashes(name));
+  return names;
+}
+
+std::string ReadFromArchive(const std::string &archive, const std::string &name) {
+  constexpr uint64_t largest = 1'000'000;
+  const TZip zip(archive, ZIP_RDONLY, archive);
+  for (const TMember &member : WantedMembers(zip, archive, {.masks = {name}})) {
+    if (!EqualNoCase(member.name, name) || member.info.size > largest) continue;
+    const std::unique_ptr<zip_file_t, int (*)(zip_file_t *)> source(zip_fopen_index(zip, member.index, 0), zip_fclose);
+    zip.Check(source != nullptr);
+    std::string content(member.info.size, '\0');
+    const zip_int64_t got = zip_fread(source.get(), content.data(), content.size());
+    if (got < 0) FailArchive(archive, zip_file_strerror(source.get()));
+    return content.substr(0, static_cast<size_t>(got));
+  }
+  return "";
 }
 
 std::string ReadArchiveComment(const std::string &archive) {
@@ -251,19 +364,4 @@ std::string ReadArchiveComment(const std::string &archive) {
   int length = 0;
   const char *comment = zip_get_archive_comment(zip, &length, ZIP_FL_ENC_RAW);
   return comment ? std::string(comment, static_cast<size_t>(length)) : "";
-}
-
-void WriteArchiveComment(const std::string &archive, const std::string &comment) {
-  TFileSet target(FolderOf(archive));
-  const std::string path = target.NewFileBeside(FileNameOf(archive));
-  CopyFile(archive, path);
-  target.PutFile(FileNameOf(archive), path);
-  TZip zip(path, 0, archive);
-  SetComment(zip, comment);
-  zip.Close();
-  target.Commit();
-}
-
-void DeleteTmpArchiveDirectory(const std::string &applicationData) {
-  DelTree(AddEndSlash(applicationData) + "Archive/");
 }

@@ -27,12 +27,14 @@ struct TArchiveEntry {
   std::string file = {};
 };
 
-/// Every file below the folder under its path in the folder.
+/// Every file below the folder under its path in the folder, and every empty folder, whose name ends with "/".
 std::vector<TArchiveEntry> ArchiveEntriesOf(const std::string &folder);
 
 struct TArchiveOptions {
   CompressionMethod method = CompressionMethod::Deflate;
   std::string comment = {};
+  /// Reads the new archive again and compares names, sizes and check sums with the sources before it takes its place.
+  bool prove = false;
 };
 void CompressStreams(const std::string &archive, const std::vector<TArchiveEntry> &entries,
                      const TArchiveOptions &options = {}, TProgress *progress = nullptr);
@@ -43,13 +45,15 @@ struct TExtraction {
   bool keepPaths = true;
   int64_t maxBytes = int64_t{8} << 30;
   int64_t maxFiles = 100'000;
+  int namesCodePage = 850; // of names that aren't UTF-8; old archives don't say it
 };
+/// Names as they are stored, "/" for "\\", that aren't UTF-8.
+std::vector<std::string> ForeignNamesIn(const std::string &archive);
 /// Gives the names of the extracted files, relative to the folder, which is made when it is missing.
 std::vector<std::string> ExtractArchive(const std::string &archive, const std::string &folder,
                                         const TExtraction &what = {}, TProgress *progress = nullptr);
 
-std::string ReadArchiveComment(const std::string &archive);
-void WriteArchiveComment(const std::string &archive, const std::string &comment);
+/// The content of one small file, named whatever its case; empty without it.
+std::string ReadFromArchive(const std::string &archive, const std::string &name);
 
-/// Deletes the folder for temporary extraction in the application-data folder.
-void DeleteTmpArchiveDirectory(const std::string &applicationData);
+std::string ReadArchiveComment(const std::string &archive);

@@ -106,8 +106,11 @@ void TSpellWalk::ChangeAll(const std::string &by) {
 
 void TSpellWalk::ReplaceAll(const std::string &by) {
   const std::string word = Mistake()->Word;
-  for (size_t i = at_; i < places_.size(); ++i)
-    if (places_[i].mistake.Word == word) Replace(i, by);
+  const auto replace = [&] {
+    for (size_t i = at_; i < places_.size(); ++i)
+      if (places_[i].mistake.Word == word) Replace(i, by);
+  };
+  if (target_) target_->Together(replace);
   spelling_.Learn(word, by);
   Drop(word);
   Tell();
@@ -141,8 +144,11 @@ void TSpellWalk::Undo() {
   if (done_.empty()) return;
   TStep step = std::move(done_.back());
   done_.pop_back();
-  for (auto edit = step.edits.rbegin(); edit != step.edits.rend(); ++edit)
-    Exchange(edit->text, edit->begin, edit->begin + edit->length, edit->before);
+  const auto takeBack = [&] {
+    for (auto edit = step.edits.rbegin(); edit != step.edits.rend(); ++edit)
+      Exchange(edit->text, edit->begin, edit->begin + edit->length, edit->before);
+  };
+  if (target_) target_->Together(takeBack);
   const QScopedValueRollback working(isWorking_, true);
   if (step.takeBack) step.takeBack();
   places_ = std::move(step.places);

@@ -14,6 +14,8 @@ public:
   virtual void Read(std::function<void(const std::vector<std::string> &texts)> then) = 0;
   virtual void Select(size_t text, size_t begin, size_t end) = 0;
   virtual void Replace(size_t text, size_t begin, size_t end, const std::string &by) = 0;
+  /// All that `change` replaces is one step for the undo of the view.
+  virtual void Together(const std::function<void()> &change) { change(); }
 
 signals:
   /// Where what was selected is seen, on the screen.

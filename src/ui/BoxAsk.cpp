@@ -45,8 +45,10 @@ std::optional<std::string> TBoxAsk::AskFile(const TFileQuestion &question) {
 bool TBoxAsk::AskCredentials(TCredentials &credentials) {
   bool confirmed = false;
   const std::string &server = credentials.server;
-  const std::string text =
+  std::string text =
       server.empty() ? "" : LocFormat(credentials.forProxy ? "qsCredentialsProxy" : "qsCredentialsSite", server);
+  if (!text.empty() && !credentials.userName.empty() && !credentials.password.empty()) // they were tried
+    text = Loc("qsCredentialsRefused") + "\n" + text;
   OnInterfaceThread([&] {
     TCredentialsForm form(credentials.userName, credentials.password, text);
     confirmed = form.Run(credentials.userName, credentials.password);

@@ -20,16 +20,6 @@ std::vector<std::string> SplitText(std::string_view text, char separator) {
   return parts;
 }
 
-/// "txt,all" to "Text files (*.txt)|*.txt|All files (*)|*".
-std::string FilterOfKinds(std::string_view kinds) {
-  std::string filter;
-  for (const auto &kind : SplitText(kinds, ',')) {
-    const auto masks = Loc("qs" + kind + "Ext");
-    filter += (filter.empty() ? "" : "|") + Loc("qs" + kind + "Files") + " (" + masks + ")|" + masks;
-  }
-  return filter;
-}
-
 /// The dialog takes "Text files (*.txt *.csv)" and shows it as it stands.
 QStringList NameFilters(const std::string &filter) {
   QStringList filters;
@@ -91,6 +81,7 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
   dialog.setFileMode(wanted.save ? QFileDialog::AnyFile
                      : several   ? QFileDialog::ExistingFiles
                                  : QFileDialog::ExistingFile);
+  dialog.setOption(QFileDialog::DontConfirmOverwrite, !wanted.asksToReplace);
   dialog.setNameFilters(filters);
   if (wanted.filterIndex > 1 && wanted.filterIndex <= filters.size())
     dialog.selectNameFilter(filters[wanted.filterIndex - 1]);
@@ -110,6 +101,15 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
 }
 
 } // namespace
+
+std::string FilterOfKinds(std::string_view kinds) {
+  std::string filter;
+  for (const auto &kind : SplitText(kinds, ',')) {
+    const auto masks = Loc("qs" + kind + "Ext");
+    filter += (filter.empty() ? "" : "|") + Loc("qs" + kind + "Files") + " (" + masks + ")|" + masks;
+  }
+  return filter;
+}
 
 std::optional<std::string> OpenSaveFileDialog(QWidget *owner, TFileDialog &dialog) {
   const auto chosen = RunFileDialog(owner, dialog);

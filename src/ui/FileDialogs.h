@@ -25,10 +25,13 @@ struct TFileDialog {
   std::string start = {}, caption = {};
   std::string defaultExtension = {}; // without the dot
   int filterIndex = 1;               // from 1; the chosen one afterwards
+  bool asksToReplace = true;         // when a file to save exists; otherwise the caller knows what becomes of it
 };
 std::optional<std::string> OpenSaveFileDialog(QWidget *owner, TFileDialog &dialog);
 std::optional<std::string> GetOpenFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption);
 std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption);
+/// "txt,all" to "Text files (*.txt)|*.txt|All files (*)|*".
+std::string FilterOfKinds(std::string_view kinds);
 /// Ends with "/".
 std::optional<std::string> SelectFolder(QWidget *owner, const std::string &caption, const std::string &start);
 /// Changes the colour only when one was chosen.

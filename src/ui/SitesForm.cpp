@@ -1,4 +1,5 @@
 #include "ui/SitesForm.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -98,6 +99,7 @@ void TSitesForm::Delete() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (ask_.Ask(question).button != Modal::Yes) return;
   DeleteSite(index);

@@ -48,7 +48,7 @@ void TToolRow::AddStretch() { row_->addStretch(); }
 int TToolRow::WidthWithTexts(size_t texts) const {
   int width = row_->sizeHint().width();
   for (size_t i = 0; i < buttons_.size(); ++i)
-    width += WidthOf(*buttons_[i], i < texts) - buttons_[i]->sizeHint().width();
+    if (!buttons_[i]->isHidden()) width += WidthOf(*buttons_[i], i < texts) - buttons_[i]->sizeHint().width();
   return width;
 }
 

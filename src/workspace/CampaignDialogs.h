@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+struct TArchiveInfo;
+
 /// A new campaign, or one of those that are there?
 struct TNewOrExisting {
   std::string Caption, Text, NewChoice, ExistingChoice;
@@ -14,10 +16,12 @@ struct TNewOrExisting {
 class TCampaignDialogs {
 public:
   virtual ~TCampaignDialogs() = default;
-  /// The folder of a campaign to open; empty when none was chosen.
+  /// The folder of a campaign to open, or an archive; empty when none was chosen.
   virtual std::string SelectCampaign() = 0;
   /// The name of an existing campaign, empty for a new one, none when the person cancelled.
   virtual std::optional<std::string> ActionNewOrExisting(const TNewOrExisting &question) = 0;
+  /// Tells which campaigns went into the archive.
+  virtual void ShowArchiveReport(const std::vector<TArchiveInfo> &batch) = 0;
   /// Empty when none was chosen.
   virtual std::string SelectFolder(const std::string &title, const std::string &text, const std::string &start) = 0;
   /// A setting of the send page has to be completed first.

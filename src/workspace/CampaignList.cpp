@@ -1,6 +1,8 @@
 #include "workspace/CampaignList.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "session/CampaignIds.h"
 #include "shared/Charsets.h"
@@ -18,6 +20,21 @@ TDateTime DateOfId(const std::string &id) {
   return parts[0].empty() ? TDateTime() : TDateTime(number(0), number(1), number(2), number(3), number(4));
 }
 
+void SortByName(std::vector<TCampaignEntry> &campaigns) {
+  std::stable_sort(campaigns.begin(), campaigns.end(),
+                   [](const auto &a, const auto &b) { return CompareFolded(a.Name, b.Name) < 0; });
+}
+
+/// None for a campaign without settings.
+std::optional<TIni> SettingsOf(const std::string &campaign) {
+  if (IsArchive(campaign)) {
+    const std::string text = ReadFromArchive(campaign, CampaignFile::Preferences);
+    return text.empty() ? std::nullopt : std::optional(TIni(text));
+  }
+  const std::string path = FindWhateverCase(campaign + CampaignFile::Preferences);
+  return FileExists(path) ? std::optional(TIni::FromFile(path)) : std::nullopt;
+}
+
 } // namespace
 
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder) {
@@ -27,20 +44,34 @@ std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, con
     if (path != excludedFolder)
       campaigns.push_back({folder.name, DateOfId(ReadCampaignDateFromINI(path + CampaignFile::Preferences))});
   }
-  std::stable_sort(campaigns.begin(), campaigns.end(),
-                   [](const auto &a, const auto &b) { return CompareFolded(a.Name, b.Name) < 0; });
+  SortByName(campaigns);
   return campaigns;
 }
 
-TCampaignSummary SummaryOf(const std::string &campaignFolder) {
+bool isThereArchives(const std::string &archivesFolder) { return !GetFiles(archivesFolder, "*.tvz").empty(); }
+
+std::vector<TCampaignEntry> GetArchives(const std::string &archivesFolder) {
+  std::vector<TCampaignEntry> archives;
+  for (const std::string &path : GetFiles(archivesFolder, "*.tvz")) {
+    archives.push_back({ExtractFilenameNoExt(path), {}});
+    try {
+      archives.back().Date = DateOfId(IdOfArchive(path));
+    } catch (const ETovarelle &) {
+      // A damaged one is told about when somebody opens it.
+    }
+  }
+  SortByName(archives);
+  return archives;
+}
+
+TCampaignSummary SummaryOf(const std::string &campaign) {
   TCampaignSummary summary;
-  summary.Size = FolderSize(campaignFolder);
-  const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
-  if (!FileExists(path)) return summary;
-  const TIni ini = TIni::FromFile(path);
-  summary.SendCount = static_cast<int>(ini.ReadInteger("History", "SendCount"));
-  if (ini.Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini.ReadInteger("Others", "DestCount"));
-  summary.FirstSend = ReadStamp(ini.ReadString("Others", "StartSendCmp"));
-  summary.Tracked = ini.ReadBool("Tracking", "Active", true);
+  summary.Size = IsArchive(campaign) ? FileSize(campaign) : FolderSize(campaign);
+  const std::optional<TIni> ini = SettingsOf(campaign);
+  if (!ini) return summary;
+  summary.SendCount = static_cast<int>(ini->ReadInteger("History", "SendCount"));
+  if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
+  summary.FirstSend = ReadStamp(ini->ReadString("Others", "StartSendCmp"));
+  summary.Tracked = ini->ReadBool("Tracking", "Active", true);
   return summary;
 }

@@ -14,6 +14,10 @@ struct TCampaignEntry {
 /// Sorted by name, without the campaign in the excluded folder.
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder = "");
 
+/// The archived ones, by the names of their files without ".tvz".
+std::vector<TCampaignEntry> GetArchives(const std::string &archivesFolder);
+bool isThereArchives(const std::string &archivesFolder);
+
 /// What a list tells of the chosen campaign. Nothing but the size is known of one without settings.
 struct TCampaignSummary {
   int64_t Size = 0; // bytes
@@ -21,4 +25,5 @@ struct TCampaignSummary {
   TDateTime FirstSend;
   bool Tracked = false;
 };
-TCampaignSummary SummaryOf(const std::string &campaignFolder);
+/// Of a folder or an archive.
+TCampaignSummary SummaryOf(const std::string &campaign);

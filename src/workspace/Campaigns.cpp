@@ -11,13 +11,16 @@
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/CopiedCampaign.h"
@@ -70,7 +73,8 @@ bool TCampaigns::DirtyWork() {
   const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                      .caption = Loc("qsFileChangedCaption"),
                                      .buttons = Buttons::YesNoCancel,
-                                     .picture = Picture::Question});
+                                     .picture = Picture::Question,
+                                     .buttonCaptions = ButtonTexts::Save});
   if (answer.button == Modal::Yes) return SaveCampaign();
   return answer.button == Modal::No && !answer.closed;
 }
@@ -92,6 +96,16 @@ TCampaignDocument TCampaigns::NewDocument() const {
   return document;
 }
 
+TCampaignDocument TCampaigns::NewDocumentOfSameSender() const {
+  TCampaignDocument document = NewDocument();
+  if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
+    document.Content.Change([this](TMessageRecords &message) {
+      message.HeaderInfos = w_.Campaign.Content.HeaderInfos;
+      message.HeaderInfos.Subject.clear();
+    });
+  return document;
+}
+
 std::string TCampaigns::AskForFolder(TNameRequest request) {
   request.OpenCampaign = w_.Campaign.Folder;
   request.HandOverMode = handOverMode_;
@@ -103,12 +117,7 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
   if (!DirtyWork()) return false;
   if (folder.empty()) folder = AskForFolder({.MustName = mustName});
   if (folder.empty()) return false;
-  TCampaignDocument document = NewDocument();
-  if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
-    document.Content.Change([this](TMessageRecords &message) {
-      message.HeaderInfos = w_.Campaign.Content.HeaderInfos; // of the same sender, but another message
-      message.HeaderInfos.Subject.clear();
-    });
+  TCampaignDocument document = NewDocumentOfSameSender();
   document.Folder = folder = AddEndSlash(folder);
   document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   document.Preferences.DestCount = 0;
@@ -136,6 +145,7 @@ bool TCampaigns::NewCampaignCommand() {
 bool TCampaigns::LoadCampaign(std::string folder) {
   if (!DirtyWork()) return false;
   if (folder.empty()) folder = w_.Dialogs.SelectCampaign();
+  if (IsArchive(folder)) folder = TCampaignArchives(w_).Restore(folder);
   if (folder.empty()) return false;
   folder = AddEndSlash(folder);
   bool isCampaign = false;
@@ -407,6 +417,34 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   });
 }
 
+bool TCampaigns::CreateFromMark(const TRowView &view) {
+  if (!view.MarkedCount()) {
+    w_.Ask.Tell(Loc("qsNoRcptMarked"), Picture::Stopped);
+    return false;
+  }
+  const auto choice = w_.Ask.AskChoice({.text = LocFormat("qsNewCMP_Msg", view.MarkedCount()),
+                                        .choices = {Loc("qsNewCMP_Empty"), Loc("qsNewCMP_Initialized")},
+                                        .caption = Loc("qsNewProjectName"),
+                                        .picture = Picture::Question});
+  if (!choice) return false;
+  TDataList people;
+  people.LoadFromDatalist(view.Table(), FlagMask(view.Marked));
+  const std::string source = w_.Campaign.Folder;
+  if (*choice == 1) return CreateNewCampaignFromAnotherOne(source, &people);
+
+  for (int column = people.GetfieldCount(); column-- > 0;)
+    if (people.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
+                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}))
+      people.DeleteColumn(column);
+  if (!DirtyWork()) return false;
+  const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
+  if (folder.empty()) return false;
+  const TFlagged saving(w_.Flags, AppFlag::Saving);
+  TCampaignDocument document = NewDocumentOfSameSender();
+  document.Recipients = people;
+  return MakeCopy(document, source, folder, [&] { MakeCampaignFolders(folder); });
+}
+
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                           const std::function<void()> &copyFiles) {
   bool made = false;
@@ -437,6 +475,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
                            .caption = Loc("qsDeleteprojectCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
@@ -450,17 +489,18 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
   if (!wasOpen) return true;
 
-  w_.Campaign.Open(NewDocument(), false); // nobody is asked to save it
-  TNewOrExisting next{Loc("qsDeleteActiveProjectCaption"),
-                      Loc("qsActionAfterDestroyActive"),
-                      Loc("qsDeleteActiveProjectNEW"),
-                      Loc("qsDeleteActiveProjectExisting"),
-                      {},
-                      false};
+  ForgetOpen();
+  OpenNext(Loc("qsDeleteActiveProjectCaption"), Loc("qsActionAfterDestroyActive"));
+  return false;
+}
+
+void TCampaigns::ForgetOpen() { w_.Campaign.Open(NewDocument(), false); }
+
+void TCampaigns::OpenNext(const std::string &caption, const std::string &text) {
+  TNewOrExisting next{caption, text, Loc("qsDeleteActiveProjectNEW"), Loc("qsDeleteActiveProjectExisting"), {}, false};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) next.Campaigns.push_back(campaign.Name);
   const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
   if (chosen.empty() || !LoadCampaign(w_.Folders.Campaigns + chosen)) NewCampaign("", true);
-  return false;
 }
 
 void TCampaigns::LastCampaignNotPresent(bool asked) {
@@ -483,15 +523,29 @@ void TCampaigns::LastCampaignNotPresent(bool asked) {
   else LoadCampaign(offersExample ? example : "");
 }
 
+std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> &parameters) const {
+  std::vector<std::string> folders{AddEndSlash(w_.Program.LastCampaign)};
+  for (const std::string &parameter : parameters)
+    if (!parameter.starts_with('-'))
+      folders.push_back(AddEndSlash(MakeFilename(parameter, w_.Folders.ApplicationData())));
+  if (const auto planned = FindPlannedSend(w_.Settings)) folders.push_back(AddEndSlash(planned->CampaignFolder));
+  return folders;
+}
+
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
+  for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
+    NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
+  NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
+  if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;
   if (!first.empty() && !first.starts_with('-')) {
     const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
     if (DirectoryExists(folder) || ExtensionOf(folder).empty()) {
       LoadCampaign(folder);
       return;
     }
+    if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
   const std::string &last = w_.Program.LastCampaign;
   if (!last.empty() && DirectoryAccessCorrect(last) && w_.Folders.IsInCampaignFolder(last)) LoadCampaign(last);
@@ -499,6 +553,14 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
 }
 
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
+  if (lines.size() == 2 && IsOneOf(lines[0], {"-TVZOPEN"})) {
+    LoadCampaign(lines[1]);
+    return;
+  }
+  if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
+    TCampaignImport(w_).ImportTovarelleMLG(MakeFilename(lines[0], w_.Folders.ApplicationData()));
+    return;
+  }
   if (lines.size() < 2 || !IsOneOf(lines[0], {"-QM", "-QN"})) return;
   if (!FileExists(lines[1])) return w_.Ask.Tell(EFileError(lines[1], ENOENT).what(), Picture::Error);
   handOverMode_ = lines[0];

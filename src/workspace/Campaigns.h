@@ -8,6 +8,7 @@
 #include <vector>
 
 class TProgress;
+class TRowView;
 class TWorkspace;
 struct TNameRequest;
 
@@ -25,12 +26,19 @@ public:
   bool SaveCampaign();
   /// A copy that was never sent, under a new name; it is the open campaign then.
   bool SaveCampaignAs();
-  /// Without a folder it lets the person choose.
+  /// Without a path it lets the person choose. An archive comes back as a folder first.
   bool LoadCampaign(std::string folder = "");
   /// A new campaign with the message and the recipients of another, or with the given list.
   bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr);
+  /// A new campaign for the marked people: an empty one, or with the message of the open one.
+  bool CreateFromMark(const TRowView &view);
   /// Asks first. True when the program goes on with the same campaign as before.
   bool DestroyCampaign(const std::string &folder);
+
+  /// None is open any more, and nobody is asked to save it: its folder is gone.
+  void ForgetOpen();
+  /// Asks what to open instead of a campaign that went.
+  void OpenNext(const std::string &caption, const std::string &text);
 
   /// Offers another charset when the message's lacks a letter of the campaign, which may have been chosen before the
   /// text came. False when the person keeps it.
@@ -43,6 +51,8 @@ public:
   /// The campaign that the program should open isn't there: lets the person choose another or begin one.
   /// `asked`: somebody named it, it isn't just the last one.
   void LastCampaignNotPresent(bool asked);
+  /// Folders that may open then: nobody takes them away until it is done.
+  std::vector<std::string> AboutToOpen(const std::vector<std::string> &parameters) const;
   /// The campaign that the command line names, else the last one.
   void OpenAtStart(const std::vector<std::string> &parameters);
   /// A send that waited here when the program ended: asks whether it is still wanted. Opens dialogs.
@@ -52,6 +62,7 @@ public:
 
 private:
   TCampaignDocument NewDocument() const;
+  TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
   bool Open(const std::string &folder, bool isNew = false);
   void AskAboutDoubtful(const std::string &folder) const;

@@ -45,6 +45,18 @@ std::string OriginalOf(const TCampaignDocument &document, const std::string &cam
   return "";
 }
 
+std::string OtherWithItsIds(const std::string &folder, const std::string &campaignsFolder,
+                            const std::string &excluded) {
+  const TIni ini = TIni::FromFile(folder + CampaignFile::Preferences);
+  TCampaignPreferences preferences;
+  preferences.CampaignId = ini.ReadString("Others", "CampaignID");
+  preferences.Tracking.Id = ini.ReadString("Tracking", "IDCMP");
+  for (const TSubFolder &entry : GetFolders(campaignsFolder))
+    if (const std::string other = campaignsFolder + entry.name + "/"; other != excluded && HasIdsOf(other, preferences))
+      return other;
+  return "";
+}
+
 void SeparateFromOriginal(TCampaignDocument &document) {
   TCampaignPreferences &preferences = document.Preferences;
   preferences.ForgetTracking();

@@ -12,7 +12,7 @@ TEST(EndOfSession, ASignalTellsEverybodyBeforeTheProgramEnds) {
     end.AskPerson = [&] { return ++asked; };
     QObject::connect(&end, &TEndOfSession::Ending, [&] { ++told; });
     QTimer::singleShot(0, [&] { raise(number); });
-    QTimer::singleShot(10'000, [] { QApplication::exit(1); });
+    QTimer::singleShot(10'000, &end, [] { QApplication::exit(1); });
     EXPECT_EQ(QApplication::exec(), 0);
     EXPECT_EQ(told, 1);
     EXPECT_EQ(asked, 0) << "there may be no person";

@@ -56,6 +56,20 @@ TEST_F(TMainFormTest, FirstStartOffersTheSampleCampaignOnce) {
   EXPECT_FALSE(DirectoryExists(CampaignsOf(Home) + "Sample campaign"));
 }
 
+TEST_F(TMainFormTest, TheJobsOfTheStartComeBeforeTheCampaign) {
+  TPerson person;
+  person.Then([](QWidget &jobs) {
+    EXPECT_EQ(jobs.objectName(), "FormLaunchActions");
+    EXPECT_TRUE(WaitUntil([&] {
+      Press(jobs, Qt::Key_Escape); // heard once all is done
+      return !jobs.isVisible();
+    }));
+  });
+  person.Then(TakeTheSample);
+  TRunningProgram program({}, true);
+  EXPECT_EQ(program.Title(), "Tovarelle 3: Sample campaign");
+}
+
 TEST_F(TMainFormTest, WhatWasSavedWhenClosingIsThereAtTheNextStart) {
   TPerson person;
   person.Then(BeginANewOne);

@@ -15,8 +15,9 @@
 
 class TRunningProgram {
 public:
-  explicit TRunningProgram(const std::vector<std::string> &parameters = {}) {
+  explicit TRunningProgram(const std::vector<std::string> &parameters = {}, bool hasLaunchActions = false) {
     dialogs_.Serve(Workspace);
+    Window.HasLaunchActions = hasLaunchActions;
     Window.Start(parameters);
     EXPECT_TRUE(WaitUntil([&] { return Workspace.Flags.GetAppFlag(AppFlag::Started); }));
     QApplication::setActiveWindow(&Window);

@@ -1,6 +1,7 @@
 // Lists as files: every form that people bring along, and what must not happen to them.
 #include "data/DataList.h"
-#include "data/DicoPrenoms.h"
+#include "data/DicoCodePostaux.h"
+#include "data/DictionaryList.h"
 #include "shared/Loc.h"
 #include "support/TestFolders.h"
 #include <csignal>
@@ -252,6 +253,21 @@ TEST(Dictionary, FirstNamesGiveTheGender) {
     EXPECT_EQ(names.GetBestPrenom(name, found), gender != Gender::Unknown) << name;
     EXPECT_EQ(found.Sex, gender) << name;
   }
+}
+
+TEST(Dictionary, PostalCodesAreFoundByEachOfTheirColumns) {
+  const auto codes = std::dynamic_pointer_cast<const TDicoCodePostaux>(LockDictionaries().Get("Cat2/d3"));
+  ASSERT_TRUE(codes);
+  const auto townOf = [&](const char *column, const char *value) {
+    const TRowList *rows = codes->SortedBy(column);
+    int index = 0;
+    if (!rows || !rows->FindExact(codes->FindColumn(column), value, index)) return std::string();
+    return std::string(rows->Get(index).GetField(codes->FindColumn("Ville")));
+  };
+  EXPECT_EQ(townOf("Cp", "69005"), "Lyon");
+  EXPECT_EQ(townOf("Code INSEE", "42218"), "Saint-Étienne");
+  EXPECT_EQ(townOf("Ville", "Villeurbanne"), "Villeurbanne");
+  EXPECT_FALSE(codes->SortedBy("Clé")) << "the file has none";
 }
 
 } // namespace

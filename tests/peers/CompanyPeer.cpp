@@ -12,11 +12,11 @@ std::string ReadmeExample(std::string_view language) {
   return readme.substr(at + start.size(), readme.find("```", at + start.size()) - at - start.size());
 }
 
-TCompanyPeer::TCompanyPeer() : TCompanyPeer(FreePort(), FreePort()) {}
+TCompanyPeer::TCompanyPeer(const std::string &settings) : TCompanyPeer(settings, FreePort(), FreePort()) {}
 
-TCompanyPeer::TCompanyPeer(int port, int programsPort)
-    : Service(0, fmt::format("ProgramsUrl=https://localhost:{}\nRecipientsUrl=https://localhost:{}/mail", programsPort,
-                             port)),
+TCompanyPeer::TCompanyPeer(const std::string &settings, int port, int programsPort)
+    : Service(0, fmt::format("ProgramsUrl=https://localhost:{}\nRecipientsUrl=https://localhost:{}/mail\n{}",
+                             programsPort, port, settings)),
       port_(port), url_("https://localhost:" + std::to_string(port)) {
   const std::string path = folder_.Path();
   MakeCertificate(path);

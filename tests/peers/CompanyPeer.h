@@ -9,7 +9,8 @@ std::string ReadmeExample(std::string_view language);
 
 class TCompanyPeer {
 public:
-  TCompanyPeer();
+  /// `settings`: more lines for [Service].
+  explicit TCompanyPeer(const std::string &settings = "");
   TServicePeer Service;
 
   /// "https://localhost:1234/mail"
@@ -19,7 +20,7 @@ public:
   const TChildProcess &Nginx() const { return *nginx_; }
 
 private:
-  TCompanyPeer(int port, int programsPort);
+  TCompanyPeer(const std::string &settings, int port, int programsPort);
   int port_;
   std::string url_;
   TTemporaryFolder folder_;

@@ -86,7 +86,8 @@ TEST_F(CampaignResults, TellsPlacesWhereTheyAreWantedAndKnown) {
         "\t-1\r\n");
   UseLanguage("fr");
   EXPECT_EQ(results.GetHistoryHitOnLink(anne, -1, {.Places = true}).Lines,
-            "01/12/2024\t11:00\t" + Loc("qsna") + "\r\n01/12/2024\t10:00\tAllemagne\r\n01/12/2024\t09:00\tParis (75)");
+            "01/12/2024\t11:00\t" + Loc("qsna") +
+                "\r\n01/12/2024\t10:00\tAllemagne\r\n01/12/2024\t09:00\tParis (Île-de-France)");
   EXPECT_EQ(results.GetHistoryHitOnLink(bob, -1, {.Places = true}).Lines, "01/12/2024\t12:00");
   TSettings settings(folder / "settings");
   settings.Write("", "InstallLng", "ES");

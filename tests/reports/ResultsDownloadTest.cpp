@@ -4,6 +4,7 @@
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
 #include "reports/ScriptedService.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"

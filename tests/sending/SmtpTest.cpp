@@ -1,6 +1,7 @@
 #include "base/Files.h"
 #include "message/MsgBuilder.h"
 #include "sending/smtp/SPAM.h"
+#include "shared/Loc.h"
 #include "support/ScriptedServer.h"
 #include <deque>
 #include <gmock/gmock.h>
@@ -506,6 +507,20 @@ TEST(Smtp, TheServerChoosesTheLogin) {
     for (const auto &line : server.lines)
       if (line.starts_with("AUTH") || line == name || line == password) login.push_back(line);
     EXPECT_EQ(login, each.login) << each.offer;
+  }
+}
+
+TEST(Smtp, AnUnknownLoginIsNotCalledAWrongPassword) {
+  TMailServer server;
+  server.extensions = "250-x\r\n250 AUTH CRAM-MD5\r\n";
+  TMessage message;
+  TClient client(server.Setup("secret"));
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  try {
+    client.send(deliveries, message.built);
+    FAIL() << "sent without a login";
+  } catch (const ELoginError &error) {
+    EXPECT_THAT(error.what(), HasSubstr(Loc("qsSmtpAuthUnknown")));
   }
 }
 

@@ -25,7 +25,10 @@ TEST(Migrations, TakeOverAFileOlderThanTheNumbers) {
   }
   TStore store(folder / "");
   EXPECT_TRUE(store.HasCampaign("1-old"));
-  EXPECT_EQ(store.PrepareDelivery("1-old").Count, 1);
+  const TPreparedResults results = store.PrepareDelivery("1-old");
+  EXPECT_EQ(results.Count, 1);
+  int64_t position = 0;
+  EXPECT_EQ(store.ReadDelivery(results.Name, position), "197001010000\tabcdefghijklmnopqrstuv\t-1\r\n");
 }
 
 TEST(Migrations, GoOnWhereTheFileIsAndAllOrNothing) {

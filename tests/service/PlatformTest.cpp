@@ -9,6 +9,7 @@
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include "support/MailServer.h"
 #include <gmock/gmock.h>
 

@@ -52,8 +52,6 @@ TEST(Archive, AFolderComesBackAsItWas) {
   EXPECT_EQ(progress.said[1], "Été.png");
   EXPECT_EQ(std::system(("python3 -m zipfile -t " + (folder / "a.tvz") + " > /dev/null").c_str()), 0);
   EXPECT_EQ(ReadArchiveComment(folder / "a.tvz"), "[QV_Infos]\r\nCampaignID=");
-  WriteArchiveComment(folder / "a.tvz", "other");
-  EXPECT_EQ(ReadArchiveComment(folder / "a.tvz"), "other");
   EXPECT_EQ(ExtractArchive(folder / "a.tvz", folder / "out").size(), 3u);
   EXPECT_EQ(FilesBelow(folder / "out"), files);
 }

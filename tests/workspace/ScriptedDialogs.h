@@ -1,5 +1,6 @@
 // Answers the questions that need a window, and keeps what was shown.
 #pragma once
+#include "workspace/CampaignArchives.h"
 #include "workspace/CampaignDialogs.h"
 
 class TScriptedDialogs : public TCampaignDialogs {
@@ -9,6 +10,7 @@ public:
   std::vector<std::string> Offered; // campaigns in the last question
   std::string Clipboard;
   int SendProperties = 0;
+  std::vector<TArchiveInfo> Archived; // of the last report
 
   std::string SelectCampaign() override { return Campaign; }
   std::optional<std::string> ActionNewOrExisting(const TNewOrExisting &question) override {
@@ -16,6 +18,7 @@ public:
     return Next;
   }
   std::string SelectFolder(const std::string &, const std::string &, const std::string &) override { return Folder; }
+  void ShowArchiveReport(const std::vector<TArchiveInfo> &batch) override { Archived = batch; }
   void ShowSendProperties() override { ++SendProperties; }
   void CopyToClipboard(const std::string &text) override { Clipboard = text; }
 };

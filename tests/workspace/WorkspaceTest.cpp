@@ -8,6 +8,7 @@
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/Campaigns.h"
+#include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include <filesystem>
@@ -18,19 +19,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
-class Workspace : public testing::Test {
+class Workspace : public TWorkspaceOnDisk {
 protected:
-  Workspace() : settings(disk / "settings") {
-    SetLanguage("us");
-    LoadLanguage();
-    StoreFolders(settings, disk);
-    workspace.emplace(settings, ask, dialogs);
-    EXPECT_TRUE(workspace->CheckWorkFolders());
-  }
-  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
-  TCampaign &Campaign() { return workspace->Campaign; }
-  TCampaigns &Campaigns() { return workspace->Campaigns; }
-
   /// A saved campaign that was sent to one of its two recipients.
   void MakeSentCampaign(const std::string &name) {
     ASSERT_TRUE(Campaigns().NewCampaign(Folder(name)));
@@ -44,12 +34,6 @@ protected:
     Campaign().History.Nodes = {{0, "sent"}};
     ASSERT_TRUE(Campaigns().SaveCampaign());
   }
-
-  TTemporaryFolder disk;
-  TSettings settings;
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  std::optional<TWorkspace> workspace;
 };
 
 TEST_F(Workspace, NewSavedAndOpenedAgain) {

@@ -112,6 +112,17 @@ void TSizableGraphic::Release() {
   if (ended == TDrag::Resizing && bounds_.size() != pressedBounds_.size() && OnSized) OnSized();
 }
 
+/// The smallest frame at the first place, with the corner across dragged to the second.
+void TSizableGraphic::Draw(QPoint from, QPoint to) {
+  const QSize least = SmallestBounds();
+  const bool isRight = to.x() >= from.x(), isDown = to.y() >= from.y();
+  bounds_ = QRect(
+      {isRight ? from.x() - B : from.x() + B - least.width(), isDown ? from.y() - B : from.y() + B - least.height()},
+      least);
+  const QPoint end = to + QPoint(isRight ? B : -B, isDown ? B : -B);
+  PoigneeResize(end - bounds_.topLeft(), isDown ? (isRight ? BottomRight : BottomLeft) : isRight ? TopRight : TopLeft);
+}
+
 void TSizableGraphic::MoveTo(QPoint corner) {
   const auto inside = [this](int wanted, int length, int zone) {
     return OnGrid(std::max(std::min(OnGrid(wanted), zone + B - length), -B));

@@ -41,6 +41,8 @@ public:
   void Press(QPoint mouse);
   void Move(QPoint mouse);
   void Release();
+  /// The visible frame gets a corner at each of these places.
+  void Draw(QPoint from, QPoint to);
 
 private:
   enum class TDrag { Idle, Moving, Resizing };

@@ -66,7 +66,12 @@ TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
 void TAttachmentsView::ConnectCommands(TMessagePage &page) {
   TEditorCommands &commands = page.Commands();
   commands.Connect(
-      "TBXItem5", [this] { Add(); }, [this] { return isVisible() && workspace_.Campaign.IsOpen(); });
+      "TBXItem5",
+      [this, &page] {
+        page.Show("tsAttachements");
+        Add();
+      },
+      [this] { return workspace_.Campaign.IsOpen(); });
   commands.Connect(
       "TBXItem6", [this] { Remove(); }, [this] { return isVisible() && Chosen(); });
   commands.Connect(
@@ -81,6 +86,7 @@ void TAttachmentsView::Refresh() {
   const char *captions[] = {"qsObjectName", "qsObjectPlace", "qsObjectSize"};
   for (int column = Name; column <= Bytes; ++column) grid_->GetCol(column)->Caption = Loc(captions[column]);
   grid_->UpdateCols();
+  grid_->SetEmptyText(Loc("qsNoAttachments"));
   grid_->SetRowCount(count);
   grid_->SetSelectedRow(count ? std::clamp(chosen, 0, count - 1) : -1);
   grid_->Invalidate();

@@ -67,17 +67,23 @@ void TCropView::mousePressEvent(QMouseEvent *event) {
   TSizableGraphic &frame = crop_.Frame();
   const QPoint at = event->position().toPoint();
   if (frame.Bounds().contains(at)) frame.Press(InFrame(at));
-  else frame.Select(false);
+  else drawnFrom_ = at;
 }
 
 void TCropView::mouseMoveEvent(QMouseEvent *event) {
   const QPoint at = event->position().toPoint();
-  crop_.Frame().Move(InFrame(at));
+  constexpr int ShakeOfHand = 4;
+  const bool draws = drawnFrom_ && (at - *drawnFrom_).manhattanLength() > ShakeOfHand;
+  if (draws) crop_.Frame().Draw(*drawnFrom_, at);
+  else if (!drawnFrom_) crop_.Frame().Move(InFrame(at));
   if (!(event->buttons() & Qt::LeftButton)) ShowCursor(at);
   emit MouseOver(crop_.InPicture(at));
 }
 
-void TCropView::mouseReleaseEvent(QMouseEvent *) { crop_.Frame().Release(); }
+void TCropView::mouseReleaseEvent(QMouseEvent *) {
+  drawnFrom_.reset();
+  crop_.Frame().Release();
+}
 
 void TCropView::ShowCursor(const QPoint &position) {
   const TSizableGraphic &frame = crop_.Frame();

@@ -1,9 +1,11 @@
-// A picture with the frame of what will be cut out of it. The mouse moves and resizes the frame, and so do the arrow keys:
+// A picture with the frame of what will be cut out of it. The mouse moves and resizes the frame, or draws another one
+// beside it. So do the arrow keys:
 // alone they move it, with Shift they drag its lower right corner, with Ctrl in larger steps.
 #pragma once
 #include "composition/pictures/PictureCrop.h"
 #include <QImage>
 #include <QWidget>
+#include <optional>
 
 class TCropView : public QWidget {
   Q_OBJECT
@@ -26,6 +28,7 @@ protected:
 private:
   QPoint InFrame(const QPoint &position) const;
   void ShowCursor(const QPoint &position);
+  std::optional<QPoint> drawnFrom_; // where a new frame begins that the mouse draws
   QImage picture_;
   TPictureCrop crop_;
 };

@@ -73,7 +73,8 @@ void TImgEditorForm::accept() {
   const TQuestion question{.text = Loc("qsCropReplaceImageInQualityCache"),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=ImgEditorForm.tbxCrop.Caption\r\nNoBut=qsCancel"};
   if (ask_.Ask(question).button != Modal::Yes) return;
   part_ = view_->Crop().Rect();
   TTradForm::accept();

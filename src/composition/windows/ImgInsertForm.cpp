@@ -79,7 +79,13 @@ void TImgInsertForm::HideProperties() {
   ui_->btnApplyWeight->setFocus();
 }
 
+/// What was applied stays: then there is nothing to cancel.
+void TImgInsertForm::NameCancel() {
+  if (isApplied_) ui_->buttons->button(QDialogButtonBox::Cancel)->setText(QString::fromStdString(Loc("qsClose")));
+}
+
 void TImgInsertForm::LanguageChanged() {
+  NameCancel();
   FillLists();
   ShowPreview();
 }
@@ -241,6 +247,7 @@ void TImgInsertForm::ConnectEdition() {
               .ReduceColors = ui_->cb256c->isChecked()});
   });
   connect(ui_->btnApplyTransfo, &QPushButton::clicked, this, &TImgInsertForm::ApplyTransformation);
+  connect(ui_->rbCrop, &QPushButton::clicked, this, &TImgInsertForm::CropImage);
 }
 
 /// An animated picture would stand still.
@@ -260,7 +267,6 @@ void TImgInsertForm::EnableEdition() {
 }
 
 void TImgInsertForm::ApplyTransformation() {
-  if (ui_->rbCrop->isChecked()) return CropImage();
   if (ui_->rbResetImage->isChecked()) return StartJob({.Job = TPictureJob::Reset});
   StartJob({.Job = TPictureJob::Mirror,
             .MirrorLeftRight = ui_->ckFlipHrz->isChecked(),
@@ -315,7 +321,11 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
   ui_->UserSizeCheckBox->setChecked(!picture_.Size.IsOwn());
   ShowSize();
   EnableEdition();
-  if (OnFileChanged) OnFileChanged(picture_);
+  if (OnFileChanged) {
+    OnFileChanged(picture_);
+    isApplied_ = true;
+    NameCancel();
+  }
   if (order.Job == TPictureJob::Resize) return TTradForm::accept();
   Examine(file_);
 }

@@ -44,6 +44,7 @@ private:
   void accept() override;
   void reject() override;
   void LanguageChanged() override;
+  void NameCancel();
   void FillLists();
   void ConnectProperties();
   void ConnectSize();
@@ -72,6 +73,7 @@ private:
   std::string file_; // of the picture; empty while there is none
   std::optional<TLook> look_;
   QTimer TimerWaitChange_;
+  bool isApplied_ = false; // the message shows a file that was made here
   TJobHandle looking_, job_;
   bool hasProperties_ = true, isWorking_ = false, acceptsWhenFound_ = false;
 };

@@ -1,6 +1,6 @@
 #include "composition/windows/PagePreview.h"
-#include "composition/windows/ColorButton.h"
 #include "shared/Loc.h"
+#include "ui/ColorButton.h"
 #include "ui/Look.h"
 #include <QPainter>
 

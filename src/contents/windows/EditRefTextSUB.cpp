@@ -2,6 +2,7 @@
 #include "contents/ConditionalContents.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/ContentTabs.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -119,7 +120,8 @@ void TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
   const TQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
                            .caption = Loc("qsSUBSaveContentTextTitle"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Save};
   if (ask && workspace_.Ask.Ask(question).button != Modal::Yes) return;
   workspace_.Contents.SaveContentText(reference_, content_, text);
   loadedText_ = text;
@@ -161,3 +163,6 @@ void TFEditRefTextSUB::accept() {
   PrepareSaveContentText(true);
   TTradForm::accept();
 }
+
+/// No button cancels: the window's X and Escape close it as "OK" does.
+void TFEditRefTextSUB::reject() { accept(); }

@@ -18,6 +18,7 @@ public:
 private:
   QAction *AddCommand(const char *name, const char *icon, QKeySequence key, void (TFEditRefTextSUB::*run)());
   void accept() override;
+  void reject() override;
   void LanguageChanged() override;
   void Update();
   void Choose(const std::string &content);

@@ -46,7 +46,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   }
   Add(*targets_, Loc("qsCRMExportActualCampaignTarget"), "envelope-open", hasCampaign);
   Add(*targets_, Loc("qsCRMExportNewCampaignTarget"), "file-plus", true);
-  Add(*targets_, Loc("qsCRMExportOtherTarget"), "export", false); // no wizard for files yet
+  Add(*targets_, Loc("qsCRMExportOtherTarget"), "export", true);
   SelectFirst(*choices_);
   SelectFirst(*targets_);
   pages_->addWidget(choices_);
@@ -134,7 +134,8 @@ void TDialogExportCRM::Go(int page) {
 }
 
 void TDialogExportCRM::Next() {
-  if (pages_->currentIndex() == Columns) done(Modal::Ok);
+  const bool asksColumns = Target() != ExportTarget::OtherFormat; // such a file has those of the grid
+  if (pages_->currentIndex() == Columns || (pages_->currentIndex() == Targets && !asksColumns)) done(Modal::Ok);
   else if (next_->isEnabled()) Go(pages_->currentIndex() + 1);
 }
 

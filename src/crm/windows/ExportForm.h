@@ -10,7 +10,7 @@ class QPushButton;
 class QStackedWidget;
 
 enum class ContactChoice { All, Selected, Marked, Unmarked };
-enum class ExportTarget { OpenCampaign, NewCampaign };
+enum class ExportTarget { OpenCampaign, NewCampaign, OtherFormat };
 
 class TDialogExportCRM : public TTradForm {
   Q_OBJECT

@@ -1,5 +1,6 @@
 #include "crm/windows/GroupTree.h"
 #include "shared/Ask.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -189,6 +190,7 @@ void TGroupTree::DeleteGroup() {
                                          .caption = Loc("qsCRMTitleDeleteGroup"),
                                          .buttons = Buttons::YesNo,
                                          .picture = Picture::Question,
+                                         .buttonCaptions = ButtonTexts::Delete,
                                          .destroys = true});
   if (answer.button != Modal::Yes) return;
   const int64_t parent = node->ParentId;

@@ -1,6 +1,7 @@
 #include "crm/windows/MainCRM.h"
 #include "crm/ContactExport.h"
 #include "crm/GreetingCodes.h"
+#include "crm/GroupRule.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "crm/windows/ContactImports.h"
 #include "crm/windows/ContactPanel.h"
@@ -9,7 +10,9 @@
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/GroupTreeForm.h"
 #include "crm/windows/ViewFilter.h"
+#include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
@@ -505,6 +508,7 @@ void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
                                              .caption = Loc(which + "Title" + number),
                                              .buttons = Buttons::YesNo,
                                              .picture = Picture::Question,
+                                             .buttonCaptions = ButtonTexts::Delete,
                                              .destroys = true});
   if (answer.button != Modal::Yes) return;
   const int place = grid_->GetFirstRow();
@@ -593,6 +597,7 @@ void TMainCRM::Export() {
   TDialogExportCRM form({all, static_cast<int>(SelectedRows().size()), marked, all - marked},
                         workspace_.Campaign.IsOpen() && !isSending);
   if (!form.Execute()) return;
+  if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
   std::vector<TRow> rows;
   if (form.Choice() == ContactChoice::Selected) rows = SelectedRows();
   else
@@ -618,6 +623,27 @@ void TMainCRM::Export() {
   }
   if (added > 0) recipients.OfferToClean();
   if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();
+}
+
+void TMainCRM::ExportFile(ContactChoice choice) {
+  if (showsMarked_ && (choice == ContactChoice::All || choice == ContactChoice::Unmarked)) {
+    showsMarked_ = false;
+    ShowRows();
+  }
+  std::vector<TExportColumn> columns;
+  for (int i = 0; i < grid_->GetColCount(); ++i)
+    if (const TCol &col = *grid_->GetCol(i); grid_->FieldOf(col) != ContactField::Id)
+      columns.push_back({col.Field, col.Caption});
+  TRememberedCriteria none;
+  MarkExportPlusExecute(workspace_,
+                        {.Mode = MarkExportMode::Contacts,
+                         .Scope = static_cast<ExportScope>(static_cast<int>(choice) + 1),
+                         .Grid = *grid_,
+                         .Remembered = none,
+                         .Columns = std::move(columns),
+                         .RegisterRules = [this](TDataFieldCalculatorLibrary &rules) {
+                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGroupeCRM>(crm_, groups_));
+                         }});
 }
 
 /// The filters stay in sight.

@@ -18,6 +18,7 @@ class TSortMenu;
 class TToolRow;
 class TViewFilter;
 class TWorkspace;
+enum class ContactChoice;
 
 class TMainCRM : public TTradForm {
   Q_OBJECT
@@ -70,6 +71,7 @@ private:
   void ShowFilters();
   void Import(RecipientSource source);
   void Export();
+  void ExportFile(ContactChoice choice);
   /// False when the person wants to complete contacts without address first.
   bool MayLeave();
   bool MayClose();

@@ -9,6 +9,7 @@ public:
   /// False when it is there already, and for an empty one.
   bool Add(std::string_view entry) { return keys_.Insert(Folded(entry), 0); }
   bool Has(std::string_view entry) const { return HasFolded(Folded(entry)); }
+  int Count() const { return keys_.Count(); }
   void Reserve(int more) { keys_.SetCapacity(keys_.Count() + more); }
 
   /// The form in which entries are compared, for who asks several sets. Lives until the thread's next call.

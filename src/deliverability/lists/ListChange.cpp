@@ -31,6 +31,11 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
   if (list.Save(path) < 0) throw ETovarelle(list.LastError());
 }
 
+void WhileNoListChanges(const std::function<void()> &work) {
+  const std::lock_guard lock(changingLists);
+  work();
+}
+
 int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
   int added = 0;
   ChangeList(path, [&](TDataList &list) {

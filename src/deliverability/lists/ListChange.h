@@ -18,6 +18,9 @@ void LoadList(TDataList &list, const std::string &path);
 /// `change` must not call ChangeList.
 void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change);
 
+/// For who replaces whole files of lists. `work` must not call ChangeList.
+void WhileNoListChanges(const std::function<void()> &work);
+
 /// Adds the addresses, or domains, that a blacklist doesn't hold yet, and makes the file when it is missing: for who
 /// unsubscribed or asked not to be written to. Returns how many were new. Throws as ChangeList does.
 int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries);

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr const char *fileName = "Unsubscribed.txt", *workstationFile = "hfeml1.dat";
+constexpr const char *fileName = UnsettledFile, *workstationFile = "hfeml1.dat";
 constexpr std::string_view doubt = "?";
 constexpr size_t keyLength = 22;
 

@@ -18,6 +18,9 @@ struct TUnsettledPerson {
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
 
+/// Its name in the blacklists folder.
+constexpr const char *UnsettledFile = "Unsubscribed.txt";
+
 /// Keys have 22 characters and no "@".
 bool IsKeyOfPerson(std::string_view who);
 

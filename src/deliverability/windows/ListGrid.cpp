@@ -23,11 +23,6 @@ TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list)
   connect(&lists, &TBlacklists::Changed, this, &TListGrid::ResizeEntryColumn);
 }
 
-void TListGrid::SetEmptyText(const std::string &text) {
-  emptyText_ = text;
-  Invalidate();
-}
-
 void TListGrid::ShowField(TCol &col) {
   TDataView::ShowField(col);
   const ContentKind kind = Table().GetFieldContent(col.Field);
@@ -45,13 +40,4 @@ void TListGrid::ResizeEntryColumn() {
 void TListGrid::resizeEvent(QResizeEvent *event) {
   TDataView::resizeEvent(event);
   ResizeEntryColumn();
-}
-
-void TListGrid::paintEvent(QPaintEvent *event) {
-  TDataView::paintEvent(event);
-  if (GetRowCount() || emptyText_.empty()) return;
-  QPainter painter(viewport());
-  painter.setPen(Colors().mutedText);
-  painter.drawText(viewport()->rect().adjusted(Space::Page, Space::Page, -Space::Page, -Space::Page),
-                   Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextWordWrap, QString::fromStdString(emptyText_));
 }

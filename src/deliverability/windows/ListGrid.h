@@ -8,8 +8,6 @@ class TListGrid : public TDataView {
   Q_OBJECT
 public:
   TListGrid(TBlacklists &lists, TBlacklists::TList &list);
-  /// What an empty list says.
-  void SetEmptyText(const std::string &text);
 
 signals:
   /// A cell got another text: the groups are to be gathered anew.
@@ -18,12 +16,10 @@ signals:
 protected:
   void ShowField(TCol &col) override;
   void resizeEvent(QResizeEvent *event) override;
-  void paintEvent(QPaintEvent *event) override;
 
 private:
   /// To be called when columns or the width have changed.
   void ResizeEntryColumn();
   TBlacklists::TList &list_;
-  std::string emptyText_;
   bool isSizing_ = false;
 };

@@ -123,6 +123,9 @@ QMenu *TListView::MoreMenu() {
   menu->addMenu(sortMenu_);
   for (const char *name : {"aFileExport", "aFileExportMarked", "aSQLExport", "aSQLExportMarked"})
     menu->addAction(Action(name));
+  const auto exports = new TExportMenu(*grid_, false, [this](ExportScope scope) { emit ExportWanted(scope); });
+  exports->setParent(this, exports->windowFlags());
+  menu->addMenu(exports);
   menu->addSeparator();
   menu->addAction(Action("aReload"));
   if (isBlacklist) menu->addAction(Action("aEditClose"));

@@ -2,6 +2,7 @@
 // bounces of the routing platform, their causes.
 #pragma once
 #include "deliverability/Blacklists.h"
+#include "exchange/lists/windows/ExportMenu.h"
 #include "ui/grids/SeekBar.h"
 #include <QWidget>
 
@@ -33,6 +34,8 @@ signals:
   void CollectionWanted(const QString &source);
   /// The entries are to go into a database: those that are shown, or of them the marked ones.
   void SqlExportWanted(bool markedOnly);
+  /// Or into a file of another program.
+  void ExportWanted(ExportScope scope);
   /// The settings of the causes are wanted.
   void CausesWanted();
 

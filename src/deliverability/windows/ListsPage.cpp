@@ -1,6 +1,8 @@
 #include "deliverability/windows/ListsPage.h"
+#include "data/ColumnNames.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "deliverability/ListRule.h"
 #include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
@@ -8,6 +10,7 @@
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
 #include "exchange/sql/windows/SqlExportForm.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/DrawTab.h"
 #include "ui/FileDialogs.h"
@@ -54,6 +57,7 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
     connect(view, &TListView::SqlExportWanted, this, [this, view](bool markedOnly) {
       PostOnce(this, "export", [this, view, markedOnly] { ExportToDatabase(*view, markedOnly); });
     });
+    connect(view, &TListView::ExportWanted, this, [this, view](ExportScope scope) { Export(*view, scope); });
     connect(view, &TListView::CollectionWanted, this, &TListsPage::Collect);
     connect(view, &TListView::CausesWanted, this, [this] { emit OptionsWanted(CausesOptions); });
   }
@@ -149,6 +153,33 @@ void TListsPage::ExportToDatabase(const TListView &view, bool markedOnly) {
   SQLExport(Workspace(), list, std::move(rows));
 }
 
+void TListsPage::Export(const TListView &view, ExportScope scope) {
+  TListGrid &grid = view.Grid();
+  const bool isBlacklist = view.Part() == ListPart::All && grid.Table().GetFieldByContent(ContentKind::AbuseType) < 0;
+  std::vector<TExportColumn> columns;
+  for (int i = 0; i < grid.GetColCount(); ++i) {
+    const TCol &col = *grid.GetCol(i);
+    const ContentKind kind = grid.Table().GetFieldContent(col.Field);
+    if (view.Part() == ListPart::Collected && kind == ContentKind::BounceCause) continue; // only the platform tells it
+    std::string name = col.GetVisible() ? col.Caption : GetColCaption(grid.Table(), col.Field, {});
+    if (view.Part() == ListPart::Collected && kind == ContentKind::CampaignId) name = Loc("qsSource");
+    columns.push_back({col.Field, name});
+  }
+  TRememberedCriteria none;
+  MarkExportPlusExecute(Workspace(),
+                        {.Mode = isBlacklist                    ? MarkExportMode::Blacklist
+                                 : view.Part() == ListPart::All ? MarkExportMode::Abuses
+                                                                : MarkExportMode::Bounces,
+                         .Scope = scope,
+                         .Grid = grid,
+                         .Remembered = none,
+                         .Columns = std::move(columns),
+                         .RegisterRules = [causes = Workspace().Blacklists.Causes,
+                                           campaigns = Workspace().CampaignIds](TDataFieldCalculatorLibrary &rules) {
+                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGeneric>(causes, campaigns));
+                         }});
+}
+
 // Collections
 
 void TListsPage::Collect(const QString &source) {
@@ -221,7 +252,8 @@ void TListsPage::HelpDNLKDW() {
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question});
+                                              .picture = Picture::Question,
+                                              .buttonCaptions = ButtonTexts::Download});
   if (answer.button == Modal::Yes) Collect("aBouncesRouting");
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "workspace/windows/MainPage.h"
 
+enum class ExportScope;
 class TListView;
 class TPoolView;
 
@@ -20,6 +21,7 @@ private:
   QWidget *MakePool();
   void PoolChanged();
   void ExportToDatabase(const TListView &view, bool markedOnly);
+  void Export(const TListView &view, ExportScope scope);
   void Collect(const QString &source);
   void CollectMessageFiles(bool keep);
   void CollectRouting(bool keep);

@@ -1,4 +1,6 @@
 #include "editor/windows/HeaderView.h"
+#include "recipients/Recipients.h"
+#include "recipients/windows/FieldMenus.h"
 #include "shared/Charsets.h"
 #include "ui/HintZones.h"
 #include "ui/Messages.h"
@@ -19,6 +21,9 @@ THeaderView::THeaderView(TWorkspace &workspace)
       }) {
   setObjectName("Headerwb");
   AddMethods();
+  OnBoxMenu = [this](QMenu &menu, const std::string &, const TInsertText &insert) {
+    UpdateFieldMenu(menu, workspace_.Recipients, insert);
+  };
   Navigate2("header.html");
   PrepareHeaderWebView();
 }

@@ -14,6 +14,7 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -33,6 +34,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
       design_(new TDesignView(workspace, *commands_)), source_(new TSourceView(workspace)),
       text_(new TTextView(workspace)), missing_(new TMissingObjects(workspace, workspace.Internet)) {
   missing_->setParent(this);
+  design_->Editor().AddScript(":/surface/firstletter.js");
   MakeMenus();
   MakeTabs();
   ConnectCommands();
@@ -75,9 +77,26 @@ void TMessagePage::MakeMenus() {
   connect(&commands, &TEditorCommands::AboutToUpdate, this, &TMessagePage::FillFieldMenus);
 
   message_ = commands.Menu("TBXMessage", "",
-                           {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
-                            "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
-                            "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
+                           {"TBXNew",
+                            "TBXImport",
+                            "TBXExport",
+                            "TBXItem9",
+                            "-",
+                            "TBXConvertToText",
+                            "TBXItem5",
+                            "TBXVerifLinks",
+                            "-",
+                            "TBXPrint",
+                            "TBXPrintPreview",
+                            "TBXIEPreview",
+                            "TBXOEPreview",
+                            "Afficherlesource1",
+                            "aLSTest",
+                            "-",
+                            "SpellOnDemand",
+                            "SpellCountWord",
+                            "-",
+                            "TBXDetails"});
   previews_ = commands.Menu("TBXSubmenuItem10", "eye",
                             {"TBXIEPreview", "TBXOEPreview", "TBXPrintPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
@@ -158,7 +177,7 @@ void TMessagePage::MakeTabs() {
   headerBar->Add({"TBXUndoHeader", "-", "TBXCutHeader", "TBXCopyHeader", "TBXPasteHeader", "-"});
   addFields(headerBar, "TBXChamp2", nullptr);
   headerBar->AddStretch();
-  headerBar->Add({"TBXClearHeader"});
+  headerBar->Add({"TBXimportHeadersFromArchives", "TBXClearHeader"});
   AddView("tsHeader", header_, *header_, {headerBar});
 
   const auto first = bar("TBXToolbarMsgHtml"), second = bar("TBXToolbarFormat");
@@ -243,10 +262,10 @@ void TMessagePage::ConnectCommands() {
   commands_->Connect(
       "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
   commands_->Connect(
-      "TBXConvertToText", [this] { ConvertToText(); },
-      [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
+      "TBXConvertToText", [this] { ConvertToText(); }, [this] { return Workspace().Campaign.Content.HasHtml(); });
   commands_->Connect(
-      "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
+      "TBXNew", [this] { Clear(); },
+      [this] { return Workspace().Campaign.IsOpen() && (!isVisible() || IsHtmlShown() || View() == text_); });
 }
 
 /// The views know these keys themselves; the menu tells them.
@@ -341,16 +360,23 @@ void TMessagePage::ConvertToText() {
   if (!TrimView(workspace.Campaign.Content.GetText()).empty() && !workspace.Ask.Confirm(Loc("qsOverwriteText"))) return;
   workspace.Campaign.Content.SetText(
       EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
-  ShowTab("tsText");
+  Show("tsText");
+}
+
+void TMessagePage::Show(const std::string &tab) {
+  if (isVisible()) ShowTab(tab);
+  else emit PageWanted("nbpMessage", tab);
 }
 
 void TMessagePage::Clear() {
   TWorkspace &workspace = Workspace();
+  if (!isVisible()) Show("tsWysiwyg"); // nobody deletes what they don't see
   const bool isText = View() == text_;
   const TQuestion question{.text = Loc(isText ? "qsClearText" : "qsClearHtml"),
                            .caption = Loc("qsClearMsgCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();

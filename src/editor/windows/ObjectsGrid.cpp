@@ -93,6 +93,7 @@ void TObjectsGrid::Refresh() {
   const char *captions[] = {"qsEmbedCaption", "qsObjectName", "qsObjectPlace", "qsObjectSize"};
   for (int column = Embedded; column <= Bytes; ++column) grid_->GetCol(column)->Caption = Loc(captions[column]);
   grid_->UpdateCols();
+  grid_->SetEmptyText(Loc("qsNoPictures"));
   grid_->SetRowCount(static_cast<int>(objects_.size()));
   int row = 0;
   for (size_t i = 0; i < objects_.size(); ++i)

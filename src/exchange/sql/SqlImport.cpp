@@ -126,7 +126,7 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   return imported;
 }
 
-bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos) {
+bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
   const TOptionsFile options(session_.Folders.ApplicationData());
   if (options.Read().ReadBool(Approved, DigestOf(infos))) return true;
   const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
@@ -134,20 +134,20 @@ bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos) {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .defaultButton = Modal::No};
-  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  if (ask.Ask(question).button != Modal::Yes) return false;
   options.Change([&](TIni &ini) { ini.WriteBool(Approved, DigestOf(infos), true); });
   return true;
 }
 
-std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &infos) {
+std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &infos, TAsk &ask) {
   std::string error;
   try {
     const TSqlConnections connections(session_.Folders.ApplicationData());
     const TSqlSettings *settings = connections.Find(infos.Connection);
     if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
-    if (!MayRun(infos)) return std::nullopt;
+    if (!MayRun(infos, ask)) return std::nullopt;
     TImportedList imported;
-    session_.Ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
+    ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
       imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
     });
     return imported;
@@ -156,7 +156,7 @@ std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &info
   } catch (const ETovarelle &failure) {
     error = failure.what();
   }
-  session_.Ask.Tell(error, Picture::Error);
+  ask.Tell(error, Picture::Error);
   return std::nullopt;
 }
 
@@ -166,7 +166,7 @@ bool TSqlImports::CanUpdateNow() const {
 
 bool TSqlImports::UpdateRecipients() {
   if (!session_.Campaign.Preferences.AutoUpdate.IsPresent()) return true;
-  const std::optional<TImportedList> imported = Fetch(session_.Campaign.Preferences.AutoUpdate);
+  const std::optional<TImportedList> imported = Fetch(session_.Campaign.Preferences.AutoUpdate, session_.Ask);
   if (!imported) return false;
   try {
     recipients_.Refresh(imported->List);
@@ -205,10 +205,10 @@ std::vector<TAutoUpdateListInfos> TSqlImports::Stored() const {
   return lists;
 }
 
-std::vector<std::string> TSqlImports::AutoUpdateLists() const {
-  std::vector<std::string> names;
-  for (const TAutoUpdateListInfos &infos : Stored()) names.push_back(infos.List);
-  return names;
+std::vector<TSqlLists::TRenewed> TSqlImports::AutoUpdateLists() const {
+  std::vector<TRenewed> lists;
+  for (const TAutoUpdateListInfos &infos : Stored()) lists.push_back({infos.List, infos.Connection});
+  return lists;
 }
 
 void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) {
@@ -235,11 +235,11 @@ void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListIn
   });
 }
 
-int TSqlImports::SqlImportUpdate(const std::string &path) {
+int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
   const std::string name = FileNameOf(path);
   for (const TAutoUpdateListInfos &infos : Stored()) {
     if (!EqualNoCase(infos.List, name)) continue;
-    const std::optional<TImportedList> read = Fetch(infos);
+    const std::optional<TImportedList> read = Fetch(infos, ask);
     if (!read) return -1;
     try {
       TEditedList list;
@@ -253,7 +253,7 @@ int TSqlImports::SqlImportUpdate(const std::string &path) {
       list.Save();
       return count;
     } catch (const ETovarelle &error) {
-      session_.Ask.Tell(error.what(), Picture::Error);
+      ask.Tell(error.what(), Picture::Error);
       return -1;
     }
   }

@@ -31,14 +31,14 @@ public:
   /// Asks; then the recipients stay as they are from now on.
   void StopUpdating();
 
-  std::vector<std::string> AutoUpdateLists() const override;
-  int SqlImportUpdate(const std::string &path) override;
+  std::vector<TRenewed> AutoUpdateLists() const override;
+  int SqlImportUpdate(const std::string &path, TAsk &ask) override;
   void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
 
 private:
   /// A request that came with somebody else's campaign is shown before it runs here for the first time.
-  bool MayRun(const TAutoUpdateListInfos &infos);
-  std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos);
+  bool MayRun(const TAutoUpdateListInfos &infos, TAsk &ask);
+  std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos, TAsk &ask);
   std::vector<TAutoUpdateListInfos> Stored() const;
 
   TSession &session_;

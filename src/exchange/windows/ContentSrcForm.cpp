@@ -8,10 +8,10 @@
 #include <QVBoxLayout>
 
 TContentSrcForm::TContentSrcForm()
-    : TContentSrcForm("ContentSrcForm", {{ContentSource::LocalFile, "LinkLocal", "file-html"},
+    : TContentSrcForm("ContentSrcForm", {{ContentSource::Templates, "LinkTemplate", "layout"},
+                                         {ContentSource::LocalFile, "LinkLocal", "file-html"},
                                          {ContentSource::WebPage, "LinkWeb", "globe-simple"},
                                          {ContentSource::Campaign, "LinkArchive", "envelope-open"},
-                                         {ContentSource::Templates, "LinkTemplate", "layout", false},
                                          {ContentSource::Studio, "LinkStudio", "paint-brush"}}) {
   findChild<QWidget *>("LinkStudio")->setVisible(InterfaceLanguage() != "es"); // its pages aren't in Spanish
 }
@@ -27,7 +27,6 @@ TContentSrcForm::TContentSrcForm(const std::string &form, const std::vector<TCho
     const auto button = new QPushButton;
     button->setObjectName(choice.name);
     button->setIcon(Icon(choice.icon));
-    button->setEnabled(choice.isThere);
     button->setAutoDefault(false);
     button->setProperty("plain", true);
     connect(button, &QPushButton::clicked, this, [this, choice] { done(static_cast<int>(choice.source)); });

@@ -16,7 +16,6 @@ protected:
   struct TChoice {
     ContentSource source;
     const char *name, *icon;
-    bool isThere = true;
   };
   TContentSrcForm(const std::string &form, const std::vector<TChoice> &choices);
 };

@@ -1,5 +1,6 @@
 #include "exchange/windows/Exchange.h"
 #include "base/Errors.h"
+#include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "exchange/MessageExport.h"
@@ -7,15 +8,22 @@
 #include "exchange/Previews.h"
 #include "exchange/windows/ContentSrcForm.h"
 #include "online/InternetContext.h"
+#include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
+#include "templates/windows/SelectTemplate.h"
+#include "ui/DrawHintZone.h"
+#include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/ImportForm.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
 #include <QAction>
 #include <QMenu>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -28,6 +36,7 @@ public:
     };
     ConnectImportAndExport();
     ConnectPreviews();
+    OfferTemplates();
   }
 
 private:
@@ -42,6 +51,8 @@ private:
     page_.Commands().Connect(
         "TBXImport", [this] { IsText() ? ImportText() : ImportHtml(); }, [this] { return IsOpen(); });
     page_.Commands().Connect(
+        "TBXimportHeadersFromArchives", [this] { ImportHeaders(); }, [this] { return IsOpen(); });
+    page_.Commands().Connect(
         "TBXItem9", [this] { IsText() ? export_.TextToFile() : export_.HtmlToFile(); }, hasContent);
     page_.Commands().Connect(
         "TBXExport", [this] { export_.HtmlToTemplates(); }, [this, hasContent] { return !IsText() && hasContent(); });
@@ -55,14 +66,33 @@ private:
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
     case ContentSource::WebPage: isTaken = ImportPage(); break;
     case ContentSource::Campaign: {
-      const std::string folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHtml).Execute();
-      isTaken = !folder.empty() && import_.HtmlFromCampaign(folder);
+      isTaken = FromCampaign(TOpenCampaignForm::Purpose::TakeHtml,
+                             [this](const std::string &folder) { return import_.HtmlFromCampaign(folder); });
       break;
     }
+    case ContentSource::Templates: isTaken = SelectHtmlTemplate(); break;
     case ContentSource::Studio: BrowseUrl(LocUrl("~TovarelleStudio")); break;
     default: break;
     }
     if (isTaken && page_.ActiveTab() != "tsSource") Show("tsWysiwyg");
+  }
+
+  /// Of a campaign or an archive that the person chooses.
+  bool FromCampaign(TOpenCampaignForm::Purpose purpose, const std::function<bool(const std::string &folder)> &import) {
+    const std::string chosen = TOpenCampaignForm(w_, purpose).Execute();
+    if (chosen.empty()) return false;
+    try {
+      return import(TCampaignToRead(w_, chosen, TCampaignToRead::Message).Folder());
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      w_.Ask.Tell(error.what(), Picture::Error);
+    }
+    return false;
+  }
+
+  void ImportHeaders() {
+    const std::string chosen = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeHeader).Execute();
+    if (!chosen.empty() && TCampaignArchives(w_).ImportHeaders(chosen)) Show("tsHeader");
   }
 
   bool ImportPage() {
@@ -70,13 +100,40 @@ private:
     return form.ShowModal() == Modal::Ok && !form.Address().empty() && import_.HtmlFromWeb(form.Address());
   }
 
+  bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
+
+  /// An empty page is the hardest start.
+  void OfferTemplates() {
+    const auto area = new QWidget; // a tip is shown and hidden with all tips, this one with the empty message
+    const auto column = new QVBoxLayout(area);
+    column->setContentsMargins(0, 0, 0, 0);
+    const auto hint = new TDrawHintZone(area);
+    hint->setObjectName("hzTemplates");
+    hint->SetIcon("layout");
+    column->addWidget(hint);
+    (new TFormTexts(area, "MessageExchange"))->Fill();
+    connect(hint, &TDrawHintZone::LinkClicked, this, [this] {
+      PostOnce(this, "templates", [this] {
+        page_.Commit();
+        if (SelectHtmlTemplate()) Show("tsWysiwyg");
+      });
+    });
+    const auto design = static_cast<QVBoxLayout *>(page_.Design().layout());
+    design->insertWidget(0, area);
+    design->setStretch(1, 1);
+    const auto show = [this, area] { area->setVisible(IsOpen() && !w_.Campaign.Content.HasHtml()); };
+    connect(&w_.Campaign, &TCampaign::Opened, area, show);
+    connect(&w_.Campaign, &TCampaign::ContentChanged, area, show);
+    show();
+  }
+
   void ImportText() {
     page_.Commit();
     switch (TContentSrcTextForm().Execute()) {
     case ContentSource::LocalFile: import_.TextFromFile(); break;
     case ContentSource::Campaign:
-      if (const auto folder = TOpenCampaignForm(w_, TOpenCampaignForm::Purpose::TakeText).Execute(); !folder.empty())
-        import_.TextFromCampaign(folder);
+      FromCampaign(TOpenCampaignForm::Purpose::TakeText,
+                   [this](const std::string &folder) { return import_.TextFromCampaign(folder); });
       break;
     default: break;
     }
@@ -122,6 +179,7 @@ private:
   TWorkspace &w_;
   TMessageImport import_{w_, w_.Internet};
   TMessageExport export_{w_};
+  TOnlineTemplates templates_{w_, w_.Internet, [this] { return w_.Tracking.Secret(); }};
   TPreviews previews_{w_};
 };
 

@@ -54,6 +54,7 @@ void TLinksGrid::Refresh() {
     col.Caption = Loc(captions[col.Tag]);
   }
   UpdateCols();
+  SetEmptyText(Loc("qsNoLinks"));
   SetRowCount(static_cast<int>(links.size()));
   int row = 0;
   for (size_t i = 0; i < links.size(); ++i)

@@ -42,18 +42,3 @@ void AddSystemVariables(QMenu &menu, const TInsertField &insert) {
        {"{$campaignname}", "{$date}", "{$dateYMD}", "{$recipientcount}", "{$routingid}", "{$time}", "{$timeHMS}"})
     AddField(menu, variable, variable, insert);
 }
-
-void DefaultPopupItem(QMenu &menu, const std::function<void(EditItem item)> &edit) {
-  const auto add = [&](const char *key, EditItem item) {
-    menu.addAction(QString::fromStdString(Loc(key)), [edit, item] { edit(item); });
-  };
-  if (!menu.isEmpty()) menu.addSeparator();
-  add("qsUndo", EditItem::Undo);
-  menu.addSeparator();
-  add("MainForm.TBXCut.hint", EditItem::Cut);
-  add("MainForm.TBXCopy.hint", EditItem::Copy);
-  add("MainForm.TBXPaste.hint", EditItem::Paste);
-  add("MainForm.TBXItem6.caption", EditItem::Delete);
-  menu.addSeparator();
-  add("contentEdit.AcSelectAllSub.caption", EditItem::SelectAll);
-}

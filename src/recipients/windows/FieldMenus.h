@@ -19,4 +19,3 @@ void UpdateReferenceMenu(QMenu &menu, const TReferences &references, const TInse
 void AddSystemVariables(QMenu &menu, const TInsertField &insert);
 
 enum class EditItem { Undo = 0, Cut = 1, Copy = 2, Paste = 3, Delete = 5, SelectAll = 6 };
-void DefaultPopupItem(QMenu &menu, const std::function<void(EditItem item)> &edit);

@@ -19,7 +19,7 @@ std::string SourceName(const std::string &tag) {
                                                              {"SQL", "qsSQLImported"}};
   for (const auto &[name, key] : known)
     if (tag == name) return Loc(key);
-  if (EqualNoCase(ExtensionOf(tag), ".tvz")) return LocFormat("qsArchiveItem", ExtractFilenameNoExt(tag));
+  if (ExtensionOf(tag) == "tvz") return LocFormat("qsArchiveItem", ExtractFilenameNoExt(tag));
   if (tag.find(mailingLists) != std::string::npos)
     return LocFormat("qsMailingLists", tag.substr(std::min(mailingLists.size(), tag.size())));
   return tag;
@@ -55,6 +55,6 @@ void TImportFileName::paintEvent(QPaintEvent *) {
 }
 
 void TImportFileName::mouseDoubleClickEvent(QMouseEvent *) {
-  const bool isArchive = EqualNoCase(ExtensionOf(tag_), ".tvz");
+  const bool isArchive = ExtensionOf(tag_) == "tvz";
   QApplication::clipboard()->setText(isArchive ? QString::fromStdString(tag_) : Text());
 }

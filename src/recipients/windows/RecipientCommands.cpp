@@ -278,6 +278,7 @@ void TRecipientCommands::AddMarkCommands() {
   rule("TBXMarkAbuses", "flag", MarkRule::Abuses);
   rule("TBXMarkAllRules", "list-checks", MarkRule::All);
   rule("aCorrectEmails", "magic-wand", MarkRule::Correct);
+  Add("TBXCreateFromMark", "file-plus", [this] { workspace_.Campaigns.CreateFromMark(Grid().View()); });
   Add("aCheckEncoding", "translate", [this] { recipients_.MarkLostLetters(Grid().View()); });
   Add("TBXMarkAll", "check-square", [this] { MarkShown(0, Grid().GetRowCount() - 1, true); });
   Add("TBXMarkNone", "square", [this] { MarkShown(0, Grid().GetRowCount() - 1, false); });
@@ -409,6 +410,8 @@ void TRecipientCommands::Update() {
   enable(hasRows && place < Grid().GetRowCount() - 1, {"aNextRecipient", "aLastRecipient"});
   enable(hasRows && canEdit && Grid().View().MarkedCount() > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
   enable(canEdit && hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
+
+  enable(hasRows && isOpen && Grid().View().MarkedCount() > 0, {"TBXCreateFromMark"});
 
   const unsigned rules = hasRows ? recipients_.AddressLists.UsableRules() : 0;
   enable(rules != 0, {"DedupBtn", "TBXMarkInvalids", "TBXMarkAllRules"});

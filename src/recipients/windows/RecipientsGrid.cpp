@@ -71,7 +71,8 @@ const TTrackedLink *TRecipientsGrid::LinkOf(int field) const {
   return workspace_.Campaign.Content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
 }
 
-bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
+/// The page shows the column now, or once dates or hits are chosen.
+bool TRecipientsGrid::IsOfPage(const TFieldDef &field) const {
   if (!IsOwnColumn(field)) return true;
   if (!forResults_ || field.Content == ContentKind::Md5) return false;
   if (field.Content == ContentKind::Sent) return true;
@@ -80,9 +81,13 @@ bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
   const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption)
                                                                  : LinkIdOfDateCaption(caption));
   const TTrackedLink *link = content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
-  if (!link || !link->Tracked || !content.TrackingActive ||
-      (link->LinkId == TTrackedLinks::OpeningId && !content.OpenTracking))
-    return false;
+  return link && link->Tracked && content.TrackingActive &&
+         (link->LinkId != TTrackedLinks::OpeningId || content.OpenTracking);
+}
+
+bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
+  if (!IsOfPage(field)) return false;
+  if (!IsOwnColumn(field) || field.Content == ContentKind::Sent) return true;
   const TrackingView view = field.Content == ContentKind::TrackedLink    ? TrackingView::Hits
                             : field.Content == ContentKind::FirstHitDate ? TrackingView::FirstDate
                                                                          : TrackingView::LastDate;
@@ -135,16 +140,15 @@ std::vector<int> TRecipientsGrid::ShownFields() const {
   return fields;
 }
 
-std::string TRecipientsGrid::GetDVDestHeaderLine(char separator) const {
-  std::string line;
+std::vector<const TCol *> TRecipientsGrid::GetDVDestHeaderLine() const {
+  std::vector<const TCol *> columns;
   for (int i = 0; i < GetColCount(); ++i) {
-    const TCol &col = *GetCol(i);
-    const TFieldDef &field = Table().Fields()[col.Field];
+    const TCol *col = GetCol(i);
+    const TFieldDef &field = Table().Fields()[col->Field];
     if (field.InContent({ContentKind::Md5, ContentKind::FirstHitDate, ContentKind::LastHitDate})) continue;
-    if (IsOwnColumn(field) && !IsShown(field)) continue;
-    line += (line.empty() ? "" : std::string(1, separator)) + CaptionOf(col.Field);
+    if (IsOfPage(field)) columns.push_back(col);
   }
-  return line;
+  return columns;
 }
 
 void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawText, int &offset, const TCol &col,

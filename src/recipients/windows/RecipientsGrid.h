@@ -22,8 +22,8 @@ public:
   std::vector<int> ShownFields() const;
   /// What a sent flag or a hit looks like; none for other fields.
   QIcon PictureOf(int field, std::string_view value) const;
-  /// The header of an exported file: captions without those that nobody needs outside.
-  std::string GetDVDestHeaderLine(char separator) const;
+  /// What an exported list holds: the columns in their order, without those that nobody needs outside.
+  std::vector<const TCol *> GetDVDestHeaderLine() const;
 
 signals:
   /// By a person.
@@ -35,6 +35,7 @@ protected:
 private:
   void FitToFirstRows();
   const TTrackedLink *LinkOf(int field) const;
+  bool IsOfPage(const TFieldDef &field) const;
   bool IsShown(const TFieldDef &field) const;
   std::string CaptionOf(int field) const;
   bool PaintCell(QPainter &painter, const std::string &value, int field, const QRect &area) const;

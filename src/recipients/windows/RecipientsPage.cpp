@@ -165,8 +165,8 @@ void TRecipientsPage::MakeMenus() {
   markMenu_ = commands.Menu("TBXMarquer", "check-square",
                             {"DedupBtn", "TBXMarkInvalids", "TBXMarkFiltered", "TBXMarkBounces", "TBXMarkAbuses",
                              "TBXMarkAllRules", nullptr, "TBXMarkAll", "TBXMarkNone", "Marquerlaslection1",
-                             "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", nullptr, "aCorrectEmails",
-                             "aCheckEncoding"});
+                             "Inverserlemarquage1", nullptr, "Supprimerleslignesmarques1", "TBXCreateFromMark", nullptr,
+                             "aCorrectEmails", "aCheckEncoding"});
   QMenu *sortMenu = commands.SortMenu();
   QMenu *greetingMenu =
       commands.Menu("AcGreetingMenu", "handshake", {"AcGreetingAll", "AcGreetingMarked", "AcGreetingSelected"});

@@ -33,7 +33,10 @@ QAction *TGroupMenu::Add(const char *icon, Indexation by, int linkId) {
 
 /// Those that the message has now.
 void TGroupMenu::AddLinks() {
-  for (QAction *action : links_) action->deleteLater();
+  for (QAction *action : links_) {
+    removeAction(action); // the menu opens before it is gone
+    action->deleteLater();
+  }
   links_.clear();
   const TMessageContent &content = workspace_.Campaign.Content;
   if (content.TrackingActive)

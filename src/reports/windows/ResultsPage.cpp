@@ -3,12 +3,14 @@
 #include "base/Files.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/PersonForm.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/HitPlaces.h"
 #include "reports/ResultsDownload.h"
+#include "reports/map/windows/FormMapFrance.h"
 #include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/FormDevTools.h"
 #include "reports/windows/FormLegende.h"
@@ -16,9 +18,12 @@
 #include "reports/windows/HitBar.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
@@ -28,8 +33,8 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
-#include <QApplication>
 #include <QButtonGroup>
 #include <QSplitter>
 #include <QToolButton>
@@ -38,6 +43,7 @@
 namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
+constexpr int LongList = 50'000;               // shorter ones take a moment only
 
 HitColumns ChoiceOf(TrackingView view) {
   return view == TrackingView::Hits        ? HitColumns::Counts
@@ -51,7 +57,8 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
       view_(new TRecipientsView(workspace, true)), hits_(new THitBar(workspace, view_->Grid())),
       dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true))), links_(new TLinkResultsGrid),
-      download_(new QToolButton), distinct_(new QToolButton), statistics_(new TStatisticsView(workspace)) {
+      download_(new QToolButton), distinct_(new QToolButton), mapButton_(new QToolButton),
+      statistics_(new TStatisticsView(workspace)), map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
@@ -70,8 +77,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   column->addWidget(hint);
   column->addWidget(splitter, 1);
   AddTab(content, "tsResults");
-  AddTab(new QWidget, "tsFranceRes");
-  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes it yet
+  AddTab(map_, "tsFranceRes");
   AddTab(statistics_, "tsStatistiques");
   Tabs().OnIsTabVisible = [this](const std::string &tab) {
     return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
@@ -91,6 +97,15 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     ShowDetails(view_->Grid().getColByField(field), view_->Grid().GetSelectedRow());
   });
   connect(view_, &TRecipientsView::MarksChanged, this, &TResultsPage::ShowStatus);
+  map_->OnMore = MoreForMap(workspace, *view_, [this](const std::vector<TRow> &people) { map_->PlacePeople(people); });
+  connect(map_, &TFormMapFrance::StatusChanged, this, &TResultsPage::StatusChanged);
+  connect(map_, &TFormMapFrance::MapWanted, this, [this] { emit PageWanted("nbpResultats", "tsFranceRes"); });
+  connect(map_, &TFormMapFrance::ListWanted, this, [this] { emit PageWanted("nbpResultats", "tsResults"); });
+  connect(map_, &TFormMapFrance::ResultsWanted, this, [this] {
+    if (isOutdated_) ReadResults();
+  });
+  connect(&workspace.Campaign, &TCampaign::Opened, map_, &TFormMapFrance::RazAll);
+  connect(&workspace.Recipients, &TRecipients::DestFileChanged, map_, &TFormMapFrance::RazAll);
   connect(statistics_, &TStatisticsView::ReportChanged, this, &TResultsPage::ShowLinks);
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
@@ -122,6 +137,8 @@ void TResultsPage::MakeMenu() {
   });
   connect(menu_, &QMenu::aboutToShow, this, [this, rebuild] {
     ShowLinks();
+    menu_->findChild<QAction *>("TBXItem50")->setEnabled(view_->Grid().View().MarkedCount() > 0);
+    map_->PlacesMenu()->menuAction()->setVisible(ArePlacesShown(Workspace().Settings));
     rebuild->setEnabled(DirectoryExists(Workspace().Campaign.Folder + ResultsFile::Archive));
   });
   menu_->addSeparator();
@@ -132,7 +149,10 @@ void TResultsPage::MakeMenu() {
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
-  menu_->addMenu(dock_->Menu());
+  AddCommand("TBXItem50", "file-plus", [this] { Workspace().Campaigns.CreateFromMark(view_->Grid().View()); });
+  const TResultsMenus menus = MakeResultsMenus(*this, Workspace(), *view_);
+  for (QMenu *menu : {menus.Mark, menus.Export, dock_->Menu()}) menu_->addMenu(menu);
+  menu_->addMenu(map_->PlacesMenu());
 
   devTools_->setObjectName("TBXDevTools");
   devTools_->setIcon(Icon("toolbox"));
@@ -141,6 +161,19 @@ void TResultsPage::MakeMenu() {
   simulate->setObjectName("TBXGenStats");
   connect(simulate, &QAction::triggered, this,
           [this] { PostOnce(this, "simulate", [this] { ShowDevTools(Workspace()); }); });
+  for (const auto &[name, run] : {std::pair("TBXItem12", &TExpertCommands::MarkBetweenTwoEmails),
+                                  {"TBXItem8", &TExpertCommands::LockMarkedRows},
+                                  {"TBXItem51", &TExpertCommands::UnlockEmailsOfFile}}) {
+    QAction *action = devTools_->addAction("");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, run = run] {
+      PostOnce(this, "expert", [this, run] {
+        if (!Workspace().Campaign.IsOpen()) return;
+        TExpertCommands commands(Workspace().Campaign, Workspace().Recipients, Workspace().Ask);
+        (commands.*run)();
+      });
+    });
+  }
   menu_->addMenu(devTools_);
 }
 
@@ -164,6 +197,14 @@ QWidget *TResultsPage::MakeToolBar() {
   groups->setIcon(groupMenu->icon());
   groups->setPopupMode(QToolButton::InstantPopup);
   row->Add(groups);
+  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
+    const auto button = new QToolButton;
+    button->setObjectName(name);
+    button->setMenu(findChild<QMenu *>(menu));
+    button->setIcon(button->menu()->icon());
+    button->setPopupMode(QToolButton::InstantPopup);
+    row->Add(button);
+  }
   row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
   const auto form = new QToolButton;
   form->setObjectName("BtnForm");
@@ -171,6 +212,11 @@ QWidget *TResultsPage::MakeToolBar() {
   form->setIcon(dock_->Menu()->icon());
   form->setPopupMode(QToolButton::InstantPopup);
   row->Add(form);
+  mapButton_->setObjectName("BtnMap");
+  mapButton_->setMenu(map_->PlacesMenu());
+  mapButton_->setIcon(map_->PlacesMenu()->icon());
+  mapButton_->setPopupMode(QToolButton::InstantPopup);
+  row->Add(mapButton_);
   const auto fold = new QToolButton;
   fold->setObjectName("BtnShowHideTrackedLinks");
   fold->setIcon(Icon("list-bullets"));
@@ -233,6 +279,7 @@ void TResultsPage::ToggleLegend() {
 
 void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
+  if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
@@ -255,7 +302,8 @@ void TResultsPage::OfferDownload() {
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question});
+                                              .picture = Picture::Question,
+                                              .buttonCaptions = ButtonTexts::Download});
   if (answer.button == Modal::Yes) DownloadResults(Workspace());
 }
 
@@ -276,14 +324,24 @@ void TResultsPage::ReadResults() {
   ShowColumns(shown_);
 }
 
+/// Takes a second or two for a million hits.
+void TResultsPage::CalculTrackingDate() {
+  TDataList &recipients = Workspace().Campaign.Recipients;
+  if (recipients.GetCount() < LongList) return results_.CalculTrackingDate(recipients);
+  TDataList dated = recipients; // windows show the list itself meanwhile
+  const bool isDone = ShowWait(Workspace().Ask, [&] {
+    results_.CalculTrackingDate(dated);
+    return true;
+  });
+  if (isDone) recipients = dated;
+}
+
 void TResultsPage::ShowColumns(TrackingView view) {
   shown_ = view;
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
-    QApplication::setOverrideCursor(Qt::WaitCursor); // a second or two for a million hits
-    results_.CalculTrackingDate(campaign.Recipients);
-    QApplication::restoreOverrideCursor();
+    CalculTrackingDate();
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
@@ -301,6 +359,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
 }
 
 void TResultsPage::LanguageChanged() {
+  mapButton_->setVisible(ArePlacesShown(Workspace().Settings));
   Tabs().ReCreateTabs();
   ShowLinks();
 }

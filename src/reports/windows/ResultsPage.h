@@ -10,6 +10,7 @@
 class QToolButton;
 class TFormDock;
 class TFormLegende;
+class TFormMapFrance;
 class THitBar;
 class TLinkResultsGrid;
 class TRecipientsView;
@@ -34,6 +35,7 @@ private:
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
   void ReadResults();
+  void CalculTrackingDate();
   void ShowColumns(TrackingView view);
   void LanguageChanged();
   void ShowLinks();
@@ -54,7 +56,9 @@ private:
   TFormDock *dock_;
   TLinkResultsGrid *links_;
   QToolButton *download_, *distinct_; // the list of links counts hits, or people
+  QToolButton *mapButton_;
   TStatisticsView *statistics_;
+  TFormMapFrance *map_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
   TrackingView shown_ = TrackingView::Hits;

@@ -206,6 +206,15 @@ bool TSPAM::Offers(std::string_view extension, std::string_view value) const {
   });
 }
 
+/// As CRAM-MD5. A bare "AUTH" says nothing, so that LOGIN is tried there.
+bool TSPAM::OffersOnlyOtherLogins() const {
+  const bool namesSome = std::ranges::any_of(offer_, [](const std::string &line) {
+    const auto words = ParseTokens(line, " =");
+    return words.size() > 1 && words[0] == "AUTH";
+  });
+  return namesSome && !Offers("AUTH", "PLAIN") && !Offers("AUTH", "LOGIN");
+}
+
 /// Without a login there is nothing to protect from a false server: a certificate that nobody vouches for is still
 /// better than none.
 void TSPAM::Encrypt() {
@@ -245,6 +254,7 @@ void TSPAM::CheckLoginIsPrivate() {
 void TSPAM::Authenticate() {
   CheckLoginIsPrivate();
   TReply reply;
+  if (OffersOnlyOtherLogins()) Refuse<ELoginError>("qsSmtpAuthUnknown", reply);
   if (Offers("AUTH", "PLAIN") && !Offers("AUTH", "LOGIN")) {
     const std::string login = Base64Of('\0' + setup_.UserName + '\0' + setup_.Password);
     reply = SendCommand("AUTH PLAIN " + login, "AUTH PLAIN XXXXXX");

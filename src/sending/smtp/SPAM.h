@@ -139,6 +139,7 @@ private:
   void SecureSession();
   void Encrypt();
   bool Offers(std::string_view extension, std::string_view value = {}) const;
+  bool OffersOnlyOtherLogins() const;
   void Authenticate();
   void CheckLoginIsPrivate();
   TReply LogInByPrompts();

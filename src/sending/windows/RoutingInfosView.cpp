@@ -15,6 +15,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <functional>
 
 namespace {
 
@@ -30,7 +31,7 @@ QString Number(std::optional<int> value) {
 }
 
 /// What a session is at, with a gauge and a link where there is one.
-QWidget *StateCell(const TSessionText &text) {
+QWidget *StateCell(const TSessionText &text, const std::function<void()> &followed) {
   const auto cell = new QWidget;
   const auto row = new QHBoxLayout(cell);
   row->setContentsMargins(Space::Tight, Space::Tight, Space::Near, Space::Tight);
@@ -56,7 +57,10 @@ QWidget *StateCell(const TSessionText &text) {
     const auto link = new QToolButton;
     link->setText(QString::fromStdString(text.LinkText));
     link->setToolButtonStyle(Qt::ToolButtonTextOnly);
-    QObject::connect(link, &QToolButton::clicked, link, [address = text.Link] { BrowseUrl(address); });
+    QObject::connect(link, &QToolButton::clicked, link, [address = text.Link, followed] {
+      BrowseUrl(address);
+      followed();
+    });
     row->addWidget(link);
   }
   row->addStretch();
@@ -77,6 +81,11 @@ TRoutingInfosView::TRoutingInfosView(TWorkspace &workspace)
   refresh->setObjectName("tbxRefreshRoutingInfos");
   refresh->setIcon(Icon("arrows-clockwise"));
   connect(refresh, &QToolButton::clicked, &workspace.RoutingSessions, &TRoutingSessions::Refresh);
+  followed_.setInterval(2000);
+  connect(&followed_, &QTimer::timeout, this, [this] {
+    workspace_.RoutingSessions.Refresh();
+    if (--looks_ <= 0) followed_.stop();
+  });
   bar->Add(refresh);
   bar->AddStretch();
   sessions_->setObjectName("wbRoutingInfos");
@@ -132,7 +141,10 @@ void TRoutingInfosView::ShowSession(QTreeWidgetItem &row, const TRoutingSession 
     for (int column = 0; column < Columns; ++column) row.setToolTip(column, time);
   }
   sessions_->setItemWidget(&row, Caption,
-                           StateCell(SessionText(session, causes_, workspace_.Options.AllRejectCausesInDat)));
+                           StateCell(SessionText(session, causes_, workspace_.Options.AllRejectCausesInDat), [this] {
+                             looks_ = 30;
+                             followed_.start();
+                           }));
 }
 
 /// Each second: only the texts and gauges of scheduled sessions move.

@@ -3,6 +3,7 @@
 #pragma once
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include <QTimer>
 #include <QWidget>
 
 class QTreeWidget;
@@ -26,6 +27,8 @@ private:
   void ShowTimeLeft();
   TWorkspace &workspace_;
   QTreeWidget *sessions_;
+  QTimer followed_; // the platform's page is open in the browser: what is done there is soon seen here
+  int looks_ = 0;
   TIni causes_; // of refusals, in the platform's words
   TLanguageObserver language_;
 };

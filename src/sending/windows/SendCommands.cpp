@@ -9,6 +9,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Html.h"
 #include "shared/Programs.h"
 #include "ui/DateTimeForm.h"
@@ -98,8 +99,8 @@ void TSendCommands::InitSentFlags() {
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (ModalMessage(Loc("qsConfirmDeleteSignature"), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false,
-                   Picture::Question, Modal::No) != Modal::Yes)
+  if (ModalMessage(Loc("qsConfirmDeleteSignature"), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
+                   ButtonTexts::Delete, false, Picture::Question, Modal::No) != Modal::Yes)
     return;
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
@@ -139,8 +140,8 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "",
-                   false, Picture::Question, Modal::No) != Modal::Yes)
+  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
+                   ButtonTexts::Delete, false, Picture::Question, Modal::No) != Modal::Yes)
     return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());

@@ -36,6 +36,12 @@ TSendPage::TSendPage(TWorkspace &workspace)
 
 std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }
 
+std::vector<QAction *> TSendPage::EditActions() {
+  for (TIE4WebBrowser *page : {views_->Sendwb, views_->Sendwb2})
+    if (page->isVisibleTo(this)) return page->EditActions();
+  return {};
+}
+
 bool TSendPage::StaysDuringSend(const QMenu *menu) const { return menu == menu_; }
 
 void TSendPage::WatchSessions(bool isShown) {

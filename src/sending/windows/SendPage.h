@@ -24,6 +24,7 @@ public:
   }
 
   std::vector<QMenu *> Menus() override;
+  std::vector<QAction *> EditActions() override;
   bool StaysDuringSend(const QMenu *menu) const override;
   void Entered() override;
   /// The progress stays in view while there is any.

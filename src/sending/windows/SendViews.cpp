@@ -1,5 +1,7 @@
 #include "sending/windows/SendViews.h"
+#include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
+#include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
@@ -36,6 +38,9 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   const auto external = SendwbExternalObject();
   for (TIE4WebBrowser *page : {Sendwb, Sendwb2}) {
     page->SetExternal(external);
+    page->OnBoxMenu = [](QMenu &menu, const std::string &box, const TIE4WebBrowser::TInsertText &insert) {
+      if (box.starts_with("Edit_utm_")) AddSystemVariables(menu, insert);
+    };
     page->OnBeforeNavigate2([this](const std::string &address) { return SendwbBeforeNavigate2(address); });
   }
   const auto refresh = [this] {
@@ -101,6 +106,7 @@ void TSendViews::ShowSettings(TPageChanges &page) const {
   }
   const bool isRouted = settings_.GetChecked("CheckUseRouting"),
              hasAnalytics = settings_.GetChecked("CheckGoogleAnalytics");
+  page.Shown("BtnRoutCost", CountsCredits(workspace_.Account));
   page.Shown("RoutingParameters", isRouted).Shown("RoutingPromote", !isRouted);
   for (int row = 1; row <= 7; ++row) page.Shown("analytics_row" + std::to_string(row), hasAnalytics);
 }
@@ -139,7 +145,10 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
           return GetScheduledSendDateTime(session.SendDate);
       return Loc("qsSendAllDone");
     }
-    return LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
+    const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
+    const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
+    const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
+    return most > 0 && most < people - sent ? left + " " + LocFormat("qsSendStopsAfter", most) : left;
   };
   page.Text("qsSendpage2_14", label());
 }

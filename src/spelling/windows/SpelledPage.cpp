@@ -94,8 +94,23 @@ void TSpelledPage::Select(size_t text, size_t begin, size_t end) {
 }
 
 void TSpelledPage::Replace(size_t text, size_t begin, size_t end, const std::string &by) {
-  editor_.Run("ReplaceInText", {int(text), Place(text, begin), Place(text, end), QString::fromStdString(by)});
+  replaced_.push_back(QJsonArray{int(text), Place(text, begin), Place(text, end), QString::fromStdString(by)});
   texts_.at(text).replace(begin, end - begin, by);
+  if (!isTogether_) Flush();
+}
+
+void TSpelledPage::Together(const std::function<void()> &change) {
+  isTogether_ = true;
+  change();
+  isTogether_ = false;
+  Flush();
+}
+
+void TSpelledPage::Flush() {
+  if (replaced_.isEmpty()) return;
+  QJsonArray arguments;
+  arguments.push_back(QJsonValue(std::exchange(replaced_, {})));
+  editor_.Run("ReplaceInText", arguments);
 }
 
 void TSpelledPage::ReplaceChosen(const std::string &by) {

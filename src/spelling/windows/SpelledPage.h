@@ -1,6 +1,7 @@
 // The editing surface with checked words. Its side of the page is surface/spelling.js.
 #pragma once
 #include "spelling/windows/SpelledView.h"
+#include <QJsonArray>
 
 class Editor;
 
@@ -14,6 +15,7 @@ public:
   void Select(size_t text, size_t begin, size_t end) override;
   void Replace(size_t text, size_t begin, size_t end, const std::string &by) override;
   void ReplaceChosen(const std::string &by) override;
+  void Together(const std::function<void()> &change) override;
 
 protected:
   void Mark() override;
@@ -21,6 +23,9 @@ protected:
 
 private:
   int Place(size_t text, size_t byte) const;
+  void Flush();
   Editor &editor_;
   std::vector<std::string> texts_; // of the page, as they were read last
+  QJsonArray replaced_;            // places that the page hasn't changed yet
+  bool isTogether_ = false;
 };

@@ -66,6 +66,13 @@ void TSpelledText::Replace(size_t, size_t begin, size_t end, const std::string &
   Place(begin, end).insertText(QString::fromStdString(by));
 }
 
+void TSpelledText::Together(const std::function<void()> &change) {
+  QTextCursor all(edit_.document());
+  all.beginEditBlock();
+  change();
+  all.endEditBlock();
+}
+
 void TSpelledText::ReplaceChosen(const std::string &by) { chosenPlace_.insertText(QString::fromStdString(by)); }
 
 // While typing

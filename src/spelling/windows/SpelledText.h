@@ -14,6 +14,7 @@ public:
   void Select(size_t text, size_t begin, size_t end) override;
   void Replace(size_t text, size_t begin, size_t end, const std::string &by) override;
   void ReplaceChosen(const std::string &by) override;
+  void Together(const std::function<void()> &change) override;
 
 protected:
   void Mark() override;

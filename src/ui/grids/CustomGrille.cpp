@@ -9,6 +9,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QLocale>
+#include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
 #include <utility>
@@ -442,6 +443,16 @@ void TCustomGrille::SetChecked(const TCol &col, int row, bool checked) { SetCell
 void TCustomGrille::paintEvent(QPaintEvent *event) {
   Sync(); // not while the cells are drawn
   QTableView::paintEvent(event);
+  if (GetRowCount() > 0 || emptyText_.isEmpty()) return;
+  QPainter painter(viewport());
+  painter.setPen(Colors().mutedText);
+  painter.drawText(viewport()->rect().adjusted(Space::Page, Space::Page, -Space::Page, -Space::Page),
+                   Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextWordWrap, emptyText_);
+}
+
+void TCustomGrille::SetEmptyText(const std::string &text) {
+  emptyText_ = QString::fromStdString(text);
+  viewport()->update();
 }
 
 // Mouse and keys

@@ -68,6 +68,8 @@ public:
   // Rows
   void SetRowCount(int count);
   int GetRowCount() const;
+  /// What a table without rows says: what comes there, and how.
+  void SetEmptyText(const std::string &text);
   void SetRowHeight(int height);
   int GetRowHeight() const;
   int GetHeaderHeight() const;
@@ -180,4 +182,5 @@ private:
   int firstRow_ = -1, lastRow_ = -1, anchorRow_ = -1;
   int updating_ = 0;
   bool choosing_ = false, told_ = false;
+  QString emptyText_;
 };

@@ -7,6 +7,7 @@
 #include <QAuthenticator>
 #include <QContextMenuEvent>
 #include <QDesktopServices>
+#include <QJsonArray>
 #include <QJsonDocument>
 #include <QMenu>
 #include <QTimer>
@@ -217,29 +218,73 @@ void TIE4WebBrowser::OnNewWindow2(std::function<void(const std::string &)> open)
   page_->OnNewWindow = [open = std::move(open)](const QUrl &url) { open(url.toString().toStdString()); };
 }
 
-QMenu *TIE4WebBrowser::EditMenu() {
+QAction *TIE4WebBrowser::MakeEditAction(const char *key, const char *icon, QWebEnginePage::WebAction action,
+                                        const QString &shortcut) {
+  const auto item = new QAction(Icon(icon), "", this);
+  item->setProperty("shortcut", shortcut); // which the page hears itself
+  const QAction *own = page_->action(action);
+  item->setEnabled(own->isEnabled());
+  connect(own, &QAction::changed, item, [item, own] { item->setEnabled(own->isEnabled()); });
+  connect(item, &QAction::triggered, this, [this, action] { page_->triggerAction(action); });
+  editActions_.emplace_back(item, key);
+  return item;
+}
+
+std::vector<QAction *> TIE4WebBrowser::EditActions() {
+  if (editActions_.empty()) {
+    const auto keys = [](QKeySequence::StandardKey key) {
+      return QKeySequence(key).toString(QKeySequence::NativeText);
+    };
+    MakeEditAction("qsUndo", "arrow-u-up-left", QWebEnginePage::Undo, keys(QKeySequence::Undo));
+    editActions_.emplace_back(nullptr, "");
+    MakeEditAction("qsCut", "scissors", QWebEnginePage::Cut, keys(QKeySequence::Cut));
+    MakeEditAction("qsCopy", "copy", QWebEnginePage::Copy, keys(QKeySequence::Copy));
+    MakeEditAction("qsPaste", "clipboard-text", QWebEnginePage::Paste, keys(QKeySequence::Paste));
+    const QAction *cut = page_->action(QWebEnginePage::Cut);
+    const auto remove = new QAction(Icon("trash"), "", this);
+    remove->setEnabled(cut->isEnabled());
+    connect(cut, &QAction::changed, remove, [remove, cut] { remove->setEnabled(cut->isEnabled()); });
+    connect(remove, &QAction::triggered, this, [this] { RunScript("document.execCommand('delete')"); });
+    editActions_.emplace_back(remove, "MainForm.TBXItem6.caption");
+    editActions_.emplace_back(nullptr, "");
+    MakeEditAction("qsSelectAll", "selection-all", QWebEnginePage::SelectAll, keys(QKeySequence::SelectAll));
+  }
+  std::vector<QAction *> actions;
+  for (const auto &[action, key] : editActions_) {
+    if (action) action->setText(QString::fromStdString(Loc(key)) + "\t" + action->property("shortcut").toString());
+    actions.push_back(action);
+  }
+  return actions;
+}
+
+QMenu *TIE4WebBrowser::EditMenu(const std::string &box) {
   const auto request = lastContextMenuRequest();
   const bool editable = request && request->isContentEditable();
   if (!editable && !page_->hasSelection()) return nullptr;
   const auto menu = new QMenu(this);
-  const auto add = [&](const char *key, const char *icon, QWebEnginePage::WebAction action) {
-    const auto item = menu->addAction(Icon(icon), QString::fromStdString(Loc(key)));
-    item->setEnabled(page_->action(action)->isEnabled());
-    connect(item, &QAction::triggered, this, [this, action] { page_->triggerAction(action); });
-  };
-  if (editable) add("qsCut", "scissors", QWebEnginePage::Cut);
-  add("qsCopy", "copy", QWebEnginePage::Copy);
-  if (editable) add("qsPaste", "clipboard-text", QWebEnginePage::Paste);
-  add("qsSelectAll", "selection-all", QWebEnginePage::SelectAll);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  if (editable && OnBoxMenu)
+    OnBoxMenu(*menu, box, [this](const std::string &text) {
+      const QString script = "document.execCommand('insertText', false, %1[0])";
+      RunScript(script.arg(QString(QJsonDocument(QJsonArray{QString::fromStdString(text)}).toJson())).toStdString());
+    });
+  if (!menu->isEmpty()) menu->addSeparator();
+  for (QAction *action : EditActions())
+    if (!action) menu->addSeparator();
+    else if (editable || action->isEnabled()) menu->addAction(action);
   return menu;
+}
+
+void TIE4WebBrowser::PopUp(QMenu *menu, const QPoint &at) {
+  if (menu) menu->popup(mapToGlobal(at));
 }
 
 void TIE4WebBrowser::contextMenuEvent(QContextMenuEvent *event) {
   QTimer::singleShot(0, this, [this, at = event->pos()] {
-    const auto menu = OnContextMenu ? OnContextMenu(at) : EditMenu();
-    if (!menu) return;
-    if (!OnContextMenu) menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->popup(mapToGlobal(at));
+    if (OnContextMenu) return PopUp(OnContextMenu(at), at);
+    if (!OnBoxMenu) return PopUp(EditMenu(""), at);
+    RunScript("document.activeElement ? document.activeElement.id : ''",
+              [this, at](const TPageValue &box) { PopUp(EditMenu(box.Text()), at); });
   });
 }
 

@@ -52,6 +52,11 @@ public:
   void OnNewWindow2(std::function<void(const std::string &address)> open);
   /// The menu to show at a place of the page; none shows no menu. Without it fields and selections have one.
   std::function<QMenu *(const QPoint &)> OnContextMenu;
+  /// What the menu of a text box begins with. `insert` puts a text where the caret is.
+  using TInsertText = std::function<void(const std::string &text)>;
+  std::function<void(QMenu &menu, const std::string &box, const TInsertText &insert)> OnBoxMenu;
+  /// Undo, cut, copy and the others, for the text box with the caret; null is a separator. They stay the view's.
+  std::vector<QAction *> EditActions();
   /// User name and password of the proxy; none refuses.
   std::function<std::optional<std::pair<std::string, std::string>>()> OnProxyCredentials;
 
@@ -74,7 +79,9 @@ private:
   void Stay();
   void TellFailure();
   void ShowHintZones(bool shown);
-  QMenu *EditMenu();
+  QMenu *EditMenu(const std::string &box);
+  void PopUp(QMenu *menu, const QPoint &at);
+  QAction *MakeEditAction(const char *key, const char *icon, QWebEnginePage::WebAction action, const QString &shortcut);
   TBrowserPage *page_;
   THtmlLabel *failure_; // over a page that could not be loaded
   QTimer *watch_;
@@ -84,4 +91,5 @@ private:
   TPageChanges changes_;
   std::vector<std::function<void(bool)>> waiting_;
   std::unique_ptr<QObject> shownContent_;
+  std::vector<std::pair<QAction *, const char *>> editActions_; // with the keys of their texts
 };

@@ -1,6 +1,7 @@
 #include "workspace/windows/CampaignWindows.h"
 #include "ui/FileDialogs.h"
 #include "ui/Messages.h"
+#include "workspace/windows/ArchiveReport.h"
 #include "workspace/windows/FormActionAfterDestroyActive.h"
 #include "workspace/windows/OpenCampaignForm.h"
 #include <QClipboard>
@@ -13,6 +14,8 @@ std::string TCampaignWindows::SelectCampaign() {
 std::optional<std::string> TCampaignWindows::ActionNewOrExisting(const TNewOrExisting &question) {
   return TFormActionAfterDestroyActive(question).WhichAction();
 }
+
+void TCampaignWindows::ShowArchiveReport(const std::vector<TArchiveInfo> &batch) { TFArchiveReport(batch).ShowModal(); }
 
 // The dialog for folders has no room for a text, so it is said first.
 std::string TCampaignWindows::SelectFolder(const std::string &title, const std::string &text,

@@ -14,6 +14,7 @@ public:
 
   std::string SelectCampaign() override;
   std::optional<std::string> ActionNewOrExisting(const TNewOrExisting &question) override;
+  void ShowArchiveReport(const std::vector<TArchiveInfo> &batch) override;
   std::string SelectFolder(const std::string &title, const std::string &text, const std::string &start) override;
   void ShowSendProperties() override;
   void CopyToClipboard(const std::string &text) override;

@@ -8,6 +8,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
 #include <QGridLayout>
 #include <QLabel>
@@ -69,8 +70,9 @@ bool TFoldersOptionsPage::Check() {
 }
 
 void TFoldersOptionsPage::Apply() {
-  const std::string references = workspace_.Folders.Sub;
+  const std::string references = workspace_.Folders.Sub, archives = workspace_.Folders.Archives;
   for (const auto &[folder, edit] : fields_) workspace_.Folders.*folder = FolderIn(*edit);
   if (workspace_.Folders.Sub != references) workspace_.Contents.LoadReferences();
   workspace_.Folders.MemAllFolders(workspace_.Settings);
+  if (workspace_.Folders.Archives != archives) TCampaignArchives(workspace_).CopyOnChangeArchiveFolder(archives);
 }

@@ -1,7 +1,10 @@
 #include "workspace/windows/OpenCampaignForm.h"
+#include "exchange/sheets/ListSources.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/SelCmpFrame.h"
@@ -13,18 +16,23 @@
 
 namespace {
 
+using Purpose = TOpenCampaignForm::Purpose;
+
 struct TTexts {
-  const char *title, *message;
+  const char *title, *message, *ok;
 };
 
-TTexts TextsFor(TOpenCampaignForm::Purpose purpose) {
+TTexts TextsFor(Purpose purpose) {
   switch (purpose) {
-  case TOpenCampaignForm::Purpose::Open: break;
-  case TOpenCampaignForm::Purpose::Destroy: return {"qsDestroyCampaignOrArchiveTitle", "qsDestroyCampaignOrArchiveMsg"};
-  case TOpenCampaignForm::Purpose::TakeHtml: return {"qsOpenHTMLArchiveTitle", "qsOpenHTMLArchiveMsg"};
-  case TOpenCampaignForm::Purpose::TakeText: return {"qsOpenTextArchiveTitle", "qsOpenTextArchiveMsg"};
+  case Purpose::Open: break;
+  case Purpose::Destroy: return {"qsDestroyCampaignOrArchiveTitle", "qsDestroyCampaignOrArchiveMsg", "qsdestroy"};
+  case Purpose::Archive: return {"qsMultiArchiveTitle", "qsMultiArchiveMessage", "qsArchiver"};
+  case Purpose::TakeHtml: return {"qsOpenHTMLArchiveTitle", "qsOpenHTMLArchiveMsg", "qsTake"};
+  case Purpose::TakeText: return {"qsOpenTextArchiveTitle", "qsOpenTextArchiveMsg", "qsTake"};
+  case Purpose::TakeHeader: return {"qsOpenHeaderArchiveTitle", "qsOpenHeaderArchiveMsg", "qsTake"};
+  case Purpose::TakeRecipients: return {"qsOpenDestArchiveTitle", "qsOpenDestArchiveMsg", "qsTake"};
   }
-  return {"qsOpenCampaignOrArchiveTitle", "qsOpenCampaignOrArchiveMsg"};
+  return {"qsOpenCampaignOrArchiveTitle", "qsOpenCampaignOrArchiveMsg", "qsOpen"};
 }
 
 } // namespace
@@ -33,17 +41,18 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
     : TTradForm("OpenCampaignForm"), workspace_(workspace), purpose_(purpose),
       frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
   const bool destroys = purpose == Purpose::Destroy;
+  const bool staysOpen = destroys || purpose == Purpose::Archive;
   const TTexts texts = TextsFor(purpose);
   setWindowTitle(QString::fromStdString(Loc(texts.title)));
   const auto message = new QLabel(QString::fromStdString(Loc(texts.message)));
   message->setWordWrap(true);
 
   const auto buttons = new QDialogButtonBox;
-  ok_ = buttons->addButton(QString::fromStdString(Loc(destroys ? "qsdestroy" : "qsOk")), QDialogButtonBox::AcceptRole);
+  ok_ = buttons->addButton(QString::fromStdString(Loc(texts.ok)), QDialogButtonBox::AcceptRole);
   ok_->setObjectName("OkBut");
   ok_->setProperty("danger", destroys);
   const auto cancel =
-      buttons->addButton(QString::fromStdString(Loc(destroys ? "qsClose" : "qsCancel")), QDialogButtonBox::RejectRole);
+      buttons->addButton(QString::fromStdString(Loc(staysOpen ? "qsClose" : "qsCancel")), QDialogButtonBox::RejectRole);
   cancel->setObjectName("CancelBut");
   (destroys ? cancel : ok_)->setDefault(true);
   cancel->setProperty("plain", destroys);
@@ -59,6 +68,7 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
   connect(frame_, &TSelCmpFrame::Confirmed, this, &TOpenCampaignForm::OkButClick);
   if (destroys)
     connect(new QShortcut(QKeySequence::Delete, this), &QShortcut::activated, this, &TOpenCampaignForm::OkButClick);
+  connect(frame_, &TSelCmpFrame::Selected, this, [this] { ok_->setEnabled(!frame_->IsEmpty()); });
   TradControls();
   FillList();
   frame_->setFocus();
@@ -67,9 +77,14 @@ TOpenCampaignForm::TOpenCampaignForm(TWorkspace &workspace, Purpose purpose)
 }
 
 void TOpenCampaignForm::FillList() {
+  const bool archives = purpose_ == Purpose::Archive;
+  const bool all = purpose_ == Purpose::Open || purpose_ == Purpose::Destroy || archives;
   frame_->Execute({.CampaignsFolder = workspace_.Folders.Campaigns,
+                   .ArchivesFolder = archives ? "" : workspace_.Folders.Archives,
+                   .ArchivesFirst = purpose_ == Purpose::TakeHeader || purpose_ == Purpose::TakeRecipients,
                    .OpenCampaign = workspace_.Campaign.Folder,
-                   .IncludeOpen = purpose_ == Purpose::Open || purpose_ == Purpose::Destroy});
+                   .IncludeOpen = all,
+                   .Ticks = archives});
   ok_->setEnabled(!frame_->IsEmpty());
 }
 
@@ -78,11 +93,32 @@ std::string TOpenCampaignForm::Execute() { return ShowModal() == Modal::Ok ? fra
 void TOpenCampaignForm::OkButClick() {
   if (frame_->IsEmpty()) return;
   if (purpose_ == Purpose::Destroy) DestroyCampaign();
+  else if (purpose_ == Purpose::Archive) ArchiveMarked();
   else done(Modal::Ok);
 }
 
 void TOpenCampaignForm::DestroyCampaign() {
-  const bool goesOn = workspace_.Campaigns.DestroyCampaign(frame_->GetSelection());
-  if (!goesOn) return done(Modal::Ok);
+  const std::string chosen = frame_->GetSelection();
+  if (IsArchive(chosen)) TCampaignArchives(workspace_).Destroy(chosen);
+  else if (!workspace_.Campaigns.DestroyCampaign(chosen)) return done(Modal::Ok);
   FillList();
+}
+
+void TOpenCampaignForm::ArchiveMarked() {
+  const std::vector<std::string> names = frame_->GetMarkedCampaigns();
+  if (names.empty())
+    return void(ModalMessage(Loc("qsNoMarkedArchive"), windowTitle().toStdString(), Buttons::Ok, "", false,
+                             Picture::Information));
+  if (TCampaignArchives(workspace_).ArchiveInLot(names)) done(Modal::Ok);
+}
+
+void AddCampaignSource(TWorkspace &workspace) {
+  workspace.Sources.Add(
+      RecipientSource::Archive, {.Read = [&workspace](const TListRequest &request) -> std::optional<TImportedList> {
+        const std::string chosen =
+            request.File.empty() ? TOpenCampaignForm(workspace, TOpenCampaignForm::Purpose::TakeRecipients).Execute()
+                                 : request.File;
+        if (chosen.empty()) return std::nullopt;
+        return TCampaignArchives(workspace).ReadRecipients(chosen);
+      }});
 }

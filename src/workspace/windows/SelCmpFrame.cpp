@@ -8,15 +8,19 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "workspace/CampaignList.h"
+#include <QComboBox>
 #include <QHeaderView>
 #include <QLabel>
+#include <QSignalBlocker>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
 namespace {
 
-enum TCampaignColumn { NameColumn, DateColumn };
-constexpr int DateRole = Qt::UserRole;
+enum TCampaignColumn { NameColumn, KindColumn, DateColumn };
+constexpr int DateRole = Qt::UserRole, ArchiveRole = DateRole + 1;
+// Options.Ini [Options] "OpenSort": 0 as listed, which is by name
+constexpr TCampaignColumn SortColumns[] = {NameColumn, NameColumn, DateColumn, KindColumn};
 constexpr int SummaryDelay = 200; // milliseconds: walking through the list must not read every folder
 
 /// Dates are ordered by time.
@@ -26,6 +30,8 @@ public:
   bool operator<(const QTreeWidgetItem &other) const override {
     if (treeWidget()->sortColumn() == DateColumn)
       return data(DateColumn, DateRole).toLongLong() < other.data(DateColumn, DateRole).toLongLong();
+    if (treeWidget()->sortColumn() == KindColumn && text(KindColumn) != other.text(KindColumn))
+      return text(KindColumn) < other.text(KindColumn);
     return NameOrder().compare(text(NameColumn), other.text(NameColumn)) < 0;
   }
 };
@@ -52,14 +58,15 @@ QString NumberOrNone(std::optional<int> number) {
 } // namespace
 
 TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
-    : applicationData_(applicationData), list_(new QTreeWidget), empty_(new QLabel), status_(new QWidget),
-      texts_(new TFormTexts(this, "SelCmpFrame")) {
+    : applicationData_(applicationData), filter_(new QComboBox), list_(new QTreeWidget), empty_(new QLabel),
+      status_(new QWidget), texts_(new TFormTexts(this, "SelCmpFrame")) {
   list_->setObjectName("CampaignList");
   list_->setRootIsDecorated(false);
   list_->setUniformRowHeights(true);
   list_->setSortingEnabled(true);
   list_->setIconSize({Size::Icon, Size::Icon});
-  list_->setColumnCount(2);
+  list_->setColumnCount(3);
+  filter_->setObjectName("cbFilterType");
   list_->header()->setStretchLastSection(false);
   list_->header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
 
@@ -78,6 +85,7 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   empty_->setObjectName("NoCampaigns");
   empty_->setWordWrap(true);
   empty_->setForegroundRole(QPalette::PlaceholderText);
+  column->addWidget(filter_, 0, Qt::AlignLeft);
   column->addWidget(empty_);
   column->addWidget(list_, 1);
   column->addWidget(status_);
@@ -85,10 +93,9 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   texts_->Fill();
 
   const TIni options = TOptionsFile(applicationData_).Read();
-  const auto sort = options.ReadInteger("Options", "OpenSort"); // 1 by name, 2 by date; 0: as listed, which is by name
-  list_->sortByColumn(sort == 2 ? DateColumn : NameColumn, options.ReadBool("Options", "OpenAscendingSort", true)
-                                                               ? Qt::AscendingOrder
-                                                               : Qt::DescendingOrder);
+  const auto sort = std::clamp<int64_t>(options.ReadInteger("Options", "OpenSort"), 0, std::size(SortColumns) - 1);
+  list_->sortByColumn(SortColumns[sort], options.ReadBool("Options", "OpenAscendingSort", true) ? Qt::AscendingOrder
+                                                                                                : Qt::DescendingOrder);
 
   selected_.setSingleShot(true);
   selected_.setInterval(SummaryDelay);
@@ -98,6 +105,14 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
     emit Selected();
   });
   connect(list_, &QTreeWidget::itemActivated, this, &TSelCmpFrame::Confirmed);
+  connect(filter_, &QComboBox::activated, this, &TSelCmpFrame::cbFilterTypeChange);
+  // Of three hundred nobody wants to tick each: those that are selected get the same tick.
+  connect(list_, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem *changed) {
+    if (!infos_.Ticks || !changed->isSelected()) return;
+    const QSignalBlocker blocker(list_);
+    for (const auto item : list_->selectedItems()) item->setCheckState(NameColumn, changed->checkState(NameColumn));
+    list_->viewport()->update();
+  });
 }
 
 TSelCmpFrame::~TSelCmpFrame() { SaveOptions(); }
@@ -105,7 +120,9 @@ TSelCmpFrame::~TSelCmpFrame() { SaveOptions(); }
 void TSelCmpFrame::SaveOptions() const {
   try {
     TOptionsFile(applicationData_).Change([this](TIni &options) {
-      options.WriteInteger("Options", "OpenSort", list_->sortColumn() == DateColumn ? 2 : 1);
+      const auto column = std::find(SortColumns + 1, std::end(SortColumns), list_->sortColumn());
+      options.WriteInteger("Options", "OpenSort", column - SortColumns);
+      options.WriteInteger("Options", "FilterType", filter_->currentIndex());
       options.WriteBool("Options", "OpenAscendingSort", list_->header()->sortIndicatorOrder() == Qt::AscendingOrder);
     });
   } catch (const EFileError &) {
@@ -113,39 +130,95 @@ void TSelCmpFrame::SaveOptions() const {
   }
 }
 
-void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
-  infos_ = infos;
-  const int place = list_->indexOfTopLevelItem(list_->currentItem());
-  list_->clear();
-  for (const TCampaignEntry &campaign :
-       GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign)) {
-    if (infos.OnlyTracked && !SummaryOf(infos.CampaignsFolder + campaign.Name + "/").Tracked) continue;
-    const auto item = new TCampaignItem(list_);
-    item->setIcon(NameColumn, Icon("envelope-simple"));
-    item->setText(NameColumn, QString::fromStdString(campaign.Name));
-    item->setText(DateColumn, QString::fromStdString(InterfaceDateTime(campaign.Date)));
-    item->setData(DateColumn, DateRole, qlonglong(campaign.Date.Milliseconds()));
-    if (infos.Ticks) item->setCheckState(NameColumn, Qt::Unchecked);
-    if (place < 0 && EqualNoCase(infos.CampaignsFolder + campaign.Name + "/", infos.OpenCampaign))
-      list_->setCurrentItem(item);
-  }
-  const QAbstractItemView &view = *list_;
-  list_->header()->resizeSection(
-      DateColumn,
-      std::max(view.sizeHintForColumn(DateColumn), list_->header()->sectionSizeHint(DateColumn)) + Space::Near);
-  if (!list_->currentItem() && !IsEmpty())
-    list_->setCurrentItem(list_->topLevelItem(std::clamp(place, 0, list_->topLevelItemCount() - 1)));
-  empty_->setText(QString::fromStdString(LocFormat("qsNoCampaignsIn", infos.CampaignsFolder)));
-  empty_->setVisible(IsEmpty());
-  status_->setVisible(infos.StatusLine && !IsEmpty());
-  ShowSummary();
+void TSelCmpFrame::AddRow(const TCampaignEntry &campaign, bool isArchive) {
+  const auto item = new TCampaignItem(list_);
+  item->setIcon(NameColumn, Icon(isArchive ? "archive" : "envelope-simple"));
+  item->setText(NameColumn, QString::fromStdString(campaign.Name));
+  item->setText(KindColumn, QString::fromStdString(Loc(isArchive ? "qsArchive" : "qsCampaign")));
+  item->setText(DateColumn, QString::fromStdString(InterfaceDateTime(campaign.Date)));
+  item->setData(DateColumn, DateRole, qlonglong(campaign.Date.Milliseconds()));
+  item->setData(NameColumn, ArchiveRole, isArchive);
+  if (infos_.Ticks) item->setCheckState(NameColumn, Qt::Unchecked);
 }
 
-bool TSelCmpFrame::IsEmpty() const { return list_->topLevelItemCount() == 0; }
+/// Once: reading the dates of a thousand takes a moment.
+void TSelCmpFrame::AddArchives() {
+  if (hasArchives_) return;
+  hasArchives_ = true;
+  list_->setSortingEnabled(false);
+  for (const TCampaignEntry &archive : GetArchives(infos_.ArchivesFolder)) AddRow(archive, true);
+  list_->setSortingEnabled(true);
+}
+
+void TSelCmpFrame::Execute(const TSelCmpExecInfos &infos) {
+  const bool isFirst = infos_.CampaignsFolder.empty();
+  infos_ = infos;
+  list_->setSelectionMode(infos.Ticks ? QAbstractItemView::ExtendedSelection : QAbstractItemView::SingleSelection);
+  const auto chosen = list_->currentItem();
+  const int place = list_->indexOfTopLevelItem(chosen);
+  list_->setSortingEnabled(false);
+  list_->clear();
+  hasArchives_ = false;
+  for (const TCampaignEntry &campaign :
+       GetCampaigns(infos.CampaignsFolder, infos.IncludeOpen ? "" : infos.OpenCampaign))
+    if (!infos.OnlyTracked || SummaryOf(infos.CampaignsFolder + campaign.Name + "/").Tracked) AddRow(campaign, false);
+  list_->setSortingEnabled(true);
+  const bool offersArchives = !infos.ArchivesFolder.empty() && isThereArchives(infos.ArchivesFolder);
+  filter_->setVisible(offersArchives);
+  if (!offersArchives) filter_->setCurrentIndex(static_cast<int>(Filter::Campaigns));
+  else if (isFirst && infos.ArchivesFirst) filter_->setCurrentIndex(static_cast<int>(Filter::Archives));
+  if (place >= 0 && filter_->currentIndex() != static_cast<int>(Filter::Campaigns)) AddArchives();
+  if (place >= 0) list_->setCurrentItem(list_->topLevelItem(std::min(place, list_->topLevelItemCount() - 1)));
+  else
+    for (int i = 0; i < list_->topLevelItemCount(); ++i)
+      if (const auto item = list_->topLevelItem(i);
+          EqualNoCase(infos.CampaignsFolder + item->text(NameColumn).toStdString() + "/", infos.OpenCampaign))
+        list_->setCurrentItem(item);
+  cbFilterTypeChange();
+}
+
+void TSelCmpFrame::cbFilterTypeChange() {
+  const auto filter = static_cast<Filter>(filter_->currentIndex());
+  if (filter != Filter::Campaigns) AddArchives();
+  for (int i = 0; i < list_->topLevelItemCount(); ++i) {
+    const auto item = list_->topLevelItem(i);
+    const auto kind = item->data(NameColumn, ArchiveRole).toBool() ? Filter::Archives : Filter::Campaigns;
+    item->setHidden(filter != Filter::All && filter != kind);
+  }
+  list_->setColumnHidden(KindColumn, filter != Filter::All);
+  if (filter != Filter::All && list_->sortColumn() == KindColumn) list_->sortByColumn(NameColumn, Qt::AscendingOrder);
+  const QAbstractItemView &view = *list_;
+  for (const auto column : {KindColumn, DateColumn})
+    list_->header()->resizeSection(
+        column, std::max(view.sizeHintForColumn(column), list_->header()->sectionSizeHint(column)) + Space::Near);
+  const auto chosen = list_->currentItem();
+  if (!chosen || chosen->isHidden()) list_->setCurrentItem(ShownRow(std::max(list_->indexOfTopLevelItem(chosen), 0)));
+  const bool isArchives = filter == Filter::Archives;
+  empty_->setText(QString::fromStdString(LocFormat(isArchives ? "qsNoArchivesIn" : "qsNoCampaignsIn",
+                                                   isArchives ? infos_.ArchivesFolder : infos_.CampaignsFolder)));
+  empty_->setVisible(IsEmpty());
+  status_->setVisible(infos_.StatusLine && !IsEmpty());
+  ShowSummary();
+  emit Selected();
+}
+
+/// The first that people see from there on, else the last one before.
+QTreeWidgetItem *TSelCmpFrame::ShownRow(int from) const {
+  for (int i = from; i < list_->topLevelItemCount(); ++i)
+    if (const auto item = list_->topLevelItem(i); !item->isHidden()) return item;
+  for (int i = std::min(from, list_->topLevelItemCount()) - 1; i >= 0; --i)
+    if (const auto item = list_->topLevelItem(i); !item->isHidden()) return item;
+  return nullptr;
+}
+
+bool TSelCmpFrame::IsEmpty() const { return !ShownRow(0); }
 
 std::string TSelCmpFrame::GetSelection() const {
   const auto item = list_->currentItem();
-  return item ? infos_.CampaignsFolder + item->text(NameColumn).toStdString() + "/" : "";
+  if (!item || item->isHidden()) return "";
+  const std::string name = item->text(NameColumn).toStdString();
+  return item->data(NameColumn, ArchiveRole).toBool() ? infos_.ArchivesFolder + name + ".tvz"
+                                                      : infos_.CampaignsFolder + name + "/";
 }
 
 std::vector<std::string> TSelCmpFrame::GetMarkedCampaigns() const {
@@ -162,12 +235,12 @@ void TSelCmpFrame::SetMarked(const std::string &name, bool ticked) {
 }
 
 void TSelCmpFrame::ShowSummary() {
-  const auto folder = GetSelection();
-  if (folder.empty() || !infos_.StatusLine) return;
+  const auto campaign = GetSelection();
+  if (campaign.empty() || !infos_.StatusLine) return;
   TCampaignSummary summary;
   try {
-    summary = SummaryOf(folder);
-  } catch (const EFileError &) {
+    summary = SummaryOf(campaign);
+  } catch (const ETovarelle &) {
     // Settings that can't be read tell nothing.
   }
   destCount_->setText(NumberOrNone(summary.DestCount));

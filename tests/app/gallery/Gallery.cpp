@@ -30,6 +30,7 @@ int main(int argc, char **argv) {
     workspace.CopyExampleCampaign();
     workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign"));
     TMainForm window(workspace);
+    window.HasLaunchActions = false;
     window.Start({});
     window.setMinimumSize(1024, 738); // the display has no size to speak of
     WaitUntil([&] { return workspace.Flags.GetAppFlag(AppFlag::Started); });

@@ -64,6 +64,22 @@ TEST(Crop, DragsStayWithinThePicture) {
   }
 }
 
+TEST(Crop, AFrameIsDrawnInAnyDirection) {
+  TSizableGraphic frame;
+  frame.SetGrid(1);
+  frame.SetZone({300, 200});
+  const QRect drawn(100, 50, 60, 40);
+  const QPoint end = drawn.topLeft() + QPoint(drawn.width(), drawn.height());
+  for (const auto &[from, to] : {std::pair(drawn.topLeft(), end),
+                                 {end, drawn.topLeft()},
+                                 {QPoint(end.x(), drawn.y()), QPoint(drawn.x(), end.y())}}) {
+    frame.Draw(from, to);
+    EXPECT_EQ(frame.VisibleFrame(), drawn) << from.x() << "," << from.y();
+  }
+  frame.Draw({280, 180}, {900, 900});
+  EXPECT_EQ(frame.VisibleFrame(), QRect(280, 180, 20, 20));
+}
+
 TEST(Crop, ResizingKeepsTheProportionWithinThePicture) {
   for (const auto &[proportion, ratio] : {std::pair(TCropProportion::LikePicture, 0.5), {TCropProportion::Turned, 2.0}})
     for (const TFrameHandle handle : {TopLeft, Top, TopRight, Right, BottomRight, Bottom, BottomLeft, Left})

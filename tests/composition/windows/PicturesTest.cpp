@@ -166,7 +166,7 @@ void CropBy(QWidget &form, TScriptedAsk &ask) {
     ask.Answer(Modal::Yes);
     Click(crop, "tbxCrop");
   });
-  Click(form, "btnApplyTransfo");
+  Click(form, "rbCrop");
 }
 
 TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
@@ -196,7 +196,6 @@ TEST_F(Pictures, WorkOnTheFileHoldsAtOnceWhereverThePictureIsShown) {
     ASSERT_TRUE(IsExamined(form));
     EXPECT_THAT(Content().GetSource(), HasSubstr(Included("photo0001.Jpg")));
 
-    Click(form, "rbCrop");
     CropBy(form, ask);
     ASSERT_TRUE(IsExamined(form));
     Press(form, Qt::Key_Escape);

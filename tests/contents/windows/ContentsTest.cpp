@@ -223,7 +223,7 @@ TEST_F(Contents, AllTextsFitInEveryLanguage) {
   }
 }
 
-TEST_F(Contents, TheCloseBoxDropsWhatWasTyped) {
+TEST_F(Contents, TheCloseBoxAsksAsOkDoes) {
   workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", ""});
   TFEditRefTextSUB form(*workspace, "Salem");
   person.Then([&](QWidget &) {
@@ -232,8 +232,10 @@ TEST_F(Contents, TheCloseBoxDropsWhatWasTyped) {
     EXPECT_THAT(form.Tabs().Html(), HasSubstr("New"));
     form.close();
   });
+  ask.Answer(Modal::No);
   form.ShowModal();
   EXPECT_EQ(workspace->Contents.Content("Salem", "Salem")->Text, "Old");
+  EXPECT_THAT(ask.Asked, testing::Contains(LocFormat("qsSUBSaveContentTextMsg", "Salem")));
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/ManagerWindow.h"
 #include "crm/windows/ViewFilter.h"
+#include "exchange/lists/ExportWindow.h"
 #include "recipients/Recipients.h"
 #include "shared/Greetings.h"
 #include "shared/Ini.h"
@@ -265,6 +266,25 @@ TEST_F(MainCRMTest, MarkedContactsBecomeRecipients) {
   ASSERT_EQ(list.GetCount(), 1);
   EXPECT_EQ(list.Get(0).GetField(list.GetFieldByContent(ContentKind::Greeting)), "Ms.");
   EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Group")), "Customers | <b>Good");
+}
+
+TEST_F(MainCRMTest, ContactsLeaveWithTheNamesOfAllTheirGroups) {
+  const auto window = Open();
+  window->findChild<TContactPanel *>()->Groups().Show({0, 1});
+  emit window->findChild<TContactPanel *>()->Groups().ChosenChanged();
+  const std::string file = disk / "contacts.csv";
+  TPerson person;
+  person.Then([](QWidget &dialog) {
+    dialog.findChild<QListWidget *>("ListTarget")->setCurrentRow(static_cast<int>(ExportTarget::OtherFormat));
+    for (int page = 0; page < 2; ++page) Click(dialog, "BNext");
+  });
+  person.Then([&](QWidget &wizard) { ExportCsv(wizard, file); });
+  Trigger(*window, "AcExportMenu");
+  ASSERT_TRUE(WaitUntil([&] { return FileExists(file) && !QApplication::activeModalWidget(); }, 10000));
+  const std::string text = ExportedText(file);
+  EXPECT_THAT(text, testing::StartsWith("Email;"));
+  EXPECT_THAT(text, HasSubstr(";Customers | <b>Good;"));
+  EXPECT_EQ(std::ranges::count(text, '\n'), 4);
 }
 
 TEST_F(MainCRMTest, NobodyIsDeletedWithoutAWord) {

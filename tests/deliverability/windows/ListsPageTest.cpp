@@ -8,6 +8,7 @@
 #include "deliverability/windows/ListGrid.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/PoolView.h"
+#include "exchange/lists/ExportWindow.h"
 #include "shared/Loc.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
@@ -166,6 +167,38 @@ TEST_F(ListsPage, EachBounceTabKeepsItsGroupsSearchAndChoice) {
   EXPECT_TRUE(View().findChild<TSeekBar *>()->isVisible());
   page->ShowTab("tsRoutingBounces");
   EXPECT_EQ(View().Grid().GetSelectedRow(), 1);
+}
+
+TEST_F(ListsPage, ListsLeaveInTheWordsOfPeople) {
+  ChangeList(folder + ListName::Bounces, [](TDataList &bounces) {
+    const TBounceColumns columns(bounces);
+    const TRow row = bounces.AddLine("");
+    row.SetField(columns.Email, "a@x.example");
+    row.SetField(columns.Source, ListSource::Pop);
+    row.SetField(columns.Date, "20241224");
+    return true;
+  });
+  ChangeList(folder + ListName::Abuses, [](TDataList &abuses) {
+    abuses.AddLine("z@x.example\t¤FILE¤\t\t20241225");
+    return true;
+  });
+  Show();
+  const std::string file = disk / "list.csv";
+  const auto exported = [&](const char *tab) {
+    DeleteFile(file);
+    page->ShowTab(tab);
+    QCoreApplication::processEvents();
+    TPerson person;
+    person.Then([&](QWidget &wizard) { ExportCsv(wizard, file); });
+    View().findChild<QAction *>("aExportAll")->trigger();
+    EXPECT_TRUE(WaitUntil([&] { return FileExists(file) && !QApplication::activeModalWidget(); }, 10000));
+    return ExportedText(file);
+  };
+  EXPECT_EQ(exported("tsSelLists"), "Email\r\na@x.example\r\nb@y.example\r\nc@y.example\r\n");
+  EXPECT_EQ(exported("tsBounces"),
+            "Email;Source;Bounce date\r\na@x.example;" + Loc("qsMailAccount") + ";12/24/2024\r\n");
+  EXPECT_EQ(exported("tsAbuses"), "Email;Complaint campaign;Complaint type;Complaint date\r\nz@x.example;" +
+                                      Loc("qsFile") + ";" + Loc("qsna") + ";12/25/2024\r\n");
 }
 
 TEST_F(ListsPage, DeletingABounceLeavesThoseOfTheRoutingService) {

@@ -72,7 +72,14 @@ TEST_F(RecipientsPage, ThePersonSeesHisOwnColumnsOnly) {
   EXPECT_EQ(Grid().GetVisibleCount(), 2);
   TRecipientsView results(workspace, true);
   EXPECT_EQ(results.Grid().GetVisibleCount(), 4); // the sent flag, and who opened the message
-  EXPECT_EQ(Grid().GetDVDestHeaderLine(';'), "Email;Nom");
+  const auto exported = [](const TRecipientsGrid &grid) {
+    std::string captions;
+    for (const TCol *col : grid.GetDVDestHeaderLine()) captions += col->Caption + ";";
+    return captions;
+  };
+  EXPECT_EQ(exported(Grid()), "Email;Nom;");
+  results.Grid().SetTrackedLinksColVisible(TrackingView::FirstDate);
+  EXPECT_EQ(exported(results.Grid()), "Email;Nom;Sent;Opened;"); // hits leave, whatever the page shows of them
 }
 
 TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {

@@ -1,17 +1,20 @@
 // The whole way of a campaign: sent to a mail server, its message opened and clicked in a browser engine as mail programs
-// have one, the hits fetched from the online service and shown. PICTURES=folder keeps pictures of the page in every
+// have one, the hits fetched from the online service and shown, also on the map. PICTURES=folder keeps pictures of the page in every
 // language, light and dark.
 #include "crm/SentCampaign.h"
 #include "peers/Peers.h"
+#include "peers/PlaceDatabase.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
+#include "reports/map/windows/MapView.h"
 #include "reports/windows/FormLegende.h"
 #include "reports/windows/HitDetailForm.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsPage.h"
 #include "sending/SendSession.h"
 #include "shared/Services.h"
+#include "shared/Strings.h"
 #include "support/MailServer.h"
 #include "support/Person.h"
 #include "support/ScriptedAsk.h"
@@ -20,6 +23,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
+#include <QAction>
 #include <QDir>
 #include <QProcess>
 #include <QWebEngineView>
@@ -82,6 +86,13 @@ private:
   QWebEngineView view_;
 };
 
+/// The address of the picture that tells of an opening.
+std::string OpeningOf(const std::string &mail) {
+  const std::string html = Replace(HtmlOf(mail), "&amp;", "&");
+  const size_t image = html.rfind("<img"), start = html.find("http", image);
+  return html.substr(start, html.find('"', start) - start);
+}
+
 void KeepPictures(QWidget &page, const TLinkResult &link) {
   const QString folder = qEnvironmentVariable("PICTURES");
   if (folder.isEmpty()) return;
@@ -113,7 +124,8 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   ASSERT_TRUE(LoadLanguage());
   StartLook();
   const TTemporaryFolder disk;
-  const TServicePeer service;
+  MakePlaceDatabase(disk / "places.mmdb", PlaceFields::Nested);
+  const TServicePeer service(0, "Places=" + (disk / "places.mmdb"));
   const TRawServer shop(TRawServer::Ok("<title>Spring offer</title>", "Content-Type: text/html\r\n"));
   const TMailServer server;
   service.LetIn(disk / "data/");
@@ -202,5 +214,31 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
     EXPECT_THAT(store.Rows("SELECT Email, COUNT(*) FROM ACTIVITE JOIN CONTACT USING(IDCo) GROUP BY Email", 2),
                 ElementsAre("anne@x.example|1", "bob@x.example|2"));
   }
+
+  // Zoe is in Lyon, and the others nobody knows where.
+  settings.Write("", "InstallLng", "ES");
+  SetLanguage("fr");
+  ASSERT_TRUE(LoadLanguage());
+  const auto mails = server.Mails();
+  VisitFrom("127.0.1.9", OpeningOf(std::ranges::find_if(mails, [](const TMailServer::TMail &mail) {
+                                     return mail.Recipients[0].starts_with("zoe");
+                                   })->Text));
+  ask.Asked.clear();
+  Click(page, "BtnDownload");
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  page.ShowTab("tsFranceRes");
+  ASSERT_EQ(page.ActiveTab(), "tsFranceRes");
+  page.findChild<QAction *>("TBXMapAll")->trigger();
+  TMapView *map = nullptr;
+  ASSERT_TRUE(WaitUntil([&] { return (map = page.findChild<TMapView *>()) != nullptr; }));
+  const TMapPoint lyon = TMapPoint::At(4.84, 45.76);
+  QTest::mouseClick(map, Qt::LeftButton, {},
+                    QPointF(map->Frame().XOf(lyon), map->Frame().YOf(lyon)).toPoint()); // the Rhône
+  ASSERT_TRUE(WaitUntil([&] { return Find(page, "TBXMarkDests")->isEnabled(); }));
+  Click(page, "TBXMarkDests");
+  const TRowView &view = workspace.Recipients.ResultsView;
+  ASSERT_TRUE(WaitUntil([&] { return view.MarkedCount() > 0; }));
+  ASSERT_EQ(view.MarkedCount(), 1);
+  EXPECT_EQ(view.MarkedRows()[0].GetField(campaign.Recipients.GetFieldByContent(ContentKind::Email)), "zoe@x.example");
   TCheats().ApplyCheatsHosts();
 }

@@ -166,6 +166,8 @@ TEST_F(TSpelledViews, TheDialogWalksTheMessage) {
   press("AddButton"); // the last one
   EXPECT_TRUE(WaitUntil([&] { return !open.ask.Asked.empty() && open.ask.Asked.back() == Loc("qsSpellFinished"); }));
   EXPECT_EQ(editor.GetSource(), "<table><tr><td>a test<td><i>test</i></table><p>wordzq</p>");
+  editor.Undo(); // all of them at once
+  EXPECT_TRUE(WaitUntil([&] { return Eval("document.body.textContent").toString() == "a tsettsetwordzq"; }));
 }
 
 /// Else it would write the message as it was over what is edited there.

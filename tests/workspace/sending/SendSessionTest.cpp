@@ -305,6 +305,15 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
+TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
+  Track(campaign(), 1, false);
+  const std::string page = "<p>Hi</p><a href=\"http://YourUnsubscribeLink\">Bye</a>";
+  campaign().Content.SetSource(page);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
+  EXPECT_EQ(campaign().Content.GetSource(), page) << "and without a second link";
+  EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   MakeList(2);
   const TFtpPeer ftp;

@@ -2,7 +2,11 @@
 (editor => {
   const always = new CSSStyleSheet(), lines = new CSSStyleSheet(), tags = new CSSStyleSheet(), shown = new Set();
   always.replaceSync(`img::selection { background: transparent } /* the handles tell that it is chosen */
-    @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }`);
+    @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }
+    /* as in the program's other windows */
+    :root::-webkit-scrollbar { width: 12px; height: 12px }
+    :root::-webkit-scrollbar-thumb { background: #878f9f; background-clip: content-box; border: 3px solid transparent;
+      border-radius: 6px }`);
   lines.replaceSync(`@media screen {
     table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }`);
   // Not around rows and tables, whose cells would move.

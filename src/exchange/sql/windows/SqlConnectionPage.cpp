@@ -1,6 +1,7 @@
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -148,8 +149,8 @@ void TSqlConnectionPage::Add() {
 }
 
 void TSqlConnectionPage::Delete() {
-  if (ModalMessage(LocFormat("qsDeleteConnection", shown_), Loc("qsDialogCaptionAttention"), Buttons::YesNo) !=
-      Modal::Yes)
+  if (ModalMessage(LocFormat("qsDeleteConnection", shown_), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
+                   ButtonTexts::Delete) != Modal::Yes)
     return;
   connections_.Delete(shown_);
   ShowNames("");

@@ -150,7 +150,10 @@
     select: (piece, from, to) => showRange(rangeOf(all[piece], from, to)),
   };
   editor.commands = Object.assign(editor.commands || {}, {
-    ReplaceInText: (piece, from, to, by) => replace(rangeOf(all[piece], from, to), by),
+    // One step: [[piece, from, to, by], ...], each with the places that the ones before leave.
+    ReplaceInText: places => editor.step(() => {
+      for (const [piece, from, to, by] of places) replace(rangeOf(all[piece], from, to), by);
+    }),
     ReplaceMisspelt: by => chosen && replace(chosen.range, by),
     // The word that was just written, if it still stands there.
     Correct: (wrong, right) => {

@@ -1,0 +1,202 @@
+"""Makes the templates of messages, "Templates/" of the program and "OnlineTemplates/" of the service, from designs/: each
+is a layout in a few elements of our own and a table of texts. They become pages that mail programs show right: tables,
+styles on each element, 600 wide, in one column on telephones. designs/README.md describes the elements."""
+import csv
+import re
+from html import escape
+from xml.etree import ElementTree
+
+from texts import LANGUAGES
+
+CODES = {"fr": "fr", "us": "en", "de": "de", "es": "es"}
+UNSUBSCRIBE = "http://YourUnsubscribeLink"  # the program asks for the real one before it sends, or puts its own there
+SITE = "https://www.example.com/"
+
+FONTS = {
+    "sans": "Arial,Helvetica,sans-serif",
+    "round": "'Trebuchet MS',Inter,Arial,sans-serif",
+    "modern": "'Segoe UI',Inter,Roboto,Arial,sans-serif",
+    "serif": "'Times New Roman',Times,serif",
+    "book": "'Palatino Linotype',Palatino,'Book Antiqua','Times New Roman',serif",
+    "poster": "'Arial Black',Inter,Arial,sans-serif",
+}
+
+PAGE = """<!DOCTYPE html>
+<html lang="{language}">
+<head>
+<meta http-equiv="Content-Type" content="text/html; charset=utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>{title}</title>
+<style type="text/css">
+@media only screen and (max-width: 620px) {{
+  .page {{ width: 100% !important; }}
+  .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
+  .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
+  .gap {{ display: block !important; width: 100% !important; height: 16px !important; }}
+  .wide {{ width: 100% !important; max-width: 100% !important; height: auto !important; }}
+  .title {{ font-size: {small}px !important; line-height: 1.2 !important; }}
+}}
+</style>
+</head>
+<body bgcolor="{back}" style="margin:0;padding:0;background-color:{back};">
+<div style="display:none;max-height:0;overflow:hidden;font-size:1px;line-height:1px;color:{back};">{preview}</div>
+<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{back}">
+<tr><td align="center" style="padding:{around};">
+<table role="presentation" class="page" width="600" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="width:600px;background-color:{paper};{frame}">
+{rows}</table>
+{footer}</td></tr>
+</table>
+</body>
+</html>
+"""
+
+
+class Page:
+    def __init__(self, root, texts, language):
+        self.root, self.texts, self.language = root, texts, language
+
+    def words(self, text):
+        """Plain text with the places "{key}" filled; those may hold <b>, and "|" for a line break."""
+        def fill(match):
+            if match[1] not in self.texts:
+                raise KeyError(f"no text {match[1]}")
+            return self.texts[match[1]].replace("|", "<br>")
+        return re.sub(r"\{(\w+)\}", fill, escape(text or "", quote=False)).strip()
+
+    def theme(self, name, default=""):
+        return self.root.get(name, default)
+
+    def font(self, element, role):
+        return FONTS[element.get("font", self.theme(role, self.theme("font", "sans")))]
+
+    def text(self, element, size, colour, role="font", bold=False, tag="p"):
+        size = int(element.get("size", size))
+        height = round(size * float(element.get("line", 1.15 if size > 26 else 1.55)))
+        style = f"margin:0 0 {element.get('below', 12)}px 0;font-family:{self.font(element, role)};font-size:{size}px;line-height:{height}px;color:{element.get('colour', colour)};"
+        if bold or element.get("bold"):
+            style += "font-weight:bold;"
+        elif tag != "p":
+            style += "font-weight:normal;"
+        for name, css in (("spaced", "letter-spacing:{}px;"), ("case", "text-transform:{};"), ("align", "text-align:{};"), ("strike", "text-decoration:line-through;"), ("slant", "font-style:italic;")):
+            if element.get(name):
+                style += css.format(element.get(name))
+        klass = ' class="title"' if size >= 34 else ""
+        words = self.words(element.text)
+        if element.get("to"):
+            words = f'<a href="{SITE}{element.get("to")}" style="color:{element.get("colour", colour)};">{words}</a>'
+        return f'<{tag}{klass} style="{style}">{words}</{tag}>\n'
+
+    def draw(self, element):
+        return getattr(self, "draw_" + element.tag)(element)
+
+    def inside(self, element):
+        return "".join(self.draw(child) for child in element)
+
+    def draw_title(self, element):
+        return self.text(element, 30, self.theme("accent"), "titles", element.get("light") is None, "h1")
+
+    def draw_p(self, element):
+        return self.text(element, 16, self.theme("text"))
+
+    def draw_small(self, element):
+        return self.text(element, 13, self.theme("muted"))
+
+    def draw_button(self, element):
+        back, colour = element.get("back", self.theme("accent")), element.get("colour", "#ffffff")
+        radius = element.get("radius", self.theme("radius", "6"))
+        pad = element.get("pad", "14px 28px")  # Outlook heeds the one on the cell only
+        edge = f"border:2px solid {element.get('edge')};" if element.get("edge") else ""
+        return (f'<table role="presentation" cellpadding="0" cellspacing="0" border="0" align="{element.get("align", "left")}" style="margin:{element.get("above", 8)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 8)}px;">'
+                f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};border-radius:{radius}px;{edge}mso-padding-alt:{pad};"><a href="{SITE}{element.get("to", "")}" '
+                f'style="display:inline-block;padding:{pad};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:20px;font-weight:bold;color:{colour};text-decoration:none;">'
+                f'{self.words(element.text)}</a></td></tr></table>\n')
+
+    def draw_picture(self, element):
+        width = element.get("width", "600")
+        alt = escape(self.words(element.get("alt", "")))
+        radius = f"border-radius:{element.get('radius')};" if element.get("radius") else ""
+        fixed = element.get("fixed")
+        style = f"display:block;width:{width}px;height:auto;{radius}" if fixed else f"display:block;width:100%;max-width:{width}px;height:auto;{radius}"
+        if element.get("align") == "center":
+            style += "margin:0 auto;"
+        klass = "" if fixed else ' class="wide"'
+        picture = f'<img{klass} src="Files/{element.get("file")}.png" width="{width}" alt="{alt}" border="0" style="{style}">'
+        if element.get("to") is not None:
+            picture = f'<a href="{SITE}{element.get("to")}">{picture}</a>'
+        return f'<div style="padding-bottom:{element.get("below", 0)}px;font-size:0;line-height:0;">{picture}</div>\n'
+
+    def draw_line(self, element):
+        return (f'<table role="presentation" width="{element.get("width", "100%")}" align="{element.get("align", "left")}" cellpadding="0" cellspacing="0" border="0" style="margin:{element.get("above", 0)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 20)}px;"><tr>'
+                f'<td height="{element.get("height", 1)}" bgcolor="{element.get("colour", "#dddddd")}" style="font-size:0;line-height:0;">&nbsp;</td></tr></table>\n')
+
+    def draw_columns(self, element):
+        """The widths are pixels; what is left lies between the columns."""
+        columns = list(element)
+        total = int(element.get("width", 520))
+        gap = (total - sum(int(column.get("width")) for column in columns)) // max(1, len(columns) - 1)
+        cells = []
+        for column in columns:
+            back = f' bgcolor="{column.get("back")}"' if column.get("back") else ""
+            style = f"width:{column.get('width')}px;padding:{column.get('pad', '0')};"
+            style += f"background-color:{column.get('back')};" if column.get("back") else ""
+            style += f"border-radius:{column.get('radius')}px;" if column.get("radius") else ""
+            style += f"border:{column.get('border')};" if column.get("border") else ""
+            kept = "" if element.get("fixed") else ' class="column"'
+            cells.append(f'<td{kept} width="{column.get("width")}" valign="{column.get("valign", "top")}" align="{column.get("align", "left")}"{back} style="{style}">\n{self.inside(column)}</td>')
+        folds = "" if element.get("fixed") else ' class="gap"'
+        between = f'<td{folds} width="{gap}" style="width:{gap}px;font-size:0;line-height:0;">&nbsp;</td>\n' if gap > 0 else ""
+        return (f'<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>\n'
+                + between.join(cell + "\n" for cell in cells) + "</tr></table>\n")
+
+    def draw_box(self, element):
+        style = f"padding:{element.get('pad', '20px 24px')};border-radius:{element.get('radius', self.theme('radius', '6'))}px;"
+        style += f"background-color:{element.get('back')};" if element.get("back") else ""
+        style += f"border:{element.get('border')};" if element.get("border") else ""
+        return (f'<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>'
+                f'<td align="{element.get("align", "left")}" bgcolor="{element.get("back", "")}" style="{style}">\n{self.inside(element)}</td></tr></table>\n')
+
+    def draw_row(self, element):
+        pad, back = element.get("pad", "32px 40px"), element.get("back")
+        colour = f' bgcolor="{back}"' if back else ""
+        style = f"padding:{pad};" + (f"background-color:{back};" if back else "")
+        klass = "" if pad == "0" else ' class="side"'
+        return f'<tr><td{klass} align="{element.get("align", "left")}"{colour} style="{style}">\n{self.inside(element)}</td></tr>\n'
+
+    def footer(self):
+        muted, font = self.theme("under", self.theme("muted")), FONTS[self.theme("font", "sans")]
+        return ('<table role="presentation" class="page" width="600" cellpadding="0" cellspacing="0" border="0" style="width:600px;"><tr>'
+                f'<td class="side" align="center" style="padding:24px 40px;font-family:{font};font-size:13px;line-height:20px;color:{muted};">'
+                f'{self.words("{address}")}<br>{self.words("{why}")}<br><a href="{UNSUBSCRIBE}" style="color:{muted};">{self.words("{unsubscribe}")}</a></td></tr></table>\n')
+
+    def html(self):
+        radius = self.theme("round")
+        frame = f"border-radius:{radius}px;overflow:hidden;" if radius else ""
+        frame += f"border:{self.theme('frame')};" if self.theme("frame") else ""
+        return PAGE.format(language=CODES[self.language], title=self.words("{subject}"), preview=self.words("{preview}"),
+                           back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
+                           small=self.theme("small", "30"), rows=self.inside(self.root), footer=self.footer())
+
+
+def read_table(path):
+    with open(path, encoding="utf-8", newline="") as file:
+        rows = [row for row in csv.reader(file, delimiter="\t", quoting=csv.QUOTE_NONE) if row]
+    for row in rows:
+        if len(row) != 1 + len(LANGUAGES) or not all(row):
+            raise ValueError(f"{path}: {row[0]}: a text in each language is wanted")
+    return {row[0]: dict(zip(LANGUAGES, row[1:])) for row in rows}
+
+
+def message_templates(designs):
+    """The path below the assets and the bytes of each page."""
+    common = read_table(designs / "common.tsv")
+    for layout in sorted(designs.rglob("page.xml")):
+        folder = layout.parent
+        texts = {**common, **read_table(folder / "texts.tsv")}
+        root = ElementTree.parse(layout).getroot()
+        for language in LANGUAGES:
+            words = {key: text[language] for key, text in texts.items()}
+            try:
+                html = Page(root, words, language).html()
+            except KeyError as error:
+                raise ValueError(f"{layout}: {error.args[0]}") from None
+            yield folder.relative_to(designs) / f"{language}_{folder.name}.html", html.encode()

@@ -1,0 +1,207 @@
+#include "campaign/CampaignArchive.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
+#include "campaign/SeenFiles.h"
+#include "shared/Charsets.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <signal.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr const char *commentSection = "QV_Infos", *idKey = "CampaignID";
+
+std::string WithoutEndSlash(const std::string &folder) { return folder.substr(0, folder.size() - 1); }
+
+std::string IdIn(const std::string &folder) {
+  return TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences)).ReadString("Others", idKey);
+}
+
+/// What a packed folder held, to see whether somebody has written there since.
+struct TFolderState {
+  std::vector<std::string> names;
+  std::vector<int64_t> times;
+  bool operator==(const TFolderState &) const = default;
+};
+TFolderState StateOf(const std::vector<TArchiveEntry> &entries) {
+  TFolderState state;
+  for (const TArchiveEntry &entry : entries) {
+    state.names.push_back(entry.name);
+    state.times.push_back(entry.file.empty() ? 0 : FileTime(entry.file));
+  }
+  return state;
+}
+
+/// A link to a folder would come back as nothing.
+void RefuseFolderLinks(const std::string &folder) {
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error))
+    if (entry->is_symlink(error) && entry->is_directory(error)) throw EFileError(entry->path().string(), ELOOP);
+  if (error) throw EFileError(folder, error.value());
+}
+
+/// Moves the folder where nobody looks for campaigns. Only a whole folder goes: renaming is one step.
+void TakeAway(const std::string &folder) {
+  const std::string parent = FolderOf(WithoutEndSlash(folder)), away = NewFileBeside(parent);
+  if (rename(WithoutEndSlash(folder).c_str(), away.c_str()) != 0) throw EFileError(folder, errno);
+  try {
+    SyncFolder(parent); // else a power cut could bring back its name with half of its files
+    DelTree(away);
+  } catch (const EFileError &) {
+    // It is in the archive, and the next start tries again.
+  }
+}
+
+/// The code page in which the campaign's own lists name the files. Old archives don't tell how their names are written.
+int CodePageOfNames(const std::vector<std::string> &names, const std::string &folder) {
+  const auto read = [&](const char *name) { return ReadFileIfExists(FindWhateverCase(folder + name)).value_or(""); };
+  const std::string charset = TIni(read(CampaignFile::Header)).ReadString("Others", "Charset", "UTF-8");
+  const int listsCodePage = GetCodepageFromCharset(charset);
+  const bool isUtf8 = listsCodePage < 0 || listsCodePage == Utf8CodePage;
+  std::string lists;
+  for (const char *name : {CampaignFile::Included, CampaignFile::Html}) {
+    const std::string bytes = read(name);
+    lists += isUtf8 || IsValidUtf8(bytes) ? DecodeMixed(bytes) : DecodeText(bytes, listsCodePage);
+  }
+  lists = LowerText(lists + HTTPDecode(lists, true));
+  int best = TExtraction().namesCodePage;
+  size_t bestCount = 0;
+  for (const int codePage : {TExtraction().namesCodePage, WindowsCodePage, 437}) {
+    const auto isNamed = [&](const std::string &name) {
+      return lists.find(LowerText(FileNameOf(DecodeText(name, codePage)))) != std::string::npos;
+    };
+    const auto count = static_cast<size_t>(std::count_if(names.begin(), names.end(), isNamed));
+    if (count > bestCount) best = codePage;
+    bestCount = std::max(count, bestCount);
+  }
+  return best;
+}
+
+} // namespace
+
+int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
+  const std::string folder = AddEndSlash(what.Folder), parent = FolderOf(WithoutEndSlash(folder));
+  if (!what.Replace && FileExists(what.Archive)) throw EFileError(what.Archive, EEXIST);
+  if (!DirectoryExists(folder)) throw EFileError(folder, ENOENT);
+  if (access(parent.c_str(), W_OK | X_OK) != 0) throw EFileError(parent, errno); // it couldn't go afterwards
+  const auto refuseWhileSent = [&] {
+    if (TReceivedJournal::IsInUse(folder)) throw ETovarelle(Loc("qsSentElsewhere"));
+  };
+  refuseWhileSent();
+  const TFolderLock lock(folder);
+  if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
+  TReceivedJournal::Settle(folder);
+  RefuseFolderLinks(folder);
+  const std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
+  if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
+    throw EFileError(folder, EFBIG); // it couldn't come back
+  const TFolderState packed = StateOf(entries);
+  const bool replaces = FileExists(what.Archive);
+  ForcePath(FolderOf(what.Archive));
+  CompressStreams(what.Archive, entries,
+                  {.method = what.Method,
+                   .comment = std::string("[") + commentSection + "]\r\n" + idKey + "=" + IdIn(folder),
+                   .prove = true},
+                  progress);
+  try {
+    refuseWhileSent();
+    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
+    TakeAway(folder);
+  } catch (const ETovarelle &) {
+    if (!replaces) DeleteFile(what.Archive);
+    throw;
+  }
+  return FileSize(what.Archive);
+}
+
+bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
+
+std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
+  std::string path = archivesFolder + name + ".tvz";
+  for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
+    path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
+  return path;
+}
+
+std::string NameOfArchived(const std::string &archive) {
+  const std::string name = AsFolderName(ExtractFilenameNoExt(archive));
+  return name.empty() ? Loc("qsCampaign") : name;
+}
+
+std::string IdOfArchive(const std::string &archive) {
+  const TIni comment(ReadArchiveComment(archive));
+  if (comment.Find(commentSection, idKey)) return comment.ReadString(commentSection, idKey);
+  return TIni(ReadFromArchive(archive, CampaignFile::Preferences)).ReadString("Others", idKey);
+}
+
+TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress,
+                                     const std::vector<std::string> &masks)
+    : hidden_(NewFileBeside(AddEndSlash(parent)) + "/"), folder_(hidden_ + NameOfArchived(archive) + "/") {
+  try {
+    TExtraction what{.masks = masks};
+    if (const std::vector<std::string> foreign = ForeignNamesIn(archive); !foreign.empty()) {
+      ExtractArchive(archive, folder_, {.masks = {CampaignFile::Header, CampaignFile::Included, CampaignFile::Html}});
+      what.namesCodePage = CodePageOfNames(foreign, folder_);
+      DelTree(folder_);
+    }
+    ExtractArchive(archive, folder_, what, progress);
+    NormaliseNames(folder_);
+  } catch (...) {
+    DelTree(hidden_);
+    throw;
+  }
+}
+
+TUnpackedCampaign::~TUnpackedCampaign() {
+  try {
+    DelTree(hidden_);
+  } catch (const EFileError &) {
+    // DropLeftCampaigns tries again.
+  }
+}
+
+void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
+  if (!FileExists(folder_ + CampaignFile::Html)) throw ETovarelle(LocFormat("qsNoCampaignFolder", campaignFolder));
+  const std::string from = WithoutEndSlash(folder_), target = WithoutEndSlash(AddEndSlash(campaignFolder));
+  const bool replaces = DirectoryExists(target);
+  if (replaces && TReceivedJournal::IsInUse(target + "/")) throw ETovarelle(Loc("qsSentElsewhere"));
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, target.c_str(), replaces ? RENAME_EXCHANGE : RENAME_NOREPLACE) != 0) {
+    if (errno != EINVAL && errno != ENOSYS) throw EFileError(target, errno);
+    // Some disks can't exchange two folders. Killed in between, the program leaves the old one under this name.
+    const std::string old = target + " (old)";
+    if (replaces) MovePath(target, old);
+    MovePath(from, target);
+    if (replaces) MovePath(old, from);
+  }
+  SyncFolder(FolderOf(target));
+}
+
+void DropLeftCampaigns(const std::string &campaignsFolder) {
+  constexpr std::string_view head = ".new-"; // as NewFileBeside names them, with the process that made it
+  std::error_code error;
+  std::vector<std::string> left;
+  for (std::filesystem::directory_iterator entry(campaignsFolder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    if (!IsSaveLeftover(name) || !name.starts_with(head) || !entry->is_directory(error)) continue;
+    const int process = std::atoi(name.c_str() + head.size());
+    if (process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH)
+      left.push_back(entry->path().string());
+  }
+  for (const std::string &folder : left) DelTree(folder);
+}

@@ -1,0 +1,60 @@
+// A campaign in the archive: a ZIP file "<name>.tvz" with everything of its folder, whose comment tells its id:
+//
+//   [QV_Infos]
+//   CampaignID=07D8021D0B28
+//
+// At every moment the campaign is whole in one place at least, also when the program is killed, the disk is full or the
+// person stops it. Folders that are being made or taken away have names that nobody offers as campaigns.
+//
+//   ArchiveCampaign({.Folder = folder, .Archive = FreeArchiveFor(folders.Archives, "Spring")}, progress);
+//   TUnpackedCampaign campaign(archive, folders.Campaigns, progress);
+//   campaign.MoveTo(folders.Campaigns + "Spring/");
+#pragma once
+#include "shared/Archive.h"
+#include "shared/Ask.h"
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct TArchiving {
+  std::string Folder; // of the campaign; not the open one while it has changes
+  std::string Archive;
+  bool Replace = false; // an archive of that name
+  CompressionMethod Method = CompressionMethod::Deflate;
+};
+/// Finishes an interrupted save, packs, reads the archive again and compares; only then the folder goes. Gives the size of
+/// the archive. Throws EAbort when the person stops it, else ETovarelle with a text for people: the campaign is then where it
+/// was.
+int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress = nullptr);
+
+/// What stands for a campaign is an archive, not its folder.
+bool IsArchive(const std::string &path);
+/// "Spring.tvz", or "Spring (1).tvz" and so on when that is taken in any letter case.
+std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name);
+
+/// What the campaign in it was called.
+std::string NameOfArchived(const std::string &archive);
+/// [Others] "CampaignID" as the archive's comment tells it, else its settings; empty without one.
+std::string IdOfArchive(const std::string &archive);
+
+/// What an archive holds, or some of it, in a folder that bears its name and goes with this object.
+class TUnpackedCampaign {
+public:
+  /// It lies below `parent`: the campaigns folder for a campaign that comes back, a temporary one for who only looks.
+  /// Names of archives from other systems are read as the campaign's own lists have them.
+  TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress = nullptr,
+                    const std::vector<std::string> &masks = {"*.*"});
+  ~TUnpackedCampaign();
+  TUnpackedCampaign(const TUnpackedCampaign &) = delete;
+  TUnpackedCampaign &operator=(const TUnpackedCampaign &) = delete;
+
+  const std::string &Folder() const { return folder_; }
+  /// It is this campaign from now on. One that is there goes in the same moment.
+  void MoveTo(const std::string &campaignFolder);
+
+private:
+  const std::string hidden_, folder_;
+};
+
+/// Deletes what killed programs left of campaigns that were on their way.
+void DropLeftCampaigns(const std::string &campaignsFolder);

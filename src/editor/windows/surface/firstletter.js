@@ -1,0 +1,14 @@
+// The first letter of an empty message. A page that says nothing of its font is shown in a serif of the last century by
+// most mail programs: the text gets one that recipients have and that reads well. An empty message stays empty.
+(() => {
+  const isBare = () => !document.body.textContent.trim() && !document.body.querySelector('img,table,hr,font,[style]') &&
+    !document.body.style.font && !document.querySelector('style,link[rel="stylesheet"]');
+  document.addEventListener('beforeinput', event => {
+    if (event.inputType !== 'insertText' || event.isComposing || !isBare()) return;
+    const line = document.createElement('div');
+    line.style.cssText = 'font-family: Arial, Helvetica, sans-serif; font-size: 15px';
+    line.append(document.createElement('br'));
+    document.body.replaceChildren(line);
+    document.getSelection().setPosition(line, 0);
+  }, true);
+})();

@@ -1,0 +1,112 @@
+#include "exchange/lists/DataExport.h"
+#include "base/Paths.h"
+#include "data/ColumnNames.h"
+#include "shared/Strings.h"
+#include <filesystem>
+#include <signal.h>
+#include <unistd.h>
+
+namespace {
+
+/// Its process is gone: a file beside its target is called ".new-<process>-<number>".
+bool IsOfNobody(const std::string &name) {
+  if (!IsSaveLeftover(name) || !name.starts_with(".new-")) return false;
+  const int process = std::atoi(name.c_str() + 5);
+  return process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH;
+}
+
+} // namespace
+
+void TDataExportPlugin::OpenFile(const std::string &path) {
+  const std::string folder = FolderOf(path);
+  ForcePath(folder);
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
+    if (IsOfNobody(entry.path().filename().string())) std::filesystem::remove(entry.path(), ignored);
+  file_.emplace(path);
+}
+
+TDataExportEngine::TDataExportEngine(const TDataList &table, std::vector<TExportColumn> columns)
+    : table_(table), columns_(std::move(columns)) {}
+
+std::vector<TRowId> TDataExportEngine::Chosen(std::span<const TRowId> rows) {
+  std::vector<TRowId> chosen;
+  chosen.reserve(rows.size());
+  for (const TRowId id : rows)
+    if (!OnCriteria || OnCriteria(TRow(table_, id))) chosen.push_back(id);
+  return chosen;
+}
+
+bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
+                                      const std::function<void(std::span<const std::string_view>)> &write) {
+  struct TValue {
+    TDataFieldCalculator *Rule;
+    std::string Text;
+  };
+  Rules.Initialize(table_);
+  std::vector<TValue> calculated;
+  bool hasRules = false;
+  for (const TExportColumn &column : columns_) {
+    calculated.push_back({Rules.Of(column.Field), {}});
+    hasRules |= calculated.back().Rule != nullptr;
+  }
+  std::vector<std::string_view> fields, values(columns_.size());
+  int percent = -1;
+  if (OnProgress && !OnProgress(percent)) return false;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const TRow row(table_, rows[i]);
+    row.GetFields(fields);
+    if (hasRules) Rules.SetCurrentRow(row);
+    for (size_t column = 0; column < columns_.size(); ++column) {
+      const auto field = static_cast<size_t>(columns_[column].Field);
+      auto &[rule, text] = calculated[column];
+      if (rule) {
+        text.clear();
+        rule->CalculateField(columns_[column].Field, text);
+        values[column] = text;
+      } else {
+        values[column] = field < fields.size() ? fields[field] : std::string_view();
+      }
+    }
+    write(values);
+    const int reached = static_cast<int>((i + 1) * 100 / rows.size());
+    if (reached == percent) continue;
+    percent = reached;
+    if (OnProgress && !OnProgress(percent)) return false;
+  }
+  return true;
+}
+
+bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlugin &plugin) {
+  const std::vector<TRowId> chosen = Chosen(rows);
+  std::vector<std::string> names;
+  for (const TExportColumn &column : columns_) names.push_back(column.Name);
+  plugin.BeginExport(names, std::max<int64_t>(std::ssize(chosen), 1));
+  if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
+  if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));
+  if (plugin.Losses().Any() && OnLosses && !OnLosses(plugin.Losses())) return false;
+  plugin.EndExport(); // which takes long for a workbook
+  if (OnProgress && !OnProgress(100)) return false;
+  plugin.Commit();
+  return true;
+}
+
+std::optional<TDataList> TDataExportEngine::ExportedTable(std::span<const TRowId> rows) {
+  TDataList exported;
+  for (const TExportColumn &column : columns_) {
+    const ContentKind kind = table_.GetFieldContent(column.Field);
+    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None,
+                          GetNextFreeColumnNameFrom(exported, column.Name));
+  }
+  std::string line;
+  exported.BeginUpdate();
+  const bool isWhole = ForEachRecord(Chosen(rows), [&](std::span<const std::string_view> values) {
+    line.clear();
+    for (const std::string_view value : values) (line += Replace(value, "\t", " ")) += '\t';
+    if (!line.empty()) line.pop_back();
+    exported.AddLine(line);
+  });
+  exported.EndUpdate();
+  if (!isWhole) return std::nullopt;
+  return exported;
+}

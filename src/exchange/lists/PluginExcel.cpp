@@ -1,0 +1,93 @@
+#include "exchange/lists/PluginExcel.h"
+#include "base/Errors.h"
+#include "base/Utf8.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include <cerrno>
+#include <memory>
+#include <utility>
+#include <xlsxwriter.h>
+#include <zip.h>
+
+namespace {
+
+constexpr size_t LongestField = 255, LongestText = 32767, LongestSheetName = 31, MostColumns = 16384;
+constexpr uint32_t MostRows = 1048576;
+
+/// As many characters as there is room for, counted in UTF-16.
+std::string_view Beginning(std::string_view text, size_t length) {
+  if (text.size() <= length) return text;
+  const char *at = text.data(), *const end = at + text.size();
+  for (size_t used = 0; at < end;) {
+    const char *next = at;
+    used += NextCharacter(next, end) >= 0x10000 ? 2 : 1;
+    if (used > length) break;
+    at = next;
+  }
+  return text.substr(0, static_cast<size_t>(at - text.data()));
+}
+
+std::string SheetName(std::string name) {
+  for (char &c : name)
+    if (std::string_view("[]:*?/\\").find(c) != std::string_view::npos || static_cast<uint8_t>(c) < ' ') c = '_';
+  if (name.starts_with('\'')) name.front() = '_';
+  name = Beginning(name, LongestSheetName);
+  if (name.ends_with('\'')) name.back() = '_';
+  return name.empty() ? "Export" : name;
+}
+
+/// The library doesn't tell when it has no room for its own files: then the sheet is shorter than what went into it.
+bool IsWhole(const std::string &workbook, int64_t sheetLength) {
+  const std::unique_ptr<zip_t, decltype(&zip_discard)> archive(zip_open(workbook.c_str(), ZIP_RDONLY, nullptr),
+                                                               zip_discard);
+  zip_stat_t entry;
+  return archive && zip_stat(archive.get(), "xl/worksheets/sheet1.xml", 0, &entry) == 0 &&
+         static_cast<int64_t>(entry.size) > sheetLength;
+}
+
+} // namespace
+
+TPluginExcel::~TPluginExcel() { Close(); }
+
+void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {
+  if (names.size() > MostColumns) throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(MostColumns)));
+  OpenFile(options_.FileName);
+  lxw_workbook_options options{};
+  options.constant_memory = LXW_TRUE;
+  workbook_ = workbook_new_opt(file_->Written().c_str(), &options);
+  sheet_ = workbook_ ? workbook_add_worksheet(workbook_, SheetName(options_.TableName).c_str()) : nullptr;
+  if (!sheet_) throw EFileError(options_.FileName, ENOMEM);
+  const std::vector<std::string> fields = BuildTableFields(names, LongestField);
+  AddRecord(std::vector<std::string_view>(fields.begin(), fields.end()));
+}
+
+void TPluginExcel::AddRecord(std::span<const std::string_view> values) {
+  if (row_ == MostRows) return void(++losses_.Rows);
+  std::string cell;
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (values[i].empty()) continue;
+    const std::string_view text = Beginning(values[i], LongestText);
+    losses_.Shortened += text.size() < values[i].size();
+    cell = text;
+    if (options_.UpperCase && row_ > 0) cell = UnaccentUpperCase(cell);
+    if (!IsAscii(cell) && !IsValidUtf8(cell)) cell = DecodeMixed(cell); // no program opens a workbook with such a cell
+    if (worksheet_write_string(sheet_, row_, static_cast<lxw_col_t>(i), cell.c_str(), nullptr) != LXW_NO_ERROR)
+      throw EFileError(options_.FileName, EIO);
+  }
+  ++row_;
+}
+
+void TPluginExcel::Close() {
+  if (workbook_) lxw_workbook_free(workbook_);
+  workbook_ = nullptr;
+}
+
+void TPluginExcel::EndExport() {
+  FILE *rows = sheet_->optimize_tmpfile;
+  const bool isWritten = !rows || (fflush(rows) == 0 && !ferror(rows));
+  const int64_t length = rows ? ftello(rows) : 0;
+  errno = 0;
+  const lxw_error result = workbook_close(std::exchange(workbook_, nullptr));
+  if (!isWritten || result != LXW_NO_ERROR || !IsWhole(file_->Written(), length))
+    throw EFileError(options_.FileName, errno ? errno : ENOSPC);
+}

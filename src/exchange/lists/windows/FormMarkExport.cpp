@@ -1,0 +1,310 @@
+#include "exchange/lists/windows/FormMarkExport.h"
+#include "base/Errors.h"
+#include "exchange/lists/windows/CriteriaPage.h"
+#include "exchange/lists/windows/FilePage.h"
+#include "exchange/lists/windows/FormatPage.h"
+#include "exchange/lists/windows/LocText.h"
+#include "exchange/sheets/ListSources.h"
+#include "exchange/sql/windows/SqlExportForm.h"
+#include "recipients/Recipients.h"
+#include "shared/Programs.h"
+#include "ui/Look.h"
+#include "ui/PostOnce.h"
+#include "ui/Windows.h"
+#include "ui/grids/DataView.h"
+#include "workspace/Workspace.h"
+#include <QCheckBox>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QTimer>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int ShowsEnd = 1000; // milliseconds
+
+/// The campaign keeps when it was sent in local time.
+TDateTime SentTime(const TCampaign &campaign) { return LocalToUTC(ReadStamp(campaign.Preferences.StartSendCmp)); }
+
+std::string LossText(const TExportLosses &losses) {
+  std::string text = Loc("qsExportLosses") + "|";
+  const auto add = [&](const char *key, int64_t count) {
+    if (count) text += "|" + LocFormat(key, static_cast<int>(count));
+  };
+  add("qsExportShortened", losses.Shortened);
+  add("qsExportLostLetters", losses.Letters);
+  add("qsExportLostRows", losses.Rows);
+  return text + "||" + Loc("qsExportLossesQuestion");
+}
+
+} // namespace
+
+TFormMarkExport::TFormMarkExport(TWorkspace &workspace, TMarkExport &request)
+    : TTradForm("FormMarkExport"), workspace_(workspace), request_(request), pages_(new QStackedWidget),
+      criteria_(new TCriteriaPage(LinksOf(workspace), request.Remembered)), previous_(new QPushButton),
+      next_(new QPushButton), cancel_(new QPushButton) {
+  pages_->addWidget(criteria_);
+  const auto column = new QVBoxLayout(this);
+  column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
+  column->setSpacing(Space::Group);
+  column->addWidget(pages_, 1);
+  if (IsExport()) {
+    const bool isOfCampaign = request.Mode == MarkExportMode::Results || request.Mode == MarkExportMode::Recipients;
+    format_ = new TFormatPage(workspace.Ask, request.Mode == MarkExportMode::Results,
+                              workspace.Sources.IsOpen(RecipientSource::Sql));
+    file_ = new TFilePage(isOfCampaign ? workspace.Campaign.Folder : GetMyDocsFolder());
+    progress_ = new QProgressBar;
+    progress_->setObjectName("ExportProgress");
+    const auto label = new QLabel;
+    label->setObjectName("lblProgress");
+    const auto running = new QWidget;
+    const auto rows = new QVBoxLayout(running);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->addWidget(label);
+    rows->addWidget(progress_);
+    rows->addStretch();
+    for (QWidget *page : std::initializer_list<QWidget *>{format_, file_, running}) pages_->addWidget(page);
+    connect(format_, &TFormatPage::FormatChanged, this, &TFormMarkExport::UpdateWizardButtons);
+    connect(file_, &TFilePage::Changed, this, &TFormMarkExport::UpdateWizardButtons);
+  } else if (request.Mode == MarkExportMode::Mark) {
+    const auto groups = new QCheckBox;
+    groups->setObjectName("cbIndexOnMark");
+    groups->setChecked(request.Remembered.GroupsByMark);
+    column->addWidget(groups);
+  }
+  connect(criteria_, &TCriteriaPage::Changed, this, &TFormMarkExport::UpdateWizardButtons);
+  MakeButtons();
+  TradControls();
+  setWindowTitle(LocText(request.Mode == MarkExportMode::Mark  ? "qsMarkMoreCaption"
+                         : request.Mode == MarkExportMode::Map ? "qsMapMoreCaption"
+                                                               : "qsExportListCaption"));
+  ShowPage(IsExport() && request.Scope != ExportScope::Criteria ? FormatStep : CriteriaStep);
+}
+
+TFormMarkExport::~TFormMarkExport() = default;
+
+bool TFormMarkExport::IsExport() const {
+  return request_.Mode != MarkExportMode::Mark && request_.Mode != MarkExportMode::Map;
+}
+
+// Steps
+
+void TFormMarkExport::MakeButtons() {
+  cancel_->setObjectName("BtnCancel");
+  previous_->setObjectName("BtnPrevious");
+  next_->setObjectName("BtnOK");
+  for (QPushButton *button : {cancel_, previous_}) button->setAutoDefault(false);
+  next_->setDefault(true);
+  const auto row = new QHBoxLayout;
+  row->setSpacing(Space::Near);
+  row->addWidget(cancel_);
+  row->addStretch();
+  row->addWidget(previous_);
+  row->addWidget(next_);
+  static_cast<QVBoxLayout *>(layout())->addLayout(row);
+  cancel_->setText(LocText("qsCancel"));
+  connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
+  connect(previous_, &QPushButton::clicked, this, [this] { PostOnce(this, "step", [this] { Previous(); }); });
+  connect(next_, &QPushButton::clicked, this, [this] { PostOnce(this, "step", [this] { Next(); }); });
+}
+
+void TFormMarkExport::ShowPage(int page) {
+  pages_->setCurrentIndex(page);
+  UpdateWizardButtons();
+  if (QWidget *first = pages_->currentWidget()->focusProxy()) first->setFocus();
+}
+
+void TFormMarkExport::UpdateWizardButtons() {
+  const int page = pages_->currentIndex();
+  if (!IsExport()) {
+    previous_->setText(LocText("qsApply"));
+    next_->setText(LocText("qsOk"));
+    return;
+  }
+  const bool isLast = page >= FileStep || (page == FormatStep && !format_->Format());
+  previous_->setText(LocText("qsPreviousPage"));
+  next_->setText(LocText(isLast ? "qsStart" : "qsNextPage"));
+  previous_->setEnabled(page == FileStep || (page == FormatStep && request_.Scope == ExportScope::Criteria));
+  next_->setEnabled(page == CriteriaStep ? criteria_->HasCriteria()
+                    : page == FileStep   ? file_->HasFile()
+                                         : page == FormatStep);
+}
+
+void TFormMarkExport::Previous() {
+  if (!IsExport()) return DoMark();
+  ShowPage(pages_->currentIndex() - 1);
+}
+
+void TFormMarkExport::Next() {
+  switch (IsExport() ? pages_->currentIndex() : int(ProgressStep)) {
+  case CriteriaStep: return ShowPage(FormatStep);
+  case FormatStep:
+    if (!format_->Format()) return Start();
+    if (format_->IsRefused()) return;
+    file_->SetFormat(*format_->Format());
+    return ShowPage(FileStep);
+  case FileStep: return Start();
+  default: DoMark(); return done(Modal::Ok);
+  }
+}
+
+void TFormMarkExport::done(int result) {
+  if (job_.Running()) { // it ends soon, and the window with it
+    cancel_->setEnabled(false);
+    return job_.Cancel();
+  }
+  if (result == Modal::Ok) {
+    criteria_->Remember(request_.Remembered);
+    if (const auto groups = findChild<QCheckBox *>("cbIndexOnMark"))
+      request_.Remembered.GroupsByMark = groups->isChecked();
+  }
+  TTradForm::done(result);
+}
+
+// Marks and the map
+
+std::vector<TRow> TFormMarkExport::ShownRows() const {
+  std::vector<TRow> rows;
+  const TRowList &shown = request_.Grid.ShownRows();
+  rows.reserve(static_cast<size_t>(shown.GetCount()));
+  for (const TRow row : shown) rows.push_back(row);
+  return rows;
+}
+
+void TFormMarkExport::DoMark() {
+  const TWaitCursor wait;
+  const bool marks = request_.Mode == MarkExportMode::Mark;
+  if (marks && request_.ShowAll) request_.ShowAll();
+  TDataView &grid = request_.Grid;
+  const TRowView &view = grid.View();
+  std::vector<TRow> rows = ShownRows();
+  try {
+    const THitIndex hits(workspace_.Campaign.Folder);
+    TCriteriaCheck check(grid.Table(), hits, criteria_->Criteria(), SentTime(workspace_.Campaign));
+    if (!marks) {
+      std::erase_if(rows, [&](const TRow &row) { return !check.CheckThisRow(row); });
+      return request_.OnPeople(rows);
+    }
+    grid.Table().BeginUpdate();
+    for (const TRow &row : rows) view.Mark(row, check.CheckThisRow(row));
+    grid.Table().EndUpdate();
+  } catch (const EFileError &error) {
+    return workspace_.Ask.Tell(error.what(), Picture::Error);
+  }
+  emit workspace_.Recipients.RowsMarked();
+}
+
+// Exports
+
+std::vector<TRowId> TFormMarkExport::ChosenRows() const {
+  const TDataView &grid = request_.Grid;
+  const TRowList &shown = grid.ShownRows();
+  const bool isSelection = request_.Scope == ExportScope::Selection;
+  const int first = isSelection ? std::max(grid.GetFirstRow(), 0) : 0,
+            last = isSelection ? grid.GetLastRow() : shown.GetCount() - 1;
+  std::vector<TRowId> rows;
+  for (int place = first; place <= last; ++place) {
+    const TRow row = shown[place];
+    const bool isMarked = grid.View().IsMarked(row);
+    if (request_.Scope == ExportScope::Marked ? isMarked : request_.Scope != ExportScope::Unmarked || !isMarked)
+      rows.push_back(row.Id());
+  }
+  return rows;
+}
+
+std::function<void(TJob &, TFormMarkExport::TResult &)>
+TFormMarkExport::Work(std::optional<TExportOptions> options) const {
+  const bool hasCriteria = request_.Scope == ExportScope::Criteria;
+  return
+      [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
+       registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
+       criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
+       folder = workspace_.Campaign.Folder, sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
+        try {
+          std::optional<THitIndex> hits;
+          if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder);
+          std::optional<TCriteriaCheck> check;
+          TDataExportEngine engine(*table, columns);
+          if (criteria) {
+            check.emplace(*table, *hits, *criteria, sent);
+            engine.OnCriteria = [&](const TRow &row) { return check->CheckThisRow(row); };
+          }
+          if (events.Mode != EventMode::Cells)
+            engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(*hits, events));
+          if (registerRules) registerRules(engine.Rules);
+          engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
+          engine.OnLosses = [&](const TExportLosses &losses) {
+            return job.Ask({.text = LossText(losses),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .buttons = Buttons::YesNo,
+                            .picture = Picture::Question,
+                            .destroys = true})
+                       .button == Modal::Yes;
+          };
+          if (!options) result.Table = engine.ExportedTable(rows);
+          result.IsDone =
+              options ? engine.Exportation(rows, *MakeExportPlugin(*format, *options)) : result.Table.has_value();
+        } catch (const EAbort &) {
+          throw;
+        } catch (const ETovarelle &error) {
+          job.Fail(error.what());
+        }
+      };
+}
+
+void TFormMarkExport::Start() {
+  std::optional<TExportOptions> options;
+  if (format_->Format()) {
+    file_->Apply(options.emplace(format_->Options()));
+    if (file_->ReplacesWorkbook() && workspace_.Ask
+                                             .Ask({.text = LocFormat("qsExportReplaceWorkbook", options->FileName),
+                                                   .caption = Loc("qsDialogCaptionAttention"),
+                                                   .buttons = Buttons::YesNo,
+                                                   .picture = Picture::Question,
+                                                   .destroys = true})
+                                             .button != Modal::Yes)
+      return;
+  }
+  progress_->setRange(0, 100);
+  progress_->setValue(0);
+  ShowPage(ProgressStep);
+  const auto show = [this](int64_t percent, int64_t, const std::string &, bool &) {
+    progress_->setRange(0, percent < 100 ? 100 : 0); // the file may need a while to become whole
+    progress_->setValue(static_cast<int>(percent));
+  };
+  job_ = workspace_.Jobs.Start<TResult>(Work(options),
+                                        {.OnEnd = [this](TResult &result) { Ended(result); }, .OnProgress = show});
+}
+
+/// What went wrong was told: the person can choose another file.
+void TFormMarkExport::Ended(TResult &result) {
+  job_ = {};
+  if (!result.IsDone) {
+    if (!cancel_->isEnabled()) return done(Modal::Cancel);
+    return ShowPage(format_->Format() ? FileStep : FormatStep);
+  }
+  forDatabase_ = std::move(result.Table);
+  progress_->setRange(0, 100);
+  progress_->setValue(100);
+  cancel_->setEnabled(false);
+  QTimer::singleShot(forDatabase_ ? 0 : ShowsEnd, this, [this] { done(Modal::Ok); });
+}
+
+void TFormMarkExport::Run() {
+  if (ShowModal() != Modal::Ok) return;
+  if (request_.Mode == MarkExportMode::Mark && request_.Remembered.GroupsByMark && request_.ShowMarked)
+    return request_.ShowMarked();
+  if (forDatabase_) {
+    std::vector<TRow> rows;
+    for (const TRow row : forDatabase_->Rows()) rows.push_back(row);
+    return SQLExport(workspace_, *forDatabase_, std::move(rows));
+  }
+  if (!file_ || !file_->IsOpenedAtEnd()) return;
+  TExportOptions options;
+  file_->Apply(options);
+  if (!BrowseUrl(options.FileName)) workspace_.Ask.Tell(LocFormat("qsNoProgramForFile", options.FileName));
+}
+
+void MarkExportPlusExecute(TWorkspace &workspace, TMarkExport request) { TFormMarkExport(workspace, request).Run(); }

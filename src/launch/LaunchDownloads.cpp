@@ -1,0 +1,236 @@
+#include "launch/LaunchDownloads.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "deliverability/Collections.h"
+#include "deliverability/RoutingIdTable.h"
+#include "launch/LaunchLog.h"
+#include "reports/ResultsDownload.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/OptionsFile.h"
+#include "shared/OptionsIni.h"
+#include "shared/Services.h"
+#include "shared/StoredPaths.h"
+#include "workspace/CampaignList.h"
+#include "workspace/Workspace.h"
+#include <QTimer>
+#include <utility>
+
+namespace {
+
+/// What became of one campaign, for its line.
+std::string TextOf(const TDownloadTrackingResult &result) {
+  if (!result.NoAnswer.empty()) return result.NoAnswer;
+  switch (result.Code) {
+  case DownloadCode::Done: return LocFormat("qsLaunchTrkDone", result.Counters.Hits, result.Counters.Unsubscriptions);
+  case DownloadCode::NoCampaignsFolder:
+  case DownloadCode::NoCampaignFolder: return Loc("qsLaunchTrkCmpPath");
+  case DownloadCode::ServiceRefused:
+  case DownloadCode::NoRightsAnswer: return result.ErrorText.empty() ? Loc("qsLaunchTrkIdAuth") : result.ErrorText;
+  case DownloadCode::NotAllowed: return Loc("qsLaunchTrkIdErr");
+  case DownloadCode::NoResultsAnswer: return Loc("qsLaunchTrkGetResult");
+  case DownloadCode::NothingNew: return Loc("qsLaunchTrkGetEmpty");
+  case DownloadCode::NotDownloaded: return Loc("qsLaunchTrkDownload");
+  case DownloadCode::NoDeletionAnswer: return Loc("qsLaunchTrkDelResult");
+  case DownloadCode::NotDeleted: return Loc("qsLaunchTrkDelResultAnswer");
+  case DownloadCode::NoStatisticsAnswer: return Loc("qsLaunchTrkConfirmHits");
+  case DownloadCode::Stopped:
+  case DownloadCode::Failed: break;
+  }
+  return ""; // the message of the error stands there already
+}
+
+std::string CountText(const char *none, const char *one, const char *several, int count) {
+  return count == 0 ? Loc(none) : count == 1 ? Loc(one) : LocFormat(several, count);
+}
+
+std::string BouncesText(int count) {
+  return CountText("qsBounceReportNoneLaunch", "qsBounceReportOneLaunch", "qsBounceReportLaunch", count);
+}
+
+} // namespace
+
+std::vector<std::string> TLaunchDownloads::Chosen(const char *section) const {
+  return CleanIniSectionListIdx(TOptionsFile(w_.Folders.ApplicationData()).Read().Lines(section));
+}
+
+static std::vector<std::string> AllCampaigns(const std::string &folder) {
+  std::vector<std::string> names;
+  for (const TCampaignEntry &campaign : GetCampaigns(folder)) names.push_back(campaign.Name);
+  return names;
+}
+
+std::vector<std::string> TLaunchDownloads::TrackedCampaigns() const {
+  return w_.Options.UseAllCmpOnLaunch ? AllCampaigns(w_.Folders.Campaigns) : Chosen("AutoUpdCampaign");
+}
+
+std::vector<std::string> TLaunchDownloads::RoutedCampaigns() const {
+  return w_.Options.UseAllCmpOnLaunchKDW ? AllCampaigns(w_.Folders.Campaigns) : Chosen("AutoUpdCampaignKDW");
+}
+
+void TLaunchDownloads::Later(void (TLaunchDownloads::*next)()) {
+  QTimer::singleShot(0, &jobs_, [this, next] { (this->*next)(); });
+}
+
+TJobProgress TLaunchDownloads::Progress() const {
+  return [this](int64_t done, int64_t total, const std::string &text, bool &) { log_.Doing(done, total, text); };
+}
+
+void TLaunchDownloads::End() {
+  if (const TEnd end = std::exchange(end_, nullptr)) end();
+}
+
+std::string TLaunchDownloads::TakeCampaign() {
+  const std::string name = campaigns_.front();
+  campaigns_.pop_front();
+  log_.Line(name);
+  return w_.Folders.Campaigns + name + "/";
+}
+
+// Results
+
+void TLaunchDownloads::UpdateTrackedCampaigns(TEnd end) {
+  end_ = std::move(end);
+  const std::vector<std::string> campaigns = TrackedCampaigns();
+  campaigns_.assign(campaigns.begin(), campaigns.end());
+  Later(&TLaunchDownloads::NextTrk);
+}
+
+void TLaunchDownloads::NextTrk() {
+  if (campaigns_.empty()) return End();
+  const std::string folder = TakeCampaign();
+  try {
+    if (auto request = DownloadOfCampaign(w_, w_.Tracking, folder)) {
+      PrepareCampaignFolder(folder); // an interrupted save comes first
+      request->Silent = silent_;
+      job_ = StartDownloadTrackingResults(
+          jobs_, std::move(*request),
+          {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }, .OnProgress = Progress()});
+      return;
+    }
+    log_.Detail(Loc("qsLaunchTracking"));
+  } catch (const ETovarelle &error) {
+    log_.Failure(error.what());
+  }
+  Later(&TLaunchDownloads::NextTrk);
+}
+
+void TLaunchDownloads::EndTrk(const TDownloadTrackingResult &result) {
+  const bool isWell = result.Code == DownloadCode::Done || result.Code == DownloadCode::NothingNew;
+  if (isWell) log_.Detail(TextOf(result));
+  else log_.Failure(TextOf(result));
+  NextTrk();
+}
+
+// Bounces
+
+std::string TLaunchDownloads::WhyNoAccount() const { return silent_->Why(ServerOf(TServiceInfos::Load().Account)); }
+
+void TLaunchDownloads::UpdateBouncedCampaigns(TEnd end) {
+  end_ = std::move(end);
+  const std::vector<std::string> campaigns = RoutedCampaigns();
+  campaigns_.assign(campaigns.begin(), campaigns.end());
+  Later(&TLaunchDownloads::NextBounce);
+}
+
+void TLaunchDownloads::NextBounce() {
+  if (campaigns_.empty()) return End();
+  const std::string folder = TakeCampaign();
+  try {
+    const TIni preferences = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
+    const std::string ids = preferences.ReadString("Routing", "IDs");
+    TBouncesRequest request =
+        w_.Collections.RoutingRequestOf(preferences.ReadString("Others", "CampaignID"), ids, folder);
+    if (!preferences.ReadBool("Routing", "UseRouting")) log_.Detail(Loc("qsLaunchBouncesRouting"));
+    else if (const std::string why = WhyNoAccount(); !why.empty()) log_.Failure(why);
+    else if (request.Routing.Servers.empty()) log_.Detail(Loc("qsLaunchBouncesNoRouting"));
+    else if (ids.empty()) log_.Detail(BouncesText(0));
+    else {
+      request.Silent = silent_;
+      job_ = DownloadBounces(jobs_, std::move(request),
+                             {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); },
+                              .OnProgress = Progress()});
+      return;
+    }
+  } catch (const ETovarelle &error) {
+    log_.Failure(error.what());
+  }
+  Later(&TLaunchDownloads::NextBounce);
+}
+
+void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBouncesResults &results) {
+  if (!results.Error.empty()) log_.Failure(results.Error);
+  if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+  if (results.Found > 0) try {
+      const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
+      TIni preferences = TIni::FromFile(path);
+      preferences.WriteInteger("Routing", "NbBounces", preferences.ReadInteger("Routing", "NbBounces") + results.Found);
+      preferences.SaveTo(path);
+    } catch (const EFileError &error) {
+      log_.Failure(error.what());
+    }
+  NextBounce();
+}
+
+// Mail accounts
+
+void TLaunchDownloads::UpdatePOPBounces(TEnd end) {
+  end_ = std::move(end);
+  TPOPSites sites;
+  sites.Load(w_.Folders.ApplicationData() + TPOPSites::FileName);
+  mailboxes_.clear();
+  mailboxNames_.clear();
+  for (const TPOPSite &site : sites.Sites) {
+    mailboxes_.push_back(w_.Collections.MailboxRequest(site));
+    mailboxNames_.push_back(site.NickName);
+  }
+  Later(&TLaunchDownloads::NextPOPBounce);
+}
+
+void TLaunchDownloads::NextPOPBounce() {
+  if (mailboxes_.empty()) return End();
+  log_.Line(mailboxNames_.front());
+  mailboxNames_.pop_front();
+  TBouncesRequest request = std::move(mailboxes_.front());
+  mailboxes_.pop_front();
+  request.Silent = silent_;
+  job_ = DownloadBounces(jobs_, std::move(request),
+                         {.OnEnd =
+                              [this](const TBouncesResults &results) {
+                                if (!results.Error.empty()) log_.Failure(results.Error);
+                                if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+                                NextPOPBounce();
+                              },
+                          .OnProgress = Progress()});
+}
+
+// Complaints
+
+void TLaunchDownloads::UpdateAbuses(TEnd end) {
+  end_ = std::move(end);
+  log_.Detail(Loc("qsAbusesLocalCollecting"));
+  // They name sessions of the routing platform.
+  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(),
+                            campaigns = w_.Folders.Campaigns](TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
+                           {.OnEnd = [this](bool &) { DownloadAbuses(); }});
+}
+
+void TLaunchDownloads::DownloadAbuses() {
+  const auto report = [this](const TAbusesResults &results) {
+    if (!results.Error.empty()) log_.Failure(results.Error);
+    else
+      log_.Detail(
+          CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch", results.Found));
+    End();
+  };
+  if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});
+  if (w_.Account.RoutID.empty()) return report({});
+  TAbusesRequest request;
+  try {
+    request = w_.Collections.AbusesRequest();
+  } catch (const ETovarelle &error) {
+    return report({.Error = error.what()});
+  }
+  request.Silent = silent_;
+  job_ = ::DownloadAbuses(jobs_, std::move(request), {.OnEnd = report, .OnProgress = Progress()});
+}

@@ -1,0 +1,60 @@
+// What a start of the program fetches: results, bounces and complaints of all campaigns that people want to follow, one
+// after the other. None of them may be open.
+#pragma once
+#include "deliverability/BounceCollection.h"
+#include "jobs/Jobs.h"
+#include "online/SilentServers.h"
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+class TLaunchLog;
+class TWorkspace;
+struct TDownloadTrackingResult;
+
+class TLaunchDownloads {
+public:
+  /// A server that says nothing is waited for once.
+  TLaunchDownloads(TWorkspace &workspace, TJobs &jobs, TLaunchLog &log, std::shared_ptr<TSilentServers> silent)
+      : w_(workspace), jobs_(jobs), log_(log), silent_(std::move(silent)) {}
+
+  /// Names of campaigns: all, or those that people have chosen.
+  std::vector<std::string> TrackedCampaigns() const;
+  std::vector<std::string> RoutedCampaigns() const;
+
+  /// Each calls `end` once, from the event loop. Only one runs at a time.
+  using TEnd = std::function<void()>;
+  void UpdateTrackedCampaigns(TEnd end);
+  /// These two need what the account service has told.
+  void UpdateBouncedCampaigns(TEnd end);
+  void UpdateAbuses(TEnd end);
+  void UpdatePOPBounces(TEnd end);
+
+private:
+  std::vector<std::string> Chosen(const char *section) const;
+  std::string WhyNoAccount() const;
+  void NextTrk();
+  void EndTrk(const TDownloadTrackingResult &result);
+  void NextBounce();
+  void EndBounces(const std::string &campaignFolder, const TBouncesResults &results);
+  void NextPOPBounce();
+  void DownloadAbuses();
+  /// Tells how a job gets on.
+  TJobProgress Progress() const;
+  void Later(void (TLaunchDownloads::*next)());
+  /// The first of the work list, with its line.
+  std::string TakeCampaign();
+  void End();
+
+  TWorkspace &w_;
+  TJobs &jobs_;
+  TLaunchLog &log_;
+  const std::shared_ptr<TSilentServers> silent_;
+  std::deque<std::string> campaigns_;
+  std::deque<TBouncesRequest> mailboxes_;
+  std::deque<std::string> mailboxNames_;
+  TEnd end_;
+  TJobHandle job_;
+};

@@ -1,0 +1,144 @@
+#include "launch/ListBackups.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Archive.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include <algorithm>
+
+namespace {
+
+const std::vector<std::string> listMasks{"*.dbe", "*.dbd", "*.dbb", "*.dba"};
+
+bool IsDayFirst() { return InterfaceLanguage() != "us"; }
+
+/// "31-12-2026", "1-31-2026", and the same with " (2)" behind.
+bool IsBackupName(const std::string &path) {
+  std::string name = ExtractFilenameNoExt(path);
+  const size_t number = name.find(" (");
+  if (number != std::string::npos && (number + 3 > name.size() - 1 || !name.ends_with(')') ||
+                                      name.find_first_not_of("0123456789", number + 2) != name.size() - 1))
+    return false;
+  name = name.substr(0, number);
+  if (name.size() < 9 || name.size() > 10 || name[name.size() - 5] != '-') return false;
+  std::ranges::replace(name, '-', '/');
+  return ReadDate(name, true) || ReadDate(name, false);
+}
+
+bool IsOfDay(const std::string &path, TDateTime day) {
+  const TDateTime changed = UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000));
+  return FormatDateTime("yyyymmdd", changed) == FormatDateTime("yyyymmdd", day);
+}
+
+std::vector<TArchiveEntry> FilesToKeep(const std::string &folder) {
+  std::vector<TArchiveEntry> entries;
+  for (const std::string &mask : listMasks)
+    for (const std::string &path : GetFiles(folder, mask)) entries.push_back({.name = FileNameOf(path), .file = path});
+  if (!entries.empty() && FileExists(folder + UnsettledFile))
+    entries.push_back({.name = UnsettledFile, .file = folder + UnsettledFile});
+  return entries;
+}
+
+/// The lists of a backup in a folder of their own.
+class TOpenedBackup {
+public:
+  TOpenedBackup(const std::string &blacklistsFolder, const std::string &backup)
+      : Folder(::NewFileBeside(blacklistsFolder) + "/") {
+    std::vector<std::string> masks = listMasks;
+    masks.push_back(UnsettledFile);
+    try {
+      Names = ExtractArchive(backup, Folder, {.masks = masks, .keepPaths = false});
+    } catch (...) {
+      DelTree(Folder);
+      throw;
+    }
+    std::erase(Names, UnsettledFile);
+  }
+  ~TOpenedBackup() {
+    try {
+      DelTree(Folder);
+    } catch (const EFileError &) {
+      // It is a leftover that nobody takes for a list.
+    }
+  }
+  TOpenedBackup(const TOpenedBackup &) = delete;
+  TOpenedBackup &operator=(const TOpenedBackup &) = delete;
+
+  const std::string Folder;
+  std::vector<std::string> Names; // without that of the unsettled people
+};
+
+void ForEachEntry(const std::string &path, const std::function<void(std::string_view)> &take) {
+  TDataList list;
+  LoadList(list, path);
+  const int column = LookUpColumn(list, KindOfList(path));
+  if (column < 0) return;
+  for (const TRow row : list.Rows()) take(row.GetField(column));
+}
+
+} // namespace
+
+std::vector<TListBackup> ListBackups(const std::string &blacklistsFolder) {
+  std::vector<TListBackup> backups;
+  for (const std::string &path : GetFiles(blacklistsFolder, "*.zip"))
+    if (IsBackupName(path)) backups.push_back({path, FileTime(path)});
+  std::ranges::stable_sort(backups, std::greater(), &TListBackup::Changed);
+  return backups;
+}
+
+std::string BackUpLists(const std::string &blacklistsFolder, bool again, TDateTime now) {
+  const std::vector<TArchiveEntry> entries = FilesToKeep(blacklistsFolder);
+  if (entries.empty()) return "";
+  const std::string day = blacklistsFolder + FormatDateTime(IsDayFirst() ? "dd-mm-yyyy" : "m-dd-yyyy", now);
+  std::string path = day + ".zip";
+  for (int number = 2; FileExists(path); ++number) {
+    if (!again && IsOfDay(path, now)) return path;
+    path = day + " (" + std::to_string(number) + ").zip";
+  }
+  WhileNoListChanges([&] { CompressStreams(path, entries, {.prove = true}); });
+  return path;
+}
+
+void KeepBackups(const std::string &blacklistsFolder, int count) {
+  const std::vector<TListBackup> backups = ListBackups(blacklistsFolder);
+  for (size_t i = static_cast<size_t>(std::max(count, 1)); i < backups.size(); ++i) DeleteFile(backups[i].Path);
+}
+
+int CountFreed(const std::string &blacklistsFolder, const std::string &backup) {
+  const TOpenedBackup opened(blacklistsFolder, backup);
+  TEntrySet blocked, counted;
+  for (const std::string &name : opened.Names)
+    ForEachEntry(opened.Folder + name, [&](std::string_view entry) { blocked.Add(entry); });
+  const auto isReplaced = [&](const std::string &path) {
+    return std::ranges::find(opened.Names, FileNameOf(path)) != opened.Names.end();
+  };
+  const std::vector<TArchiveEntry> present = FilesToKeep(blacklistsFolder);
+  for (const bool replaced : {false, true}) // who stays in another list isn't freed
+    for (const TArchiveEntry &entry : present) {
+      if (entry.name == UnsettledFile || isReplaced(entry.file) != replaced) continue;
+      ForEachEntry(entry.file, [&](std::string_view who) {
+        if (!replaced) blocked.Add(who);
+        else if (!blocked.Has(who)) counted.Add(who);
+      });
+    }
+  return counted.Count();
+}
+
+void RestoreLists(const std::string &blacklistsFolder, const std::string &backup) {
+  const TOpenedBackup opened(blacklistsFolder, backup);
+  if (opened.Names.empty()) throw ETovarelle(LocFormat("qsArchiveDamaged", FileNameOf(backup)));
+  const TUnsettledPeople before = LoadUnsettled(opened.Folder);
+  ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) { // first: whatever happens then, nobody is lost
+    for (const TUnsettledPerson &person : before)
+      if (std::ranges::find(people, person) == people.end()) people.push_back(person);
+  });
+  WhileNoListChanges([&] {
+    TFileSet lists(blacklistsFolder);
+    for (const std::string &name : opened.Names) lists.Put(name, ReadFile(opened.Folder + name));
+    lists.Commit();
+  });
+}

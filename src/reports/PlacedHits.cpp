@@ -1,0 +1,72 @@
+#include "reports/PlacedHits.h"
+#include "reports/RecipientMarks.h"
+#include <algorithm>
+#include <iterator>
+
+bool TPlacedHits::AddResults(std::string_view results, TChoice choice, TProgress *progress) {
+  constexpr size_t StepLength = 1 << 14;
+  if (choice.People) std::ranges::sort(*choice.People);
+  std::vector<TPlacedHit> added;
+  const auto whole = static_cast<int64_t>(results.size());
+  TPlacedHit last{};
+  size_t person = 0;
+  for (size_t line = 0; !results.empty(); ++line) {
+    if (progress && line % StepLength == 0 &&
+        !progress->Step(whole - static_cast<int64_t>(results.size()), std::max<int64_t>(whole, 1)))
+      return false;
+    const auto hit = ReadStoredHit(TakeLine(results));
+    if (!hit) continue;
+    const bool isAlike = hit->Recipient == last.Recipient && hit->Minute == last.Minute && hit->Link == last.Link;
+    last = {hit->Recipient, hit->Minute, hit->Link, isAlike ? last.Number + 1 : 0, 0};
+    if (choice.Link && hit->Link != *choice.Link) continue;
+    if (choice.People) { // both are in the order of their keys
+      while (person < choice.People->size() && (*choice.People)[person] < hit->Recipient) ++person;
+      if (person == choice.People->size()) break;
+      if ((*choice.People)[person] != hit->Recipient) continue;
+    }
+    last.Town = towns_.AddTrackingTown(hit->Place);
+    if (last.Town >= 0) added.push_back(last);
+  }
+  std::vector<TPlacedHit> all;
+  all.reserve(hits_.size() + added.size());
+  std::ranges::set_union(hits_, added, std::back_inserter(all));
+  hits_ = std::move(all);
+  std::vector<int64_t> counts(towns_.Towns().size());
+  for (const TPlacedHit &hit : hits_) ++counts[static_cast<size_t>(hit.Town)];
+  towns_.SetHits(counts);
+  return true;
+}
+
+void TPlacedHits::Clear() {
+  hits_ = {};
+  towns_.ClearTrackingTowns();
+}
+
+void TPlacedHits::MarkTargeted(const TMapSelection &selection, TRowView &view) const {
+  std::vector<bool> selected;
+  for (const TTrackingTowns::TTown &town : towns_.Towns()) selected.push_back(selection.HasTown(town.Place, town.Area));
+  TDataList &list = view.Table();
+  const TRecipientMarks people(list);
+  list.BeginUpdate();
+  view.MarkAll(false);
+  for (auto hit = hits_.begin(); hit != hits_.end();) {
+    const TRecipientKey &key = hit->Recipient;
+    const auto end = std::find_if(hit, hits_.end(), [&](const TPlacedHit &other) { return other.Recipient != key; });
+    const auto count = static_cast<size_t>(
+        std::count_if(hit, end, [&](const TPlacedHit &own) { return selected[static_cast<size_t>(own.Town)]; }));
+    hit = end;
+    const int32_t person = count > 0 ? people.Find(key) : -1;
+    if (person < 0) continue;
+    const std::span<const TRow> rows = people.RowsOf(static_cast<size_t>(person));
+    for (const TRow &row : rows.first(std::min(count, rows.size()))) view.Mark(row, true);
+  }
+  list.EndUpdate();
+}
+
+std::vector<TRecipientKey> KeysOf(const TDataList &list, const std::vector<TRow> &rows) {
+  const TRowKeys keys(list);
+  std::vector<TRecipientKey> all;
+  for (const TRow &row : rows)
+    if (const auto key = keys.KeyOf(row)) all.push_back(*key);
+  return all;
+}

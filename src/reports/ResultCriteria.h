@@ -1,0 +1,75 @@
+// Whom people look for by what they did: "at least 2 clicks on this link", "never opened the message".
+//
+// Who did nothing at all meets only "never", not "less than 3", whether the message reached him or not. Who did something
+// never meets "never". Somebody with clicks but without an opening has opened the message in time: its pictures were
+// hidden.
+#pragma once
+#include "data/DataList.h"
+#include "reports/HitIndex.h"
+#include "reports/RecipientMarks.h"
+#include "shared/Dates.h"
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// In the order in which people choose them; from Never on for the opening alone.
+enum class CriterionKind : uint8_t {
+  AtLeast = 0,
+  Exactly = 1,
+  MoreThan = 2,
+  LessThan = 3,
+  Different = 4,
+  Never = 5,
+  In24Hours = 6, // after the message was sent
+  In48Hours = 7,
+  In3Days = 8,
+  In1Week = 9,
+  In2Weeks = 10,
+};
+constexpr bool HasNumber(CriterionKind kind) { return kind < CriterionKind::Never; }
+
+struct TCriterion {
+  int32_t Link = 0;
+  CriterionKind Kind = CriterionKind::AtLeast;
+  int Value = 1; // hits of one person on the link
+  bool operator==(const TCriterion &) const = default;
+};
+
+struct TCriteria {
+  std::vector<TCriterion> Items;
+  bool All = true; // must hold; otherwise one is enough
+};
+
+/// What was chosen for each link when the window was last left with "OK".
+struct TRememberedCriteria {
+  struct TLink {
+    TCriterion Criterion;
+    bool Ticked = false;
+  };
+  std::vector<TLink> Links;
+  bool All = true;
+  bool GroupsByMark = false;
+  /// A link that wasn't there then isn't ticked.
+  TLink Of(int32_t link) const;
+};
+
+/// Asks row by row about a recipient list.
+class TCriteriaCheck {
+public:
+  /// `sent` in UTC; none for a campaign that never was.
+  TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TDateTime sent);
+  bool CheckThisRow(const TRow &row);
+
+private:
+  bool IsNeverOpenMailCorrect() const;
+  bool IsGoodForCriteria() const;
+  bool Holds(size_t criterion) const;
+
+  const TRowKeys keys_;
+  const THitIndex &hits_;
+  const TCriteria criteria_;
+  const TDateTime sent_;
+  std::vector<int> counts_;       // of the present person's hits, by criterion
+  std::optional<int32_t> opened_; // for the first time, in minutes
+};

@@ -1,0 +1,67 @@
+#include "reports/windows/ResultsExport.h"
+#include "exchange/lists/windows/ExportMenu.h"
+#include "recipients/windows/RecipientsGrid.h"
+#include "recipients/windows/RecipientsView.h"
+#include "reports/LinkResults.h"
+#include "ui/FormTexts.h"
+#include "ui/Icons.h"
+#include "ui/PostOnce.h"
+#include "ui/grids/KeyView.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+/// Links are called as everywhere on the page.
+std::vector<TExportColumn> ColumnsOf(const TRecipientsGrid &grid, TWorkspace &workspace) {
+  std::vector<TExportColumn> columns = ExportColumns(grid.GetDVDestHeaderLine());
+  const std::vector<TLinkResult> links = LinksOf(workspace);
+  for (TExportColumn &column : columns)
+    if (grid.Table().GetFieldContent(column.Field) == ContentKind::TrackedLink)
+      for (const TLinkResult &link : links)
+        if (std::to_string(link.LinkId) == grid.Table().getFieldCaption(column.Field)) column.Name = link.Caption;
+  return columns;
+}
+
+} // namespace
+
+TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipientsView &view) {
+  const auto marking = std::make_shared<TRememberedCriteria>(), exporting = std::make_shared<TRememberedCriteria>();
+  const auto mark = new QMenu(&page);
+  mark->setObjectName("TBXMarquerResultats");
+  mark->setIcon(Icon("check-square"));
+  QAction *more = mark->addAction(Icon("funnel"), "");
+  more->setObjectName("TBXItem34");
+  (new TFormTexts(mark, "ResultsMark"))->Fill();
+  QObject::connect(mark, &QMenu::aboutToShow, more,
+                   [more, &view] { more->setEnabled(view.Grid().Table().GetCount() > 0); });
+  QObject::connect(more, &QAction::triggered, &page, [&page, &workspace, &view, marking] {
+    PostOnce(&page, "mark", [&workspace, &view, marking] {
+      const auto show = [&view] { view.IndexationBtnClick(Indexation::Marks); };
+      MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Mark,
+                                        .Grid = view.Grid(),
+                                        .Remembered = *marking,
+                                        .ShowAll =
+                                            [&view] {
+                                              if (view.IndexedBy() == Indexation::Marks) view.Keys().SelectKey(0);
+                                            },
+                                        .ShowMarked = show});
+    });
+  });
+  const auto exports = new TExportMenu(view.Grid(), true, [&workspace, &view, exporting](ExportScope scope) {
+    MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Results,
+                                      .Scope = scope,
+                                      .Grid = view.Grid(),
+                                      .Remembered = *exporting,
+                                      .Columns = ColumnsOf(view.Grid(), workspace)});
+  });
+  exports->setParent(&page, exports->windowFlags());
+  return {mark, exports};
+}
+
+std::function<void()> MoreForMap(TWorkspace &workspace, TRecipientsView &view,
+                                 std::function<void(const std::vector<TRow> &people)> show) {
+  return [&workspace, &view, show = std::move(show), remembered = std::make_shared<TRememberedCriteria>()] {
+    MarkExportPlusExecute(
+        workspace, {.Mode = MarkExportMode::Map, .Grid = view.Grid(), .Remembered = *remembered, .OnPeople = show});
+  };
+}

@@ -1,0 +1,376 @@
+#include "workspace/CampaignArchives.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/HeaderFile.h"
+#include "recipients/Placeholders.h"
+#include "recipients/RecipientColumns.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/Logs.h"
+#include "shared/OptionsIni.h"
+#include "shared/Programs.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignNames.h"
+#include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/RecentCampaigns.h"
+#include "workspace/Workspace.h"
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+constexpr size_t shownNames = 20;
+// Where archives were while they move: the program may end in between.
+constexpr const char *moveKey = "\\Paths", *moveName = "ArchivesFrom";
+
+/// One of several pieces of work behind one bar.
+class TShareOfProgress : public TProgress {
+public:
+  TShareOfProgress(TProgress &whole, size_t index, size_t count, const std::string &name)
+      : whole_(whole), index_(index), count_(count), name_(name) {}
+  bool Step(int64_t done, int64_t total) override {
+    constexpr int64_t steps = 1000;
+    const int64_t part = total > 0 ? done * steps / total : 0;
+    return whole_.Step(static_cast<int64_t>(index_) * steps + part, static_cast<int64_t>(count_) * steps);
+  }
+  void Say(std::string_view text) override { whole_.Say(name_ + "\n" + std::string(text)); }
+  std::stop_token Stop() const override { return whole_.Stop(); }
+
+private:
+  TProgress &whole_;
+  const size_t index_, count_;
+  const std::string name_;
+};
+
+/// Whoever was reached by one of them counts as reached in the other.
+void KeepReached(const std::string &reachedFolder, const std::string &folder) {
+  const auto load = [](const std::string &from) {
+    TCampaignDocument document;
+    document.Load(from);
+    PrepareRecipients(document);
+    return document;
+  };
+  const TCampaignDocument there = load(reachedFolder);
+  TCampaignDocument document = load(folder);
+  document.Reached.AddText(there.Reached.Text(TDataList()));
+  const std::string text = document.Reached.Text(document.Recipients);
+  if (!text.empty()) WriteFile(folder + CampaignFile::Reached, text);
+}
+
+/// A second campaign with the same ids would share its results and bounces with the first.
+void GiveOwnIds(const std::string &folder, const std::string &id) {
+  TCampaignDocument document;
+  document.LoadMessage(folder);
+  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion) return; // is never sent from
+  SeparateFromOriginal(document);
+  document.Preferences.CampaignId = id;
+  TIni ini = TIni::FromFile(folder + CampaignFile::Preferences);
+  document.Preferences.SavePreferencesIni(ini, document.Content);
+  ini.SaveTo(folder + CampaignFile::Preferences);
+}
+
+/// An older state of it, from which it once came back.
+bool IsOfSameCampaign(const std::string &archive, const std::string &folder) {
+  try {
+    const std::string id =
+        TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences)).ReadString("Others", "CampaignID");
+    return !id.empty() && IdOfArchive(archive) == id;
+  } catch (const ETovarelle &) {
+    return false;
+  }
+}
+
+std::string NameOf(const std::string &archive) { return ExtractFilenameNoExt(archive); }
+
+} // namespace
+
+// Into the archive
+
+bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
+  if (!ConfirmArchiveInLot(names)) return false;
+  std::vector<TArchiveInfo> batch = Prepare(names);
+  const auto isArchived = [](const TArchiveInfo &entry) { return entry.State == TArchiveInfo::State::Archived; };
+  if (std::none_of(batch.begin(), batch.end(),
+                   [](const auto &entry) { return entry.State == TArchiveInfo::State::ToArchive; }))
+    return false;
+  CreateArchives(batch);
+  bool openWent = false;
+  for (const TArchiveInfo &entry : batch) {
+    if (!isArchived(entry)) continue;
+    const std::string folder = w_.Folders.Campaigns + entry.CampaignName + "/";
+    openWent |= folder == w_.Campaign.Folder;
+    try {
+      w_.RecentCampaigns.MruCampaignsDelete(folder);
+    } catch (const EFileError &error) {
+      DebugHandleException(error, w_.Folders.ApplicationData());
+    }
+  }
+  if (openWent) w_.Campaigns.ForgetOpen();
+  w_.Dialogs.ShowArchiveReport(batch);
+  if (openWent) w_.Campaigns.OpenNext(Loc("qsArchiveTitle"), Loc("qsActionAfterArchiveActive"));
+  return true;
+}
+
+bool TCampaignArchives::ConfirmArchiveInLot(const std::vector<std::string> &names) const {
+  std::string list;
+  for (size_t i = 0; i < std::min(shownNames, names.size()); ++i) list += "\n\t" + names[i];
+  if (names.size() > shownNames) list += "\n\t...";
+  return !names.empty() && w_.Ask.Ask({.text = Loc("qsConfirmArchiveInLot") + "\n" + list,
+                                       .caption = Loc("qsArchiveTitle"),
+                                       .buttons = Buttons::OkCancel,
+                                       .picture = Picture::Question,
+                                       .buttonCaptions = "OkBut=qsArchiver"})
+                                   .button == Modal::Ok;
+}
+
+std::vector<TArchiveInfo> TCampaignArchives::Prepare(const std::vector<std::string> &names) {
+  std::vector<TArchiveInfo> batch;
+  for (const std::string &name : names) {
+    TArchiveInfo entry{.CampaignName = name, .ArchivePath = w_.Folders.Archives + name + ".tvz"};
+    if (!SaveBeforeArchiving(name) || !ChooseArchive(entry, batch)) entry.State = TArchiveInfo::State::Canceled;
+    batch.push_back(std::move(entry));
+  }
+  return batch;
+}
+
+/// False when the campaign is to stay.
+bool TCampaignArchives::SaveBeforeArchiving(const std::string &name) const {
+  if (w_.Folders.Campaigns + name + "/" != w_.Campaign.Folder) return true;
+  emit w_.Campaign.FlushEdits();
+  if (!w_.Campaign.IsDirty()) return true;
+  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCampaignBeforeArchiving", name),
+                                     .caption = Loc("qsArchiveTitle"),
+                                     .buttons = Buttons::YesNoCancel,
+                                     .picture = Picture::Question});
+  if (answer.button == Modal::Yes) return w_.Campaigns.SaveCampaign();
+  return answer.button == Modal::No && !answer.closed;
+}
+
+/// False when the person gives up over a name that is taken.
+bool TCampaignArchives::ChooseArchive(TArchiveInfo &entry, const std::vector<TArchiveInfo> &others) const {
+  const auto isOfOther = [&](const std::string &path) {
+    return std::any_of(others.begin(), others.end(), [&](const TArchiveInfo &other) {
+      return other.State == TArchiveInfo::State::ToArchive && EqualNoCase(other.ArchivePath, path);
+    });
+  };
+  for (;;) {
+    const std::string there = FindWhateverCase(entry.ArchivePath);
+    if (isOfOther(entry.ArchivePath)) { // both differ by letter case alone, and neither may replace the other
+      entry.ArchivePath = w_.Folders.Archives + NameOf(entry.ArchivePath) + " (1).tvz";
+      continue;
+    }
+    if (!FileExists(there)) return true;
+    const std::optional<int> choice =
+        w_.Ask.AskChoice({.text = LocFormat("qsArchiveChangeFileName", NameOf(there)),
+                          .choices = {Loc("qsRenameExistingArchive"), Loc("qsDeleteExistingArchive")},
+                          .caption = Loc("qsArchiveTitle"),
+                          .picture = Picture::Question,
+                          .chosen = IsOfSameCampaign(there, w_.Folders.Campaigns + entry.CampaignName + "/")});
+    if (!choice) return false;
+    if (*choice == 1) {
+      entry.ArchivePath = there;
+      return entry.Replace = true;
+    }
+    std::string chosen = SelectCampaignFolder(
+        {.Numbered = true, .ArchiveName = NameOf(entry.ArchivePath), .OpenCampaign = w_.Campaign.Folder}, w_.Folders,
+        w_.Ask);
+    if (!chosen.empty()) {
+      chosen.pop_back();
+      entry.ArchivePath = chosen + ".tvz";
+    }
+  }
+}
+
+void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
+  const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
+  w_.Ask.RunWithProgress(Loc("qsArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
+    bool stopped = false;
+    for (size_t i = 0; i < batch.size(); ++i) {
+      TArchiveInfo &entry = batch[i];
+      if (entry.State != TArchiveInfo::State::ToArchive) continue;
+      entry.State = TArchiveInfo::State::Canceled;
+      if (stopped) continue;
+      TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
+      try {
+        ArchiveCampaign({campaigns + entry.CampaignName, entry.ArchivePath, entry.Replace, method}, &share);
+        entry.State = TArchiveInfo::State::Archived;
+      } catch (const EAbort &) {
+        stopped = true;
+      } catch (const ETovarelle &error) {
+        entry.Problem = error.what();
+      }
+    }
+  });
+}
+
+// Back from it
+
+/// The folder that the campaign gets; empty when the person gives up.
+std::string TCampaignArchives::AskTarget(const std::string &archive) const {
+  const std::string name = NameOfArchived(archive);
+  const std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
+  if (!DirectoryExists(there)) {
+    const TQuestion question{.text = LocFormat("qsConfirmUnarchive", name),
+                             .caption = Loc("qsUnArchiveTitle"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsRestore\r\nNoBut=qsCancel"};
+    return w_.Ask.Ask(question).button == Modal::Yes ? there + "/" : "";
+  }
+  const std::optional<int> choice =
+      w_.Ask.AskChoice({.text = LocFormat("qsConfirmUnarchiveExisting", LastFolder(there + "/")),
+                        .choices = {Loc("qsUnarchiveOtherName"), Loc("qsUnarchiveReplace")},
+                        .caption = Loc("qsUnArchiveTitle"),
+                        .picture = Picture::Question});
+  if (!choice) return "";
+  if (*choice == 1) return there + "/";
+  return SelectCampaignFolder({.Numbered = true, .SourceName = name, .OpenCampaign = w_.Campaign.Folder}, w_.Folders,
+                              w_.Ask);
+}
+
+std::string TCampaignArchives::Restore(const std::string &archive) {
+  const std::string target = AskTarget(archive);
+  if (target.empty()) return "";
+  const std::string id = w_.CampaignIds.GetCampaignID();
+  try {
+    w_.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
+      TUnpackedCampaign campaign(archive, campaigns, &progress);
+      if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
+      if (!OtherWithItsIds(campaign.Folder(), campaigns, target).empty()) GiveOwnIds(campaign.Folder(), id);
+      if (PrepareCampaignFolder(target)) KeepReached(target, campaign.Folder());
+      campaign.MoveTo(target);
+    });
+  } catch (const EAbort &) {
+    return "";
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(LocFormat("qsUnarchiveError", error.what()), Picture::Error);
+    return "";
+  }
+  if (target == w_.Campaign.Folder) w_.Campaigns.ForgetOpen(); // it was there
+  return target;
+}
+
+void TCampaignArchives::Destroy(const std::string &archive) const {
+  const TQuestion question{.text = LocFormat("qsDeleteCampaignWarning", NameOf(archive)),
+                           .caption = Loc("qsDeleteCampaignCaption"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .destroys = true};
+  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  try {
+    DeleteFile(archive);
+  } catch (const EFileError &error) {
+    w_.Ask.Tell(error.what(), Picture::Error);
+  }
+}
+
+// Moving
+
+void TCampaignArchives::FinishMove() const {
+  const std::string from = w_.Settings.ReadString(moveKey, moveName);
+  if (!from.empty()) CopyOnChangeArchiveFolder(from);
+}
+
+void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) const {
+  const std::string newFolder = w_.Folders.Archives;
+  const std::vector<std::string> archives =
+      DirectoryExists(oldFolder) && oldFolder != newFolder ? GetFiles(oldFolder, "*.tvz") : std::vector<std::string>();
+  if (archives.empty()) return w_.Settings.Erase(moveKey, moveName);
+  w_.Settings.Write(moveKey, moveName, oldFolder);
+  size_t left = archives.size();
+  std::string problem;
+  w_.Ask.RunWithProgress(Loc("qsArchiveTitle"), true, [&](TProgress &progress) {
+    for (size_t i = 0; i < archives.size() && problem.empty(); ++i) {
+      const std::string name = NameOf(archives[i]), target = newFolder + FileNameOf(archives[i]);
+      progress.Say(LocFormat("qsCopyingArchive", name));
+      if (!progress.Step(static_cast<int64_t>(i), static_cast<int64_t>(archives.size()))) return;
+      const TQuestion question{.text = LocFormat("qsreplaceArchive", name),
+                               .caption = Loc("qsArchiveTitle"),
+                               .buttons = Buttons::YesNo,
+                               .picture = Picture::Question,
+                               .defaultButton = Modal::No,
+                               .destroys = true};
+      if (FileExists(target) && w_.Ask.Ask(question).button != Modal::Yes) continue;
+      try {
+        MovePath(archives[i], target);
+        --left;
+      } catch (const EFileError &error) {
+        problem = error.what();
+      }
+    }
+  });
+  w_.Settings.Erase(moveKey, moveName);
+  if (!left) return;
+  const TQuestion question{.text = LocFormat("qsConformOpenFolderForArchiveWhichAreNotMoved", static_cast<int>(left),
+                                             oldFolder, problem.empty() ? "" : "\n" + problem),
+                           .caption = Loc("qsArchiveTitle"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
+  if (w_.Ask.Ask(question).button == Modal::Yes) BrowseUrl(oldFolder);
+}
+
+// Looking into them
+
+const std::vector<std::string> TCampaignToRead::Message = {
+    "Html/*.*",           "Html/Cache/*.*",   "Html/Included/*.*", "Text/*.*", CampaignFile::Preferences,
+    CampaignFile::Header, CampaignFile::Rules};
+
+TCampaignToRead::TCampaignToRead(const TWorkspace &workspace, const std::string &path,
+                                 const std::vector<std::string> &masks)
+    : folder_(path) {
+  if (!IsArchive(path)) return;
+  workspace.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true,
+                                [&, parent = workspace.Folders.ApplicationData() + "Archive/"](TProgress &progress) {
+                                  unpacked_ = std::make_unique<TUnpackedCampaign>(path, parent, &progress, masks);
+                                });
+}
+
+std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string &path) const {
+  try {
+    const TCampaignToRead campaign(w_, path, {"Recipients/*.*", CampaignFile::Header});
+    TCampaignDocument document;
+    document.Folder = campaign.Folder();
+    document.Content.SetProjectCharset(
+        TIni::FromFile(document.Folder + CampaignFile::Header).ReadString("Others", "Charset", "UTF-8"));
+    document.LoadRecipients();
+    TDataList &list = document.Recipients;
+    std::vector<int> own;
+    for (int column = 0; column < list.GetfieldCount(); ++column)
+      if (const std::string caption = list.getFieldCaption(column);
+          list.Fields()[column].InContent({ContentKind::Sent, ContentKind::Md5, ContentKind::TrackedLink,
+                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+          EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
+        own.push_back(column);
+    std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
+    return TImportedList{.List = std::move(list), .Source = path};
+  } catch (const EAbort &) {
+  } catch (const ETovarelle &error) {
+    w_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+  }
+  return std::nullopt;
+}
+
+bool TCampaignArchives::ImportHeaders(const std::string &path) const {
+  try {
+    const TCampaignToRead campaign(w_, path, {CampaignFile::Header});
+    const std::string file = FindWhateverCase(campaign.Folder() + CampaignFile::Header);
+    if (!FileExists(file)) throw EFileError(path, ENOENT);
+    const THeaderFile header = THeaderFile::LoadHeaderIni(TIni::FromFile(file));
+    w_.Campaign.Content.Change([&](TMessageRecords &message) {
+      const std::string recipient = message.HeaderInfos.ToMail; // the column of this campaign's list
+      message.HeaderInfos = header.Infos;
+      message.HeaderUse = header.Use;
+      if (!header.Use.To) message.HeaderInfos.ToMail = recipient;
+    });
+    return true;
+  } catch (const EAbort &) {
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(error.what(), Picture::Error);
+  }
+  return false;
+}

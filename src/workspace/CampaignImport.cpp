@@ -1,0 +1,241 @@
+#include "workspace/CampaignImport.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "message/HeaderFolding.h"
+#include "message/HtmlReferences.h"
+#include "message/PhysicalUrl.h"
+#include "message/ReferenceFiles.h"
+#include "recipients/ListImport.h"
+#include "recipients/Recipients.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignNames.h"
+#include "workspace/Campaigns.h"
+#include "workspace/Workspace.h"
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+namespace {
+
+constexpr size_t shownMissing = 20;
+
+/// The file whose path ends like the stored one, in the folder or below; empty without one.
+std::string FindTail(const std::string &folder, const std::string &stored) {
+  const std::string path = PlainPath(WithForwardSlashes(stored));
+  for (size_t slash = 0; slash != path.npos && slash < path.size(); slash = path.find('/', slash)) {
+    if (path[slash] == '/') ++slash;
+    const std::string found = FindWhateverCase(folder + path.substr(slash));
+    std::error_code error;
+    const std::string real = std::filesystem::canonical(found, error).string(); // a link may lead elsewhere
+    if (!error && FileExists(real) && IsInside(real, std::filesystem::canonical(folder, error).string())) return real;
+  }
+  return "";
+}
+
+THeaderInfos HeaderOf(const TOldProject &project) {
+  THeaderInfos infos;
+  for (const auto &[name, value] : project.Header) {
+    const auto mailbox = [&](std::string &who, std::string &address) {
+      address = ExtractEmailAddress(value);
+      who = address.empty() && value.find('@') != value.npos ? "" : Trim(ExtractEmailName(value));
+      if (address.empty() && who.empty()) address = Trim(value);
+    };
+    switch (static_cast<HeaderKind>(HeaderIndex(name))) {
+    case HeaderKind::From: mailbox(infos.FromName, infos.FromMail); break;
+    case HeaderKind::To: mailbox(infos.ToName, infos.ToMail); break;
+    case HeaderKind::ReplyTo: mailbox(infos.ReplyToName, infos.ReplyToMail); break;
+    case HeaderKind::Cc: mailbox(infos.CcName, infos.CcMail); break;
+    case HeaderKind::Confirmation: mailbox(infos.ConfirmName, infos.ConfirmMail); break;
+    case HeaderKind::Subject: infos.Subject = value; break;
+    case HeaderKind::Organization: infos.Organization = value; break;
+    case HeaderKind::XPriority: infos.Priority = value; break;
+    default: break; // the program writes the others itself
+    }
+  }
+  return infos;
+}
+
+std::string PreferencesOf(const std::string &folder) { return FindWhateverCase(folder + CampaignFile::Preferences); }
+
+} // namespace
+
+// The first generation
+
+bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
+  std::string &lastFolder = w_.Program.Folder(DefaultFolder::Campaigns);
+  if (file.empty()) file = w_.Ask.AskFile({.kinds = "mlg,all", .start = lastFolder}).value_or("");
+  if (file.empty()) return false;
+  lastFolder = FolderOf(file);
+  TOldProject project;
+  try {
+    project = TOldProject::Read(file, w_.Program.HistoryKey);
+  } catch (const ETovarelle &) {
+    w_.Ask.Tell(LocFormat("qsOpenError", file), Picture::Error);
+    return false;
+  }
+  if (!w_.Campaigns.DirtyWork()) return false;
+  const std::string folder = SelectCampaignFolder({.ImportFirstGeneration = true,
+                                                   .MustName = newOnly,
+                                                   .OpenCampaign = w_.Campaign.Folder,
+                                                   .CanceledKey = "qsImportCanceled"},
+                                                  w_.Folders, w_.Ask);
+  if (folder.empty()) return false;
+  const bool isNew = folder != w_.Campaign.Folder;
+  if (isNew && !w_.Campaigns.NewCampaign(folder)) return false;
+  try {
+    Apply(project, file);
+  } catch (const ETovarelle &error) {
+    w_.Ask.Ask({.text = LocFormat("qsImportError", error.what()),
+                .caption = Loc("qsImportErrorTitle"),
+                .picture = Picture::Error});
+    w_.Campaign.SetDirty(false);
+    w_.Campaigns.LoadCampaign(folder); // as it was
+    return false;
+  }
+  if (!missing_.empty()) {
+    std::string names;
+    for (size_t i = 0; i < std::min(missing_.size(), shownMissing); ++i) names += "|\t" + missing_[i];
+    if (missing_.size() > shownMissing) names += "|\t...";
+    w_.Ask.Tell(LocFormat("qsImportMissingFiles", FolderOf(file), names));
+  }
+  return w_.Campaigns.SaveCampaign();
+}
+
+/// Files come first: when one of them can't be copied, the campaign is as it was.
+void TCampaignImport::Apply(const TOldProject &project, const std::string &file) {
+  TCampaign &campaign = w_.Campaign;
+  const std::string from = FolderOf(file), &folder = campaign.Folder;
+  missing_.clear();
+  std::map<std::string, std::string> places; // in lower case, by their old names
+  for (const TOldProject::TObject &object : project.Objects)
+    if (!object.Content.empty()) {
+      const std::string copy = CopyFile2Campaign(folder, object.Name, object.Content);
+      if (!IsExternal(object.Name)) places[LowerText(object.Name)] = copy;
+    }
+  const auto bring = [&](const std::string &stored, CampaignPart part) {
+    const std::string found = FindTail(from, stored);
+    if (found.empty()) missing_.push_back(stored);
+    return found.empty() ? found : CopyFile2Campaign(folder, part, found);
+  };
+  const std::string html =
+      ChangeAddressesOf(project.Html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+        const auto known = places.find(LowerText(address));
+        if (known != places.end()) return FileUrl(known->second);
+        const auto path = PathOfReference(address);
+        if (!path || IsLink(place)) return {};
+        std::string &copy = places[LowerText(*path)];
+        for (const auto &[name, other] : places)
+          if (copy.empty() && EqualNoCase(WithForwardSlashes(name), *path)) copy = other;
+        if (copy.empty()) copy = bring(*path, CampaignPart::Included);
+        if (copy.empty())
+          copy = folder + CampaignFolder::Included + FileNameOf(*path); // the check before a send names it
+        return FileUrl(copy);
+      });
+  std::vector<std::string> attachments;
+  for (const std::string &stored : project.Files)
+    if (std::string copy = bring(stored, CampaignPart::Attached); !copy.empty()) attachments.push_back(std::move(copy));
+  std::optional<TImportedList> people;
+  if (const std::string list = project.Dest.empty() ? "" : FindTail(from, project.Dest); !list.empty())
+    people = RecipientsFileImport(list, w_.Ask);
+  else if (!project.Dest.empty()) missing_.push_back(project.Dest);
+
+  campaign.ClearHtml();
+  TMessageContent &content = campaign.Content;
+  content.SetProjectCharset(project.Charset.empty() ? w_.Program.Charset : project.Charset);
+  content.SetSourceUrl(IsExternal(project.Url) ? project.Url : "");
+  content.SetSource(html);
+  content.SetText(project.Text);
+  for (const TOldProject::TObject &object : project.Objects) content.SetEmbedded(object.Name, object.IsEmbedded);
+  content.Change([&](TMessageRecords &message) {
+    const std::string recipient = message.HeaderInfos.ToMail;
+    message.HeaderInfos = HeaderOf(project);
+    if (message.HeaderInfos.ToMail.empty()) message.HeaderInfos.ToMail = recipient;
+    message.HeaderUse = {project.Use.Cc,       project.Use.Organization, project.Use.Mailer,
+                         project.Use.Priority, project.Use.Confirmation, project.Use.To};
+    message.Attachments = attachments;
+  });
+  // Not its mail server: the next new campaign would take it, with the password, for this person's own.
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    const auto take = [](int &setting, int value) {
+      if (value >= 0) setting = value;
+    };
+    take(settings.MaxCount, project.MaxCount);
+    take(settings.PauseType, project.PauseType);
+    take(settings.PauseCount, project.PauseCount);
+    if (project.SetupFlags >= 0)
+      settings.SetupFlags = static_cast<uint8_t>((settings.SetupFlags & ~SetupFlag::EightBitBodies) |
+                                                 (project.SetupFlags & SetupFlag::EightBitBodies));
+    settings.GlobalVars = FromCommaText(project.GlobalVars);
+    settings.SendCount = project.SentCount;
+    settings.SessionCount = project.Sessions;
+    settings.FilteredCount = project.Filtered;
+  });
+  campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
+  if (people) w_.Recipients.ReplaceWith(std::move(*people));
+  campaign.Open(campaign.Copy(), true); // every page shows another message now
+}
+
+// The second generation
+
+void TCampaignImport::ImportS2() {
+  const std::string folder =
+      w_.Dialogs.SelectFolder(Loc("qsImportTovarelle2Title"), Loc("qsImportTovarelle2Text"), GetQXCampaignsFolder());
+  if (!folder.empty()) ImportFolder(AddEndSlash(folder));
+}
+
+void TCampaignImport::ImportFolder(const std::string &source) {
+  constexpr int secondGeneration = 2;
+  const auto tell = [this](const std::string &text, int picture) {
+    w_.Ask.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = picture});
+  };
+  std::string target;
+  try {
+    if (!FileExists(PreferencesOf(source)) ||
+        TIni::FromFile(PreferencesOf(source)).ReadInteger("Others", "Version") != secondGeneration)
+      return tell(LocFormat("qsImportTovarelle2IsNotTovarelle2", source), Picture::Stopped);
+    target = SelectCampaignFolder(
+        {.Numbered = true, .SourceName = LastFolder(source), .OpenCampaign = w_.Campaign.Folder}, w_.Folders, w_.Ask);
+    if (target.empty()) return tell(Loc("qsImportTovarelle2Cancelled"), Picture::Information);
+    // It is no campaign of this generation before it has lost what the services knew of the old one.
+    const std::string id = w_.CampaignIds.GetCampaignID();
+    const std::string hidden = MakeTempFileName(w_.Folders.Campaigns) + "/";
+    try {
+      w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
+        CopyTree(source, hidden);
+        NormaliseNames(hidden);
+        const std::string settings = hidden + CampaignFile::Preferences;
+        TIni ini = TIni::FromFile(settings);
+        for (const auto &[section, key] : {std::pair("Others", "StartSendCmp"),
+
+                                           {"Others", "StatID"},
+                                           {"Tracking", "IDCMP"},
+                                           {"Tracking", "IDCMP_Date"},
+                                           {"Routing", "IDs"},
+                                           {"Routing", "LastID_Date"}})
+          ini.WriteString(section, key, "");
+        ini.WriteString("Others", "CampaignID", id);
+        ini.WriteBool("Routing", "UseRouting", false);
+        ini.WriteBool("GoogleAnalytics", "Use", false);
+        for (const char *count : {"NbBounces", "NbAbuses"}) ini.WriteInteger("Routing", count, 0);
+        ini.WriteInteger("Others", "Version", TCampaignPreferences::CurrentVersion);
+        ini.SaveTo(settings);
+        DelTree(hidden + CampaignFolder::Tracking);
+        MovePath(hidden, target);
+      });
+    } catch (...) {
+      DelTree(hidden);
+      throw;
+    }
+  } catch (const ETovarelle &error) {
+    return tell(LocFormat("qsImportTovarelle2CopyError", error.what()), Picture::Error);
+  }
+  w_.Campaigns.LoadCampaign(target);
+}

@@ -1,0 +1,191 @@
+#include "campaign/CampaignArchive.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
+#include "support/TemporaryFolder.h"
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+#include <sys/wait.h>
+
+namespace {
+
+/// A campaign whose parts all tell its state.
+TFiles MakeCampaign(const std::string &folder, const std::string &state, size_t size = 10) {
+  MakeCampaignFolders(folder);
+  for (const char *name : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, "Html/Included/Été.jpg"})
+    WriteFile(folder + name, state + std::string(size, 'x'));
+  WriteFile(folder + CampaignFile::Preferences, "[Others]\r\nCampaignID=07E9010A0B10\r\nStatID=" + state + "\r\n");
+  return FilesBelow(folder);
+}
+
+/// Runs the work and kills it at some moment between its beginning and somewhat after its usual end.
+class TKilling {
+public:
+  void Kill(const std::function<void()> &work) {
+    const auto start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (child == 0) {
+      work();
+      _exit(0);
+    }
+    if (longest_.count() > 0) {
+      usleep(std::uniform_int_distribution<useconds_t>(0, static_cast<useconds_t>(longest_.count()))(random_));
+      kill(child, SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    if (longest_.count() == 0) // the first one runs to its end, to tell how long it takes here
+      longest_ =
+          std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() - start) * 3 / 2;
+  }
+
+private:
+  std::mt19937 random_{7};
+  std::chrono::microseconds longest_{0};
+};
+
+} // namespace
+
+class CampaignArchive : public testing::Test {
+protected:
+  CampaignArchive() {
+    ForcePath(campaigns);
+    ForcePath(archives);
+  }
+  const TTemporaryFolder disk{MemoryDisk()};
+  const std::string campaigns = disk / "Campaigns/", archives = disk / "Archives/", folder = campaigns + "Spring/",
+                    archive = archives + "Spring.tvz";
+};
+
+TEST_F(CampaignArchive, GoesAndComesBackAsItWas) {
+  const TFiles files = MakeCampaign(folder, "a");
+  const int64_t size = ArchiveCampaign({.Folder = folder, .Archive = archive});
+  EXPECT_EQ(size, FileSize(archive));
+  EXPECT_TRUE(GetFolders(campaigns).empty());
+  EXPECT_EQ(std::system(("python3 -m zipfile -t " + archive + " > /dev/null").c_str()), 0);
+  EXPECT_EQ(ReadArchiveComment(archive), "[QV_Infos]\r\nCampaignID=07E9010A0B10");
+  EXPECT_EQ(IdOfArchive(archive), "07E9010A0B10");
+  CompressStreams(disk / "bare.tvz", {{.name = "preferences.ini", .content = "[Others]\nCampaignID=07E9010A0B10"}});
+  EXPECT_EQ(IdOfArchive(disk / "bare.tvz"), "07E9010A0B10") << "without a comment as the settings in it say";
+
+  TUnpackedCampaign(archive, campaigns).MoveTo(folder);
+  EXPECT_EQ(FilesBelow(folder), files);
+  EXPECT_TRUE(DirectoryExists(folder + CampaignFolder::Attached)) << "empty folders too";
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1) << "nothing else is left";
+}
+
+TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
+  MakeCampaign(folder, "a");
+  WriteFile(archive, "older");
+  EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive}), EFileError);
+  EXPECT_EQ(FreeArchiveFor(archives, "SPRING"), archives + "SPRING (1).tvz");
+  EXPECT_THROW(ArchiveCampaign({.Folder = disk / "none", .Archive = archive, .Replace = true}), EFileError);
+  EXPECT_EQ(ReadFile(archive), "older");
+  ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});
+  EXPECT_FALSE(DirectoryExists(folder));
+
+  const TFiles there = MakeCampaign(folder, "b");
+  {
+    TUnpackedCampaign other(archive, campaigns);
+    EXPECT_EQ(FilesBelow(folder), there) << "until it takes the place";
+    other.MoveTo(folder);
+  }
+  EXPECT_EQ(ReadFile(folder + CampaignFile::Text)[0], 'a');
+}
+
+TEST_F(CampaignArchive, AStoppedOneStaysWhereItIs) {
+  struct TStopping : TProgress {
+    int steps = 0;
+    bool Step(int64_t, int64_t) override { return steps-- > 0; }
+    void Say(std::string_view) override {}
+  } progress;
+  const TFiles files = MakeCampaign(folder, "a", 300'000);
+  int stopped = 0;
+  for (int steps = 0;; steps += steps / 4 + 1, ++stopped) {
+    progress.steps = steps;
+    try {
+      ArchiveCampaign({.Folder = folder, .Archive = archive}, &progress);
+      break;
+    } catch (const EAbort &) {
+    }
+    ASSERT_EQ(FilesBelow(folder), files) << "stopped at step " << steps;
+    ASSERT_TRUE(FilesBelow(archives).empty());
+  }
+  EXPECT_GT(stopped, 5);
+}
+
+TEST_F(CampaignArchive, OldArchivesNameTheirFilesInOtherCharsets) {
+  WriteFile(disk / "make.py", R"(
+import sys, zipfile
+for charset in ['cp850', 'cp1252', 'utf-8']:
+  class Info(zipfile.ZipInfo):
+    def _encodeFilenameFlags(self): return self.filename.encode(charset), 0x800 if charset == 'utf-8' else 0
+  with zipfile.ZipFile(sys.argv[1] + charset + '.tvz', 'w') as archive:
+    for name in ['Html\\Included\\été.jpg', 'Html\\Content.html', 'Html\\Included.ini', 'Header.ini']:
+      info = Info('x')
+      info.filename = name
+      text = '[Objects]\r\n1=C:\\old\\Html\\Included\\été.jpg' if 'ini' in name else 'x'
+      archive.writestr(info, text.encode('cp1252'))
+)");
+  ASSERT_EQ(std::system(("python3 " + (disk / "make.py ") + archives).c_str()), 0);
+  for (const char *charset : {"cp850", "cp1252", "utf-8"}) {
+    const TUnpackedCampaign campaign(archives + charset + ".tvz", campaigns);
+    EXPECT_TRUE(FileExists(campaign.Folder() + "Html/Included/été.jpg")) << charset;
+  }
+}
+
+TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
+  constexpr size_t size = 100'000;
+  constexpr int rounds = 15;
+  const TFiles a = MakeCampaign(folder, "a", size);
+  ArchiveCampaign({.Folder = folder, .Archive = archive});
+  const std::string packed = ReadFile(archive);
+  int moved = 0, stayed = 0;
+  TKilling killing;
+  for (int i = 0; i < rounds; ++i) {
+    DelTree(folder);
+    DeleteFile(archive);
+    const TFiles files = MakeCampaign(folder, "a", size);
+    killing.Kill([&] { ArchiveCampaign({.Folder = folder, .Archive = archive}); });
+    ++(DirectoryExists(folder) ? stayed : moved);
+    if (DirectoryExists(folder)) ASSERT_EQ(FilesBelow(folder), files);
+    else {
+      ASSERT_EQ(GetFolders(campaigns).size(), 0u) << "no half one is offered";
+      TUnpackedCampaign(archive, campaigns).MoveTo(folder);
+      ASSERT_EQ(FilesBelow(folder), files);
+    }
+  }
+  EXPECT_GT(moved * stayed, 0) << "killed before and after";
+
+  WriteFile(archive, packed);
+  int before = 0, after = 0;
+  killing = {};
+  for (int i = 0; i < rounds; ++i) {
+    DelTree(folder);
+    const TFiles b = MakeCampaign(folder, "b", size);
+    killing.Kill([&] { TUnpackedCampaign(archive, campaigns).MoveTo(folder); });
+    const TFiles now = FilesBelow(folder);
+    ASSERT_TRUE(now == a || now == b);
+    ++(now == b ? before : after);
+  }
+  EXPECT_GT(before * after, 0);
+
+  const TTemporaryFolder other; // on another disk
+  int here = 0;
+  killing = {};
+  for (int i = 0; i < rounds; ++i) {
+    DeleteFile(other / "Spring.tvz");
+    WriteFile(archive, packed);
+    killing.Kill([&] { MovePath(archive, other / "Spring.tvz"); });
+    here += FileExists(archive);
+    for (const std::string &path : {archive, other / "Spring.tvz"})
+      ASSERT_TRUE(!FileExists(path) || ReadFile(path) == packed);
+    ASSERT_TRUE(FileExists(archive) || FileExists(other / "Spring.tvz"));
+  }
+  EXPECT_GT(here * (rounds - here), 0);
+  DropLeftCampaigns(campaigns);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1);
+}

@@ -1,0 +1,191 @@
+#include "base/Errors.h"
+#include "exchange/lists/ExportFormats.h"
+#include "exchange/sheets/SheetFile.h"
+#include "shared/Charsets.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using testing::Throws;
+
+namespace {
+
+constexpr const char *Odd = "x;\"y\" αβ 😀", *Formula = "=1+1";
+
+class DataExport : public testing::Test {
+protected:
+  DataExport() {
+    EXPECT_TRUE(LoadLanguage());
+    ForcePath(folder / "new/");
+    for (const char *caption : {"Nom", "nom", "Note;x"})
+      table.InsertColumn(-1, FieldType::Str, ContentKind::None, caption);
+    table.AddLine("Anne\t01234\t" + std::string(Odd));
+    table.AddLine("Zoé\t" + std::string(Formula) + "\t");
+  }
+  bool Export(ExportFormat format, TExportOptions options = {}, std::vector<TRowId> rows = {0, 1}) {
+    if (options.FileName.empty()) options.FileName = file;
+    TDataExportEngine engine(table, columns);
+    engine.OnLosses = [this](const TExportLosses &found) {
+      losses = found;
+      return false;
+    };
+    return engine.Exportation(rows, *MakeExportPlugin(format, options));
+  }
+  std::string Written() const { return DecodeText(ReadFile(file).substr(2), 1200); }
+  /// What a program of another language reads.
+  std::string Python(const std::string &script) const {
+    WriteFile(folder / "read.py", "import sys\nfile = sys.argv[1]\n" + script);
+    EXPECT_EQ(
+        std::system(("/usr/bin/python3 " + folder.Path() + "read.py " + file + " > " + folder.Path() + "out").c_str()),
+        0);
+    return ReadFile(folder / "out");
+  }
+
+  const TTemporaryFolder folder{MemoryDisk()};
+  const std::string file = folder / "new/Export";
+  TDataList table;
+  std::vector<TExportColumn> columns{{0, "Nom"}, {1, "nom"}, {2, "Note;x"}};
+  TExportLosses losses;
+};
+
+TEST_F(DataExport, EachColumnLeavesWhateverItsNameAndValues) {
+  EXPECT_TRUE(
+      Export(ExportFormat::Csv, {.ColumnSeparator = {SeparatorCode::Comma}, .RowSeparator = {SeparatorCode::Lf}}));
+  EXPECT_THAT(ReadFile(file), StartsWith("\xFF\xFE"));
+  EXPECT_EQ(Written(), "Nom;nom;\"Note;x\"\r\nAnne;01234;\"x;\"\"y\"\" αβ 😀\"\r\nZoé;=1+1;\r\n");
+  EXPECT_EQ(Python("import csv\nfor row in csv.reader(open(file, encoding='utf-16', newline=''), delimiter=';'):\n"
+                   "  print('|'.join(row))\n"),
+            "Nom|nom|Note;x\nAnne|01234|" + std::string(Odd) + "\nZoé|=1+1|\n");
+}
+
+/// The program's own import gives all back, from each kind of text.
+TEST_F(DataExport, TextsComeBackTheSame) {
+  for (const ExportFormat format : {ExportFormat::Csv, ExportFormat::Text}) {
+    ASSERT_TRUE(Export(format, {.Erase = true}));
+    TDataList read;
+    ASSERT_TRUE(read.LoadFromFile(file));
+    ASSERT_EQ(read.GetCount(), 2) << int(format);
+    EXPECT_EQ(read.getFieldCaption(2), "Note;x");
+    EXPECT_EQ(read.Get(0).GetField(2), Odd);
+    EXPECT_EQ(read.Get(1).GetField(1), Formula);
+  }
+}
+
+TEST_F(DataExport, AddsToTextsOfItsKindOnly) {
+  WriteFile(folder / "other", "Nom\r\nÉmile\r\n");
+  EXPECT_THAT([&] { Export(ExportFormat::Text, {.FileName = folder / "other"}); }, Throws<ETovarelle>());
+  EXPECT_EQ(ReadFile(folder / "other"), "Nom\r\nÉmile\r\n");
+  columns = {{0, "Nom"}};
+  ASSERT_TRUE(Export(ExportFormat::Text));
+  ASSERT_TRUE(Export(ExportFormat::Text, {}, {1}));
+  EXPECT_EQ(Written(), "Nom\r\nAnne\r\nZoé\r\nZoé\r\n");
+  ASSERT_TRUE(Export(ExportFormat::Text, {.Erase = true}, {}));
+  EXPECT_EQ(Written(), "Nom\r\n\r\n"); // nobody: one empty record
+}
+
+TEST_F(DataExport, QuotesAndSeparatorsAreThoseChosen) {
+  columns = {{0, "A"}, {2, "B"}};
+  const auto written = [&](TSeparator separator, QuoteStyle quotes) {
+    EXPECT_TRUE(Export(ExportFormat::Text,
+                       {.Erase = true, .ColumnSeparator = separator, .Quotes = quotes, .Header = false}, {0}));
+    return Written();
+  };
+  EXPECT_EQ(written({SeparatorCode::Other, "\\x3B"}, QuoteStyle::None), "Anne;\"x;\"\"y\"\" αβ 😀\"\r\n");
+  EXPECT_EQ(written({SeparatorCode::Tab}, QuoteStyle::Hooks), "[Anne]\t[x;\"y\" αβ 😀]\r\n");
+  EXPECT_EQ(AnsiCUnescapeString("\\065\\x3b\\t\\f\\v\\a\\b\\\\\\q\\233"), "A;\t\f\v\a\b\\q\u00E9");
+}
+
+TEST_F(DataExport, TablesTakeNamesThatDatabasesKnow) {
+  EXPECT_THAT(BuildTableFields({"Adresse", "adresse", "Adresse 1"}, 255),
+              ElementsAre("M_Adresse", "M_adresse1", "M_Adresse_1"));
+  EXPECT_THAT(BuildTableFields({"Commentaires", "Commentaires"}, 10), ElementsAre("M_Commenta", "M_Comment1"));
+  EXPECT_EQ(UnaccentUpperCase("Été Ñandú ñ ç æ Ω"), "ETE ÑANDU ñ C æ Ω");
+}
+
+TEST_F(DataExport, WorkbooksHoldTexts) {
+  ASSERT_TRUE(Export(ExportFormat::Excel, {.TableName = "a/b:c"}));
+  const auto sheets = OpenSheetFile(file);
+  EXPECT_THAT(sheets->Tables(), ElementsAre("a_b_c"));
+  TSheetRows rows;
+  sheets->Read(sheets->Tables()[0], rows);
+  const TDataList read = rows.TakeList("Export").List;
+  ASSERT_EQ(read.GetCount(), 3);
+  EXPECT_EQ(read.Get(0).Getline(), "M_Nom\tM_nom1\tM_Note_x");
+  EXPECT_EQ(read.Get(1).GetField(1), "01234");
+  EXPECT_EQ(read.Get(1).GetField(2), Odd);
+  EXPECT_EQ(read.Get(2).GetField(1), Formula);
+}
+
+TEST_F(DataExport, TablesOfDbaseAreReadInBothCodePages) {
+  columns = {{0, "Nom"}, {1, "Code"}};
+  const std::string script = "from dbfread import DBF\nfor row in DBF(file, ignorecase=False):\n"
+                             "  sys.stdout.buffer.write((str(dict(row)) + '\\n').encode())\n";
+  for (const auto &[format, dos] :
+       {std::pair(ExportFormat::Dbase3, false), {ExportFormat::Dbase4, true}, {ExportFormat::Dbase4, false}}) {
+    ASSERT_TRUE(Export(format, {.Erase = true, .MaxLength = 10, .DosCharSet = dos}));
+    EXPECT_EQ(Python(script), "{'M_Nom': 'Anne', 'M_Code': '01234'}\n{'M_Nom': 'Zoé', 'M_Code': '=1+1'}\n");
+  }
+  std::swap(columns[0], columns[1]); // columns are found by their names
+  ASSERT_TRUE(Export(ExportFormat::Dbase4, {}, {1}));
+  EXPECT_THAT(Python(script), testing::EndsWith("{'M_Nom': 'Zoé', 'M_Code': '=1+1'}\n"));
+  columns.push_back({2, "Other"});
+  EXPECT_THAT([&] { Export(ExportFormat::Dbase4); }, Throws<ETovarelle>());
+}
+
+TEST_F(DataExport, WhatDoesNotFitIsCountedBeforeAnythingIsReplaced) {
+  ASSERT_TRUE(Export(ExportFormat::Csv));
+  const std::string before = ReadFile(file);
+  EXPECT_FALSE(Export(ExportFormat::Dbase3, {.Erase = true, .MaxLength = 4}));
+  EXPECT_EQ(losses.Shortened, 2); // 01234 and the odd text
+  EXPECT_EQ(losses.Letters, 1);
+  EXPECT_EQ(ReadFile(file), before);
+  EXPECT_EQ(FilesBelow(folder.Path()).size(), 1u); // nothing half-written beside it
+}
+
+/// For databases of the company, which take tables.
+TEST_F(DataExport, GivesATableWithColumnsThatCanBeTold) {
+  const std::vector<TRowId> rows{1, 0};
+  const std::optional<TDataList> exported = TDataExportEngine(table, columns).ExportedTable(rows);
+  ASSERT_TRUE(exported);
+  EXPECT_EQ(exported->Fields().Header('|'), "Nom|nom_1|Note;x");
+  EXPECT_EQ(exported->Get(1).GetField(2), Odd);
+}
+
+TEST_F(DataExport, TellsHowFarItIs) {
+  table.AddLine("Bob");
+  std::vector<int> told;
+  TDataExportEngine engine(table, columns);
+  engine.OnProgress = [&](int percent) { return told.push_back(percent), true; };
+  const std::vector<TRowId> rows{0, 1, 2};
+  EXPECT_TRUE(engine.Exportation(rows, *MakeExportPlugin(ExportFormat::Text, {.FileName = file})));
+  EXPECT_THAT(told, ElementsAre(-1, 33, 66, 100, 100));
+  engine.OnProgress = [&](int percent) { return percent < 50; };
+  EXPECT_FALSE(engine.Exportation(rows, *MakeExportPlugin(ExportFormat::Text, {.FileName = file})));
+  EXPECT_EQ(Written(), "Nom\tnom\tNote;x\r\nAnne\t01234\t\"x;\"\"y\"\" αβ 😀\"\r\nZoé\t=1+1\t\r\nBob\t\t\r\n");
+}
+
+/// A disk without room answers a write like this limit.
+TEST_F(DataExport, AFullDiskLeavesTheOldFile) {
+  for (int i = 0; i < 20000; ++i) table.AddLine("Somebody\t" + std::to_string(i) + "\t" + std::string(50, 'x'));
+  std::vector<TRowId> rows;
+  for (const TRow row : table.Rows()) rows.push_back(row.Id());
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit old;
+  getrlimit(RLIMIT_FSIZE, &old);
+  for (const ExportFormat format : AllExportFormats) {
+    WriteFile(file, "precious");
+    const rlimit small{100'000, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_THAT([&] { Export(format, {.Erase = true}, rows); }, Throws<ETovarelle>()) << int(format);
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_EQ(ReadFile(file), "precious") << int(format);
+    EXPECT_EQ(FilesBelow(folder.Path()).size(), 1u) << int(format);
+  }
+}
+
+} // namespace

@@ -1,0 +1,175 @@
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "recipients/Recipients.h"
+#include "shared/FileTrees.h"
+#include "workspace/CampaignArchives.h"
+#include "workspace/CampaignList.h"
+#include "workspace/Campaigns.h"
+#include "workspace/OnDisk.h"
+#include "workspace/RecentCampaigns.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class Archives : public TWorkspaceOnDisk {
+protected:
+  std::string Archive(const std::string &name) const { return disk / ("ArchivePath/" + name + ".tvz"); }
+  bool ArchiveInLot(const std::vector<std::string> &names) { return TCampaignArchives(*workspace).ArchiveInLot(names); }
+
+  /// With these addresses, of which the first was sent to.
+  void MakeCampaign(const std::string &name, const std::string &text) {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder(name)));
+    Campaign().Content.SetText(text);
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = text; });
+    workspace->Recipients.ImportText("Email\na@x.example\nb@x.example\n");
+    workspace->Recipients.View.Mark(Campaign().Recipients.Get(0), false);
+    SendTo(0);
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+
+  void SendTo(int row) {
+    Campaign().Reached.SetState(Campaign().Recipients.Get(row), SentState::Sent);
+    Campaign().SetDirty(true);
+  }
+  int EmailField() { return Campaign().Recipients.GetFieldByContent(ContentKind::Email); }
+};
+
+TEST_F(Archives, SeveralGoAndTheNextOneOpens) {
+  for (const char *name : {"Spring", "Summer", "Winter"}) MakeCampaign(name, name);
+  WriteFile(Archive("Spring"), "older");
+  Campaign().Content.SetText("changed");
+  ask.Answer(Modal::Ok);
+  ask.AnswerChoice(1);    // Spring: replace it
+  ask.Answer(Modal::Yes); // Winter: save it before
+  dialogs.Next = "Summer";
+  ASSERT_TRUE(ArchiveInLot({"Spring", "Winter", "none"}));
+  std::vector<std::string> states;
+  for (const TArchiveInfo &entry : dialogs.Archived)
+    states.push_back(entry.CampaignName + (entry.State == TArchiveInfo::State::Archived ? "+" : "-") +
+                     (entry.Problem.empty() ? "" : "!"));
+  EXPECT_THAT(states, ElementsAre("Spring+", "Winter+", "none-!"));
+  EXPECT_EQ(Campaign().Folder, Folder("Summer"));
+  EXPECT_EQ(GetCampaigns(workspace->Folders.Campaigns).size(), 1u);
+  EXPECT_THAT(workspace->RecentCampaigns.Folders(), ElementsAre(Folder("Summer")));
+  const std::vector<TCampaignEntry> archives = GetArchives(workspace->Folders.Archives);
+  ASSERT_EQ(archives.size(), 2u);
+  EXPECT_TRUE(archives[0].Name == "Spring" && archives[0].Date);
+  EXPECT_EQ(SummaryOf(Archive("Winter")).DestCount, 2);
+
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Winter")));
+  EXPECT_EQ(Campaign().Folder, Folder("Winter"));
+  EXPECT_EQ(Campaign().Content.GetText(), "changed");
+}
+
+TEST_F(Archives, TakenNamesAreAskedAbout) {
+  MakeCampaign("Spring", "new");
+  MakeCampaign("Other", "other");
+  WriteFile(Archive("spring"), "older");
+  ask.Answer(Modal::Ok);
+  ask.AnswerChoice(std::nullopt);
+  EXPECT_FALSE(ArchiveInLot({"Spring"})) << "thought better of it";
+  ask.Answer(Modal::Ok);
+  ask.AnswerChoice(0);
+  ask.AnswerText("Spring 2");
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  EXPECT_EQ(ReadFile(Archive("spring")), "older");
+  EXPECT_TRUE(FileExists(Archive("Spring 2")));
+}
+
+TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
+  MakeCampaign("Spring", "archived");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Ok);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  MakeCampaign("Spring", "since");
+  SendTo(1);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ask.AnswerChoice(std::nullopt); // closed
+  EXPECT_FALSE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Content.GetText(), "since");
+  ask.AnswerChoice(1);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Content.GetText(), "archived");
+  EXPECT_EQ(Campaign().SentCount(), 2);
+}
+
+TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
+  MakeCampaign("Spring", "text");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "77"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string id = Campaign().Preferences.CampaignId;
+  CopyTree(Folder("Spring"), disk / "kept");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Ok);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  CopyTree(disk / "kept", Folder("Spring"));
+  ask.AnswerChoice(0);
+  ask.AnswerText("Copy");
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Folder, Folder("Copy"));
+  TCampaignDocument stored;
+  stored.Load(Folder("Copy"));
+  EXPECT_NE(stored.Preferences.CampaignId, id);
+  EXPECT_EQ(stored.Preferences.Tracking.Id, "");
+  EXPECT_EQ(stored.SentCount(), 1);
+}
+
+TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
+  MakeCampaign("Spring", "Sale");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Ok);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const TCampaignArchives archives(*workspace);
+  for (const std::string &path : {Archive("Spring"), Folder("Other")}) {
+    const auto list = archives.ReadRecipients(path);
+    ASSERT_TRUE(list && list->List.GetCount() == 2);
+    EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
+  }
+  ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
+  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
+  {
+    const TCampaignToRead message(*workspace, Archive("Spring"), TCampaignToRead::Message);
+    EXPECT_EQ(LastFolder(message.Folder()), "Spring") << "people read this name";
+    EXPECT_EQ(ReadFile(message.Folder() + CampaignFile::Text), "Sale");
+    EXPECT_FALSE(FileExists(message.Folder() + CampaignFile::Recipients));
+  }
+  EXPECT_TRUE(FilesBelow(disk / "data/Archive/").empty());
+}
+
+TEST_F(Archives, MoveWhereTheOptionsSay) {
+  const std::string old = workspace->Folders.Archives;
+  for (const char *name : {"a", "b", "c"}) WriteFile(Archive(name), name);
+  workspace->Folders.Archives = disk / "new/";
+  WriteFile(old + "note.txt", "");
+  ForcePath(disk / "new/");
+  WriteFile(disk / "new/b.tvz", "there");
+  settings.Write("\\Paths", "ArchivesFrom", old); // the program ended in between
+  ask.Answer(Modal::No);                          // b stays
+  ask.Answer(Modal::No);                          // no need to see the folder
+  TCampaignArchives(*workspace).FinishMove();
+  EXPECT_EQ(FilesBelow(disk / "new/"), (TFiles{{"a.tvz", "a"}, {"b.tvz", "there"}, {"c.tvz", "c"}}));
+  EXPECT_EQ(FilesBelow(old), (TFiles{{"b.tvz", "b"}, {"note.txt", ""}}));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(old));
+  TCampaignArchives(*workspace).FinishMove(); // asks nothing
+}
+
+TEST_F(Archives, ANewCampaignForMarkedPeople) {
+  MakeCampaign("Spring", "Sale");
+  const TRowView &view = workspace->Recipients.View;
+  EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
+  for (const int choice : {0, 1}) {
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+    view.Mark(Campaign().Recipients.Get(0), true);
+    ask.AnswerChoice(choice);
+    ask.AnswerText(choice ? "Copy" : "Empty");
+    ASSERT_TRUE(Campaigns().CreateFromMark(view));
+    EXPECT_EQ(Campaign().Recipients.GetCount(), 1);
+    EXPECT_EQ(Campaign().Recipients.Get(0).GetField(EmailField()), "a@x.example");
+    EXPECT_EQ(Campaign().SentCount(), 0);
+    EXPECT_EQ(Campaign().Content.GetText(), choice ? "Sale" : "");
+  }
+}

@@ -1,0 +1,113 @@
+#include "workspace/CampaignImport.h"
+#include "../campaign/projects/MadeStore.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
+#include "workspace/Campaigns.h"
+#include "workspace/OnDisk.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class CampaignImport : public TWorkspaceOnDisk {
+protected:
+  CampaignImport() {
+    ForcePath(disk / "old/Pictures/");
+    ForcePath(disk / "elsewhere/");
+  }
+};
+
+TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
+  WriteFile(disk / "elsewhere/secret.txt", "secret");
+  WriteFile(disk / "old/Pictures/b.png", "b");
+  WriteFile(disk / "old/offer.pdf", "pdf");
+  WriteFile(disk / "old/list.txt", "Email;City\r\na@x.example;K\xF6ln\r\nb@x.example;Ulm\r\n");
+  const std::string file = disk / "old/Spring.mlg",
+                    stored = MadeStore({{"Version", Number(4), true},
+                                        {"Charset", "iso-8859-1", true},
+                                        {"Text", "L'\xE9t\xE9", true},
+                                        {"Html",
+                                         "<p>L'\xE9t\xE9<img src=\"C:\\old\\a.png\"><img "
+                                         "src=\"C:\\old\\Pictures\\b.png\"><a href=\"http://x.example/\">x</a>",
+                                         true},
+                                        {"Objects", "C:\\old\\a.png\r\n", true},
+                                        {"Embed", "C:\\old\\a.png\r\n", true},
+                                        {"Files", "C:\\old\\offer.pdf\r\n" + (disk / "elsewhere/secret.txt"), true},
+                                        {"Header", "From=Ren\xE9 <a@x.example>\r\nSubject=L'\xE9t\xE9", true},
+                                        {"Dest", "C:\\old\\list.txt", true},
+                                        {"SmtpHost", "mail.stranger.example", true},
+                                        {"Speed", Number(5), true},
+                                        {"C:\\old\\a.png", "a", false, true},
+                                        {"History", "Sent in 2004"}});
+  WriteFile(file, stored);
+
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
+  for (const int choice : {0, 1}) {
+    ask.Asked.clear();
+    ask.AnswerFile(file);
+    ask.AnswerChoice(choice); // a new campaign, then the open one
+    if (choice == 0) ask.AnswerText("Summer");
+    ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
+    EXPECT_EQ(Campaign().Name(), "Summer");
+    EXPECT_FALSE(Campaign().IsDirty());
+    TCampaignDocument saved;
+    saved.Load(Folder("Summer"));
+    EXPECT_EQ(saved.Content.GetText(), "L'été");
+    EXPECT_THAT(saved.Content.GetSource(), HasSubstr("L'été"));
+    EXPECT_EQ(saved.Content.ObjList().size(), 2u);
+    for (const char *name : {"Html/Included/a.png", "Html/Included/b.png", "Attached/offer.pdf"})
+      EXPECT_TRUE(FileExists(Folder("Summer") + name)) << name;
+    EXPECT_EQ(saved.Content.Attachments, std::vector{Folder("Summer") + "Attached/offer.pdf"});
+    EXPECT_EQ(saved.Content.HeaderInfos.FromName + saved.Content.HeaderInfos.FromMail, "Renéa@x.example");
+    EXPECT_EQ(saved.Content.HeaderInfos.Subject, "L'été");
+    ASSERT_EQ(saved.Recipients.GetCount(), 2);
+    EXPECT_THAT(std::string(saved.Recipients.Get(0).Getline()), HasSubstr("Köln"));
+    EXPECT_EQ(saved.History.Nodes.at(0).Text, "Sent in 2004");
+    EXPECT_EQ(saved.Preferences.SendCount, 5);
+    EXPECT_EQ(saved.Preferences.Smtp.Server, "");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("secret.txt")) << "nothing of other folders, and people are told";
+  }
+  EXPECT_EQ(ReadFile(file), stored);
+}
+
+TEST_F(CampaignImport, ADamagedProjectLeavesTheOpenCampaign) {
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
+  Campaign().Content.SetText("Hello");
+  WriteFile(disk / "old/text.mlg", "just a text");
+  WriteFile(disk / "old/locked.mlg", MadeStore({{"Version", Number(5), true}}, "secret"));
+  for (const char *name : {"text.mlg", "locked.mlg", "none.mlg"}) {
+    EXPECT_FALSE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/" + name));
+    EXPECT_EQ(ask.Asked.back(), LocFormat("qsOpenError", disk / "old/" + name));
+    EXPECT_EQ(Campaign().Content.GetText(), "Hello");
+    EXPECT_EQ(Campaign().Folder, Folder("Open"));
+  }
+}
+
+TEST_F(CampaignImport, AFolderOfTheSecondGenerationLosesItsResults) {
+  const std::string source = disk / "old/Winter/";
+  MakeCampaignFolders(source);
+  ForcePath(source + "Tracking/");
+  WriteFile(source + "Tracking/Results.txt", "x");
+  WriteFile(source + "Html/Content.html", "<p>Winter");
+  WriteFile(source + "Recipients/Recipients.txt", "Email\r\na@x.example\r\n");
+  WriteFile(source + "preferences.ini",
+            "[Others]\r\nVersion=2\r\nCampaignID=07E9010A0B10\r\n[Tracking]\r\nIDCMP=77\r\n");
+  const TFiles files = FilesBelow(source);
+  dialogs.Folder = source;
+  ask.AnswerText("Winter");
+  TCampaignImport(*workspace).ImportS2();
+  EXPECT_EQ(Campaign().Folder, Folder("Winter"));
+  EXPECT_EQ(Campaign().Preferences.Version, 3);
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_NE(Campaign().Preferences.CampaignId, "07E9010A0B10");
+  EXPECT_EQ(Campaign().Recipients.GetCount(), 1);
+  EXPECT_FALSE(DirectoryExists(Folder("Winter") + "Tracking"));
+  EXPECT_EQ(FilesBelow(source), files);
+
+  for (const std::string &other : {Folder("Winter"), disk / "elsewhere/"}) {
+    dialogs.Folder = other;
+    TCampaignImport(*workspace).ImportS2();
+    EXPECT_EQ(ask.Asked.back(), LocFormat("qsImportTovarelle2IsNotTovarelle2", other));
+  }
+}
