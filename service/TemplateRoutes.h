@@ -11,7 +11,7 @@
 //   /pages/templates           the designs of the service, for browsers
 //   /pages/templates/<key>     a template or its picture (.png), also those of the company: the key can't be guessed
 #pragma once
-#include "service/PageTexts.h"
+#include "shared/PageTexts.h"
 #include "service/ServiceSettings.h"
 #include "service/TemplateLogins.h"
 #include "service/WebServer.h"
