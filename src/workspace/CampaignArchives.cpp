@@ -316,6 +316,10 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
 
 // Looking into them
 
+const std::vector<std::string> TCampaignToRead::Message = {
+    "Html/*.*",           "Html/Cache/*.*",   "Html/Included/*.*", "Text/*.*", CampaignFile::Preferences,
+    CampaignFile::Header, CampaignFile::Rules};
+
 TCampaignToRead::TCampaignToRead(const TWorkspace &workspace, const std::string &path,
                                  const std::vector<std::string> &masks)
     : folder_(path) {

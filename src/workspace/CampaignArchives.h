@@ -58,6 +58,8 @@ class TCampaignToRead {
 public:
   TCampaignToRead(const TWorkspace &workspace, const std::string &path,
                   const std::vector<std::string> &masks = {"*.*"});
+  /// All that belongs to the message: not the people, who may be a million.
+  static const std::vector<std::string> Message;
   const std::string &Folder() const { return unpacked_ ? unpacked_->Folder() : folder_; }
 
 private:

@@ -68,6 +68,13 @@ TEST_F(ResultCriteria, FindsPeopleByWhatTheyDid) {
   EXPECT_EQ(Found({{{-1, Kind::In2Weeks}}, true}, {}), ""); // never sent
 }
 
+TEST_F(ResultCriteria, ALinkThatWasNotThereIsNotTicked) {
+  const TRememberedCriteria remembered{.Links = {{{1, CriterionKind::MoreThan, 3}, true}}};
+  EXPECT_TRUE(remembered.Of(1).Ticked);
+  EXPECT_FALSE(remembered.Of(2).Ticked);
+  EXPECT_EQ(remembered.Of(2).Criterion, (TCriterion{2, CriterionKind::AtLeast, 1}));
+}
+
 TEST_F(ResultCriteria, ExportsTellWhatPeopleDid) {
   const THitIndex hits(folder.Path());
   const auto texts = [&](EventMode mode, int row) {

@@ -1,4 +1,5 @@
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
@@ -130,6 +131,12 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
+  {
+    const TCampaignToRead message(*workspace, Archive("Spring"), TCampaignToRead::Message);
+    EXPECT_EQ(LastFolder(message.Folder()), "Spring") << "people read this name";
+    EXPECT_EQ(ReadFile(message.Folder() + CampaignFile::Text), "Sale");
+    EXPECT_FALSE(FileExists(message.Folder() + CampaignFile::Recipients));
+  }
   EXPECT_TRUE(FilesBelow(disk / "data/Archive/").empty());
 }
 

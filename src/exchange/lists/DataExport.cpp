@@ -1,5 +1,7 @@
 #include "exchange/lists/DataExport.h"
 #include "base/Paths.h"
+#include "data/ColumnNames.h"
+#include "shared/Strings.h"
 #include <filesystem>
 #include <signal.h>
 #include <unistd.h>
@@ -93,13 +95,14 @@ std::optional<TDataList> TDataExportEngine::ExportedTable(std::span<const TRowId
   TDataList exported;
   for (const TExportColumn &column : columns_) {
     const ContentKind kind = table_.GetFieldContent(column.Field);
-    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None, column.Name);
+    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None,
+                          GetNextFreeColumnNameFrom(exported, column.Name));
   }
   std::string line;
   exported.BeginUpdate();
   const bool isWhole = ForEachRecord(Chosen(rows), [&](std::span<const std::string_view> values) {
     line.clear();
-    for (const std::string_view value : values) (line += value) += '\t';
+    for (const std::string_view value : values) (line += Replace(value, "\t", " ")) += '\t';
     if (!line.empty()) line.pop_back();
     exported.AddLine(line);
   });

@@ -1,5 +1,6 @@
 #include "exchange/windows/Exchange.h"
 #include "base/Errors.h"
+#include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
 #include "exchange/MessageExport.h"
@@ -12,13 +13,17 @@
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "templates/windows/SelectTemplate.h"
+#include "ui/DrawHintZone.h"
+#include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/PostOnce.h"
 #include "ui/dialogs/ImportForm.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/OpenCampaignForm.h"
 #include <QAction>
 #include <QMenu>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -31,6 +36,7 @@ public:
     };
     ConnectImportAndExport();
     ConnectPreviews();
+    OfferTemplates();
   }
 
 private:
@@ -76,7 +82,7 @@ private:
     const std::string chosen = TOpenCampaignForm(w_, purpose).Execute();
     if (chosen.empty()) return false;
     try {
-      return import(TCampaignToRead(w_, chosen).Folder());
+      return import(TCampaignToRead(w_, chosen, TCampaignToRead::Message).Folder());
     } catch (const EAbort &) {
     } catch (const ETovarelle &error) {
       w_.Ask.Tell(error.what(), Picture::Error);
@@ -95,6 +101,31 @@ private:
   }
 
   bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
+
+  /// An empty page is the hardest start.
+  void OfferTemplates() {
+    const auto area = new QWidget; // a tip is shown and hidden with all tips, this one with the empty message
+    const auto column = new QVBoxLayout(area);
+    column->setContentsMargins(0, 0, 0, 0);
+    const auto hint = new TDrawHintZone(area);
+    hint->setObjectName("hzTemplates");
+    hint->SetIcon("layout");
+    column->addWidget(hint);
+    (new TFormTexts(area, "MessageExchange"))->Fill();
+    connect(hint, &TDrawHintZone::LinkClicked, this, [this] {
+      PostOnce(this, "templates", [this] {
+        page_.Commit();
+        if (SelectHtmlTemplate()) Show("tsWysiwyg");
+      });
+    });
+    const auto design = static_cast<QVBoxLayout *>(page_.Design().layout());
+    design->insertWidget(0, area);
+    design->setStretch(1, 1);
+    const auto show = [this, area] { area->setVisible(IsOpen() && !w_.Campaign.Content.HasHtml()); };
+    connect(&w_.Campaign, &TCampaign::Opened, area, show);
+    connect(&w_.Campaign, &TCampaign::ContentChanged, area, show);
+    show();
+  }
 
   void ImportText() {
     page_.Commit();

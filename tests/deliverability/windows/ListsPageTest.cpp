@@ -178,6 +178,10 @@ TEST_F(ListsPage, ListsLeaveInTheWordsOfPeople) {
     row.SetField(columns.Date, "20241224");
     return true;
   });
+  ChangeList(folder + ListName::Abuses, [](TDataList &abuses) {
+    abuses.AddLine("z@x.example\t¤FILE¤\t\t20241225");
+    return true;
+  });
   Show();
   const std::string file = disk / "list.csv";
   const auto exported = [&](const char *tab) {
@@ -193,6 +197,8 @@ TEST_F(ListsPage, ListsLeaveInTheWordsOfPeople) {
   EXPECT_EQ(exported("tsSelLists"), "Email\r\na@x.example\r\nb@y.example\r\nc@y.example\r\n");
   EXPECT_EQ(exported("tsBounces"),
             "Email;Source;Bounce date\r\na@x.example;" + Loc("qsMailAccount") + ";12/24/2024\r\n");
+  EXPECT_EQ(exported("tsAbuses"), "Email;Complaint campaign;Complaint type;Complaint date\r\nz@x.example;" +
+                                      Loc("qsFile") + ";" + Loc("qsna") + ";12/25/2024\r\n");
 }
 
 TEST_F(ListsPage, DeletingABounceLeavesThoseOfTheRoutingService) {

@@ -147,6 +147,15 @@ TEST_F(DataExport, WhatDoesNotFitIsCountedBeforeAnythingIsReplaced) {
   EXPECT_EQ(FilesBelow(folder.Path()).size(), 1u); // nothing half-written beside it
 }
 
+/// For databases of the company, which take tables.
+TEST_F(DataExport, GivesATableWithColumnsThatCanBeTold) {
+  const std::vector<TRowId> rows{1, 0};
+  const std::optional<TDataList> exported = TDataExportEngine(table, columns).ExportedTable(rows);
+  ASSERT_TRUE(exported);
+  EXPECT_EQ(exported->Fields().Header('|'), "Nom|nom_1|Note;x");
+  EXPECT_EQ(exported->Get(1).GetField(2), Odd);
+}
+
 TEST_F(DataExport, TellsHowFarItIs) {
   table.AddLine("Bob");
   std::vector<int> told;

@@ -7,8 +7,10 @@
 #include "support/OpenedFiles.h"
 #include "support/Person.h"
 #include "support/WindowWorkspace.h"
+#include "ui/DrawHintZone.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
+#include <QListWidget>
 #include <gmock/gmock.h>
 
 using testing::EndsWith;
@@ -89,6 +91,23 @@ TEST_F(Exchange, APersonTakesTheMessageOfAnotherCampaign) {
   ask.AnswerFile(disk / "b.txt");
   Run("TBXImportText");
   EXPECT_EQ(Content().GetText(), "Summer");
+}
+
+TEST_F(Exchange, AnEmptyMessageOffersTemplates) {
+  page->ShowTab("tsWysiwyg");
+  const auto hint = page->findChild<TDrawHintZone *>("hzTemplates");
+  ASSERT_TRUE(hint);
+  EXPECT_FALSE(hint->isVisible());
+  Content().SetSource("");
+  EXPECT_TRUE(hint->isVisible());
+  person.Then([](QWidget &form) {
+    EXPECT_EQ(form.objectName(), "FormSelectTemplate");
+    EXPECT_TRUE(WaitUntil([&] { return form.findChild<QListWidget *>("LVEx")->count() > 0; }));
+    Press(form, Qt::Key_Return);
+  });
+  emit hint->LinkClicked("");
+  ASSERT_TRUE(WaitUntil([&] { return Content().HasHtml(); }));
+  EXPECT_FALSE(hint->isVisible());
 }
 
 TEST_F(Exchange, TagsAreShownButNoPartOfTheMessage) {

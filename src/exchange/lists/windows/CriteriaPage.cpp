@@ -32,6 +32,7 @@ TCriteriaPage::TCriteriaPage(const std::vector<TLinkResult> &links, const TRemem
   const auto use = new QLabel(LocText(links.empty() ? "qsExportNoLinks" : "qsExportAndMarkUse"));
   use->setObjectName("lblUse");
   use->setWordWrap(true);
+  use->setBuddy(join_);
   const auto panel = new QWidget;
   const auto grid = new QGridLayout(panel);
   grid->setContentsMargins(0, 0, Space::Near, 0);
@@ -48,6 +49,7 @@ TCriteriaPage::TCriteriaPage(const std::vector<TLinkResult> &links, const TRemem
   area->setFrameShape(QFrame::NoFrame);
   area->setWidgetResizable(true);
   area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  area->setMinimumHeight(120);
   area->setWidget(panel);
   area->setMinimumWidth(panel->sizeHint().width() + Space::Page);
   const auto column = new QVBoxLayout(this);

@@ -60,5 +60,5 @@ void ConnectExport(TRecipientsPage &page, TWorkspace &workspace) {
   button->setPopupMode(QToolButton::InstantPopup);
   button->setIcon(menu->icon());
   button->setText(menu->title().remove('&'));
-  page.findChild<TToolRow *>()->Add(button);
+  qobject_cast<TToolRow *>(page.findChild<QWidget *>("BtnSource")->parentWidget())->Add(button);
 }
