@@ -85,10 +85,8 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
        [=, this] { WhenAccountIsKnown([=, this] { downloads_.UpdateBouncedCampaigns(end); }); }},
       {"mail accounts", LaunchPart::Bounces, "qsLaunchActionBouncesPOP", options.OnLaunchDnlPOPBounces, true,
        [=, this] { downloads_.UpdatePOPBounces(end); }},
-      {"gone campaigns", LaunchPart::Abuses, "", true, false,
-       [this] { WhenAccountIsKnown([this] { AskAboutGone(); }); }},
-      {"complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
-       [=, this] { WhenAccountIsKnown([=, this] { downloads_.UpdateAbuses(end); }); }},
+      {"unsubscriptions and complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
+       [=, this] { WhenAccountIsKnown([=, this] { AskAboutGone([=, this] { downloads_.UpdateAbuses(end); }); }); }},
       {"archive", LaunchPart::Archive, "qsLaunchAutoArchive", options.AutoSaveNbCampaigns >= 0, true,
        [this] { ArchiveCampaigns(); }},
       {"backup", LaunchPart::Backup, "qsLaunchArchiveBlacklists", options.BlacklistArchive, true,
@@ -245,10 +243,11 @@ void TLaunchActions::UpdateSQLBlacklists() {
 
 // Campaigns that were deleted or archived
 
-void TLaunchActions::AskAboutGone() {
+void TLaunchActions::AskAboutGone(std::function<void()> next) {
   TDownloadTrackingJob request = RequestToService(w_, w_.Tracking);
   request.Silent = silent_;
-  Work([request = std::move(request)](TJob &job) { HearGone(job, request); }, [this](bool) { End(); });
+  Work([request = std::move(request)](TJob &job) { HearGone(job, request); },
+       [this, next = std::move(next)](bool) { Try(next); });
 }
 
 // Tidying up
