@@ -104,10 +104,11 @@ class Page:
     def draw_button(self, element):
         back, colour = element.get("back", self.theme("accent")), element.get("colour", "#ffffff")
         radius = element.get("radius", self.theme("radius", "6"))
+        pad = element.get("pad", "14px 28px")  # Outlook heeds the one on the cell only
         edge = f"border:2px solid {element.get('edge')};" if element.get("edge") else ""
         return (f'<table role="presentation" cellpadding="0" cellspacing="0" border="0" align="{element.get("align", "left")}" style="margin:{element.get("above", 8)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 8)}px;">'
-                f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};border-radius:{radius}px;{edge}"><a href="{SITE}{element.get("to", "")}" '
-                f'style="display:inline-block;padding:{element.get("pad", "14px 28px")};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:20px;font-weight:bold;color:{colour};text-decoration:none;">'
+                f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};border-radius:{radius}px;{edge}mso-padding-alt:{pad};"><a href="{SITE}{element.get("to", "")}" '
+                f'style="display:inline-block;padding:{pad};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:20px;font-weight:bold;color:{colour};text-decoration:none;">'
                 f'{self.words(element.text)}</a></td></tr></table>\n')
 
     def draw_picture(self, element):

@@ -118,8 +118,29 @@ TRequestHttpParams TOnlineTemplates::Post(const std::string &url, const std::str
   return params;
 }
 
+/// None when the options can't be read: the service says whether it wants one.
+TCredentials TOnlineTemplates::Login() const {
+  try {
+    return GetLoginToTemplates(session_.Folders.ApplicationData());
+  } catch (const EFileError &) {
+    return {};
+  }
+}
+
+/// False when there is no other login to try.
+bool TOnlineTemplates::AskForLogin(TCredentials login) {
+  if (!session_.Ask.AskCredentials(login) || login.userName.empty() || login.password.empty()) return false;
+  try {
+    StoresLoginToTemplates(session_.Folders.ApplicationData(), login);
+    return true;
+  } catch (const EFileError &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
+}
+
 std::string TOnlineTemplates::LoginFields(const char *loginName) const {
-  const TCredentials login = GetLoginToTemplates(session_.Folders.ApplicationData());
+  const TCredentials login = Login();
   return fmt::format("{}={}&password={}", loginName, UrlStr(login.userName), UrlStr(login.password));
 }
 
@@ -162,8 +183,7 @@ void TOnlineTemplates::CatalogueCame(TServiceAnswer &answer) {
 
 /// True when there is another login to try.
 bool TOnlineTemplates::AskLogin() {
-  const std::string &applicationData = session_.Folders.ApplicationData();
-  TCredentials login = GetLoginToTemplates(applicationData);
+  const TCredentials login = Login();
   if (login.userName.empty() || login.password.empty()) {
     const TQuestion question{.text = Loc("qsHaveCredentialsForTemplatesAcccess"),
                              .caption = Loc("qsDialogCaptionAttention"),
@@ -179,15 +199,11 @@ bool TOnlineTemplates::AskLogin() {
                       .caption = Loc("qsDialogCaptionAttention"),
                       .picture = Picture::Stopped});
   }
-  if (!session_.Ask.AskCredentials(login) || login.userName.empty() || login.password.empty()) return false;
-  StoresLoginToTemplates(applicationData, login);
-  return true;
+  return AskForLogin(login);
 }
 
 void TOnlineTemplates::ChangeLogin() {
-  TCredentials login = GetLoginToTemplates(session_.Folders.ApplicationData());
-  if (!session_.Ask.AskCredentials(login) || login.userName.empty() || login.password.empty()) return;
-  StoresLoginToTemplates(session_.Folders.ApplicationData(), login);
+  if (!AskForLogin(Login())) return;
   isLoginDeclined_ = false;
   DownloadTemplateXML();
 }
@@ -274,7 +290,7 @@ TOnlineTemplates::TFetched TOnlineTemplates::FetchPage(TRequestHttpParams &reque
 }
 
 /// One after the other: they take the processor of people who are choosing.
-void TOnlineTemplates::DrawMissing() {
+void TOnlineTemplates::DrawMissing() try {
   if (undrawn_.empty() || !DrawPicture) return;
   const TTemplateDefinition wanted = undrawn_.back();
   undrawn_.pop_back();
@@ -296,13 +312,14 @@ void TOnlineTemplates::DrawMissing() {
       {.OnEnd = [this, folder, address = wanted.ZipUrl](std::string &page) {
         page.empty() ? DrawMissing() : Draw(address, page, folder);
       }});
+} catch (const EFileError &) { // a full disk has no room for pictures
 }
 
 void TOnlineTemplates::Draw(const std::string &address, const std::string &page,
                             std::shared_ptr<TPrivateFolder> folder) {
   const std::string picture = folder->Path() + "picture.png";
   DrawPicture(page, picture, [this, address, picture, folder] {
-    if (const std::string bytes = ReadFileIfExists(picture).value_or(""); !bytes.empty()) {
+    if (const std::string bytes = FileExists(picture) ? ReadFile(picture) : ""; !bytes.empty()) {
       TIECache().Store("picture of " + address, "", bytes);
       pictures_[address] = bytes;
       if (OnPicture) OnPicture(address);

@@ -78,6 +78,8 @@ private:
   void Draw(const std::string &address, const std::string &page, std::shared_ptr<TPrivateFolder> folder);
   TRequestHttpParams Request(const std::string &url) const;
   TRequestHttpParams Post(const std::string &url, const std::string &body) const;
+  TCredentials Login() const;
+  bool AskForLogin(TCredentials login);
   std::string LoginFields(const char *loginName) const;
   void CatalogueCame(TServiceAnswer &answer);
   bool AskLogin();

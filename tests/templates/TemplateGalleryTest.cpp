@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <filesystem>
@@ -64,6 +65,26 @@ TEST_F(TemplateGallery, TitlesAreInTheLanguageOfThePerson) {
     EXPECT_TRUE(FileNameOf(each.OnDisk.Picture).starts_with("de_")) << each.Name;
   }
   EXPECT_THAT(titles, ElementsAre("Brief", "Danke", "Neues aus dem Laden", "Willkommen"));
+}
+
+TEST_F(TemplateGallery, ShippedOnesAreWholeInEachLanguage) {
+  size_t designs = 0;
+  for (const char *base : {"Templates/", "OnlineTemplates/"})
+    for (const TSubFolder &folder : GetFolders(AssetsFolder() + base))
+      for (const char *language : {"fr", "us", "de", "es"})
+        for (const TTemplateOnDisk &each : TemplatesIn(AssetsFolder() + base + folder.name + "/", language)) {
+          ++designs;
+          EXPECT_EQ(each.Language, language)
+              << each.Name << ": setup/make-template-thumbnails draws the missing picture";
+          const std::string page = PageOf(each, AssetsFolder() + base + folder.name + "/", language);
+          ASSERT_NE(page, "");
+          const std::string html = ReadFile(page), source = "src=\"";
+          for (size_t at = html.find(source); at != html.npos; at = html.find(source, at + 1)) {
+            const size_t name = at + source.size();
+            EXPECT_TRUE(FileExists(FolderOf(page) + html.substr(name, html.find('"', name) - name))) << page;
+          }
+        }
+  EXPECT_GE(designs, 4u * 20u);
 }
 
 TEST_F(TemplateGallery, OnlineCategoriesNeverReachTheDisk) {

@@ -66,7 +66,12 @@ TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
 void TAttachmentsView::ConnectCommands(TMessagePage &page) {
   TEditorCommands &commands = page.Commands();
   commands.Connect(
-      "TBXItem5", [this] { Add(); }, [this] { return isVisible() && workspace_.Campaign.IsOpen(); });
+      "TBXItem5",
+      [this, &page] {
+        page.Show("tsAttachements");
+        Add();
+      },
+      [this] { return workspace_.Campaign.IsOpen(); });
   commands.Connect(
       "TBXItem6", [this] { Remove(); }, [this] { return isVisible() && Chosen(); });
   commands.Connect(

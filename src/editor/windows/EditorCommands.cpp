@@ -107,6 +107,7 @@ constexpr TEntry Commands[] = {
     {"TBXItem5", "plus"},
     {"TBXItem6", "trash"},
     {"TbxPreviewIncluded", "eye"},
+    {"TBXVerifLinks", "seal-check"},
 };
 
 std::vector<std::string> Words(const std::string &text) {

@@ -1,4 +1,5 @@
 #include "editor/windows/MessagePage.h"
+#include "base/Errors.h"
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
@@ -14,6 +15,7 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "session/AnotherMessage.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -78,9 +80,26 @@ void TMessagePage::MakeMenus() {
   connect(&commands, &TEditorCommands::AboutToUpdate, this, &TMessagePage::FillFieldMenus);
 
   message_ = commands.Menu("TBXMessage", "",
-                           {"TBXNew", "TBXImport", "TBXExport", "TBXItem9", "-", "TBXConvertToText", "-", "TBXPrint",
-                            "TBXPrintPreview", "TBXIEPreview", "TBXOEPreview", "Afficherlesource1", "aLSTest", "-",
-                            "SpellOnDemand", "SpellCountWord", "-", "TBXDetails"});
+                           {"TBXNew",
+                            "TBXImport",
+                            "TBXExport",
+                            "TBXItem9",
+                            "-",
+                            "TBXConvertToText",
+                            "TBXItem5",
+                            "TBXVerifLinks",
+                            "-",
+                            "TBXPrint",
+                            "TBXPrintPreview",
+                            "TBXIEPreview",
+                            "TBXOEPreview",
+                            "Afficherlesource1",
+                            "aLSTest",
+                            "-",
+                            "SpellOnDemand",
+                            "SpellCountWord",
+                            "-",
+                            "TBXDetails"});
   previews_ = commands.Menu("TBXSubmenuItem10", "eye",
                             {"TBXIEPreview", "TBXOEPreview", "TBXPrintPreview", "Afficherlesource1"});
   const auto tracking = new TTrackingMenu(Workspace(), this);
@@ -246,10 +265,10 @@ void TMessagePage::ConnectCommands() {
   commands_->Connect(
       "TBXClearHeader", [this] { header_->TBXClearHeaderClick(); }, [this] { return View() == header_; });
   commands_->Connect(
-      "TBXConvertToText", [this] { ConvertToText(); },
-      [this] { return isVisible() && Workspace().Campaign.Content.HasHtml(); });
+      "TBXConvertToText", [this] { ConvertToText(); }, [this] { return Workspace().Campaign.Content.HasHtml(); });
   commands_->Connect(
-      "TBXNew", [this] { Clear(); }, [this] { return IsHtmlShown() || View() == text_; });
+      "TBXNew", [this] { Clear(); },
+      [this] { return Workspace().Campaign.IsOpen() && (!isVisible() || IsHtmlShown() || View() == text_); });
 }
 
 /// The views know these keys themselves; the menu tells them.
@@ -344,11 +363,17 @@ void TMessagePage::ConvertToText() {
   if (!TrimView(workspace.Campaign.Content.GetText()).empty() && !workspace.Ask.Confirm(Loc("qsOverwriteText"))) return;
   workspace.Campaign.Content.SetText(
       EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
-  ShowTab("tsText");
+  Show("tsText");
+}
+
+void TMessagePage::Show(const std::string &tab) {
+  if (isVisible()) ShowTab(tab);
+  else emit PageWanted("nbpMessage", tab);
 }
 
 void TMessagePage::Clear() {
   TWorkspace &workspace = Workspace();
+  if (!isVisible()) Show("tsWysiwyg"); // nobody deletes what they don't see
   const bool isText = View() == text_;
   const TQuestion question{.text = Loc(isText ? "qsClearText" : "qsClearHtml"),
                            .caption = Loc("qsClearMsgCaption"),
@@ -358,8 +383,12 @@ void TMessagePage::Clear() {
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();
-  if (isText) workspace.Campaign.Content.SetText("");
-  else workspace.Campaign.ClearHtml();
+  if (isText) return workspace.Campaign.Content.SetText("");
+  try {
+    BeginAnotherMessage(workspace);
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(error.what(), Picture::Stopped);
+  }
 }
 
 // The campaign's content

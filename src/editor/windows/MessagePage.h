@@ -43,6 +43,8 @@ public:
   QMenu &References() const { return *references_; }
 
   std::vector<QMenu *> Menus() override { return {message_, html_}; }
+  /// Brings the page itself into view too: its menu is there on every page.
+  void Show(const std::string &tab);
   std::vector<QAction *> EditActions() override;
   void Entered() override;
   bool MayLeave() override;

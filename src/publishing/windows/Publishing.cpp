@@ -11,6 +11,13 @@ void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
   const auto links = new TLinksView(workspace);
   page.AddTab(links, "tsLinks");
   QObject::connect(links, &TLinksView::StatusChanged, &page, tell);
+  page.Commands().Connect(
+      "TBXVerifLinks",
+      [&page, links] {
+        page.Show("tsLinks");
+        links->Links().InitCheck();
+      },
+      [&workspace] { return workspace.Campaign.Content.HasHtml(); });
 
   const auto objects = page.findChild<TObjectsGrid *>();
   const auto menu = new TPublishMenu(workspace, *objects, &page);

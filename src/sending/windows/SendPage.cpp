@@ -4,6 +4,7 @@
 #include "sending/SendSession.h"
 #include "sending/windows/SendMenu.h"
 #include "ui/DrawTab.h"
+#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/Help.h"
 #include <QApplication>
@@ -69,6 +70,10 @@ void TSendPage::Entered() {
 }
 
 bool TSendPage::MayLeave() {
+  return MayClose() && (ActiveTab() != "tsSendProperties" || Workspace().Campaigns.GoogleAnalyticsParamsOK());
+}
+
+bool TSendPage::MayClose() {
   if (Workspace().Sending.Stage() == SendStage::Idle || ActiveTab() != "tsSuivi") return true;
   QApplication::beep();
   return false;

@@ -32,8 +32,9 @@ public:
   std::vector<QAction *> EditActions() override;
   bool StaysDuringSend(const QMenu *menu) const override;
   void Entered() override;
-  /// The progress stays in view while there is any.
+  /// The progress stays in view while there is any, the settings until what they need is filled in.
   bool MayLeave() override;
+  bool MayClose() override;
 
 protected:
   void hideEvent(QHideEvent *event) override;

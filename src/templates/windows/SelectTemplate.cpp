@@ -507,9 +507,13 @@ bool TFormSelectTemplate::Take(TMessageImport &message) {
   const bool isTaken = chosen.Online
                            ? online_.ImportTemplate(*chosen.Online, message)
                            : message.HtmlFromTemplate(TTemplateGallery::PageOf(category, chosen), category.Path);
-  if (isTaken)
-    session_.Options.Change(session_.Folders.ApplicationData(), [&](TOptions &options) {
-      options.LastTemplate = TTemplateGallery::IdOf(category, chosen);
-    });
+  if (isTaken) RememberLast(TTemplateGallery::IdOf(category, chosen));
   return isTaken;
+}
+
+void TFormSelectTemplate::RememberLast(const std::string &id) {
+  try {
+    session_.Options.Change(session_.Folders.ApplicationData(), [&](TOptions &options) { options.LastTemplate = id; });
+  } catch (const EFileError &) { // it holds for this run
+  }
 }

@@ -64,6 +64,7 @@ private:
   /// After a change on the disk; `name` is selected then.
   void ReadAgain(const std::string &name);
   bool Take(TMessageImport &message);
+  void RememberLast(const std::string &id);
 
   TSession &session_;
   TOnlineTemplates &online_;
