@@ -2,6 +2,7 @@
 #include "crm/FilterTexts.h"
 #include "crm/windows/AddFilterOption.h"
 #include "shared/Ask.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -208,7 +209,12 @@ void TViewFilter::EditOption() {
 
 bool TViewFilter::Confirm(const char *text, const char *title) {
   return crm_.Ask()
-             .Ask({.text = Loc(text), .caption = Loc(title), .buttons = Buttons::YesNo, .picture = Picture::Question})
+             .Ask({.text = Loc(text),
+                   .caption = Loc(title),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .buttonCaptions = ButtonTexts::Delete,
+                   .destroys = true})
              .button == Modal::Yes;
 }
 
