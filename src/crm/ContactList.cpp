@@ -34,8 +34,7 @@ bool TContactList::Load() {
   Table.BeginUpdate();
   Table.Clear();
   Table.Rows().AddRows(loaded.Rows(), 0, {});
-  if (!marked.empty())
-    Table.SetFlags(RowFlag::Marked, [&](const TRow &row) { return marked.contains(IdOf(row)); });
+  if (!marked.empty()) Table.SetFlags(RowFlag::Marked, [&](const TRow &row) { return marked.contains(IdOf(row)); });
   Table.SetDirty(false);
   Table.EndUpdate();
   return true;

@@ -11,8 +11,7 @@
 #include <QPushButton>
 #include <QToolButton>
 
-TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen,
-                               std::optional<GroupMode> mode)
+TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode)
     : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
   const auto tools = new TToolRow;
   for (QAction *command : tree_->Commands()) {

@@ -28,7 +28,8 @@ void MakeStore(TWorkspace &workspace, int contacts) {
   EXPECT_TRUE(crm.Change([&] {
     crm.Database().Execute(
         "INSERT INTO CONTACT " + numbers(all) +
-        "SELECT i, 'person' || (i * 7919 % 1000003) || '@example' || (i % 5000) || '.com', 'Family' || (i * 31 % 50000), "
+        "SELECT i, 'person' || (i * 7919 % 1000003) || '@example' || (i % 5000) || '.com', 'Family' || (i * 31 % "
+        "50000), "
         "'Anne', 'Mme', '198502280000', i % 90 || ' High Street', '', '67000', 'City' || (i % 900), 'France', '0388', "
         "'', '06', 'Company', 7777777, '' FROM Numbers;"
         "INSERT INTO CAMPAGNE VALUES(0, '07D90A0E0C1E', 'Spring', '200910141230', -2, '202606150900', 0);"
@@ -64,9 +65,8 @@ int main(int argc, char **argv) {
   });
   auto &grid = *window.findChild<TContactsGrid *>();
   step("choose a row", [&] { grid.SetSelectedRow(contacts / 2); });
-  step("edit a company", [&] {
-    grid.SetCellText(*grid.getColByField(static_cast<int>(ContactField::Company)), 7, "Another");
-  });
+  step("edit a company",
+       [&] { grid.SetCellText(*grid.getColByField(static_cast<int>(ContactField::Company)), 7, "Another"); });
   step("insert a contact", run("AcInsert"));
   step("find a name", [&] {
     auto &bar = *window.findChild<TSeekBar *>();
