@@ -62,19 +62,22 @@ class Form:
                         for name, (key, value) in rows.items())
         return mark("TableInfos") + table + "\\pard\\par\n" + mark("TableInfosEnd") if whole else table
 
-    def values(self, rows):
-        """Texts with a number, and perhaps what share that is."""
-        widths = (5638, 1800, 2200)
-        return "".join(self.row((text(key), *(text(value) if value else "" for value in values)), widths, align="lrr")
-                       for key, *values in rows)
+    def values(self, rows, unless=""):
+        """Texts with a number, and perhaps what share of all people that is. Rows that only some campaigns know stand
+        between marks with the name `unless`."""
+        widths = (4438, 1800, 3400)
+        table = "".join(self.row((text(key), *(text(value) if value else "" for value in values)), widths, align="lrr")
+                        for key, *values in rows)
+        return mark(unless + "Start") + table + mark(unless + "End") + "\n" if unless else table
 
     def hits(self, letter):
         """The tables by hours and by days, of which a page keeps one."""
-        day_widths = (1478, *[340] * 24)
-        days = (mark("TableDay") + "\n"
-                + self.row((text("qsReportHrdDaysHours"), *map(str, range(24))), day_widths, head=True, size=12, align="lr", gap=0)
-                + mark("LineDayStart")
-                + self.row((text(f"{letter}DDef"), *(text(f"{letter}D{hour}") for hour in range(24))), day_widths, size=12, align="lr", gap=0)
+        def half(first):
+            hours, widths = range(first, first + 12), [TEXT_WIDTH // 12] * 12
+            return (self.row([f"+{hour}h" if hour else "0h" for hour in hours], widths, head=True, size=16, align="r", gap=40)
+                    + self.row([text(f"{letter}D{hour}") for hour in hours], widths, size=16, align="r", gap=40))
+        days = (mark("TableDay") + "\n" + mark("LineDayStart")
+                + rf"\pard\keepn\sb120\sa40{self.colour(TEXT)}\b\fs20 {text(letter + 'DDef')}\b0\par" + "\n" + half(0) + half(12)
                 + mark("LineDayEnd") + mark("LineDayInsert") + "\n\\pard\\par\n" + mark("TableDayEnd") + "\n")
         week_widths = (2638, *[1000] * 7)
         weeks = (mark("TableWeek") + "\n" + mark("LineHeadTabStart")
@@ -100,46 +103,50 @@ class Form:
             self.heading(text("qsReportPageGlobal")) + self.information(False) + self.section("qsReportFigures")
             + self.values((
                 ("qsReportSent", "CAMPAIGN_EMAIL_COUNT", ""),
-                ("qsReportDelivered", "CAMPAIGN_SUCCESSFULLY_COUNT", ""),
-                ("qsReportBounced", "CAMPAIGN_NPAI_COUNT", "CAMPAIGN_NPAI_RATIO"),
-                ("qsReportComplaints", "CAMPAIGN_ABUSES_COUNT", "CAMPAIGN_ABUSES_RATIO"),
-                ("qsReportUnsubscribed", "CAMPAIGN_UNSUBSCRIBE_COUNT", "CAMPAIGN_UNSUBSCRIBE_RATIO"),
-                ("qsReportAllOpens", "OPEN_TOTAL_COUNT", "SUCCESS_OPEN_RATIO_GLOBAL_RTF"),
-                ("qsReportAllClicks", "CLICK_TOTAL_COUNT", "SUCCESS_CLIC_RATIO_GLOBAL_RTF"),
+                ("qsReportOpeners", "OPEN_DISTINCT_COUNT", "OPENERS_SHARE"),
+                ("qsReportClickers", "CLICK_DISTINCT_COUNT", "CLICKERS_SHARE"),
+                ("qsReportUnsubscribed", "CAMPAIGN_UNSUBSCRIBE_COUNT", "UNSUBSCRIBED_SHARE")))
+            + self.values((("qsReportDelivered", "CAMPAIGN_SUCCESSFULLY_COUNT", ""),), "DELIVERY")
+            + self.values((("qsReportBounced", "CAMPAIGN_NPAI_COUNT", "NPAI_SHARE"),), "NPAI")
+            + self.values((("qsReportComplaints", "CAMPAIGN_ABUSES_COUNT", "ABUSES_SHARE"),), "ABUSES")
+            + self.values((
+                ("qsReportAllOpens", "OPEN_TOTAL_COUNT", ""),
+                ("qsReportAllClicks", "CLICK_TOTAL_COUNT", ""),
                 ("qsReportReaction", "REACT_RATIO", "")))
+            + self.note("PERIOD_NOTE")
             + self.picture("RECAP_GRAPHIC")
             + mark("Delete4Multipages") + self.note("qsReportOpensNote") + mark("End") + "\n")
-        for name, title, letter, graphic, rows in (
-                ("clicks", "qsReportPageClicks", "C", "CLICK_GRAPHIC", (
-                    ("qsReportSent", "CAMPAIGN_EMAIL_COUNT", ""),
-                    ("qsReportDelivered", "CAMPAIGN_SUCCESSFULLY_COUNT", ""),
-                    ("qsReportAllClicks", "CLICK_TOTAL_COUNT", "CLICK_TOTAL_RATIO"),
-                    ("qsReportClickers", "CLICK_DISTINCT_COUNT", "CLICK_DISTINCT_RATIO"),
-                    ("qsReportOfDeliveredClicks", "SUCCESS_CLIC_RATIO", ""),
-                    ("qsReportOfDeliveredClickers", "CLICK_DISTINCT_SUCCESS_RATIO", ""),
-                    ("qsReportReaction", "REACT_RATIO", ""),
-                    ("qsReportClicksEach", "AVERAGE_CLICK_RECIPIENT", ""))),
-                ("opens", "qsReportPageOpens", "O", "OPEN_GRAPHIC", (
-                    ("qsReportSent", "CAMPAIGN_EMAIL_COUNT", ""),
-                    ("qsReportDelivered", "CAMPAIGN_SUCCESSFULLY_COUNT", ""),
-                    ("qsReportAllOpens", "OPEN_TOTAL_COUNT", "OPEN_TOTAL_RATIO"),
-                    ("qsReportOpeners", "OPEN_DISTINCT_COUNT", "OPEN_DISTINCT_RATIO"),
-                    ("qsReportOfDeliveredOpens", "SUCCESS_OPEN_RATIO", ""),
-                    ("qsReportOfDeliveredOpeners", "OPEN_DISTINCT_SUCCESS_RATIO", ""),
-                    ("qsReportOpensEach", "AVERAGE_OPEN_RECIPIENT", "")))):
+        for name, title, letter, graphic, share, rows in (
+                ("clicks", "qsReportPageClicks", "C", "CLICK_GRAPHIC",
+                 ("qsReportOfDeliveredClickers", "CLICK_DISTINCT_SUCCESS_RATIO", ""), (
+                     ("qsReportSent", "CAMPAIGN_EMAIL_COUNT", ""),
+                     ("qsReportClickers", "CLICK_DISTINCT_COUNT", "CLICKERS_SHARE"),
+                     ("qsReportAllClicks", "CLICK_TOTAL_COUNT", ""),
+                     ("qsReportReaction", "REACT_RATIO", ""),
+                     ("qsReportClicksEach", "AVERAGE_CLICK_RECIPIENT", ""))),
+                ("opens", "qsReportPageOpens", "O", "OPEN_GRAPHIC",
+                 ("qsReportOfDeliveredOpeners", "OPEN_DISTINCT_SUCCESS_RATIO", ""), (
+                     ("qsReportSent", "CAMPAIGN_EMAIL_COUNT", ""),
+                     ("qsReportOpeners", "OPEN_DISTINCT_COUNT", "OPENERS_SHARE"),
+                     ("qsReportAllOpens", "OPEN_TOTAL_COUNT", ""),
+                     ("qsReportOpensEach", "AVERAGE_OPEN_RECIPIENT", "")))):
             note = self.note("qsReportOpensNote") if name == "opens" else ""
             yield name, self.page(self.heading(text(title)) + self.information(False) + self.section("qsReportFigures")
-                                  + self.values(rows) + self.picture(graphic) + self.hits(letter) + note)
+                                  + self.values(rows)
+                                  + self.values((("qsReportDelivered", "CAMPAIGN_SUCCESSFULLY_COUNT", ""), share), "DELIVERY")
+                                  + self.note("PERIOD_NOTE") + self.picture(graphic) + self.hits(letter) + note)
         yield "links", self.page(
             self.heading(text("qsReportPageLinks")) + self.information(True)
             + self.links(("qsReportLink", "qsReportAllClicks", "qsReportClickers"),
                          (text("LINK_URL") + r"\line{\fs16" + self.colour(MUTED) + " " + text("LINK_ADDRESS") + "}",
                           text("LINK_CUMULATED"), text("LINK_DISTINCT")), (5638, 1800, 2200))
+            + self.note("PERIOD_NOTE")
             + self.picture("LINK_GRAPHIC") + self.section("qsReportHotZones") + self.picture("HOTZONE_GRAPHIC"))
         yield "linkslist", self.page(
             self.heading(text("qsTrackedLinksList")) + self.information(True)
             + self.links(("qsReportLink", "qsReportNumber", "qsReportHits"),
-                         (text("LINK_URL"), text("LINK_NUM"), text("LINK_EVENTS")), (7038, 1000, 1600)))
+                         (text("LINK_URL"), text("LINK_NUM"), text("LINK_EVENTS")), (7038, 1000, 1600))
+            + self.note("qsReportSinceFirst"))
 
 
 def templates():

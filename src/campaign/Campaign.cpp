@@ -1,7 +1,9 @@
 #include "campaign/Campaign.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FormerMessages.h"
+#include <filesystem>
 
 TCampaign::TCampaign() {
   connect(this, &TCampaign::FlushEdits, this, &TCampaign::EndCellEdits); // the first connection is served first
@@ -17,21 +19,32 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
 }
 
 void TCampaign::ClearHtml() {
-  Content.SetSource("");
-  ReInitTracking();
-}
-
-void TCampaign::ReInitTracking() {
+  DeleteResults();
   for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
     if (Recipients.Fields()[column].InContent(
             {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
       Recipients.DeleteColumn(column);
-  ChangePreferences([this](TCampaignPreferences &settings) {
+  ChangePreferences([this](TCampaignPreferences &settings) { // while the links are still there
     settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
     settings.ForgetTracking();
   });
+  Content.SetSource("");
   Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
-  Content.SetSource(std::string(Content.GetSource())); // finds the links that are there
+}
+
+bool TCampaign::HasResults() const {
+  return IsOpen() && (!Preferences.Tracking.Id.empty() || FileExists(Folder + CampaignFile::TrackingResults));
+}
+
+void TCampaign::DeleteResults() {
+  if (!IsOpen()) return;
+  if (BeforeResultsGo) BeforeResultsGo(Folder);
+  std::error_code ignored; // what can't be deleted is replaced by the next results
+  const std::filesystem::path folder = Folder + CampaignFolder::Tracking, owed = Folder + CampaignFile::OwedDeletion;
+  if (!std::filesystem::exists(owed, ignored)) return void(std::filesystem::remove_all(folder, ignored));
+  // What the service still has to forget would come again, as if it were new.
+  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
+    if (entry.path() != owed) std::filesystem::remove_all(entry.path(), ignored);
 }
 
 void TCampaign::Watch() {

@@ -19,10 +19,16 @@ public:
   void ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit);
 
   /// Another message begins here: its links are counted from 0 again. What the former one's links brought goes with
-  /// them, and the service knows the campaign by a new id, since clicks in mails that were sent already name the old
-  /// one. Who was reached stays.
+  /// them, also from the disk, and the service knows the campaign by a new id, since clicks in mails that were sent
+  /// already name the old one. Who was reached stays. Throws ETovarelle when somebody who has unsubscribed couldn't be
+  /// written down; then nothing has changed.
   void ClearHtml();
-  void ReInitTracking();
+  /// There is something that this would delete, or may soon come.
+  bool HasResults() const;
+  /// Deletes the files with the results, and throws as above.
+  void DeleteResults();
+  /// Who has unsubscribed is heard before the results go: given by the workspace, since blacklists lie outside.
+  std::function<void(const std::string &folder)> BeforeResultsGo;
 
   bool IsOpen() const { return !Folder.empty(); }
   /// The name that people know it by: that of its folder.

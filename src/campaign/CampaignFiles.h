@@ -29,7 +29,8 @@ struct CampaignFile {
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
                               *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
                               *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
-                              *TrackingResults = "Tracking/Results.txt", *Captures = "Captures/Captures.ini";
+                              *TrackingResults = "Tracking/Results.txt", *OwedDeletion = "Tracking/Delivered.txt",
+                              *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -1,4 +1,5 @@
 #include "campaign/CampaignPreferences.h"
+#include "campaign/FirstSending.h"
 #include "campaign/IniRecord.h"
 #include "campaign/MessageContent.h"
 #include "shared/Ciphers.h"
@@ -43,6 +44,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
 void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {
   ini.Field("Routing", "UseRouting", routing.Use, false);
   ini.Field("Routing", "IDs", routing.Ids, "");
+  ini.Field("Routing", "TestIDs", routing.TestIds, "");
   ini.Field("Routing", "LastID_Date", routing.LastIdDate, "");
   ini.Field("Routing", "HelpDNLAsked", routing.HelpAsked, false);
   const bool olderName = ini.Reads() && ini.Has("Routing", "KDWCanReplaceFROM");
@@ -89,6 +91,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   const bool knowsTracking = p.Version >= firstTrackingVersion;
   ini.Field("Others", "SourceURL", sourceUrl, "");
   if (knowsTracking) ini.Field("Others", "StartSendCmp", p.StartSendCmp, "");
+  ini.Field("Others", "StartSendZone", p.StartSendZone, "");
   ini.Field("Others", "TestEmails", p.TestEmails);
   SmtpFields(ini, p.Smtp, p.Version);
   ini.Field("clocking", "NBeforeStop", p.MaxCount, 0);
@@ -131,10 +134,12 @@ bool TCampaignPreferences::LoadPreferencesIni(const TIni &ini, TMessageContent &
   PreferenceFields(record, *this, sourceUrl, trackingActive);
   LoadBlacklists(ini, Blacklists, codePage);
   content.SetSourceUrl(sourceUrl);
-  if (Version >= firstTrackingVersion) Tracking.Options |= 1;
+  // Other programs switch it on again by themselves. Who switched it off here meant it.
+  const bool isOff = !ini.ReadBool("Tracking", "OpenTracking", true);
+  if (Version >= firstTrackingVersion) Tracking.Options = static_cast<uint8_t>((Tracking.Options & ~1) | !isOff);
   content.Change([&](TMessageRecords &message) {
     message.TrackingActive = trackingActive;
-    message.OpenTracking |= Version >= firstTrackingVersion;
+    message.OpenTracking = !isOff && (message.OpenTracking || Version >= firstTrackingVersion);
   });
   SetupFlags =
       static_cast<uint8_t>((SetupFlags & ~SetupFlag::Signature) | (SignatureId == NoId ? 0 : SetupFlag::Signature));
@@ -159,6 +164,7 @@ void TCampaignPreferences::SavePreferencesIni(TIni &ini, const TMessageContent &
   TIniRecord record = TIniRecord::Writer(ini, codePage);
   PreferenceFields(record, written, sourceUrl, trackingActive);
   SaveBlacklists(ini, Blacklists, codePage);
+  ini.WriteBool("Tracking", "OpenTracking", content.OpenTracking);
   ini.EraseKey("Routing", "KDWCanReplaceFROM");
 }
 
@@ -183,13 +189,14 @@ void TCampaignPreferences::ForgetTracking() {
 }
 
 void TCampaignPreferences::ForgetSending() {
-  StartSendCmp.clear();
+  ForgetFirstSending(*this);
   CampaignId.clear();
   StatId.clear();
   SendCount = SessionCount = FilteredCount = 0;
   ForgetTracking();
   Tracking.FormerIds.clear();
   Routing.Ids.clear();
+  Routing.TestIds.clear();
   Routing.LastIdDate.clear();
   Routing.HelpAsked = false;
   NoMoreGreeting = 0;

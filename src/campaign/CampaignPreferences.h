@@ -21,6 +21,9 @@ struct SetupFlag {
   enum : uint8_t { Signature = 2, EightBitBodies = 8 };
 };
 
+/// One of the tracking options: test addresses don't count in the results.
+constexpr unsigned KeepTestsOutOfResults = 2;
+
 struct TCampaignPreferences {
   static constexpr int CurrentVersion = 3;
   /// The example that is delivered with the program: its folder is never written to.
@@ -31,8 +34,8 @@ struct TCampaignPreferences {
   int Version = CurrentVersion;
   std::string CampaignId; // see EncodeDateID
   std::string StatId;
-  std::string StartSendCmp; // first sending, "yyyymmddhhnn"
-  std::string TestEmails;   // addresses with ";"
+  std::string StartSendCmp, StartSendZone; // see FirstSending.h
+  std::string TestEmails;                  // addresses with ";"
   std::string SignatureId{NoId}, WebCopyId{NoId};
   std::vector<std::string> GlobalVars; // "name=value"
   uint8_t SetupFlags = SetupFlag::Signature;
@@ -48,7 +51,7 @@ struct TCampaignPreferences {
   int SendCount = 0, SessionCount = 0, FilteredCount = 0;
 
   struct TTracking {
-    uint8_t Options = 1; // bit 0 is the message's OpenTracking
+    uint8_t Options = 1; // bit 0 is the message's OpenTracking; see KeepTestsOutOfResults
     std::string Id, IdDate, LinksListMd5;
     std::string FormerIds; // see FormerMessages.h
     bool HelpAsked = false;
@@ -61,6 +64,7 @@ struct TCampaignPreferences {
     bool Use = false;
     std::string Ids, LastIdDate; // sessions with ";", the latest last
     bool HelpAsked = false, Authenticated = true;
+    std::string TestIds = {}; // those of them that were tests
     bool operator==(const TRouting &) const = default;
   } Routing;
 

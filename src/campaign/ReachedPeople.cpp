@@ -111,6 +111,13 @@ void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
   if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
 }
 
+int TReachedPeople::Count() const {
+  int count = people_ ? people_->Count() : 0;
+  if (barred_)
+    for (const std::string &key : *barred_) count -= IndexOf(key) >= 0;
+  return count;
+}
+
 void TReachedPeople::Bar(const TRow &row, SentState state) {
   const std::string key(row.GetField(KeyField(row.Table())));
   const bool isNew = !IsSent(row, SentField(row.Table())) && IndexOf(key) < 0;

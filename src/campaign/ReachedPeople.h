@@ -40,6 +40,9 @@ public:
   /// lists he may have it, unless a message went there before.
   void Bar(const TRow &row, SentState state);
   bool IsBarred(const TRow &row) const;
+  /// People who were sent the message, whether they still stand in the list or not.
+  int Count() const;
+  bool Has(std::string_view key) const { return IndexOf(key) >= 0 && !(barred_ && barred_->contains(key)); }
   /// Everybody in the list counts as reached, or nobody at all.
   void RazSent(TDataList &list, bool set);
   /// These didn't get the message after all. Who has bounced or complained stays.

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
@@ -381,6 +382,27 @@ void TBlacklists::DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &
     Tell(error.what(), Picture::Error);
   }
   ReadChangedFiles();
+}
+
+int TBlacklists::GetCampaignNPAICount() const {
+  constexpr int Soon = 14; // days: people don't look into the mailbox each day
+  const TCampaign &campaign = session_.Campaign;
+  const TDateTime sent = FirstSending(campaign.Preferences);
+  const TBounceColumns columns = Bounces.Edited.Columns();
+  const int entry = Bounces.Edited.EntryColumn();
+  std::set<std::string> people;
+  for (const TRow row : Bounces.Edited.Rows.Rows()) {
+    const std::string_view source = row.GetField(columns.Source);
+    if (source == ListSource::Pop || source == ListSource::MessageFiles || source == ListSource::Outlook) {
+      const TDateTime date = ReadListDate(row.GetField(columns.Date));
+      if (!sent || !date || date < IncDay(sent, -1) || date > IncDay(sent, Soon)) continue;
+    } else if (!EqualNoCase(source, campaign.Preferences.CampaignId)) {
+      continue;
+    }
+    if (std::string key = KeyOfAddress(row.GetField(entry), campaign.Recipients); campaign.Reached.Has(key))
+      people.insert(std::move(key));
+  }
+  return static_cast<int>(people.size());
 }
 
 int TBlacklists::CountOfCampaign(const TList &list, std::string_view campaignId) const {

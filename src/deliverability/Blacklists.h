@@ -99,8 +99,10 @@ public:
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
   /// The account includes the routing platform, which knows of bounces and complaints.
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
-  /// Rows of the list that name the campaign.
-  int GetCampaignNPAICount(std::string_view campaignId) const { return CountOfCampaign(Bounces, campaignId); }
+  /// People whom the open campaign has reached and whose mail came back: the platform names the campaign, mailboxes don't,
+  /// but then it came back soon after the sending.
+  int GetCampaignNPAICount() const;
+  /// Rows of the complaints that name the campaign.
   int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
 
 signals:

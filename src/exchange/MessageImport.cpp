@@ -11,6 +11,7 @@
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
 #include "online/PageObjects.h"
+#include "session/AnotherMessage.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -94,17 +95,9 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
   });
 }
 
-/// Another message than the one that was followed: people may begin to count anew.
 void TMessageImport::Take(const TMessageContent &page) {
   TCampaign &campaign = session_.Campaign;
-  const bool isFollowed = campaign.Content.TrackingActive && !campaign.Preferences.Tracking.Id.empty();
-  const TQuestion forget{.text = Loc("qsImportForgetsTracking"),
-                         .caption = Loc("qsDialogCaptionAttention"),
-                         .buttons = Buttons::YesNo,
-                         .picture = Picture::Question,
-                         .defaultButton = Modal::No,
-                         .destroys = true};
-  if (!isFollowed || session_.Ask.Ask(forget).button == Modal::Yes) campaign.ClearHtml();
+  BeginAnotherMessage(session_);
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))

@@ -12,6 +12,10 @@ constexpr const char *Months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul
 std::string MailDateTime(std::time_t time) {
   std::tm local{};
   localtime_r(&time, &local);
+  return MailDateTime(local);
+}
+
+std::string MailDateTime(const std::tm &local) {
   const long minutes = std::labs(local.tm_gmtoff) / 60;
   char text[64];
   std::snprintf(text, sizeof text, "%s, %d %s %04d %02d:%02d:%02d %c%02ld%02ld", Days[local.tm_wday], local.tm_mday,

@@ -2,10 +2,10 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "engine/blocks/CharTables.h"
+#include "message/CampaignVariables.h"
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
-#include "message/MailDates.h"
 #include "message/MailLines.h"
 #include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
@@ -147,39 +147,20 @@ std::string TTemplateContext::Md5InLink(std::string_view md5) const {
 }
 
 std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
-  const std::time_t now = std::time(nullptr);
-  std::tm local{};
-  localtime_r(&now, &local);
-  const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
   switch (variable) {
-  case SystemVariable::Date: return MailDateTime(now);
-  case SystemVariable::Day: return twoDigits(local.tm_mday);
-  case SystemVariable::Month: return twoDigits(local.tm_mon + 1);
-  case SystemVariable::Year: return std::to_string(local.tm_year + 1900);
-  case SystemVariable::DayName: return Capitale(Loc("DayName_" + std::to_string(local.tm_wday + 1)));
-  case SystemVariable::MonthName: return Capitale(Loc("MonthName_" + std::to_string(local.tm_mon + 1)));
   case SystemVariable::MessageId: return GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength));
   case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
   case SystemVariable::CalcLng:
     return std::string(CalcAutoLng(Campaign.Language, Campaign.LanguageRules.get(),
                                    recipient ? recipient->Field(LanguageColumn) : std::string_view(),
                                    InterfaceLanguage()));
-  case SystemVariable::CampaignName: return LastFolder(Campaign.CampaignFolder);
-  case SystemVariable::Time: {
-    if (IsDayFirstLanguage()) return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min);
-    const int hour = local.tm_hour % 12 == 0 ? 12 : local.tm_hour % 12;
-    return std::to_string(hour) + ":" + twoDigits(local.tm_min) + (local.tm_hour < 12 ? " AM" : " PM");
+  default: {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    return CampaignVariable(variable, Campaign, local);
   }
-  case SystemVariable::RoutingId: return Campaign.Mode == SendMode::Routing ? Campaign.RoutingId : std::string();
-  case SystemVariable::TimeHMS:
-    return twoDigits(local.tm_hour) + ":" + twoDigits(local.tm_min) + ":" + twoDigits(local.tm_sec);
-  case SystemVariable::DateYMD:
-    return std::to_string(local.tm_year + 1900) + "-" + twoDigits(local.tm_mon + 1) + "-" + twoDigits(local.tm_mday);
-  case SystemVariable::RecipientCount: return std::to_string(Campaign.RecipientCount);
-  case SystemVariable::ListUnsubscribe:
-  case SystemVariable::None: break;
   }
-  return {};
 }
 
 struct TTemplate::TPart {

@@ -33,7 +33,8 @@ void TLinkCounters::Clear() {
 void TLinkCounters::Save(TIni &ini) const {
   ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
   ini.WriteInteger("General", Count, static_cast<int64_t>(links_.size()));
-  ini.EraseSection(Entries);
+  // All stays in its place: who has the campaign open sees that nothing but numbers has changed (see SeenFiles.h).
   for (size_t i = 0; i < links_.size(); ++i)
     ini.WriteString(Entries, EntryKey(i), TTrackedLinks::EntryToText(links_[i]));
+  for (size_t i = links_.size(); ini.Find(Entries, EntryKey(i)); ++i) ini.EraseKey(Entries, EntryKey(i));
 }

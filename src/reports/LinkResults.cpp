@@ -17,7 +17,7 @@ std::string CaptionOf(LinkKind kind, int number) {
 std::string AddressOf(LinkKind kind, const std::string &url, const std::string &unsubscribing) {
   if (kind == LinkKind::Opening) return Loc("qsTrackingLinkOpenning");
   if (kind == LinkKind::Link) return url;
-  return Loc("qsHitUnsubscribe") + (unsubscribing.empty() ? "" : " (" + unsubscribing + ")");
+  return Loc("qsHitUnsubscribe") + " (" + (unsubscribing.empty() ? url : unsubscribing) + ")";
 }
 
 } // namespace
@@ -30,15 +30,17 @@ std::string ColumnOf(int32_t link, HitColumns choice) {
 
 std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
                                const std::vector<TLinkResult> &links, HitColumns choice) {
-  std::vector<int> columns;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::vector<int> columns, others;
   for (const int column : shown)
     if (!list.Fields()[column].InContent({ContentKind::Md5, ContentKind::Sent, ContentKind::TrackedLink,
                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      columns.push_back(column);
+      (column == email ? columns : others).push_back(column);
   if (const int sent = list.GetFieldByContent(ContentKind::Sent); sent >= 0) columns.push_back(sent);
   for (const TLinkResult &link : links)
     if (const int column = list.Fields().FindByCaption(ColumnOf(link.LinkId, choice)); column >= 0)
       columns.push_back(column);
+  columns.insert(columns.end(), others.begin(), others.end());
   return columns;
 }
 

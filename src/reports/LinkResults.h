@@ -37,8 +37,8 @@ std::vector<TLinkResult> LinksOf(TSession &session);
 /// is empty.
 std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people);
 
-/// The columns of the recipient list in the order in which the results page shows them: those that the person sees
-/// elsewhere (`shown`, in their order), the sent flag, and one for each link of the list above.
+/// The columns of the recipient list in the order in which the results page shows them: the address, the sent flag, one for
+/// each link of the list above, and then what else the person sees elsewhere (`shown`, in their order).
 std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<int> &shown,
                                const std::vector<TLinkResult> &links, HitColumns choice);
 

@@ -11,7 +11,7 @@ std::optional<TRecipientKey> TRowKeys::KeyOf(const TRow &row) const {
   return TRecipientKey::From(KeyOfAddress(row.GetField(email_), list_));
 }
 
-TRecipientMarks::TRecipientMarks(TDataList &list)
+TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
@@ -31,7 +31,8 @@ TRecipientMarks::TRecipientMarks(TDataList &list)
   keyed.reserve(static_cast<size_t>(list.GetCount()));
   const TRowKeys keys(list);
   for (int index = 0; index < list.GetCount(); ++index)
-    if (const auto key = keys.KeyOf(list.Get(index))) keyed.push_back({*key, static_cast<uint32_t>(index)});
+    if (const auto key = keys.KeyOf(list.Get(index)); key && !without.contains(*key))
+      keyed.push_back({*key, static_cast<uint32_t>(index)});
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
   for (const TKeyedRow &row : keyed) {
@@ -120,9 +121,15 @@ void TRecipientMarks::End() {
     if (marked_[i].Changed) marked_[i].Row.SetLine(marked_[i].Line);
 }
 
-void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds) {
+void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds,
+                  const std::function<bool(const TRow &row)> &isMeant) {
+  std::vector<int> columns;
   for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(kinds))
-      for (const TRow row : list.Rows())
+    if (list.Fields()[column].InContent(kinds)) columns.push_back(column);
+  list.BeginUpdate();
+  for (const TRow row : list.Rows())
+    if (!isMeant || isMeant(row))
+      for (const int column : columns)
         if (!row.IsEmptyField(column)) row.SetField(column, "");
+  list.EndUpdate();
 }

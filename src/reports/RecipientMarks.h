@@ -4,6 +4,8 @@
 #include "data/DataList.h"
 #include "reports/Hits.h"
 #include <cstdint>
+#include <functional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,8 +27,9 @@ private:
 
 class TRecipientMarks {
 public:
-  /// The list keeps its order. Until this object goes, nobody else changes it.
-  explicit TRecipientMarks(TDataList &list);
+  /// The list keeps its order. Until this object goes, nobody else changes it. People with one of the keys `without` are
+  /// as if they weren't in it.
+  explicit TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without = {});
 
   /// People are numbered in the order of their keys. -1 for somebody who isn't in the list.
   int32_t Find(const TRecipientKey &key) const;
@@ -82,5 +85,6 @@ private:
   size_t markedCount_ = 0;
 };
 
-/// Empties every column of these kinds.
-void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds);
+/// Empties every column of these kinds, in all rows or in those that are meant.
+void ClearColumns(TDataList &list, std::initializer_list<ContentKind> kinds,
+                  const std::function<bool(const TRow &row)> &isMeant = {});

@@ -34,7 +34,7 @@ public:
     job_.Say(Loc("qsCheckTrackingConnect"));
     for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
-    if (FileExists(request_.CampaignFolder + ResultsFile::OwedDeletion)) DeleteDelivered();
+    if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
     Download(PrepareHits());
     Merge();
     DeleteDelivered();
@@ -139,19 +139,20 @@ private:
     const int before = result_.Counters.Unsubscribed;
     result_.Counters = MergeNewResults(request_.CampaignFolder, request_.Places, &job_);
     result_.Counters.Unsubscribed += before;
+    result_.IsMerged = true;
     job_.StepNumber = 1006;
   }
 
   void DeleteDelivered() {
     // The campaign may have another message by now: the hits of that one aren't in its results yet.
-    const std::string id = Trim(ReadFileIfExists(request_.CampaignFolder + ResultsFile::OwedDeletion).value_or(""));
+    const std::string id = Trim(ReadFileIfExists(request_.CampaignFolder + CampaignFile::OwedDeletion).value_or(""));
     const std::vector<std::string> answer =
         Command("DelResults", id.empty() ? request_.CampaignId : id, DownloadCode::NoDeletionAnswer);
     if (answer.size() != 1 || !EqualNoCase(answer[0], "DelResults : OK.")) {
       result_.ErrorText = answer.empty() || answer[0].empty() ? "DelResults : No Answer" : answer[0];
       throw TEnd{DownloadCode::NotDeleted};
     }
-    DeleteFile(request_.CampaignFolder + ResultsFile::OwedDeletion);
+    DeleteFile(request_.CampaignFolder + CampaignFile::OwedDeletion);
   }
 
   void PostStatistics() {
@@ -229,9 +230,9 @@ std::string WhyNoResults(const TSession &session) {
 }
 
 /// Nothing for hits that didn't come.
-static std::string TextOf(const TMergeCounters &counters) {
+static std::string TextOf(const TMergeCounters &counters, const char *hits) {
   std::string text;
-  if (counters.Hits > 0) text += "\n\n" + LocFormat("qsNewHits", counters.Opens, counters.Clicks);
+  if (counters.Hits > 0) text += "\n\n" + LocFormat(hits, counters.Opens, counters.Clicks);
   if (counters.Unsubscriptions + counters.Unsubscribed > 0)
     text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions, counters.Unsubscribed);
   return text;
@@ -239,17 +240,19 @@ static std::string TextOf(const TMergeCounters &counters) {
 
 TDownloadReport ReportOfRebuild(const TMergeCounters &counters) {
   if (counters.Hits == 0) return {Loc("qsNothingToRebuild"), true};
-  return {Loc("qsTrackingRebuilded") + TextOf(counters), true};
+  return {Loc("qsTrackingRebuilded") + TextOf(counters, "qsAllHits"), true};
 }
 
 TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   const auto error = [&](const std::string &text) {
     return TDownloadReport{Replace(LocFormat("qsTrackingError", text), "|", "\n")};
   };
+  if (result.IsMerged || result.Code == DownloadCode::Done || result.Code == DownloadCode::NoStatisticsAnswer)
+    return {Loc("qsTrackingDownloaded") + TextOf(result.Counters, "qsNewHits"), true};
   switch (result.Code) {
   case DownloadCode::Done:
-  case DownloadCode::NoStatisticsAnswer: return {Loc("qsTrackingDownloaded") + TextOf(result.Counters), true};
-  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty") + TextOf(result.Counters), true};
+  case DownloadCode::NoStatisticsAnswer: break;
+  case DownloadCode::NothingNew: return {Loc("qsTrackingEmpty") + TextOf(result.Counters, "qsNewHits"), true};
   case DownloadCode::Stopped: return {Loc("qsTrackingStopped")};
   case DownloadCode::NoRightsAnswer: return {result.ErrorText.empty() ? Loc("qsUpdateUnreachable") : result.ErrorText};
   case DownloadCode::NotAllowed: return {Loc("qsTrackingNoResultsAccess")};

@@ -50,6 +50,7 @@ struct TDownloadTrackingResult {
   std::string ErrorText; // what the server said
   std::string NoAnswer;  // why a server didn't answer at all
   TMergeCounters Counters;
+  bool IsMerged = false; // whatever came afterwards, the results are there
 };
 
 [[nodiscard]] TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob request,

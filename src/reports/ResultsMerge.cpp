@@ -8,6 +8,7 @@
 #include "reports/HitsOfPeople.h"
 #include "reports/LinkCounters.h"
 #include "reports/RecipientMarks.h"
+#include "reports/ResultsOfTests.h"
 #include "reports/StoredResults.h"
 #include "reports/Unsubscribed.h"
 #include "shared/Dates.h"
@@ -28,8 +29,9 @@ constexpr int32_t OpeningCounts = 120, OpeningBefore = 2; // minutes before a cl
 class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
-                std::string_view stored, const std::string &resultsPath)
-      : marks_(recipients), links_(links), unsubscribing_(unsubscribing), stored_(stored), results_(resultsPath) {}
+                std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut)
+      : marks_(recipients, keptOut), links_(links), unsubscribing_(unsubscribing), stored_(stored),
+        results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
@@ -224,7 +226,9 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
 
   const std::string beside = files.NewFileBeside(CampaignFile::TrackingResults);
   const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
-  TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside);
+  const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
+  TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside,
+                      KeptOutOfResults(settings, campaign.Recipients));
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
@@ -239,8 +243,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   if (!merge.Said.IsEmpty()) files.Put(ResultsFile::Unsubscribed, TextOf(merge.Said));
   if (!anew) {
     PutIntoArchive(files, folder);
-    const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
-    files.Put(ResultsFile::OwedDeletion, settings.ReadString("Tracking", "IDCMP"));
+    files.Put(CampaignFile::OwedDeletion, settings.ReadString("Tracking", "IDCMP"));
   }
   files.Commit();
   return merge.Counters;
@@ -259,6 +262,18 @@ TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePl
   const TMergeCounters counters = Merge(campaignFolder, TSource::Delivered, progress);
   BlacklistUnsubscribed(campaignFolder, places);
   return counters;
+}
+
+void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &places) {
+  BlacklistUnsubscribed(campaignFolder, places);
+  const auto delivered = ReadFileIfExists(campaignFolder + ResultsFile::Delivered); // whose merge has failed
+  if (!delivered) return;
+  const TLinkCounters links(TIni::FromFile(campaignFolder + CampaignFile::Included));
+  std::vector<std::string_view> lines;
+  for (std::string_view rest = *delivered; !rest.empty();) lines.push_back(TakeLine(rest));
+  TUnsubscribed people;
+  TakeStrangers(lines, UnsubscribeClicksOf(campaignFolder, links.Items()), people);
+  PutIntoBlacklists(campaignFolder, places, people);
 }
 
 TMergeCounters RebuildResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {

@@ -20,7 +20,7 @@
 
 struct ResultsFile {
   static constexpr const char *Delivered = "Tracking/Results.last", *Archive = "Tracking/DNL/",
-                              *OwedDeletion = "Tracking/Delivered.txt", *Unsubscribed = "Tracking/Unsubscribed.txt",
+                              *Unsubscribed = "Tracking/Unsubscribed.txt",
                               *Disordered = "Tracking/Results.old",          // results that had to be put in order
                                   *Simulated = "Tracking/DNL/Generated.txt"; // see SimulatedHits.h
 };
@@ -45,6 +45,10 @@ bool IsMergeDue(const std::string &campaignFolder);
 /// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written: then all of it is still to do.
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places,
                                TProgress *progress = nullptr);
+
+/// The results are about to be deleted, but who has unsubscribed gets nothing more: what waits for the blacklists goes there.
+/// Throws ETovarelle; then the results must stay.
+void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &places);
 
 /// Makes results, marks and counts anew from all that was ever delivered. Without one hit there everything stays.
 /// With made-up hits among them nobody gets into a blacklist.

@@ -1,5 +1,6 @@
 #include "routing/RoutingSessions.h"
 #include "base/Errors.h"
+#include "campaign/FirstSending.h"
 #include "online/ProxyAuthenticate.h"
 #include "routing/HttpRoutingPlatform.h"
 #include "routing/RoutingServer.h"
@@ -88,7 +89,9 @@ bool TRoutingSessions::IsModerated() const {
 
 int TRoutingSessions::UnreachedPeople() const {
   int people = 0;
-  for (const TRoutingSession &item : items_) people += item.Npai.value_or(0);
+  const std::vector<std::string> tests = ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";");
+  for (const TRoutingSession &item : items_)
+    if (!Contains(tests, item.Id)) people += item.Npai.value_or(0);
   return people;
 }
 
@@ -256,7 +259,9 @@ bool TRoutingSessions::Free(const std::vector<std::string> &people) {
   for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving})
     if (session_.Flags.GetAppFlag(flag)) return false;
   const TFlagged saving(session_.Flags, AppFlag::Saving);
-  return recipients_.FreePeople(people);
+  if (!recipients_.FreePeople(people)) return false;
+  if (session_.Campaign.Reached.Count() == 0) session_.Campaign.ChangePreferences(ForgetFirstSending);
+  return true;
 }
 
 /// The platform has the session after all.
@@ -323,9 +328,9 @@ void TRoutingSessions::Clock() {
 
 // For a send
 
-std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform() const {
+std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswer &account) const {
   if (MakePlatform) return MakePlatform();
-  TRoutingServerAddress server{.Host = session_.Account.RoutHost, .Port = session_.Account.RoutPort};
+  TRoutingServerAddress server{.Host = account.RoutHost, .Port = account.RoutPort};
   if (cheats_.Activated && !cheats_.RoutSend.empty()) {
     const size_t colon = std::min(cheats_.RoutSend.find(':'), cheats_.RoutSend.size());
     server.Host = cheats_.RoutSend.substr(0, colon);
@@ -339,9 +344,10 @@ std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform() const {
   return std::make_shared<THttpRoutingPlatform>(std::move(server));
 }
 
-void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled) {
+void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bool isTest) {
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.Routing.Ids = CleanUpRoutIDs(settings.Routing.Ids + ";" + id);
+    if (isTest) settings.Routing.TestIds = CleanUpRoutIDs(settings.Routing.TestIds + ";" + id);
     settings.Routing.LastIdDate = InterfaceDateTime(TDateTime::Now());
   });
   if (!scheduled) return;

@@ -60,16 +60,18 @@ public:
   void Refresh();
   /// Asks now in any case, once.
   void Ask();
-  /// How many people the platform couldn't reach, as far as it has told.
+  /// How many people the platform couldn't reach, as far as it has told. Tests don't count.
   int UnreachedPeople() const;
 
   // For a send
   /// The platform that takes campaigns; none while the account service hasn't named it.
-  std::shared_ptr<TRoutingPlatform> Platform() const;
+  std::shared_ptr<TRoutingPlatform> Platform() const { return Platform(session_.Account); }
+  /// The one that another answer of the account service names.
+  std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
   bool HasScheduled() const { return !records_.Delayed().empty(); }
-  void AddSession(const std::string &id, TDateTime scheduled);
+  void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false);
   /// It never came about.
   void DeleteFromRoutIDs(const std::string &id);
   /// Asks the platform what became of uploads that it never confirmed, and frees the people of those that it won't

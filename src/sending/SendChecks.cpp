@@ -365,6 +365,6 @@ bool TSendChecks::SaveCampaign() {
   if (!rooms_.SaveCampaign()) return false;
   if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
   order_.People = session_.Campaign.Recipients;
-  order_.Message.RecipientCount = order_.People.GetCount();
+  order_.Message.RecipientCount = order_.Numbers.TotalDest;
   return true;
 }

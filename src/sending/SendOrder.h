@@ -25,5 +25,6 @@ struct TSendOrder {
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists; // whom nobody may write to
   TSendNumbers Numbers;
+  TDateTime Start; // local: now, or the time that was chosen
   bool IsTest() const { return Numbers.IsTest; }
 };

@@ -1,5 +1,7 @@
 #include "sending/SendRegistration.h"
+#include "campaign/FirstSending.h"
 #include "engine/blocks/Md5.h"
+#include "message/CampaignVariables.h"
 #include "online/AccountTexts.h"
 #include "online/LinksList.h"
 #include "sending/CampaignChecks.h"
@@ -277,14 +279,26 @@ void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
   if (!SendTrackingLinks()) End(true);
 }
 
+/// What web pages learn of those who come from the mail. Later sessions tell the date of the first one, else the campaign
+/// would have a new name in the company's statistics each time.
+std::string TSendRegistration::Analytics() const {
+  TCampaignPreferences settings = session_.Campaign.Preferences;
+  if (!settings.Analytics.Use) return "";
+  if (settings.StartSendCmp.empty()) SetFirstSending(settings, order_->Start);
+  TMessageSnapshot message = order_->Message;
+  message.RoutingId = session_.Account.RoutID;
+  if (IsRouted()) message.Mode = SendMode::Routing;
+  const std::tm clock = SendersClock(settings);
+  const auto filled = [&](const std::string &text) { return FillVariables(text, message, clock); };
+  return GetGoogleAnalyticsURLSuffix(filled(settings.Analytics.Source), filled(settings.Analytics.Medium),
+                                     filled(settings.Analytics.Campaign));
+}
+
 /// False when the service knows these links already.
 bool TSendRegistration::SendTrackingLinks() {
   const TCampaignPreferences &preferences = session_.Campaign.Preferences;
-  const auto &analytics = preferences.Analytics;
   order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
-  const std::string list = CalcLinksStream(
-      order_->Message,
-      analytics.Use ? GetGoogleAnalyticsURLSuffix(analytics.Source, analytics.Medium, analytics.Campaign) : "");
+  const std::string list = CalcLinksStream(order_->Message, Analytics());
   if (list.empty()) return false;
   newLinksHash_ = MD5DigestToStr(MD5String(list));
   if (EqualNoCase(newLinksHash_, preferences.Tracking.LinksListMd5)) return false;

@@ -41,6 +41,7 @@ private:
   void ErrorPersoTrkLinks(const TTrackingAnswer &answer);
   void ServerCampaignSessionCreate();
   void TrackingEvent2(const TTrackingAnswer &answer);
+  std::string Analytics() const;
   bool SendTrackingLinks();
   void HttpPostEvent2(const TTrackingAnswer &answer);
   bool IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const;

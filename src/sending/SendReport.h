@@ -20,7 +20,6 @@ public:
   void KeepForDebug(bool isTest);
   void AddRecord(const std::string &line);
   void Begin(const TSendOrder &order);
-  TDateTime StartTime() const { return startTime_; }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);

@@ -1,4 +1,5 @@
 #include "sending/SendSession.h"
+#include "campaign/FirstSending.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
@@ -77,6 +78,7 @@ void TSendSession::Checked(std::optional<TSendOrder> order) {
   view_.Faults = checks_.Faults();
   if (!order) return GiveUp();
   order_ = std::move(*order);
+  order_.Start = order_.Numbers.ScheduledSendDate ? order_.Numbers.ScheduledSendDate : TDateTime::Now();
   view_.ScheduledTime = order_.Numbers.ScheduledSendDate;
   Register();
 }
@@ -110,15 +112,33 @@ void TSendSession::Registered(bool ok, const std::string &error) {
       return GiveUp();
     }
     routingId_ = session_.Account.RoutID;
-    routing_.AddSession(routingId_, Scheduled());
+    routing_.AddSession(routingId_, Scheduled(), order_.IsTest());
     rooms_.KeepRoutingIds();
   }
+  BeginFirstSending();
   // What the service told belongs to the campaign.
   if (!rooms_.SaveCampaign()) {
+    EndFirstSending();
     if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session
     return GiveUp();
   }
   Begin();
+}
+
+/// Before anything leaves: a program that dies meanwhile has sent all the same.
+void TSendSession::BeginFirstSending() {
+  TCampaign &campaign = session_.Campaign;
+  reachedBefore_.reset();
+  if (order_.IsTest() || !campaign.Preferences.StartSendCmp.empty()) return;
+  reachedBefore_ = campaign.Reached.Count();
+  campaign.ChangePreferences([this](TCampaignPreferences &settings) { SetFirstSending(settings, order_.Start); });
+}
+
+/// It was none when nobody got anything.
+void TSendSession::EndFirstSending() {
+  TCampaign &campaign = session_.Campaign;
+  if (reachedBefore_ == campaign.Reached.Count()) campaign.ChangePreferences(ForgetFirstSending);
+  reachedBefore_.reset();
 }
 
 // The session
@@ -130,10 +150,6 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
-  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
-    if (settings.StartSendCmp.empty())
-      settings.StartSendCmp = GetStartDateTime(false, Scheduled() ? Scheduled() : report_.StartTime());
-  });
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
   StartRun();
@@ -148,7 +164,10 @@ bool TSendSession::MayLeaveLate() {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .defaultButton = Modal::No};
-  return session_.Ask.Ask(question).button == Modal::Yes;
+  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  order_.Start = TDateTime::Now();
+  if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
+  return true;
 }
 
 /// A password that the server refuses is told now, not at night when nobody is there.
@@ -304,9 +323,14 @@ std::string TSendSession::WhyNotRelay() {
 /// Before the first message, which leads to it.
 std::string TSendSession::PublishWebCopy() {
   if (!session_.WebCopySite()) return "";
-  if (session_.Campaign.SentCount() > 0 &&
-      !session_.Ask.Confirm(Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning")))
-    return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
+  if (session_.Campaign.SentCount() > 0) {
+    // A test takes the copies from those who have their link already.
+    const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None};
+    if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
+  }
   History(Loc("qsHistoWebCopyPrepare"));
   std::string error;
   try {
@@ -363,6 +387,7 @@ void TSendSession::EndRun(const std::string &status) {
   }
   EndPlatformRun();
   if (!order_.IsTest()) recipients_.EmailsDbMerge(unwritten);
+  EndFirstSending();
   report_.WriteSummary(order_, run_.get(), status);
   emit HistoryChanged();
   rooms_.SaveCampaign();

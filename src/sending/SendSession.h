@@ -93,6 +93,8 @@ private:
   void WaitForTime();
   void TryLogin();
   bool MayLeaveLate();
+  void BeginFirstSending();
+  void EndFirstSending();
   void StartRun();
   std::shared_ptr<TSendRun> RunFor(SendMode engine);
   void Start(std::shared_ptr<TSendRun> run);
@@ -125,6 +127,7 @@ private:
   TSendOrder order_; // while the session isn't Idle or Checking
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
-  std::string routingId_; // of a session of the routing platform
+  std::string routingId_;            // of a session of the routing platform
+  std::optional<int> reachedBefore_; // people, when the campaign was never sent before
   TJobHandle job_, login_;
 };

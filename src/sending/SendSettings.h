@@ -8,8 +8,6 @@
 
 class TSession;
 
-constexpr unsigned KeepTestsOutOfResults = 2; // of the tracking options
-
 class TSendSettings {
 public:
   explicit TSendSettings(TSession &session) : session_(session), tracking_(session) {}

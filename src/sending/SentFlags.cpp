@@ -1,22 +1,20 @@
 #include "sending/SentFlags.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include <filesystem>
 
 void EmailsDbClear(TCampaign &campaign) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
   std::error_code ignored;
   if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
-  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp.clear(); });
+  campaign.ChangePreferences(ForgetFirstSending);
   campaign.Reached.RazSent(campaign.Recipients, false);
   campaign.SetDirty(true);
 }
 
 void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearSent) {
-  if (deleteFiles && campaign.IsOpen()) {
-    std::error_code ignored; // what can't be deleted is replaced by the next results
-    std::filesystem::remove_all(campaign.Folder + "Tracking", ignored);
-  }
+  if (deleteFiles) campaign.DeleteResults();
   TDataList &list = campaign.Recipients;
   std::vector<int> columns;
   for (int column = 0; column < list.GetfieldCount(); ++column)

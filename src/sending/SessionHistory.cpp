@@ -92,7 +92,3 @@ std::string HistoryReport(const TSendHistory &history, std::string_view campaign
   closeTo(Root);
   return page + "</body></html>\r\n";
 }
-
-std::string GetStartDateTime(bool withSeconds, TDateTime date) {
-  return FormatDateTime(withSeconds ? "yyyymmddhhnnsszzz" : "yyyymmddhhnn", date);
-}

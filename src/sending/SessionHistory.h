@@ -32,6 +32,3 @@ bool WriteInterruptedSession(TCampaignDocument &campaign);
 
 /// "Report.html": the whole history as nested lists.
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign);
-
-/// "yyyymmddhhnn", or with seconds and milliseconds.
-std::string GetStartDateTime(bool withSeconds = false, TDateTime date = TDateTime::Now());

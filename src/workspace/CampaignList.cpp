@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "session/CampaignIds.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -71,7 +72,8 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   if (!ini) return summary;
   summary.SendCount = static_cast<int>(ini->ReadInteger("History", "SendCount"));
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
-  summary.FirstSend = ReadStamp(ini->ReadString("Others", "StartSendCmp"));
+  summary.FirstSend =
+      FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
   summary.Tracked = ini->ReadBool("Tracking", "Active", true);
   return summary;
 }

@@ -44,6 +44,9 @@ public:
   /// text came. False when the person keeps it.
   bool FitCharset();
 
+  /// Web analytics that are on need their three values. Else tells so where they are, and gives false.
+  bool GoogleAnalyticsParamsOK() const;
+
   /// To be called now and then: offers to read the campaign anew when another program has changed message or settings.
   /// True when it asked.
   bool LookForOtherChanges();
@@ -67,7 +70,6 @@ private:
   bool Open(const std::string &folder, bool isNew = false);
   void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
-  bool GoogleAnalyticsParamsOK() const;
   bool SaveIntoFolder();
   /// Another program has saved other texts or settings. What becomes of the two versions?
   enum class OtherVersion { KeepBoth, Take, Replace, Cancel };

@@ -65,7 +65,7 @@ void SeparateFromOriginal(TCampaignDocument &document) {
   preferences.Routing.Ids.clear();
   preferences.Routing.LastIdDate.clear();
   std::error_code ignored; // what stays belongs to ids that nobody asks for any more
-  for (const char *left : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions, ResultsFile::OwedDeletion})
+  for (const char *left : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions, CampaignFile::OwedDeletion})
     std::filesystem::remove(document.Folder + left, ignored);
   std::filesystem::remove_all(document.Folder + CampaignFolder::Sessions, ignored);
 }

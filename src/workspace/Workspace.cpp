@@ -10,6 +10,8 @@
 #include "online/TrackingActions.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
+#include "reports/ResultsMerge.h"
+#include "reports/ResultsOfTests.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
 #include "shared/Charsets.h"
@@ -64,6 +66,7 @@ struct TWorkspace::TRooms {
     void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
     void DeleteDatasOf(const std::vector<std::string> &addresses) override {
+      DeleteResultsOf(w_.Campaign, addresses);
       w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
     }
 
@@ -98,6 +101,9 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
       Sending(rooms_->Sending) {
   Blacklists.Sources = &Sources;
   Blacklists.SqlLists = &SqlImports;
+  Campaign.BeforeResultsGo = [this](const std::string &folder) {
+    HearUnsubscribed(folder, {Folders.Blacklists, Folders.ApplicationData()});
+  };
   AddFileSources(Sources, Ask);
   AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
   QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });

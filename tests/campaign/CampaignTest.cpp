@@ -1,4 +1,7 @@
 #include "campaign/Campaign.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -55,6 +58,27 @@ TEST(Campaign, ACopyHasRecordsOfItsOwn) {
   EXPECT_EQ(campaign.Content.HeaderInfos.Subject, "Sale");
 }
 
+TEST(Campaign, ResultsGoWithTheirMessageOnceWhoUnsubscribedIsHeard) {
+  const TTemporaryFolder disk{MemoryDisk()};
+  TCampaignDocument document;
+  document.Folder = disk / "Spring/";
+  ForcePath(document.Folder + "Tracking/DNL/");
+  for (const char *file : {"Results.txt", "DNL/1.txt", "Delivered.txt"})
+    WriteFile(document.Folder + "Tracking/" + file, "x");
+  TCampaign campaign;
+  campaign.Open(document, false);
+  campaign.Content.SetSource("<p>Sale");
+  campaign.BeforeResultsGo = [](const std::string &) { throw ETovarelle("The list is locked"); };
+  EXPECT_THROW(campaign.ClearHtml(), ETovarelle);
+  EXPECT_EQ(campaign.Content.GetSource(), "<p>Sale");
+  EXPECT_TRUE(FileExists(document.Folder + "Tracking/Results.txt"));
+  campaign.BeforeResultsGo = nullptr;
+  campaign.ClearHtml();
+  EXPECT_FALSE(FileExists(document.Folder + "Tracking/Results.txt") ||
+               DirectoryExists(document.Folder + "Tracking/DNL"));
+  EXPECT_TRUE(FileExists(document.Folder + "Tracking/Delivered.txt")) << "else these hits would come once more";
+}
+
 TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {
   TCampaign campaign;
   campaign.Content.SetSource("<a href='http://a.example/'><a href='http://b.example/'>");
@@ -65,9 +89,13 @@ TEST(Campaign, AnotherMessageCountsItsLinksFromTheStart) {
 
   campaign.Content.SetSource("<a href='http://c.example/'>");
   EXPECT_EQ(campaign.Content.Links.Find("http://c.example/")->LinkId, 2) << "an edit of the same message";
+  campaign.Content.SetSource("<a href='http://b.example/'><a href='http://c.example/'>");
+  campaign.Content.Change(
+      [](TMessageRecords &message) { message.Links.UnsubscribeTrackedLink("http://b.example/", true); });
   campaign.ClearHtml();
   EXPECT_EQ(campaign.Recipients.GetfieldCount(), 1);
   EXPECT_EQ(campaign.Preferences.Tracking.Id, "");
+  EXPECT_EQ(campaign.Preferences.Tracking.FormerIds, "AB12 1 2") << "who unsubscribes by the old mail is still heard";
   campaign.Content.SetSource("<a href='http://d.example/'>");
   EXPECT_EQ(campaign.Content.Links.Find("http://d.example/")->LinkId, 0);
   EXPECT_EQ(campaign.Content.Links.Items().size(), 2u);

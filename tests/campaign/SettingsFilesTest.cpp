@@ -1,7 +1,9 @@
 #include "campaign/CampaignPreferences.h"
+#include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/MessageContent.h"
 #include "campaign/SendHistory.h"
+#include "message/MailDates.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -16,6 +18,7 @@ TCampaignPreferences EveryPreference() {
   p.CampaignId = "07E8031409";
   p.StatId = "stat";
   p.StartSendCmp = "202403141102";
+  p.StartSendZone = "+0100";
   p.TestEmails = "a@x.example;b@x.example";
   p.SignatureId = "07E803140901";
   p.WebCopyId = "07E803140902";
@@ -33,7 +36,7 @@ TCampaignPreferences EveryPreference() {
   p.SessionCount = 2;
   p.FilteredCount = 1;
   p.Tracking = {3, "77", "20240314", "md5", "K6 2 3,4", true, 2, 4, "admin@x.example"};
-  p.Routing = {true, "1;2", "20240315", true, false};
+  p.Routing = {true, "1;2", "20240315", true, false, "2"};
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
@@ -66,6 +69,37 @@ TEST(Preferences, EveryKeyComesBack) {
     EXPECT_EQ(readContent.SourceUrl(), "http://x.example/été.html");
     EXPECT_FALSE(readContent.TrackingActive);
   }
+}
+
+TEST(Preferences, WhoDoesntFollowOpeningsIsObeyed) {
+  TMessageContent content;
+  content.SetOpenTracking(false);
+  TIni ini;
+  TCampaignPreferences().SavePreferencesIni(ini, content);
+  ini.WriteInteger("Tracking", "Options", 1); // what other programs make of it
+  TMessageContent read;
+  TCampaignPreferences preferences;
+  preferences.LoadPreferencesIni(ini, read);
+  EXPECT_FALSE(read.OpenTracking);
+  EXPECT_EQ(preferences.Tracking.Options, 0);
+}
+
+TEST(Preferences, TheFirstSendingIsTheSameMomentEverywhere) {
+  const auto beIn = [](const char *zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  };
+  TCampaignPreferences p;
+  beIn("Europe/Paris");
+  SetFirstSending(p, TDateTime(2026, 10, 20, 9, 5));
+  EXPECT_EQ(p.StartSendCmp + p.StartSendZone, "202610200905+0200");
+  beIn("America/New_York");
+  EXPECT_EQ(FirstSending(p), TDateTime(2026, 10, 20, 3, 5));
+  EXPECT_EQ(MailDateTime(SendersClock(p)), "Tue, 20 Oct 2026 09:05:00 +0200");
+  p.StartSendZone.clear();
+  EXPECT_EQ(FirstSending(p), TDateTime(2026, 10, 20, 9, 5)) << "as older versions wrote it";
+  unsetenv("TZ");
+  tzset();
 }
 
 TEST(Preferences, WhatOlderFilesSay) {

@@ -145,8 +145,8 @@ TEST(LinkResults, ColumnsFollowTheLinks) {
         std::pair("Town", ContentKind::City), std::pair("LastDate[5]", ContentKind::LastHitDate)})
     AddContent(list, kind, caption);
   const std::vector<TLinkResult> links = {{.LinkId = -1}, {.LinkId = 5}, {.LinkId = 8}};
-  EXPECT_THAT(ResultColumns(list, {6, 0, 1, 3}, links, HitColumns::Counts), ElementsAre(6, 0, 1, 5, 3));
-  EXPECT_THAT(ResultColumns(list, {6, 0}, links, HitColumns::LastDates), ElementsAre(6, 0, 1, 7, 4));
+  EXPECT_THAT(ResultColumns(list, {6, 0, 1, 3}, links, HitColumns::Counts), ElementsAre(0, 1, 5, 3, 6));
+  EXPECT_THAT(ResultColumns(list, {6, 0}, links, HitColumns::LastDates), ElementsAre(0, 1, 7, 4, 6));
 }
 
 } // namespace

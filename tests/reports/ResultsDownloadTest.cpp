@@ -1,5 +1,6 @@
 #include "reports/ResultsDownload.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
@@ -59,7 +60,7 @@ TEST_F(ResultsDownload, BringsTheHitsOfTheServiceOnce) {
   TDownloadTrackingResult result = Run();
   EXPECT_EQ(result.Code, DownloadCode::Done) << result.ErrorText;
   EXPECT_EQ(result.Counters, (TMergeCounters{3, 1, 2, 0}));
-  EXPECT_FALSE(Has(ResultsFile::Delivered) || Has(ResultsFile::OwedDeletion));
+  EXPECT_FALSE(Has(ResultsFile::Delivered) || Has(CampaignFile::OwedDeletion));
   result = Run();
   EXPECT_EQ(result.Code, DownloadCode::NothingNew);
   EXPECT_EQ(result.Counters, TMergeCounters());
@@ -104,7 +105,7 @@ TEST_F(ResultsDownload, AnOwedDeletionComesBeforeTheNextHits) {
   EXPECT_EQ(result.Code, DownloadCode::NotDeleted);
   EXPECT_EQ(result.ErrorText, "DelResults : Busy");
   EXPECT_EQ(result.Counters.Hits, 1);
-  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+  EXPECT_TRUE(Has(CampaignFile::OwedDeletion));
 
   service.Asked.clear();
   EXPECT_EQ(Run().Code, DownloadCode::NotDeleted);
@@ -141,7 +142,7 @@ TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {
   EXPECT_EQ(result.Code, DownloadCode::Done);
   EXPECT_EQ(result.Counters.Hits, 1);
   EXPECT_THAT(service.Asked, IsEmpty());
-  EXPECT_TRUE(Has(ResultsFile::OwedDeletion));
+  EXPECT_TRUE(Has(CampaignFile::OwedDeletion));
 }
 
 TEST_F(ResultsDownload, AnErrorIsNoSuccess) {

@@ -1,6 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/SeenFiles.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -77,6 +78,35 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
     EXPECT_EQ(list.find("bob@x.example"), list.rfind("bob@x.example")) << name;
   }
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
+}
+
+TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
+  WriteFile(campaign + "Html/Included.ini", ReadFile(campaign + "Html/Included.ini") + "[LinksEntries]\r\nN0=x\r\n");
+  Merge("202412240830\t" + Anne + "\t1\r\n"); // the opening gets its entry
+  const TSeenFiles seen = TSeenFiles::In(campaign);
+  Merge("202412240930\t" + Anne + "\t1\r\n");
+  EXPECT_EQ(seen.ChangesIn(campaign), 0u);
+}
+
+TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {
+  WriteFile(campaign + ResultsFile::Unsubscribed, "anne@x.example\n");
+  WriteFile(campaign + ResultsFile::Delivered, "202412240830\t" + Bob + "\t2\r\n202412240830\t" + Anne + "\t1\r\n");
+  HearUnsubscribed(campaign, {lists});
+  EXPECT_THAT(ReadFile(lists + "One.dbe"), HasSubstr("anne@x.example"));
+  EXPECT_TRUE(ReadRowlists(lists, {lists + "One.dbe"}).Lists->IsInBlackList("bob@x.example"));
+}
+
+TEST_F(ResultsMerge, TestsDontCountWhenTheyAreKeptOut) {
+  const std::string settings = ReadFile(campaign + "Preferences.ini");
+  const std::string hits = "202412240830\t" + Anne + "\t1\r\n202412240830\t" + Bob + "\t1\r\n";
+  WriteFile(campaign + "Preferences.ini",
+            settings + "[Tracking]\r\nOptions=3\r\n[Others]\r\nTestEmails=ANNE@x.example;own@x.example\r\n");
+  EXPECT_EQ(Merge(hits), (TMergeCounters{2, 1, 1, 0})) << "a click and its opening";
+  EXPECT_THAT(Results(), Each(HasSubstr(Bob)));
+  EXPECT_EQ(Counted("N1"), 6);
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Hits, 2);
+  WriteFile(campaign + "Preferences.ini", settings);
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Hits, 4) << "the archive has them all";
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribesIsBlockedWhenHisRowIsGone) {

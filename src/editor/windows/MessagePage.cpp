@@ -1,4 +1,5 @@
 #include "editor/windows/MessagePage.h"
+#include "base/Errors.h"
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
@@ -14,6 +15,7 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
+#include "session/AnotherMessage.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -46,6 +48,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
     if (isVisible()) commands_->Update();
   };
   connect(header_, &THeaderView::StateChanged, this, update);
+  connect(header_, &THeaderView::PageWanted, this, &TMainPage::PageWanted);
   connect(&design_->Editor(), &Editor::DisplayChanged, this, update);
   connect(source_, &TSourceView::StateChanged, this, update);
   connect(text_, &TTextView::StateChanged, this, update);
@@ -380,8 +383,12 @@ void TMessagePage::Clear() {
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes) return;
   Commit();
-  if (isText) workspace.Campaign.Content.SetText("");
-  else workspace.Campaign.ClearHtml();
+  if (isText) return workspace.Campaign.Content.SetText("");
+  try {
+    BeginAnotherMessage(workspace);
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(error.what(), Picture::Stopped);
+  }
 }
 
 // The campaign's content

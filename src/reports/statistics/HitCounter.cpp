@@ -22,9 +22,15 @@ TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLi
 // Counting
 
 THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period)
-    : period_(period), links_(links), hit_(links.size()) {
+    : period_(period), links_(links), hit_(links.size()), hitEver_(links.size()) {
   counts_.Links.resize(links.size());
   counts_.Cells.resize(links.size() * static_cast<size_t>(period.Hours()));
+}
+
+int THitCounter::HourOf(const THit &hit) {
+  constexpr int32_t Before = 2; // minutes: where an opening is put that a click has proved (see ResultsMerge.h)
+  const int hour = period_.HourOf(hit.Minute);
+  return hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0 ? 0 : hour;
 }
 
 void THitCounter::Add(const THit &hit) {
@@ -33,10 +39,13 @@ void THitCounter::Add(const THit &hit) {
   recipient_ = hit.Recipient;
   TReportCounters &counters = counts_.Counters;
   ++counters.Hits;
-  const int hour = period_.HourOf(hit.Minute);
-  if (hour < 0) return;
-  ++counters.HitsInPeriod;
-  current_.IsSeen = true;
+  const int hour = HourOf(hit);
+  if (hour >= 0) {
+    ++counters.HitsInPeriod;
+    current_.IsSeen = true;
+  } else if (period_.IsOver(hit.Minute)) {
+    ++counters.LaterHits;
+  }
 
   if (lastLink_ < 0 || links_[static_cast<size_t>(lastLink_)].LinkId != hit.Link) {
     const auto found = std::ranges::find(links_, hit.Link, &TMapHitRec::LinkId);
@@ -44,6 +53,8 @@ void THitCounter::Add(const THit &hit) {
     lastLink_ = static_cast<int>(found - links_.begin());
   }
   const auto link = static_cast<size_t>(lastLink_);
+  hitEver_[link] = true;
+  if (hour < 0) return;
   switch (links_[link].Kind) {
   case LinkKind::Opening: ++(hit.Virtual ? current_.VirtualOpens : current_.RealOpens); break;
   case LinkKind::Unsubscribe: ++current_.Unsubscriptions; break;
@@ -55,6 +66,8 @@ void THitCounter::Add(const THit &hit) {
 }
 
 void THitCounter::EndRecipient() {
+  for (size_t link = 0; link < hitEver_.size(); ++link) counts_.Links[link].PeopleEver += hitEver_[link];
+  hitEver_.assign(hitEver_.size(), false);
   if (!current_.IsSeen) return;
   const TRecipient person = std::exchange(current_, {});
   TReportCounters &counters = counts_.Counters;

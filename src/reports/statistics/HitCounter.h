@@ -33,6 +33,7 @@ struct TReportCounters {
   int64_t Clicks = 0;              // each time
   int64_t Unsubscribers = 0;       //
   int64_t EstimatedOpeners = 0;    // with those whose mail program hides it; 0 when there are too few to tell
+  int64_t LaterHits = 0;           // after the period
 
   int64_t Opens() const { return RealOpens + VirtualOpens; }
   bool operator==(const TReportCounters &) const = default;
@@ -42,6 +43,7 @@ struct TReportCounts {
   TReportCounters Counters;
   struct TLinkTotal {
     int64_t Hits = 0, People = 0;
+    int64_t PeopleEver = 0; // also outside the period
   };
   std::vector<TLinkTotal> Links; // in the order of the active links
   std::vector<int32_t> Cells;    // for each hour of the period one for each link
@@ -67,7 +69,8 @@ private:
     bool IsSeen = false;
     int64_t Clicks = 0, Unsubscriptions = 0, RealOpens = 0, VirtualOpens = 0;
   } current_;
-  std::vector<bool> hit_; // the links that the present recipient hit
+  int HourOf(const THit &hit);
+  std::vector<bool> hit_, hitEver_; // the links that the present recipient hit, in the period and at any time
 };
 
 /// Counts the results of a file, which is read in parts: it may be larger than the memory. Without a first date the period

@@ -26,9 +26,12 @@ void Add(std::vector<THotspotRect::TRect> &rects, const THotspotRect::TRect &rec
 
 std::vector<THotspotRect> HotLinksThumb(const std::vector<TFoundLink> &found, const TReportFigures &figures,
                                         double scale) {
-  int64_t all = 0;
-  for (size_t i = 0; i < figures.Links.size(); ++i)
-    if (figures.Links[i].Kind != LinkKind::Opening) all += figures.Counts.Links[i].People;
+  int64_t all = 0, most = 0;
+  for (size_t i = 0; i < figures.Links.size(); ++i) {
+    if (figures.Links[i].Kind == LinkKind::Opening) continue;
+    all += figures.Counts.Links[i].People;
+    most = std::max(most, figures.Counts.Links[i].People);
+  }
   const auto scaled = [&](int edge) { return static_cast<int>(std::lround(edge * scale)); };
   std::vector<THotspotRect> zones;
   for (const TFoundLink &place : found) {
@@ -38,8 +41,15 @@ std::vector<THotspotRect> HotLinksThumb(const std::vector<TFoundLink> &found, co
     });
     if (link == figures.Links.end()) continue;
     const int64_t people = figures.Counts.Links[static_cast<size_t>(link - figures.Links.begin())].People;
-    THotspotRect zone{.Rects = {}, .Address = place.Address, .Caption = link->Caption};
-    if (all > 0) zone.Percent = static_cast<int>(std::lrint(100.0 * double(people) / double(all)));
+    if (people == 0) continue;
+    const auto percentOf = [people](int64_t whole) {
+      return static_cast<int>(std::lrint(100.0 * double(people) / double(whole)));
+    };
+    THotspotRect zone{.Rects = {},
+                      .Address = place.Address,
+                      .Caption = link->Caption,
+                      .Percent = percentOf(all),
+                      .Heat = percentOf(most)};
     for (const auto &rect : place.Rects)
       Add(zone.Rects, {scaled(rect.Left), scaled(rect.Top), scaled(rect.Right), scaled(rect.Bottom)});
     if (!zone.Rects.empty()) zones.push_back(std::move(zone));

@@ -10,7 +10,7 @@ struct TFoundLink {
   std::vector<THotspotRect::TRect> Rects; // in pixels of the page
 };
 
-/// Links that nobody follows are left out. Places are scaled with the picture; parts of a link on one line are one.
+/// Links that nobody follows, or has clicked, are left out. Places are scaled with the picture; parts of a link on one line are one.
 std::vector<THotspotRect> HotLinksThumb(const std::vector<TFoundLink> &found, const TReportFigures &figures,
                                         double scale);
 

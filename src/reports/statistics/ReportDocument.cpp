@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "reports/statistics/RtfText.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 
 namespace {
@@ -41,6 +42,7 @@ public:
     if (form == RtfForm::Simple) file = "_" + file;
     std::string text = ReadFile(report_.Setup().TemplatePath + file);
     if (!alone) DeleteInformation(text, form);
+    DeleteUnknown(text);
     const bool hasHits = page_.Page == ReportPage::Clicks || page_.Page == ReportPage::Opens;
     const std::string rows = hasHits ? TakeHitRows(text) : TakeLinkRows(text);
     text = ParseTemplate(text, [&](const std::string &name, const auto &) { return ValueOf(name); });
@@ -55,6 +57,13 @@ private:
         form == RtfForm::Simple ? std::vector{"RowCmpName", "RowStartDate", "RowAppName", "RowExportDate"}
                                 : std::vector{"RowCmpName", "RowStartDate", "RowExportDate", "RowAppName"};
     for (const char *row : rows) DeleteIn(text, Mark(row), Mark("RowEnd"));
+  }
+
+  /// Rows of what nobody knows of this campaign.
+  void DeleteUnknown(std::string &text) const {
+    for (const char *row : {"DELIVERY", "NPAI", "ABUSES"})
+      if (report_.GetVariableValue(row + std::string("_VISIBLE"), {})->Text == "false")
+        DeleteIn(text, Mark(row + std::string("Start")), Mark(row + std::string("End")));
   }
 
   std::optional<std::string> ValueOf(const std::string &name) const {
@@ -94,7 +103,7 @@ private:
         if (!BeginsNoCase(name, prefix)) return {};
         if (EqualNoCase(name.substr(2), "Def")) return values.Label;
         const auto place = static_cast<size_t>(converttoint(name.substr(2)) - first);
-        return place < values.Values.size() ? std::to_string(values.Values[place]) : "/";
+        return place < values.Values.size() ? NumberText(values.Values[place]) : "/";
       });
     return rows;
   }
@@ -113,18 +122,19 @@ private:
       for (const TLinkResult &link : report_.Setup().LinksList)
         rows += FillRow(row, [&](std::string_view name) -> std::optional<std::string> {
           if (EqualNoCase(name, "LINK_URL")) return link.Address;
-          if (EqualNoCase(name, "LINK_EVENTS")) return std::to_string(link.Hits);
+          if (EqualNoCase(name, "LINK_EVENTS")) return NumberText(link.Hits);
           if (!EqualNoCase(name, "LINK_NUM")) return {};
           return link.Kind == LinkKind::Link ? std::to_string(link.Number) : "";
         });
+    if (page_.Page != ReportPage::Links) return rows;
     const TReportFigures &figures = report_.Figures();
-    for (size_t i = 0; page_.Page == ReportPage::Links && i < figures.Links.size(); ++i)
+    for (const size_t i : figures.LinksByClicks())
       if (figures.Links[i].Kind == LinkKind::Link)
         rows += FillRow(row, [&](std::string_view name) -> std::optional<std::string> {
           if (EqualNoCase(name, "LINK_URL")) return figures.Links[i].Caption;
           if (EqualNoCase(name, "LINK_ADDRESS")) return figures.Links[i].Address;
-          if (EqualNoCase(name, "LINK_CUMULATED")) return std::to_string(figures.Counts.Links[i].Hits);
-          if (EqualNoCase(name, "LINK_DISTINCT")) return std::to_string(figures.Counts.Links[i].People);
+          if (EqualNoCase(name, "LINK_CUMULATED")) return NumberText(figures.Counts.Links[i].Hits);
+          if (EqualNoCase(name, "LINK_DISTINCT")) return NumberText(figures.Counts.Links[i].People);
           return {};
         });
     return rows;

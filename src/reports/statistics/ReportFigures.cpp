@@ -1,5 +1,7 @@
 #include "reports/statistics/ReportFigures.h"
 #include "shared/Loc.h"
+#include <algorithm>
+#include <functional>
 #include <utility>
 
 std::string TChartPeriod::Name() const {
@@ -11,16 +13,20 @@ std::string TChartPeriod::Label() const {
   return std::to_string(Weeks()) + " " + Loc(Weeks() < 2 ? "qsReportWeek" : "qsReportWeeks");
 }
 
-std::string DayText(TDateTime date) { return FormatDateTime(IsDayFirstLanguage() ? "dd/mm" : "m/d", date); }
-
-std::string DateAndTime(const char *dayFirstMask, const char *monthFirstMask, TDateTime date, bool withSeconds) {
-  const bool dayFirst = IsDayFirstLanguage();
-  const char *const time = dayFirst      ? (withSeconds ? "hh:nn:ss" : "hh:nn")
-                           : withSeconds ? "h:nn:ss AM/PM"
-                                         : "h:nn AM/PM";
-  return FormatDateTime(dayFirst ? dayFirstMask : monthFirstMask, date) + " " + Loc("qsReportDateAtTime") + " " +
-         FormatDateTime(time, date);
+std::string DateText(TDateTime date) {
+  const std::string language = InterfaceLanguage();
+  return FormatDateTime(language == "de"       ? "d. mmmm yyyy"
+                        : language == "es"     ? "d 'de' mmmm 'de' yyyy"
+                        : IsDayFirstLanguage() ? "d mmmm yyyy"
+                                               : "mmmm d, yyyy",
+                        date);
 }
+
+std::string DayText(TDateTime date) {
+  return FormatDateTime(InterfaceLanguage() == "de" ? "dd.mm." : IsDayFirstLanguage() ? "dd/mm" : "m/d", date);
+}
+
+std::string HourText(int hour) { return (hour == 0 ? "" : "+") + std::to_string(hour) + "h"; }
 
 int64_t TReportFigures::OfHour(ChartKind kind, int hour) const {
   const LinkKind wanted = kind == ChartKind::Clicks ? LinkKind::Link : LinkKind::Opening;
@@ -30,13 +36,21 @@ int64_t TReportFigures::OfHour(ChartKind kind, int hour) const {
   return sum;
 }
 
+std::vector<size_t> TReportFigures::LinksByClicks() const {
+  std::vector<size_t> links;
+  for (size_t link = 0; link < Links.size(); ++link)
+    if (Links[link].Kind != LinkKind::Opening) links.push_back(link);
+  std::ranges::stable_sort(links, std::greater(), [this](size_t link) { return Counts.Links[link].Hits; });
+  return links;
+}
+
 TReportFigures::TSeries TReportFigures::Series(ChartKind kind, const TChartPeriod &period) const {
   TSeries series;
   int64_t day = 0;
   for (int hour = 0; hour < std::min(period.Hours, Period.Hours()); ++hour) {
     const int64_t count = OfHour(kind, hour);
     if (period.IsHourly()) {
-      series.Labels.push_back((hour == 0 ? "" : "+") + std::to_string(hour) + "h");
+      series.Labels.push_back(HourText(hour));
       series.Values.push_back(count);
       continue;
     }
@@ -55,9 +69,9 @@ std::vector<TReportFigures::TRow> TReportFigures::Rows(ChartKind kind, const TCh
   for (size_t i = 0; i < values.size(); ++i) {
     if (i % length == 0) {
       const TDateTime first = IncDay(Period.FirstDate(), static_cast<int64_t>(period.IsHourly() ? i / length : i));
-      rows.push_back(
-          {period.IsHourly() ? DateAndTime("dd/mm", "m/d", first) : DayText(first) + " - " + DayText(IncDay(first, 6)),
-           {}});
+      rows.push_back({period.IsHourly() ? DayText(first) + " " + Loc("qsReportDateAtTime") + " " + InterfaceTime(first)
+                                        : DayText(first) + " - " + DayText(IncDay(first, 6)),
+                      {}});
     }
     rows.back().Values.push_back(values[i]);
   }

@@ -28,6 +28,9 @@ struct TReportFigures {
   /// Clicks don't count those on the link that unsubscribes.
   int64_t OfHour(ChartKind kind, int hour) const;
 
+  /// Indexes of the links but that of the opening, the one with most clicks first.
+  std::vector<size_t> LinksByClicks() const;
+
   /// By the hour, or by the days that have ended within the chart's period.
   struct TSeries {
     std::vector<std::string> Labels;
@@ -44,7 +47,9 @@ struct TReportFigures {
   static size_t RowLength(const TChartPeriod &period) { return period.IsHourly() ? 24 : 7; }
 };
 
-/// "31/12" or "12/31".
+/// "31 December 2024" as the language writes it.
+std::string DateText(TDateTime date);
+/// "31/12", "31.12." or "12/31".
 std::string DayText(TDateTime date);
-/// With the word "at" between the date and the time.
-std::string DateAndTime(const char *dayFirstMask, const char *monthFirstMask, TDateTime date, bool withSeconds = false);
+/// "+3h", by which the hours after the sending are known in charts and tables.
+std::string HourText(int hour);

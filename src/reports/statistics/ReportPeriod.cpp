@@ -11,6 +11,7 @@ TReportPeriod::TReportPeriod(TDateTime firstDate, int dayRange)
       firstHour_(firstDate.Fields().hour), firstDay_(firstDate ? firstDate.Milliseconds() / DayLength : 0) {
   // No clock is more than a day away from UTC.
   begin_ = static_cast<int32_t>((firstDay_ - 1) * DayMinutes);
+  end_ = static_cast<int32_t>((firstDay_ + dayRange_) * DayMinutes + DayMinutes / 2);
   hours_.assign(static_cast<size_t>(Days() + 2) * DayMinutes, Unknown);
 }
 

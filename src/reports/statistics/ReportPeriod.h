@@ -20,12 +20,15 @@ public:
   int FirstHour() const { return firstHour_; } // on the clock of the first day
   /// The hour of the period in which a minute since 1970 (UTC) lies; -1 for one outside.
   int HourOf(int32_t minute);
+  /// Of a minute outside: it lies behind the period, not before it.
+  bool IsOver(int32_t minute) const { return minute > end_; }
 
 private:
   int Find(int32_t minute) const;
   TDateTime firstDate_;
   int dayRange_ = LongestDayRange, firstHour_ = 0;
   int64_t firstDay_ = 0;       // since 1970
+  int32_t end_ = 0;            // a minute of the last day, since 1970
   int32_t begin_ = 0;          // the minute of the first place below
   std::vector<int16_t> hours_; // by minute, as far as they were asked for: reading the clock's rules is slow
 };

@@ -3,6 +3,7 @@
 #include "reports/statistics/TrackingReport.h"
 #include "shared/Entities.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include "shared/Version.h"
 #include <algorithm>
@@ -30,6 +31,20 @@ std::string IfRouted(const TReport &r, const std::string &value) {
 }
 std::string OfDelivered(const TReport &r, int64_t part) { return IfRouted(r, Percent(part, Delivered(r))); }
 std::string OfSent(const TReport &r, int64_t part) { return Percent(part, r.Setup().CampaignEmailCount); }
+/// Returned mail and complaints may have been collected from other places.
+bool IsKnown(const TReport &r, int64_t count) { return r.Setup().IsRouted || count > 0; }
+std::string IfKnown(const TReport &r, int64_t count) {
+  return IsKnown(r, count) ? NumberText(count) : Loc("qsReportValueUnknown");
+}
+/// "25.4 % of recipients"
+std::string Share(const TReport &r, int64_t people) { return OfSent(r, people) + " " + Loc("qsReportOfSent"); }
+
+/// What the figures count, and what came too late for them.
+std::string PeriodNote(const TReportCounters &c) {
+  const std::string note = LocFormat("qsReportPeriodNote", TReportPeriod::LongestDayRange);
+  return c.LaterHits == 0 ? note : note + " " + LocFormat("qsReportLaterHits", NumberText(c.LaterHits));
+}
+
 /// "(5.0 %)", or nothing when it isn't known.
 std::string InBrackets(const TReport &r, int64_t part) {
   return r.Setup().IsRouted ? Percent(part, r.Setup().CampaignEmailCount, "(%2.1f %%)") : "";
@@ -107,17 +122,21 @@ const TVariable Variables[] = {
     // The campaign
     {"CAMPAIGN_NAME", VALUE(r.Setup().CampaignName)},
     {"APPLICATION_NAME", VALUE(ProductTitle() + " - " + ProductVersion())},
-    {"EXPORT_DATE", VALUE(InterfaceDateTime(TDateTime::Now()))},
-    {"CAMPAIGN_START_DATE", VALUE(DateAndTime("dd/mm/yyyy", "m/d/yyyy", r.Setup().FirstDate, true))},
-    {"CAMPAIGN_EMAIL_COUNT", VALUE(std::to_string(r.Setup().CampaignEmailCount))},
-    {"CAMPAIGN_SUCCESSFULLY_COUNT", VALUE(IfRouted(r, std::to_string(Delivered(r))))},
+    {"EXPORT_DATE", VALUE(DateText(TDateTime::Now()))},
+    {"CAMPAIGN_START_DATE", VALUE(DateAndTimeInWords(r.Setup().FirstDate))},
+    {"CAMPAIGN_EMAIL_COUNT", VALUE(NumberText(r.Setup().CampaignEmailCount))},
+    {"CAMPAIGN_SUCCESSFULLY_COUNT", VALUE(IfRouted(r, NumberText(Delivered(r))))},
     {"CAMPAIGN_SUCCESSFULLY_RATIO", VALUE(IfRouted(r, OfSent(r, Delivered(r))))},
-    {"CAMPAIGN_NPAI_COUNT", VALUE(IfRouted(r, std::to_string(r.Setup().NPAI)))},
+    {"CAMPAIGN_NPAI_COUNT", VALUE(IfKnown(r, r.Setup().NPAI))},
     {"CAMPAIGN_NPAI_RATIO", VALUE(InBrackets(r, r.Setup().NPAI))},
-    {"CAMPAIGN_ABUSES_COUNT", VALUE(IfRouted(r, std::to_string(r.Setup().Abuses)))},
+    {"CAMPAIGN_ABUSES_COUNT", VALUE(IfKnown(r, r.Setup().Abuses))},
     {"CAMPAIGN_ABUSES_RATIO", VALUE(InBrackets(r, r.Setup().Abuses))},
-    {"CAMPAIGN_UNSUBSCRIBE_COUNT", VALUE(std::to_string(c.Unsubscribers))},
+    {"CAMPAIGN_UNSUBSCRIBE_COUNT", VALUE(NumberText(c.Unsubscribers))},
     {"CAMPAIGN_UNSUBSCRIBE_RATIO", VALUE(OfSent(r, c.Unsubscribers))},
+    {"PERIOD_NOTE", VALUE(PeriodNote(c))},
+    {"DELIVERY_VISIBLE", VALUE(r.Setup().IsRouted ? "true" : "false")},
+    {"NPAI_VISIBLE", VALUE(IsKnown(r, r.Setup().NPAI) ? "true" : "false")},
+    {"ABUSES_VISIBLE", VALUE(IsKnown(r, r.Setup().Abuses) ? "true" : "false")},
     {"CAMPAIGN_TRANSFORM", VALUE("0")},
 
     // Openings and clicks
@@ -132,25 +151,33 @@ const TVariable Variables[] = {
     {"SUCCESS_CLIC_RATIO_GLOBAL", VALUE(Strong(r, "qsStatsPrn89", c.Clicks, TValue::Html)), TValue::Html},
     {"SUCCESS_OPEN_RATIO_GLOBAL_RTF", VALUE(Strong(r, "qsStatsPrn88", c.Opens(), TValue::Rtf)), TValue::Rtf},
     {"SUCCESS_CLIC_RATIO_GLOBAL_RTF", VALUE(Strong(r, "qsStatsPrn89", c.Clicks, TValue::Rtf)), TValue::Rtf},
-    {"HIT_COUNT", VALUE(std::to_string(c.Hits))},
-    {"HIT_USED", VALUE(std::to_string(c.HitsInPeriod))},
-    {"EMAIL_COUNT", VALUE(std::to_string(c.People))},
-    {"OPEN_DISTINCT_COUNT", VALUE(std::to_string(c.Openers))},
+    {"HIT_COUNT", VALUE(NumberText(c.Hits))},
+    {"HIT_USED", VALUE(NumberText(c.HitsInPeriod))},
+    {"EMAIL_COUNT", VALUE(NumberText(c.People))},
+    {"OPEN_DISTINCT_COUNT", VALUE(NumberText(c.Openers))},
     {"OPEN_DISTINCT_RATIO", VALUE(OfSent(r, c.Openers))},
-    {"OPEN_TOTAL_COUNT", VALUE(std::to_string(c.Opens()))},
+    {"OPEN_TOTAL_COUNT", VALUE(NumberText(c.Opens()))},
     {"OPEN_TOTAL_RATIO", VALUE(OfSent(r, c.Opens()))},
-    {"OPEN_ESTIMATE_COUNT", VALUE(c.EstimatedOpeners == 0 ? "nc" : std::to_string(c.EstimatedOpeners))},
+    {"OPEN_ESTIMATE_COUNT", VALUE(c.EstimatedOpeners == 0 ? "nc" : NumberText(c.EstimatedOpeners))},
     {"OPEN_ESTIMATE_RATIO", VALUE(c.EstimatedOpeners == 0 ? "nc" : OfSent(r, c.EstimatedOpeners))},
     {"OPEN_ESTIMATE_VISIBLE", VALUE(c.EstimatedOpeners == 0 ? "false" : "true")},
     {"OPEN_PROSPECT_AVERAGE", VALUE(Number("%2.2f", Ratio(c.Opens(), c.Openers)))},
-    {"CLICK_DISTINCT_COUNT", VALUE(std::to_string(c.Clickers))},
+    {"CLICK_DISTINCT_COUNT", VALUE(NumberText(c.Clickers))},
     {"CLICK_DISTINCT_RATIO", VALUE(OfSent(r, c.Clickers))},
     {"CLICK_DISTINCT_OPEN_RATIO", VALUE(Percent(c.Clickers, c.People))},
-    {"CLICK_TOTAL_COUNT", VALUE(std::to_string(c.Clicks))},
+    {"CLICK_TOTAL_COUNT", VALUE(NumberText(c.Clicks))},
     {"CLICK_TOTAL_RATIO", VALUE(OfSent(r, c.Clicks))},
     {"CLICK_TOTAL_OPEN_RATIO", VALUE(Percent(c.Clicks, c.People))},
     {"CLICK_PROSPECT_AVERAGE", VALUE(Number("%2.2f", Ratio(c.Clicks, c.Clickers)))},
-    {"CLICK_UNSUBSCRIBE_COUNT", VALUE(std::to_string(c.Unsubscribers))},
+    {"CLICK_UNSUBSCRIBE_COUNT", VALUE(NumberText(c.Unsubscribers))},
+
+    // Parts of all people, who say so
+    {"OPENERS_SHARE", VALUE(Share(r, c.Openers))},
+    {"CLICKERS_SHARE", VALUE(Share(r, c.Clickers))},
+    {"UNSUBSCRIBED_SHARE", VALUE(Share(r, c.Unsubscribers))},
+    {"ESTIMATE_SHARE", VALUE(Share(r, c.EstimatedOpeners))},
+    {"NPAI_SHARE", VALUE(Share(r, r.Setup().NPAI))},
+    {"ABUSES_SHARE", VALUE(Share(r, r.Setup().Abuses))},
 
     // Choices of a period
     {"BOARD_SELECT_OPTIONS", VALUE(Options([](const TChartPeriod &p) { return BoardName(p) + ".bmp"; })), TValue::Html},
@@ -172,6 +199,7 @@ const TVariable Variables[] = {
 std::optional<TValue> TTrackingReport::GetVariableValue(std::string_view name, const TPageState &state) const {
   if (EqualNoCase(name, "FRAME_CHART_URI")) return TValue{ChartName(state.Kind, state.Period) + ".bmp"};
   if (EqualNoCase(name, "FRAME_DEFAULT_URI")) return TValue{ChartName(state.Kind, ChartPeriods[0]) + ".htm"};
+  if (EqualNoCase(name, "FRAME_KIND")) return TValue{state.Period.IsHourly() ? "hours" : "days"};
   if (EqualNoCase(name, "PAGE")) return TValue{state.Sheet};
   const auto variable =
       std::ranges::find_if(Variables, [&](const TVariable &known) { return EqualNoCase(known.Name, name); });

@@ -1,5 +1,6 @@
 #include "reports/statistics/RtfText.h"
 #include "base/Utf8.h"
+#include "reports/statistics/PalettePicture.h"
 #include <cmath>
 
 std::string RtfText(std::string_view text) {
@@ -80,24 +81,28 @@ private:
   std::string text_;
 };
 
-/// A bitmap of whole rows from the bottom, each filled up to four bytes.
-void WriteBitmap(THexWriter &out, const TReportBitmap &picture) {
-  out.Long(40), out.Long(picture.Width), out.Long(picture.Height), out.Word(1), out.Word(24);
-  for (int i = 0; i < 6; ++i) out.Long(0); // no compression, no palette
-  const size_t row = static_cast<size_t>(picture.Width) * 3;
+/// A bitmap of whole rows from the bottom, each filled up to four bytes, behind its colours.
+void WriteBitmap(THexWriter &out, const TReportBitmap &picture, const TPalettePicture &pixels) {
+  out.Long(40), out.Long(picture.Width), out.Long(picture.Height), out.Word(1), out.Word(8);
+  for (int i = 0; i < 4; ++i) out.Long(0); // no compression, no size of its own
+  out.Long(static_cast<int64_t>(pixels.Colours.size())), out.Long(0);
+  for (const uint32_t colour : pixels.Colours) out.Long(colour);
+  const auto row = static_cast<size_t>(picture.Width);
   for (int y = picture.Height - 1; y >= 0; --y) {
-    for (const char c : std::string_view(picture.Pixels).substr(static_cast<size_t>(y) * row, row))
+    for (const char c : std::string_view(pixels.Pixels).substr(static_cast<size_t>(y) * row, row))
       out.Byte(static_cast<uint8_t>(c));
     for (size_t i = row; i % 4 != 0; ++i) out.Byte(0);
   }
 }
 
 std::string Metafile(const TReportBitmap &picture) {
+  const TPalettePicture pixels = WithPalette(picture);
   const int width = picture.ShownWidth, height = picture.ShownHeight;
-  const int64_t rows = (int64_t(picture.Width) * 3 + 3) / 4 * 4 * picture.Height;
-  const int64_t stretch = 3 + 10 + (40 + rows) / 2; // words of the record, which holds the bitmap
+  const int64_t rows = (int64_t(picture.Width) + 3) / 4 * 4 * picture.Height,
+                colours = 4 * static_cast<int64_t>(pixels.Colours.size());
+  const int64_t stretch = 3 + 10 + (40 + colours + rows) / 2; // words of the record, which holds the bitmap
   THexWriter out;
-  out.Reserve(static_cast<size_t>(rows) + 200);
+  out.Reserve(static_cast<size_t>(rows + colours) + 200);
   // Header: type, its own words, version, words of all, objects, words of the longest record, a reserved one
   out.Word(1), out.Word(9), out.Word(0x300), out.Long(9 + 5 + 5 + stretch + 3), out.Word(0), out.Long(stretch),
       out.Word(0);
@@ -105,7 +110,7 @@ std::string Metafile(const TReportBitmap &picture) {
   out.Long(5), out.Word(0x020C), out.Word(height), out.Word(width); // SetWindowExt
   out.Long(stretch), out.Word(0x0B41), out.Long(0x00CC0020);        // DibStretchBlt, copying
   for (const int value : {picture.Height, picture.Width, 0, 0, height, width, 0, 0}) out.Word(value);
-  WriteBitmap(out, picture);
+  WriteBitmap(out, picture, pixels);
   out.Long(3), out.Word(0);
   return out.Take();
 }

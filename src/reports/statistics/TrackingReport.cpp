@@ -1,11 +1,13 @@
 #include "reports/statistics/TrackingReport.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "session/Session.h"
 #include "shared/Entities.h"
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
@@ -83,8 +85,8 @@ TReportSetup SetupOf(TSession &session) {
           .CampaignName = campaign.Name(),
           .LinksList = links,
           .Links = ActiveHits(links, campaign.Content.Links),
-          .FirstDate = ReadStamp(campaign.Preferences.StartSendCmp),
-          .CampaignEmailCount = campaign.SentCount(),
+          .FirstDate = FirstSending(campaign.Preferences),
+          .CampaignEmailCount = campaign.Reached.Count(),
           .IsRouted = campaign.Preferences.Routing.Use};
 }
 
@@ -214,7 +216,7 @@ std::string TTrackingReport::ListTable(const std::string &row) const {
     char number[12] = "";
     if (link.Kind == LinkKind::Link) std::snprintf(number, sizeof number, "%02d", link.Number);
     table += FormatRowTemplate(row, {i % 2 == 0 ? "TD_data_color1" : "TD_data_color2", number,
-                                     StringToHtml(link.Address), std::to_string(link.Hits)});
+                                     StringToHtml(link.Address), NumberText(link.Hits)});
   }
   return table;
 }
@@ -222,12 +224,11 @@ std::string TTrackingReport::ListTable(const std::string &row) const {
 std::string TTrackingReport::LinkTable(const std::string &row, const TPageState &state) const {
   std::string table;
   size_t rows = 0;
-  for (size_t i = 0; i < figures_.Links.size(); ++i) {
+  for (const size_t i : figures_.LinksByClicks()) {
     const TMapHitRec &link = figures_.Links[i];
-    if (link.Kind == LinkKind::Opening) continue;
     const auto &total = figures_.Counts.Links[i];
-    table += FormatRowTemplate(row, {RowColour(state, rows++), StringToHtml(link.Caption), std::to_string(total.Hits),
-                                     std::to_string(total.People), StringToHtml(link.Address)});
+    table += FormatRowTemplate(row, {RowColour(state, rows++), StringToHtml(link.Caption), NumberText(total.Hits),
+                                     NumberText(total.People), StringToHtml(link.Address)});
   }
   return table;
 }
@@ -244,14 +245,15 @@ std::string TTrackingReport::FrameTable(const std::vector<std::string> &parts, c
   add(table, 0, {StringToHtml(Loc(isHourly ? "qsReportHrdDaysHours" : "qsReportHrdWeeksDays"))});
   for (size_t i = 0; i < length; ++i) {
     const int weekDay = (firstWeekDay - 1 + static_cast<int>(i)) % 7 + 1;
-    add(table, 1, {isHourly ? std::to_string(i) : StringToHtml(Loc("DayNameAbr_" + std::to_string(weekDay)))});
+    add(table, 1,
+        {isHourly ? HourText(static_cast<int>(i)) : StringToHtml(Loc("DayNameAbr_" + std::to_string(weekDay)))});
   }
   add(table, 2, {});
   size_t rows = 0;
   for (const TReportFigures::TRow &row : figures_.Rows(state.Kind, state.Period)) {
     add(table, 3, {RowColour(state, rows++), StringToHtml(row.Label)});
     for (size_t i = 0; i < row.Values.size(); ++i)
-      add(table, 4, {i == sunday ? "titreDim" : "titre1", std::to_string(row.Values[i])});
+      add(table, 4, {i == sunday ? "titreDim" : "titre1", NumberText(row.Values[i])});
     if (row.Values.size() == length) add(table, 5, {});
   }
   return table;

@@ -54,6 +54,7 @@ struct THotspotRect {
   std::vector<TRect> Rects;
   std::string Address, Caption;
   int Percent = 0; // of all people who clicked
+  int Heat = 0;    // percent of those who clicked the favourite link
 };
 
 class TTrackingReport {

@@ -1,5 +1,6 @@
 #include "reports/windows/FormDevTools.h"
 #include "base/Files.h"
+#include "campaign/FirstSending.h"
 #include "reports/LinkResults.h"
 #include "reports/SimulatedHits.h"
 #include "reports/windows/ResultsUpdate.h"
@@ -90,7 +91,7 @@ void TFormDevTools::GenerateTracking() {
   if (file.empty()) return;
   TDataList places;
   places.LoadFromFile(file);
-  const TDateTime sent = ReadStamp(workspace_.Campaign.Preferences.StartSendCmp);
+  const TDateTime sent = FirstSending(workspace_.Campaign.Preferences);
   const std::string lines = ::GenerateTracking(workspace_.Campaign.Recipients, places,
                                                {.Recipients = recipients_->value(),
                                                 .Days = days_->value(),

@@ -10,7 +10,7 @@ TLinkResultsGrid::TLinkResultsGrid() {
   setObjectName("TrackedLinks");
   setFrameShape(QFrame::NoFrame);
   SetOptions(goColSize);
-  for (const auto &[column, width] : {std::pair(Number, 130), {Address, 300}, {Hits, 100}, {Share, 140}}) {
+  for (const auto &[column, width] : {std::pair(Number, 130), {Address, 300}, {Hits, 150}, {Share, 140}}) {
     TCol &col = AddCol();
     col.Tag = column;
     col.ReadOnly = true;
@@ -33,7 +33,7 @@ void TLinkResultsGrid::resizeEvent(QResizeEvent *event) {
 
 void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links, bool isPeople) {
   links_ = std::move(links);
-  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc(isPeople ? "qsDistinctEvt" : "qsHitsColumn"),
+  const std::string captions[] = {"", Loc("qsLinkColumn"), Loc(isPeople ? "qsPeopleColumn" : "qsHitsColumn"),
                                   Loc("qsShareColumn")};
   for (int i = 0; i < GetColCount(); ++i) GetCol(i)->Caption = captions[GetCol(i)->Tag];
   UpdateCols();

@@ -1,6 +1,7 @@
 #include "reports/windows/ResultsPage.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
 #include "recipients/ExpertCommands.h"
@@ -33,16 +34,21 @@
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
+#include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
+#include <QHeaderView>
+#include <QHideEvent>
 #include <QSplitter>
+#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
+constexpr int WatchInterval = 2000;            // milliseconds
 constexpr int LongList = 50'000;               // shorter ones take a moment only
 
 HitColumns ChoiceOf(TrackingView view) {
@@ -82,8 +88,12 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   Tabs().OnIsTabVisible = [this](const std::string &tab) {
     return tab != "tsFranceRes" || ArePlacesShown(Workspace().Settings); // a map of France and Spain
   };
+  MakePopup();
   TradControls();
 
+  const auto watch = new QTimer(this);
+  connect(watch, &QTimer::timeout, this, &TResultsPage::LookForOtherResults);
+  watch->start(WatchInterval);
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
   connect(&view_->Grid(), &TCustomGrille::CellClicked, this,
           [this](const TCol *col, int row, Qt::KeyboardModifiers, bool isDouble) {
@@ -175,6 +185,44 @@ void TResultsPage::MakeMenu() {
     });
   }
   menu_->addMenu(devTools_);
+}
+
+/// What can be done with the chosen rows, and sorting by the chosen column or, for a link, by when people hit it.
+void TResultsPage::MakePopup() {
+  const auto popup = new QMenu(this);
+  popup->setObjectName("TBXDVDestPopup");
+  if (const auto marks = findChild<QMenu *>("TBXMarquerResultats")) popup->addMenu(marks);
+  popup->addMenu(new TSortMenu(view_->Grid(), this));
+  for (const auto &[name, icon, view] : {std::tuple("TBXTriPremier", "calendar-check", TrackingView::FirstDate),
+                                         {"TBXTriDernier", "clock-clockwise", TrackingView::LastDate}}) {
+    QAction *action = popup->addAction(Icon(icon), "");
+    action->setObjectName(name);
+    connect(action, &QAction::triggered, this, [this, view = view] { SortByHits(view); });
+    connect(popup, &QMenu::aboutToShow, action,
+            [this, action] { action->setEnabled(LinkOf(view_->Grid().GetSelectedCol())); });
+  }
+  TRecipientsGrid &grid = view_->Grid();
+  for (QWidget *place : std::initializer_list<QWidget *>{&grid, grid.horizontalHeader()}) {
+    place->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(place, &QWidget::customContextMenuRequested, this, [popup] { popup->popup(QCursor::pos()); });
+  }
+}
+
+void TResultsPage::SortByHits(TrackingView view) {
+  const TLinkResult *link = LinkOf(view_->Grid().GetSelectedCol());
+  if (!link) return;
+  const std::string hits = ColumnOf(link->LinkId, HitColumns::Counts), dates = ColumnOf(link->LinkId, ChoiceOf(view));
+  findChild<QToolButton *>(view == TrackingView::FirstDate ? "BtnFirstDates" : "BtnLastDates")->click();
+  const auto columnOf = [this](const std::string &caption) {
+    return view_->Grid().getColByField(Workspace().Campaign.Recipients.Fields().FindByCaption(caption));
+  };
+  TCol *const hit = columnOf(hits), *const date = columnOf(dates);
+  if (!hit || !date) return;
+  hit->Descending = true; // those who did nothing come last
+  date->Descending = view == TrackingView::LastDate;
+  view_->Grid().SetSortCol(date);
+  view_->Grid().DoMultiColSort({hit, date});
+  view_->Grid().UpdateCols();
 }
 
 std::vector<QAction *> TResultsPage::EditActions() { return {menu_->findChild<QAction *>("TBXShowSeekResultats")}; }
@@ -278,11 +326,37 @@ void TResultsPage::ToggleLegend() {
 // What is shown
 
 void TResultsPage::Entered() {
+  ShowLegend();
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
+}
+
+/// The legend explains this list alone.
+void TResultsPage::ShowLegend() {
+  if (legend_) legend_->setVisible(isVisible() && ActiveTab() == "tsResults");
+}
+
+void TResultsPage::hideEvent(QHideEvent *event) {
+  TMainPage::hideEvent(event);
+  if (!event->spontaneous()) ShowLegend();
+}
+
+int64_t TResultsPage::TimeOfResults() const {
+  const std::string file = Workspace().Campaign.Folder + CampaignFile::TrackingResults;
+  return Workspace().Campaign.IsOpen() && FileExists(file) ? FileTime(file) : 0;
+}
+
+void TResultsPage::LookForOtherResults() {
+  TWorkspace &workspace = Workspace();
+  for (const AppFlag busy : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
+    if (workspace.Flags.GetAppFlag(busy)) return;
+  if (!isVisible() || isOutdated_ || TimeOfResults() == readTime_) return;
+  Outdated();
+  // With them the other program has marked the people and counted the links.
+  if (!workspace.Campaign.IsDirty()) PostOnce(this, "merged", [this] { ReadMergedResults(Workspace()); });
 }
 
 void TResultsPage::KeepState() { dock_->KeepSize(); }
@@ -315,6 +389,7 @@ void TResultsPage::Outdated() {
 
 void TResultsPage::ReadResults() {
   isOutdated_ = hasDates_ = false;
+  readTime_ = TimeOfResults();
   distinct_->setChecked(false);
   try {
     results_.Load(Workspace().Campaign.Folder);

@@ -26,14 +26,22 @@ public:
   std::vector<QMenu *> Menus() override { return {menu_}; }
   std::vector<QAction *> EditActions() override;
 
+protected:
+  void hideEvent(QHideEvent *event) override;
+
 private:
   void MakeMenu();
+  void MakePopup();
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
   void MakeDistinctSwitch();
   QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
+  /// Reads results that another program has brought.
+  void LookForOtherResults();
+  int64_t TimeOfResults() const;
+  void SortByHits(TrackingView view);
   void ReadResults();
   void CalculTrackingDate();
   void ShowColumns(TrackingView view);
@@ -49,6 +57,7 @@ private:
   void ShowHint(const TCol *col, int row);
   void ShowDetails(const TCol *col, int row);
   void ToggleLegend();
+  void ShowLegend();
 
   QMenu *menu_, *devTools_;
   TRecipientsView *view_;
@@ -61,6 +70,7 @@ private:
   TFormMapFrance *map_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
+  int64_t readTime_ = 0; // of their file
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
   TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};

@@ -25,17 +25,6 @@ bool PrepareCampaign(TWorkspace &workspace, const char *ifOld) {
   return (!campaign.IsDirty() && !isSample) || workspace.Campaigns.SaveCampaign();
 }
 
-/// False when the campaign couldn't be read again, which was told.
-bool ReadAgain(TWorkspace &workspace) {
-  try {
-    TakeMergedResults(workspace.Campaign, workspace.Recipients, workspace.Ask);
-    return true;
-  } catch (const ETovarelle &error) {
-    workspace.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
-    return false;
-  }
-}
-
 void Tell(TWorkspace &workspace, const TDownloadReport &report) {
   workspace.Ask.Tell(report.Text, report.Success ? Picture::Information : Picture::Error);
 }
@@ -57,6 +46,16 @@ TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
 
 } // namespace
 
+bool ReadMergedResults(TWorkspace &workspace) {
+  try {
+    TakeMergedResults(workspace.Campaign, workspace.Recipients, workspace.Ask);
+    return true;
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return false;
+  }
+}
+
 void DownloadResults(TWorkspace &workspace) {
   if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
   if (!WhyNoResults(workspace).empty()) return;      // it was saved as another one
@@ -67,7 +66,7 @@ void DownloadResults(TWorkspace &workspace) {
     result = RunDownload(workspace);
     const bool mayHaveMerged =
         result.Counters.Hits > 0 || result.Code == DownloadCode::Failed || result.Code == DownloadCode::Stopped;
-    if (mayHaveMerged && !ReadAgain(workspace)) return;
+    if (mayHaveMerged && !ReadMergedResults(workspace)) return;
   }
   Tell(workspace, ReportOf(result));
   workspace.Blacklists.SettleDoubts();
@@ -89,7 +88,7 @@ void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
     } catch (const ETovarelle &error) {
       problem = error.what();
     }
-    if (!ReadAgain(workspace)) return; // a file that was still to be merged may be in, even after an error
+    if (!ReadMergedResults(workspace)) return; // a file that was still to be merged may be in, even after an error
   }
   if (problem.empty()) Tell(workspace, ReportOfRebuild(counters));
   else Tell(workspace, {Loc("qsRebuildFailed") + "\n" + problem, false});

@@ -1,4 +1,5 @@
 #include "sending/windows/SendCommands.h"
+#include "base/Errors.h"
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
@@ -92,8 +93,12 @@ void TSendCommands::InitSentFlags() {
   if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults")) return;
   // Else what an earlier send has left there would come back.
   if (!w_.Recipients.EmailsDbMerge()) return;
-  if (isTracked) TrackingAndEmailsDBClear(w_.Campaign, true, true);
-  else EmailsDbClear(w_.Campaign);
+  if (!isTracked) return EmailsDbClear(w_.Campaign);
+  try {
+    TrackingAndEmailsDBClear(w_.Campaign, true, true);
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(error.what(), Picture::Stopped);
+  }
 }
 
 void TSendCommands::DeleteSignature() {

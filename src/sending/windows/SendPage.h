@@ -23,12 +23,18 @@ public:
     views_->Commands().EditContent = std::move(edit);
   }
 
+  /// Fills the tab on which people see the message in other mail programs.
+  void SetPreview(QWidget *view);
+  /// What a preview has asked to be mended.
+  void ShowWantedPlace() { dialogs_.ShowWantedPlace(); }
+
   std::vector<QMenu *> Menus() override;
   std::vector<QAction *> EditActions() override;
   bool StaysDuringSend(const QMenu *menu) const override;
   void Entered() override;
-  /// The progress stays in view while there is any.
+  /// The progress stays in view while there is any, the settings until what they need is filled in.
   bool MayLeave() override;
+  bool MayClose() override;
 
 protected:
   void hideEvent(QHideEvent *event) override;
@@ -39,6 +45,7 @@ private:
   void WatchSessions(bool isShown);
   TSendWindows dialogs_;
   TSendViews *views_;
+  QWidget *preview_;
   TProgressView *progress_;
   TRoutingInfosView *routing_;
   TSendMenu *menu_;

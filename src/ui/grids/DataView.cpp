@@ -27,6 +27,7 @@ TDataView::TDataView(QWidget *parent)
   Table().AddListener(*this);
   connect(this, &TCustomGrille::Selected, this, [this] { view_->Chosen = GetCurrentRow(); });
   connect(this, &TCustomGrille::ColsChanged, this, [this] {
+    if (changing_) return; // columns that are just being made don't know their widths yet
     const bool wasDirty = Table().IsDirty();
     for (int i = 0; i < GetColCount(); ++i)
       if (const TCol &col = *GetCol(i); col.Field >= 0 && col.Field < Table().GetfieldCount())

@@ -1,6 +1,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "reports/statistics/HotZones.h"
+#include "reports/statistics/PalettePicture.h"
 #include "reports/statistics/ReportDocument.h"
 #include "reports/statistics/RtfText.h"
 #include "shared/Folders.h"
@@ -103,10 +104,20 @@ TEST_F(Report, PeopleAreCountedByWhatTheyDidInThePeriod) {
                                                 .People = 4,
                                                 .Clickers = 2,
                                                 .Clicks = 3,
-                                                .Unsubscribers = 1}));
+                                                .Unsubscribers = 1,
+                                                .LaterHits = 2}));
   const TReportCounts &counts = report.Figures().Counts;
   EXPECT_EQ(counts.Links[1].People, 2);
+  EXPECT_EQ(counts.Links[0].PeopleEver, 3) << "one of them after the period";
   EXPECT_EQ(counts.Cell(62 * 24 + 23 - 10, 2), 1);
+}
+
+/// The click came a minute after the sending, on the full hour.
+TEST_F(Report, AnOpeningThatAClickProvesIsNotBeforeTheSending) {
+  WriteHits(Hit("202406030959", 'a', -1, true) + Hit("202406031001", 'a', 1) + Hit("202406030959", 'b', -1));
+  const TTrackingReport report = Counted();
+  EXPECT_EQ(report.Counters().Openers, 1);
+  EXPECT_EQ(report.Figures().OfHour(ChartKind::Opens, 0), 1);
 }
 
 TEST_F(Report, AFileInDisorderCountsTheSame) {
@@ -223,12 +234,15 @@ TEST_F(Report, AStoppedCountIsNoReport) {
 
 TEST_F(Report, PlacesOfTheMessageAreThoseOfFollowedLinks) {
   WriteHits(Hit("202406031000", 'a', 1) + Hit("202406031000", 'b', 1) + Hit("202406031000", 'c', 2));
+  setup.Links.push_back({3, LinkKind::Link, "Link # 2", "http://a.example/unloved"});
   TTrackingReport report = Counted();
   report.HotSpots = HotLinksThumb({{"HTTP://a.example/", {{0, 0, 20, 10}, {20, 0, 50, 10}, {0, 10, 8, 20}}},
-                                   {"http://other.example/", {{0, 50, 10, 60}}}},
+                                   {"http://other.example/", {{0, 50, 10, 60}}},
+                                   {"http://a.example/unloved", {{0, 70, 10, 80}}}},
                                   report.Figures(), 0.5);
-  ASSERT_EQ(report.HotSpots.size(), 1u);
+  ASSERT_EQ(report.HotSpots.size(), 1u) << "nobody has clicked the last one";
   EXPECT_EQ(report.HotSpots[0].Percent, 67);
+  EXPECT_EQ(report.HotSpots[0].Heat, 100);
   ASSERT_EQ(report.HotSpots[0].Rects.size(), 2u);
   EXPECT_EQ(report.HotSpots[0].Rects[0].Right, 25);
   report.HotSpots[0].Caption = "it's </script>";
@@ -266,14 +280,29 @@ TEST(RtfText, BlocksAreFoundByTheirMarks) {
   EXPECT_EQ(text, "yacx[d]");
 }
 
+TEST(RtfText, APhotoKeepsItsColoursNearly) {
+  TReportBitmap photo{.Width = 64, .Height = 64, .ShownWidth = 64, .ShownHeight = 64, .Pixels = {}};
+  for (int i = 0; i < 64 * 64; ++i)
+    for (const int part : {i % 64 * 4, i / 64 * 4, i < 2048 ? 255 : 0}) photo.Pixels += static_cast<char>(part);
+  const TPalettePicture picture = WithPalette(photo);
+  EXPECT_EQ(picture.Colours.size(), 256u);
+  int worst = 0;
+  for (size_t i = 0; i < picture.Pixels.size(); ++i)
+    for (size_t part = 0; part < 3; ++part) {
+      const uint32_t colour = picture.Colours[static_cast<uint8_t>(picture.Pixels[i])] >> (8 * part) & 0xFF;
+      worst = std::max(worst, std::abs(static_cast<int>(colour) - static_cast<uint8_t>(photo.Pixels[i * 3 + part])));
+    }
+  EXPECT_LE(worst, 16);
+}
+
 /// Two pixels: red above blue. A metafile's header, then the records for the window, the bitmap and the end.
 TEST(RtfText, APictureIsAMetafile) {
   const std::string pixels("\0\0\xFF\xFF\0\0", 6);
   const std::string picture =
       Bitmap2RTF({.Width = 1, .Height = 2, .ShownWidth = 1, .ShownHeight = 2, .Pixels = pixels});
-  EXPECT_TRUE(picture.starts_with("{\\pict\\wmetafile8\\picw26\\pich53 0100090000033b0000000000250000000000"))
+  EXPECT_TRUE(picture.starts_with("{\\pict\\wmetafile8\\picw26\\pich53 0100090000033f0000000000290000000000"))
       << picture;
-  EXPECT_TRUE(picture.ends_with("ff0000000000ff00030000000000}")) << picture;
+  EXPECT_TRUE(picture.ends_with("0000ff00ff0000000100000000000000030000000000}")) << picture;
 }
 
 } // namespace

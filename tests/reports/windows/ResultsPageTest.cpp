@@ -68,7 +68,7 @@ protected:
 TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   workspace.Recipients.SetCell(workspace.Campaign.Recipients.Get(1), 1, "Robert"); // not saved yet
   Download();
-  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nOpens: 1, clicks: 0"));
+  EXPECT_THAT(ask.Asked, ElementsAre("The results are up to date.\n\nNew opens: 1, new clicks: 0"));
   EXPECT_THAT(Shown("-1"), ElementsAre("1", ""));
   EXPECT_THAT(Shown("Name"), ElementsAre("Ann", "Robert"));
   EXPECT_EQ(Openings(), 1);
@@ -84,6 +84,23 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
   EXPECT_THAT(Shown("-1"), IsEmpty());
   EXPECT_FALSE(workspace.Campaign.IsDirty());
+}
+
+TEST_F(ResultsPage, WhoHitALinkFirstStandsFirst) {
+  service.Answers["file"] = TRawServer::Ok("202412240830\t" + RecipientKey(2) + "\t-1\r\n");
+  Download();
+  Grid().SelectCol(Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"))->Position());
+  page->findChild<QAction *>("TBXTriPremier")->trigger();
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", ""));
+}
+
+TEST_F(ResultsPage, ReadsWhatAnotherProgramHasMerged) {
+  const std::string key = KeyOfAddress("r2@example.com", workspace.Campaign.Recipients);
+  ForcePath(folder + "Tracking/");
+  WriteFile(folder + ResultsFile::Delivered, "202412240830\t" + key + "\t-1\r\n");
+  MergeNewResults(folder, {workspace.Folders.Blacklists});
+  EXPECT_TRUE(WaitUntil([&] { return Shown("-1") == std::vector<std::string>{"", "1"}; }));
+  EXPECT_EQ(Openings(), 1);
 }
 
 TEST_F(ResultsPage, AFailedDownloadTellsItsError) {

@@ -186,7 +186,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   Click(page, "BtnDownload");
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
   QCoreApplication::processEvents();
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Opens: 2, clicks: 1")));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("New opens: 2, new clicks: 1")));
   const TRecipientsGrid &grid = page.findChild<TRecipientsView *>()->Grid();
   const auto shown = [&](const std::string &column) {
     std::vector<std::string> values;

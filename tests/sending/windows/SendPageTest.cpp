@@ -176,6 +176,17 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
       << "nothing of it was sent";
 }
 
+TEST_F(SendPage, WhoLeavesAnalyticsEmptyIsBroughtBack) {
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics = {true, "news", " ", "May"}; });
+  page->ShowTab("tsTestOrSend");
+  EXPECT_EQ(page->ActiveTab(), "tsSendProperties");
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(Loc("qsMessageGoogleAnalyticsParamsError")));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics.Use = false; });
+  page->ShowTab("tsTestOrSend");
+  EXPECT_EQ(page->ActiveTab(), "tsTestOrSend");
+}
+
 TEST_F(SendPage, ASendCanBePausedAndStoppedFromPageAndMenu) {
   MakeList(400);
   workspace->Program.CheckList = 0;

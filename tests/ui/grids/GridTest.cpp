@@ -258,6 +258,16 @@ TEST_F(TGridTest, MovedColumnsStandThereAgainWhenTheListIsOpened) {
   EXPECT_FALSE(again.IsDirty());
 }
 
+TEST_F(TGridTest, StoredWidthsSurviveAnotherGrid) {
+  TDataList list;
+  list.LoadFromText("a\tb\tc\n1\t2\t3\n", {.Separator = '\t'});
+  for (int field = 0; field < 3; ++field) list.Fields()[field].Width = 200 + field;
+  TRowView view(list);
+  TDataView other;
+  other.Bind(view);
+  for (int field = 0; field < 3; ++field) EXPECT_EQ(other.getColByField(field)->GetWidth(), 200 + field);
+}
+
 TEST_F(TGridTest, ManyRowsAddedOneByOneCostNoMoreThanOnce) {
   Show(People);
   Click(1, "Nom");

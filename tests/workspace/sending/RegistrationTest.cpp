@@ -1,4 +1,5 @@
 // The exchanges with the online service before a send, in their order, with a company's own link domain.
+#include "campaign/FirstSending.h"
 #include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "sending/SendRegistration.h"
@@ -45,6 +46,7 @@ protected:
                                                      false)));
     } else if (request.starts_with("POST /qv/ev")) {
       log.push_back("links");
+      links = request;
       connection.Send(TRawServer::Ok(linksAnswer));
     } else if (path.starts_with("/own/hit")) {
       log.push_back("hits");
@@ -63,6 +65,7 @@ protected:
     order.Message = session.Snapshot(BuildPurpose::Send);
     order.Numbers.TotalDest = 2;
     order.Numbers.IsTest = isTest;
+    order.Start = TDateTime(2026, 10, 20, 9, 5);
     registration.Start(order, dialogs, [&](bool ok, const std::string &told) {
       ended = ok;
       error = told;
@@ -72,6 +75,7 @@ protected:
   }
 
   std::vector<std::string> log;
+  std::string links; // as they were posted last
   std::string linksAnswer = "LinksList Saved\r\nID=c1\r\n", hitsTarget = "/qv/ev?", error;
   TRawServer server;
   TTestSession session;
@@ -91,6 +95,19 @@ TEST_F(Registration, GoesStepByStepAndPostsLinksOnlyWhenTheyChanged) {
   log.clear();
   EXPECT_TRUE(Register()) << error;
   EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session"));
+}
+
+TEST_F(Registration, WebAnalyticsGetTheNameAndTheFirstDateOfTheCampaign) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Analytics = {true, "news", "email", "{$DateYMD} {$CampaignName} for {$RecipientCount}, {$Unknown}"};
+  });
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(links, HasSubstr("utm_campaign=2026-10-20+Spring+for+0%2C+\r\n"));
+  EXPECT_THAT(session.Campaign.Preferences.Analytics.Campaign, StartsWith("{$DateYMD}"));
+  session.Campaign.ChangePreferences(
+      [](TCampaignPreferences &settings) { SetFirstSending(settings, TDateTime(2026, 9, 1, 8, 0)); });
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(links, HasSubstr("utm_campaign=2026-09-01+Spring"));
 }
 
 TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {

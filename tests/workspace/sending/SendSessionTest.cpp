@@ -2,6 +2,7 @@
 #include "sending/SendSession.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
@@ -31,6 +32,7 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 namespace {
@@ -154,11 +156,14 @@ TEST_F(SendSession, OneMessageServesAHundredWhenItIsTheSameForAll) {
 
 TEST_F(SendSession, SendsNoMoreThanTheLimitAndGoesOnNextTime) {
   MakeList(7);
+  campaign().Content.SetText("One of {$RecipientCount}");
   campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.MaxCount = 4; });
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 4);
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails().front().Text, HasSubstr("One of 4"));
+  EXPECT_THAT(server.Mails().back().Text, HasSubstr("One of 3"));
   const std::vector<std::string> reached = server.Reached();
   EXPECT_THAT(reached, SizeIs(7));
   EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 7U);
@@ -258,9 +263,11 @@ TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
   EXPECT_NE(status, "OK");
   EXPECT_THAT(ask.Asked, Contains(status));
   EXPECT_THAT(SentFlags(), Each(""));
+  EXPECT_EQ(campaign().Preferences.StartSendCmp, "") << "nothing was sent";
   campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp.Port = port; });
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), SizeIs(2));
+  EXPECT_LT(SecondsBetween(FirstSending(campaign().Preferences), TDateTime::Now()), 120);
 }
 
 TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
@@ -274,6 +281,29 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+  EXPECT_EQ(campaign().Preferences.StartSendCmp, "");
+}
+
+TEST_F(SendSession, ResultsOfTestsGoWhenTheyDontCount) {
+  campaign().Content.SetSource("<a href='http://a.example/'>A</a>");
+  MakeList(2);
+  const std::string key[] = {KeyOfAddress(Address(0), list()), KeyOfAddress(Address(1), list())};
+  ForcePath(Folder() + "Tracking/");
+  WriteFile(Folder() + CampaignFile::TrackingResults,
+            "DT\r\n202610190900\t" + key[0] + "\t0\t\t\t\t\t\t\r\n202610190900\t" + key[1] + "\t0\t\t\t\t\t\t\r\n");
+  campaign().Content.Change([](TMessageRecords &message) { message.Links.SetHits(0, 5); });
+  const int column = list().Fields().FindByCaption("0");
+  ASSERT_GE(column, 0);
+  for (const TRow row : list().Rows()) row.SetField(column, "1");
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) {
+    preferences.TestEmails = Address(1);
+    preferences.Tracking.Options = 3;
+  });
+  EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::TrackingResults), AllOf(HasSubstr(key[0]), Not(HasSubstr(key[1]))));
+  EXPECT_EQ(campaign().Content.Links.FindId(0)->Hits, 4);
+  EXPECT_EQ(list().Get(0).GetField(column), "1");
+  EXPECT_EQ(list().Get(1).GetField(column), "");
 }
 
 TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {
@@ -317,11 +347,12 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   MakeList(2);
   const TFtpPeer ftp;
+  const TPhpPeer web(ftp.Folder());
   TUploadFtpSite &site = workspace->UploadSites.AddSite();
   site.NickName = "Shop";
   site.HostName = "127.0.0.1";
   site.HostPort = static_cast<uint16_t>(ftp.Port());
-  site.HostWebFolder = "http://shop.example/";
+  site.HostWebFolder = web.Url();
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.UserName = "me";
   site.SetClearPassword("wrong");
@@ -338,6 +369,12 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   const std::string page = WebCopyFolder(campaign().Preferences.CampaignId) + "/newsletter.php";
   EXPECT_TRUE(FileExists(ftp.Folder() + page));
   EXPECT_THAT(server.Mails().at(1).Text, HasSubstr("Online"));
+
+  // Who has it already would lose it by a test.
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = Address(0); });
+  ask.Answer(Modal::Ok); // whose values the test addresses get
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(true), Loc("qsHistoWebCopyCanceled"));
 
   // Its site is gone: the person goes on without a copy, or not at all.
   list().AddLine("late@x.example\tLate");

@@ -40,11 +40,6 @@
     const table = frame.contentDocument && frame.contentDocument.querySelector('table');
     if (table) frame.parentElement.style.paddingTop = `calc(40% + ${table.offsetHeight + 2}px)`;
   });
-
-  // Large numbers are read in groups.
-  for (const place of document.querySelectorAll('b, td'))
-    if (/^\s*\d{4,}\s*$/.test(place.textContent))
-      place.textContent = Number(place.textContent).toLocaleString(document.documentElement.lang);
 })();
 
 // What the places of the message's picture say

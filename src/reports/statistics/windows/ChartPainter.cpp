@@ -135,6 +135,16 @@ private:
   int64_t most_ = 0, step_ = 1;
 };
 
+/// Never the same twice: after those that were chosen, colours that lie far from their neighbours.
+QColor SliceColour(size_t slice) {
+  if (slice < std::size(SliceColours)) return SliceColours[slice];
+  constexpr double GoldenAngle = 137.508;
+  const auto number = static_cast<int>(slice - std::size(SliceColours));
+  return QColor::fromHsvF(static_cast<float>(std::fmod(25 + number * GoldenAngle, 360) / 360),
+                          static_cast<float>(0.45 + 0.2 * (number % 3)),
+                          static_cast<float>(0.9 - 0.15 * (number / 3 % 3)));
+}
+
 struct TSliceText {
   const TPieChart::TSlice *Slice;
   QColor Colour;
@@ -150,7 +160,7 @@ std::vector<TSliceText> SlicesOf(const TPieChart &pie) {
   std::ranges::stable_sort(slices, std::greater(), [](const TSliceText &text) { return text.Slice->Value; });
   for (size_t i = 0; i < slices.size(); ++i) {
     const double share = all == 0 ? 0 : 100 * double(slices[i].Slice->Value) / double(all);
-    slices[i].Colour = SliceColours[i % std::size(SliceColours)];
+    slices[i].Colour = SliceColour(i);
     slices[i].Text = QString("(%1%) %2").arg(std::lrint(share)).arg(QString::fromStdString(slices[i].Slice->Caption));
   }
   return slices;

@@ -1,5 +1,7 @@
 #include "reports/statistics/windows/MessagePicture.h"
 #include "base/Files.h"
+#include "shared/Loc.h"
+#include "ui/Look.h"
 #include <QBuffer>
 #include <QJsonArray>
 #include <QPainter>
@@ -86,32 +88,91 @@ void TMessagePicture::End() {
   std::exchange(then_, nullptr)(std::move(message_));
 }
 
+namespace {
+
+/// Each link's share beside it, so that paper tells it too. Where links stand close together the labels make way.
+class TShareLabels {
+public:
+  TShareLabels(QPainter &painter, const QSize &size) : p_(painter), picture_({}, size) {
+    QFont font = Face(Type::Strong);
+    font.setPixelSize(10);
+    p_.setFont(font);
+  }
+  void Draw(const THotspotRect &zone) {
+    const auto &first = zone.Rects.front();
+    const QRect link(QPoint(first.Left, first.Top), QPoint(first.Right - 1, first.Bottom - 1));
+    const QString text = QString::fromStdString(LocFormat("qsPercentOf", zone.Percent));
+    QRect label({}, QSize(p_.fontMetrics().horizontalAdvance(text) + 6, 13));
+    if (link.width() > label.width() * 3 / 2 && link.height() > label.height() * 3 / 2) {
+      label.moveTopRight(link.topRight() + QPoint(-2, 2));
+      return Draw(label, text, zone);
+    }
+    const QPoint corners[] = {{link.right() + 2, link.top()},
+                              {link.right() - label.width(), link.bottom() + 1},
+                              {link.right() - label.width(), link.top() - label.height()},
+                              {link.left() - label.width() - 1, link.top()},
+                              {link.left(), link.bottom() + 1},
+                              {link.right() - label.width(), link.top()}}; // the last one lies on the link
+    for (const QPoint &corner : corners) {
+      label.moveTopLeft(corner);
+      if (picture_.contains(label) &&
+          std::ranges::none_of(taken_, [&](const QRect &other) { return other.intersects(label); }))
+        break;
+    }
+    Draw(label, text, zone);
+  }
+
+private:
+  void Draw(const QRect &label, const QString &text, const THotspotRect &zone) {
+    taken_.push_back(label);
+    p_.setPen(QColor(HeatColour(zone.Heat)));
+    p_.setBrush(Qt::white);
+    p_.drawRoundedRect(label, 3, 3);
+    p_.setPen(Qt::black);
+    p_.drawText(label, Qt::AlignCenter, text);
+  }
+
+  QPainter &p_;
+  QRect picture_;
+  std::vector<QRect> taken_;
+};
+
+} // namespace
+
 std::vector<THotspotRect> WriteHotZones(const TPaintedMessage &message, const TReportFigures &figures,
                                         const std::string &folder) {
   if (message.Picture.isNull()) return {};
-  QImage picture = message.Picture.convertToFormat(QImage::Format_RGB32);
-  const double pixels = picture.devicePixelRatio();
-  picture.setDevicePixelRatio(1);
+  constexpr int Sharpness = 2; // of the form that pages show
+  const QSizeF whole = QSizeF(message.Picture.size()) / message.Picture.devicePixelRatio();
+  const double scale = std::min(1.0, WidthInReport / whole.width());
+  const QSize size = (whole * scale).toSize();
+  QImage picture = message.Picture.convertToFormat(QImage::Format_RGB32)
+                       .scaled(size * Sharpness, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+  picture.setDevicePixelRatio(Sharpness);
+  std::vector<THotspotRect> zones = HotLinksThumb(message.Links, figures, scale);
   QPainter painter(&picture);
-  for (const THotspotRect &zone : HotLinksThumb(message.Links, figures, pixels)) {
-    QColor colour(HeatColour(zone.Percent));
+  painter.setRenderHint(QPainter::Antialiasing);
+  for (const THotspotRect &zone : zones) {
+    QColor colour(HeatColour(zone.Heat));
     colour.setAlphaF(0.5F);
     for (const auto &rect : zone.Rects)
       painter.fillRect(QRect(QPoint(rect.Left, rect.Top), QPoint(rect.Right - 1, rect.Bottom - 1)), colour);
   }
+  TShareLabels labels(painter, size);
+  for (const THotspotRect &zone : zones) labels.Draw(zone);
   painter.setPen(Qt::gray);
-  painter.drawRect(picture.rect().adjusted(0, 0, -1, -1));
+  painter.setBrush(Qt::NoBrush);
+  painter.drawRect(QRectF(0, 0, size.width() - 0.5, size.height() - 0.5));
   painter.end();
 
-  const double width = picture.width() / pixels, scale = std::min(1.0, WidthInReport / width);
-  const QSize size(qRound(width * scale), qRound(picture.height() / pixels * scale));
-  const auto write = [&](const QSize &wanted, const char *format) {
+  picture.setDevicePixelRatio(1);
+  const auto write = [&](const QImage &image, const char *format) {
     QBuffer file;
     file.open(QIODevice::WriteOnly);
-    picture.scaled(wanted, Qt::IgnoreAspectRatio, Qt::SmoothTransformation).save(&file, format);
+    image.save(&file, format);
     WriteFile(folder + "HotZones." + format, file.data().toStdString());
   };
-  write(size, "bmp");
-  write(size * 2, "png");
-  return HotLinksThumb(message.Links, figures, scale);
+  write(picture, "png");
+  write(picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation), "bmp");
+  return zones;
 }

@@ -215,28 +215,27 @@ void TStatisticsView::ShowCommands() {
 
 // The report
 
-/// Only of campaigns that went through the routing platform: what became of others isn't known.
-int TStatisticsView::CountListed(int (TBlacklists::*count)(std::string_view) const) const {
+/// Only the routing platform knows them.
+int TStatisticsView::CountComplaints() const {
   const TCampaignPreferences &campaign = workspace_.Campaign.Preferences;
   if (!campaign.Routing.Use) return 0;
   workspace_.Blacklists.Load();
-  return (workspace_.Blacklists.*count)(campaign.CampaignId);
+  return workspace_.Blacklists.GetCampaignAbusesCount(campaign.CampaignId);
 }
 
 /// The platform knows them before anybody has collected its bounces.
 int TStatisticsView::CountReturned() const {
-  if (!workspace_.Campaign.Preferences.Routing.Use) return 0;
-  return std::max(CountListed(&TBlacklists::GetCampaignNPAICount), workspace_.RoutingSessions.UnreachedPeople());
+  workspace_.Blacklists.Load();
+  return std::max(workspace_.Blacklists.GetCampaignNPAICount(), workspace_.RoutingSessions.UnreachedPeople());
 }
 
 std::string TStatisticsView::State() const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
-                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.SentCount()) + "\n" +
+                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.Reached.Count()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
-  for (const int count : {CountReturned(), CountListed(&TBlacklists::GetCampaignAbusesCount)})
-    state += "\n" + std::to_string(count);
+  for (const int count : {CountReturned(), CountComplaints()}) state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
@@ -264,7 +263,7 @@ void TStatisticsView::Build() {
   const TCampaign &campaign = workspace_.Campaign;
   TReportSetup setup = SetupOf(workspace_);
   setup.NPAI = CountReturned();
-  setup.Abuses = CountListed(&TBlacklists::GetCampaignAbusesCount);
+  setup.Abuses = CountComplaints();
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
   reporting_->Execute(std::move(setup), MessageOf(workspace_));
@@ -292,7 +291,8 @@ std::map<int32_t, int64_t> TStatisticsView::DistinctHits() const {
   std::map<int32_t, int64_t> people;
   if (made_.empty() || reporting_->IsRunning() || ParamsChanged()) return people;
   const TReportFigures &figures = reporting_->Report()->Figures();
-  for (size_t i = 0; i < figures.Links.size(); ++i) people[figures.Links[i].LinkId] = figures.Counts.Links[i].People;
+  for (size_t i = 0; i < figures.Links.size(); ++i)
+    people[figures.Links[i].LinkId] = figures.Counts.Links[i].PeopleEver;
   return people;
 }
 

@@ -16,7 +16,6 @@ class QLabel;
 class QPushButton;
 class QStackedWidget;
 class QToolButton;
-class TBlacklists;
 class TFormTexts;
 class TReportingForm;
 class TToolRow;
@@ -52,7 +51,7 @@ private:
   void Follow(const std::string &address);
   std::optional<TContentFile> Serve(const std::string &path) const;
 
-  int CountListed(int (TBlacklists::*count)(std::string_view) const) const;
+  int CountComplaints() const;
   int CountReturned() const;
   std::string State() const;
   void Build();

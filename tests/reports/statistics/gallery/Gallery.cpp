@@ -115,7 +115,8 @@ int main(int argc, char **argv) {
       TellTimes(workspace);
       return 0;
     }
-    OpenClickedExample(workspace, 3000);
+    if (argc > 3) workspace.Campaigns.LoadCampaign(argv[3]);
+    else OpenClickedExample(workspace, 3000);
     DelTree(folder);
     ForcePath(folder);
     TakePictures(workspace, folder);

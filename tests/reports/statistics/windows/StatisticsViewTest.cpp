@@ -110,6 +110,23 @@ TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
   EXPECT_EQ(sheets.pageCount(), 3);
 }
 
+TEST_F(StatisticsView, MailThatCameBackCountsWhereverItWasCollected) {
+  const std::string list = workspace.Folders.Blacklists + "BlacklistBounces.dbb",
+                    &id = workspace.Campaign.Preferences.CampaignId;
+  WriteFile(list, "#TABDEF\t1\t9\t2\r\nEmail\tStr\t12\t0\t0\t25\t135\t\r\nCID\tStr\t4100\t0\t0\t25\t135\t\r\n"
+                  "BounceCause\tStr\t4101\t0\t0\t25\t135\t\r\nBounceDate\tStr\t4102\t0\t0\t25\t135\t\r\n#END\r\n"
+                  "person1@example.com\t¤POP¤\t\t20240913\r\nperson1@example.com\t" +
+                      id +
+                      "\t511\t20240913\r\n"
+                      "person2@example.com\t" +
+                      id +
+                      "\t511\t20240913\r\n"
+                      "person3@example.com\t¤POP¤\t\t20241224\r\nstranger@example.com\t¤POP¤\t\t20240913\r\n");
+  Make();
+  EXPECT_THAT(InPage("document.getElementById('ResumeGlobal').innerText").Text(),
+              HasSubstr("Messages that came back\t2 (1.0 % of recipients)"));
+}
+
 TEST_F(StatisticsView, AnOpenCampaignWithoutResultsSaysSo) {
   DeleteFile(workspace.Campaign.Folder + CampaignFile::TrackingResults);
   view->Entered();

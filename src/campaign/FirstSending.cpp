@@ -1,0 +1,61 @@
+#include "campaign/FirstSending.h"
+#include "campaign/CampaignPreferences.h"
+#include "shared/Strings.h"
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+
+namespace {
+
+/// In minutes.
+std::optional<int> ReadZone(std::string_view zone) {
+  if (zone.size() != 5 || (zone[0] != '+' && zone[0] != '-') ||
+      zone.find_first_not_of("0123456789", 1) != std::string_view::npos)
+    return {};
+  const int number = static_cast<int>(converttoint(zone.substr(1))), minutes = number / 100 * 60 + number % 100;
+  return zone[0] == '-' ? -minutes : minutes;
+}
+
+int ZoneHere(TDateTime here) {
+  return static_cast<int>((here.Milliseconds() - LocalToUTC(here).Milliseconds()) / 60'000);
+}
+
+} // namespace
+
+void SetFirstSending(TCampaignPreferences &settings, TDateTime here) {
+  const int minutes = ZoneHere(here);
+  char zone[16];
+  std::snprintf(zone, sizeof zone, "%c%02d%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60,
+                std::abs(minutes) % 60);
+  settings.StartSendCmp = FormatDateTime("yyyymmddhhnn", here);
+  settings.StartSendZone = zone;
+}
+
+void ForgetFirstSending(TCampaignPreferences &settings) {
+  settings.StartSendCmp.clear();
+  settings.StartSendZone.clear();
+}
+
+TDateTime FirstSending(std::string_view stamp, std::string_view zone) {
+  const TDateTime sent = ReadStamp(stamp);
+  const std::optional<int> minutes = ReadZone(zone);
+  return sent && minutes ? UTCToLocal(IncMinute(sent, -*minutes)) : sent;
+}
+
+TDateTime FirstSending(const TCampaignPreferences &settings) {
+  return FirstSending(settings.StartSendCmp, settings.StartSendZone);
+}
+
+std::tm SendersClock(const TCampaignPreferences &settings) {
+  const TDateTime sent = ReadStamp(settings.StartSendCmp);
+  const TDateTime::TFields fields = sent.Fields();
+  std::tm clock{};
+  clock.tm_year = fields.year - 1900;
+  clock.tm_mon = fields.month - 1;
+  clock.tm_mday = fields.day;
+  clock.tm_hour = fields.hour;
+  clock.tm_min = fields.minute;
+  clock.tm_wday = fields.dayOfWeek - 1;
+  clock.tm_gmtoff = ReadZone(settings.StartSendZone).value_or(ZoneHere(sent)) * 60L;
+  return clock;
+}

@@ -1,0 +1,60 @@
+#include "reports/ResultsOfTests.h"
+#include "base/Files.h"
+#include "campaign/Campaign.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/StoredText.h"
+#include "reports/RecipientMarks.h"
+#include "shared/Emails.h"
+#include "shared/Ini.h"
+#include <algorithm>
+#include <map>
+
+namespace {
+
+std::set<TRecipientKey> KeysOf(const std::vector<std::string> &addresses, const TDataList &list) {
+  std::set<TRecipientKey> keys;
+  for (const std::string &address : addresses)
+    if (const auto key = TRecipientKey::From(KeyOfAddress(address, list))) keys.insert(*key);
+  return keys;
+}
+
+/// Gives how many hits of each link are gone.
+std::map<int32_t, int32_t> DeleteStoredHits(const std::string &file, const std::set<TRecipientKey> &people) {
+  std::map<int32_t, int32_t> hits;
+  const std::string text = ReadFileIfExists(file).value_or("");
+  std::string kept;
+  kept.reserve(text.size());
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view from = rest;
+    const auto hit = ReadStoredHit(TakeLine(rest));
+    if (hit && people.contains(hit->Recipient)) ++hits[hit->Link];
+    else kept += from.substr(0, from.size() - rest.size());
+  }
+  if (!hits.empty()) WriteFile(file, kept);
+  return hits;
+}
+
+} // namespace
+
+std::set<TRecipientKey> KeptOutOfResults(const TIni &preferences, const TDataList &list) {
+  if (!(preferences.ReadInteger("Tracking", "Options", 0) & KeepTestsOutOfResults)) return {};
+  const std::string tests = DecodeStored(preferences.ReadString("Others", "TestEmails"), list.GetCodePage());
+  return KeysOf(FillTestEmails(tests, true), list);
+}
+
+void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addresses) {
+  TDataList &list = campaign.Recipients;
+  const std::set<TRecipientKey> people = KeysOf(addresses, list);
+  const auto hits = DeleteStoredHits(campaign.Folder + CampaignFile::TrackingResults, people);
+  const TRowKeys keys(list);
+  ClearColumns(list, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate},
+               [&](const TRow &row) {
+                 const auto key = keys.KeyOf(row);
+                 return key && people.contains(*key);
+               });
+  campaign.Content.Change([&](TMessageRecords &message) {
+    for (const auto &[link, count] : hits)
+      if (const TTrackedLink *known = message.Links.FindId(link))
+        message.Links.SetHits(link, std::max(known->Hits - count, 0));
+  });
+}

@@ -1,0 +1,179 @@
+// Three months of a campaign: tested, sent from Paris, people deleted, sent to some more 82 days later. People who aren't
+// part of this program (people.py) read the mails, open and click, and count afterwards in their own way what the report
+// has to say in New York, in German. The clock is that of a file (see CMakeLists.txt). KEEP=folder keeps the campaign.
+#include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
+#include "deliverability/lists/Rowlists.h"
+#include "peers/Peers.h"
+#include "recipients/PastedRows.h"
+#include "reports/MergedCampaign.h"
+#include "reports/ResultsDownload.h"
+#include "reports/statistics/TrackingReport.h"
+#include "session/AnotherMessage.h"
+#include "shared/FileTrees.h"
+#include "workspace/sending/SendFixture.h"
+#include <cstdlib>
+
+class SecondMailing : public SendSession {
+protected:
+  SecondMailing() {
+    BeIn("Europe/Paris");
+    service.LetIn(disk / "data/");
+    services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
+    services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
+    services.ApplyCheatsHosts();
+    for (const char *folder : {"mails/", "report/"}) ForcePath(disk / folder);
+  }
+  ~SecondMailing() override { TCheats().ApplyCheatsHosts(); }
+
+  static void BeIn(const char *zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  }
+  /// By the sender's clock.
+  static void ItIs(const std::string &time) { WriteFile(std::getenv("FAKETIME_TIMESTAMP_FILE"), time + ":00\n"); }
+  void People(const std::string &what) {
+    const std::string command =
+        "env -u LD_PRELOAD python3 '" + std::string(std::getenv("PEOPLE")) + "' '" + disk.Path() + "' " + what;
+    ASSERT_EQ(std::system(command.c_str()), 0) << what;
+  }
+  void Deliver(bool isTest) {
+    const size_t before = server.Mails().size();
+    ask.Answer(isTest ? Modal::Ok : Modal::No); // the links lead to this machine
+    ASSERT_EQ(Send(isTest, {}, 120'000), "OK") << testing::PrintToString(ask.Asked);
+    const auto mails = server.Mails();
+    for (size_t i = before; i < mails.size(); ++i)
+      WriteFile(disk / ("mails/" + mails[i].Recipients.front() + (isTest ? ".test" : ".eml")), mails[i].Text);
+  }
+  /// Names the people in the list, whose hits count.
+  void Download(const char *name, DownloadCode code = DownloadCode::Done) {
+    std::string people;
+    for (const TRow row : list().Rows())
+      people += std::string(row.GetField(list().GetFieldByContent(ContentKind::Email))) + "\n";
+    WriteFile(disk / name, people);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    std::optional<TDownloadTrackingResult> result;
+    const TJobHandle job =
+        StartDownloadTrackingResults(workspace->Jobs, DownloadOfOpenCampaign(*workspace, workspace->Tracking),
+                                     {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
+    ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
+    ASSERT_EQ(result->Code, code) << result->ErrorText;
+    TakeMergedResults(campaign(), workspace->Recipients, ask);
+  }
+  void WriteReport() {
+    struct : TReportPainter {
+      void Draw(const TBarChart &, const std::string &) const override {}
+      void Draw(const TPieChart &, const std::string &) const override {}
+      TReportBitmap Read(const std::string &) const override { return {}; }
+    } painter;
+    struct : TProgress {
+      bool Step(int64_t, int64_t) override { return true; }
+      void Say(std::string_view) override {}
+    } progress;
+    TReportSetup setup = SetupOf(*workspace);
+    setup.OutputPath = disk / "report/";
+    TTrackingReport report(setup);
+    report.Initialize();
+    report.AnalyzeHits(progress);
+    for (const ReportPage page : HtmlPages) report.BuildPage(page, painter);
+    WriteFile(disk / "report/linkslist.htm", report.LinksList());
+  }
+
+  TServicePeer service;
+};
+
+TEST_F(SecondMailing, EachNumberIsWhatPeopleHaveDone) {
+  ItIs("2026-10-19 10:00");
+  MakeList(400);
+  campaign().Content.SetSource("<p>Hello {Name}, <a href='http://127.0.0.1:9/offer'>offer</a> "
+                               "<a href='http://127.0.0.1:9/news?a=1&amp;b=2'>news</a> "
+                               "<a href='http://127.0.0.1:9/bye'>bye</a></p>");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.Links.UnsubscribeTrackedLink("http://127.0.0.1:9/bye", true);
+  });
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.TestEmails = Address(1);
+    settings.Tracking.Options = 1 | KeepTestsOutOfResults;
+  });
+  ASSERT_NO_FATAL_FAILURE(Deliver(true));
+  ASSERT_NO_FATAL_FAILURE(People("act test 2026-10-19T10:05 2026-10-19T18:00 10"));
+
+  ItIs("2026-10-20 08:00");
+  ASSERT_NO_FATAL_FAILURE(Deliver(false));
+  ASSERT_NO_FATAL_FAILURE(People("act eml 2026-10-20T08:00 2026-10-21T11:00 500"));
+
+  ItIs("2026-10-21 11:30");
+  ASSERT_NO_FATAL_FAILURE(Download("first"));
+  for (int i = 200; i < 300; ++i) list().Get(i).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_EQ(list().GetCount(), 300);
+  ASSERT_NO_FATAL_FAILURE(People("act eml 2026-10-21T12:00 2027-01-09T12:00 700"));
+
+  ItIs("2027-01-10 08:00");
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  for (int i = 400; i < 431; ++i) workspace->Recipients.InsertLines(-1, {Address(i), {email}});
+  const size_t before = server.Mails().size();
+  ASSERT_NO_FATAL_FAILURE(Deliver(false));
+  EXPECT_EQ(server.Mails().size(), before + 31);
+  ASSERT_NO_FATAL_FAILURE(People("act eml 2027-01-10T08:05 2027-01-12T12:00 200"));
+  ItIs("2027-01-13 09:00");
+  ASSERT_NO_FATAL_FAILURE(Download("second"));
+  EXPECT_EQ(campaign().Preferences.StartSendCmp + campaign().Preferences.StartSendZone, "202610200800+0200");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+
+  BeIn("America/New_York");
+  SetLanguage("de");
+  LoadLanguage();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  WriteReport();
+  if (const char *folder = std::getenv("KEEP")) CopyTree(disk.Path(), folder);
+  People("check");
+}
+
+/// A sent campaign gets another message. By the old mail one person clicks a link, another one unsubscribes.
+TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
+  for (const int answer : {Modal::Yes, Modal::No}) {
+    ItIs(answer == Modal::Yes ? "2026-10-20 08:00" : "2026-11-20 08:00");
+    const std::string folder = disk / (answer == Modal::Yes ? "CampaignPath/Yes/" : "CampaignPath/No/");
+    campaign().SetDirty(false);
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(folder));
+    const std::string name = answer == Modal::Yes ? "yes" : "no";
+    ASSERT_EQ(workspace->Recipients.ImportText("Email\n" + name + "1@x.example\n" + name + "2@x.example\n"), 2);
+    const auto write = [&](const std::string &html) {
+      campaign().Content.SetSource(html);
+      campaign().Content.Change([](TMessageRecords &message) {
+        message.TrackingActive = true;
+        message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+        message.HeaderInfos.Subject = "News";
+        message.Links.UnsubscribeTrackedLink("http://127.0.0.1:9/bye", true);
+      });
+    };
+    write("<p><a href='http://127.0.0.1:9/offer'>offer</a> <a href='http://127.0.0.1:9/bye'>bye</a></p>");
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) {
+      settings.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+      settings.Analytics = {true, "news", "email", "{$date} {$campaignname}"};
+    });
+    campaign().Content.SetText("News");
+    ASSERT_NO_FATAL_FAILURE(Deliver(false));
+    const std::string date =
+        answer == Modal::Yes ? "Tue, 20 Oct 2026 08:00:00 +0200 Yes" : "Fri, 20 Nov 2026 08:00:00 +0100 No";
+    ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer 'news|email|" + date + "'"));
+    ASSERT_NO_FATAL_FAILURE(Download("first"));
+
+    ask.Answer(answer);
+    BeginAnotherMessage(*workspace);
+    EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer == Modal::No);
+    write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");
+    ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer"));
+    ASSERT_NO_FATAL_FAILURE(People("click " + name + "2@x.example bye"));
+    ASSERT_NO_FATAL_FAILURE(Download("second", answer == Modal::Yes ? DownloadCode::NothingNew : DownloadCode::Done));
+    RebuildResults(folder, {workspace->Folders.Blacklists, workspace->Folders.ApplicationData()});
+    const std::string &lists = workspace->Folders.Blacklists;
+    const auto blocked = ReadRowlists(lists, {lists + "DefaultEmails.dbe"}).Lists;
+    ASSERT_TRUE(blocked);
+    EXPECT_TRUE(blocked->IsInBlackList(name + "2@x.example")) << name;
+    EXPECT_FALSE(blocked->IsInBlackList(name + "1@x.example")) << name;
+  }
+}
