@@ -70,9 +70,9 @@ void TPlatformRoutes::AddTo(TWebServer &server) {
   server.Route("GET", "/qv/date", [](const httplib::Request &, httplib::Response &response) {
     SetText(response, EncodeDateISO8601(UTCTimeNow(), true));
   });
-  if (!deliverer_) return;
   server.Upload("/submit", [this](const httplib::Request &request, httplib::Response &response,
                                   const httplib::ContentReader &read) { Submit(request, response, read); });
+  if (!deliverer_) return;
   server.Route("POST", "/confirmUpload", bind(&TPlatformRoutes::Confirm));
   server.Route("POST", "/withdrawUpload", bind(&TPlatformRoutes::Withdraw));
 }
@@ -105,7 +105,9 @@ void TPlatformRoutes::Submit(const httplib::Request &request, httplib::Response 
     response.status = 400;
     return;
   }
-  Take(file.path, fields);
+  if (fields["Mode"] == "preview") previews_.Add(fields["RoutingCmpID"], file.path);
+  else if (deliverer_) Take(file.path, fields);
+  else return void(response.status = 404);
   SetText(response, fields["RoutingCmpID"] + " : Upload received\r\n");
 }
 

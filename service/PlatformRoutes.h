@@ -1,6 +1,7 @@
-// The service as the platform that delivers whole campaigns. It exists only where the settings name a mail server.
+// The service as the platform that delivers whole campaigns, where the settings name a mail server.
 //
-//   /submit             a form with the archive "File" and the fields of the session. An id is taken once.
+//   /submit             a form with the archive "File" and the fields of the session. An id is taken once. With
+//                       "Mode=preview" the message is only shown here (see previews/), also without a mail server.
 //   /confirmUpload?id=  "<id> : " and "Upload Confirmed", "Session Pending" (it leaves later), "Upload Refused" or "Upload
 //                       not found". Nothing leaves before this was asked.
 //   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
@@ -14,13 +15,14 @@
 #include "service/RecipientPages.h"
 #include "service/SessionStore.h"
 #include "service/WebServer.h"
+#include "service/previews/PreviewQueue.h"
 #include <string>
 
 class TPlatformRoutes {
 public:
   TPlatformRoutes(TSessionStore &store, const TServiceSettings &settings, const TRecipientPages &pages,
-                  TDeliverer *deliverer)
-      : store_(store), settings_(settings), pages_(pages), deliverer_(deliverer) {}
+                  TDeliverer *deliverer, TPreviewQueue &previews)
+      : store_(store), settings_(settings), pages_(pages), deliverer_(deliverer), previews_(previews) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -35,5 +37,6 @@ private:
   const TServiceSettings &settings_;
   const TRecipientPages &pages_;
   TDeliverer *const deliverer_; // none without a mail server
+  TPreviewQueue &previews_;
   std::mutex taking_;
 };

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::string_view linksCommand = "UpdateLinksDatabase";
+constexpr int accountNumber = 1;                            // this service has one company
 constexpr std::string_view newSession = "2", results = "3"; // kinds of requests
 
 void SendText(httplib::Response &response, const std::string &text) {
@@ -78,10 +79,17 @@ std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request) {
                      server.Port);
 }
 
+std::string TProgramRoutes::PreviewAnswer() const {
+  if (!previews_.CanShow()) return "|CanRout=0|ComUrlRouting=" + settings_.ProgramsUrl + "/pages/previews";
+  const TUrlParts server = ParseURL(settings_.ProgramsUrl);
+  return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}", TPreviewQueue::NewId(), server.Host, server.Port);
+}
+
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
   const std::string kind = request.get_param_value("KindOfRequest");
+  const bool isPreview = request.get_param_value("DRC") == "1";
   std::string campaign = Base64Param(request, "CampaignID");
-  if (!store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
+  if (!isPreview && !store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
   const bool canTrack = kind != results || !campaign.empty();
 
   const std::string recipients = address_.Get(), &programs = settings_.ProgramsUrl;
@@ -89,7 +97,9 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
       fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
-  answer += RoutingAnswer(request);
+  answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
+  if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
+    answer += "|AccountNumber=" + std::to_string(accountNumber);
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));

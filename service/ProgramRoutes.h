@@ -20,12 +20,14 @@
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "service/WebServer.h"
+#include "service/previews/PreviewQueue.h"
 #include <mutex>
 
 class TProgramRoutes {
 public:
-  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings)
-      : store_(store), sessions_(sessions), settings_(settings), address_(settings) {}
+  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings,
+                 const TPreviewQueue &previews)
+      : store_(store), sessions_(sessions), settings_(settings), previews_(previews), address_(settings) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -42,9 +44,12 @@ private:
   void Complaints(const httplib::Request &request, httplib::Response &response);
   /// What the account may have delivered.
   std::string RoutingAnswer(const httplib::Request &request);
+  /// Whether and where a message can be looked at in other mail programs.
+  std::string PreviewAnswer() const;
   TStore &store_;
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
+  const TPreviewQueue &previews_;
   TPublicAddress address_;
   std::mutex supportMutex_;
 };

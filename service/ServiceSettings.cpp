@@ -68,6 +68,8 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   CheckUrl("ProgramsUrl", settings.ProgramsUrl);
   CheckUrl("RecipientsUrl", settings.RecipientsUrl);
   settings.Account = ini.Values("Account");
+  settings.SendingServers = ParseTokens(ini.ReadString("Domain", "SendingServers"), ", ;");
+  settings.DkimKeys = ParseTokens(ini.ReadString("Domain", "DkimKeys"), ", ;");
   const std::string data = ini.ReadString("Service", "Data");
   settings.Data =
       data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);

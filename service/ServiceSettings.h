@@ -20,6 +20,7 @@ struct TServiceSettings {
   TSmtpSetup MailServer;            // none: campaigns aren't delivered here
   int MailRetrySeconds = 0;         // between two tries
   std::vector<std::pair<std::string, std::string>> Account;
+  std::vector<std::string> SendingServers, DkimKeys; // of the company's domain
 
   /// Throws ETovarelle when an address can't be read.
   static TServiceSettings FromFile(const std::string &path);

@@ -12,6 +12,8 @@
 #include "service/ServicePages.h"
 #include "service/SessionFiles.h"
 #include "service/TemplateRoutes.h"
+#include "service/previews/MailPrograms.h"
+#include "service/previews/PreviewRoutes.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
@@ -40,14 +42,18 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TFaults faults;
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
-  TProgramRoutes programRoutes(store, sessions, settings);
+  TPreviewQueue previews(settings.Data, MailPrograms());
+  const TSenderDomains domains(settings.SendingServers, settings.DkimKeys);
+  TPreviewRoutes previewRoutes(previews, domains, texts);
+  previewRoutes.AddTo(programs);
+  TProgramRoutes programRoutes(store, sessions, settings, previews);
   programRoutes.AddTo(programs);
   TFileRoutes fileRoutes(settings);
   fileRoutes.AddTo(programs);
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
     deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);
-  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr);
+  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr, previews);
   platformRoutes.AddTo(programs);
   TTemplateRoutes templateRoutes(texts, settings, ServiceSecret(settings.Data));
   templateRoutes.AddTo(programs);
@@ -74,6 +80,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   sigaddset(&ends, SIGINT);
   int ended = 0;
   sigwait(&ends, &ended);
+  previews.Stop(); // who waits for pictures gets an answer
   programs.Stop(); // before what its routes use
   return 0;
 }

@@ -14,6 +14,7 @@
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/windows/Exchange.h"
+#include "previews/windows/PreviewView.h"
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
 #include "recipients/windows/RecipientsPage.h"
@@ -58,6 +59,9 @@ const std::vector<TPageEntry> &Pages() {
          const auto page = new TSendPage(workspace);
          page->EditWebCopy([&workspace](TWebCopyInfos &copy) { return TWebCopyEdit::EditWebCopy(workspace, copy); });
          ConnectSignatures(*page, workspace);
+         const auto preview = new TPreviewView(workspace);
+         QObject::connect(preview, &TPreviewView::PlaceWanted, page, &TSendPage::ShowWantedPlace);
+         page->SetPreview(preview);
          return page;
        }},
       {"nbpResultats", "TBXItemResultats", "chart-bar",

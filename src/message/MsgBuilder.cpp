@@ -315,7 +315,8 @@ std::string TMsgBuilder::CampaignFile(const std::string &reference,
 
 /// Files that travel inside the message have other names by now.
 void TMsgBuilder::Refuse(const TLocalAddress &left) const {
-  const bool leaves = campaign_.Purpose == BuildPurpose::Send || campaign_.Purpose == BuildPurpose::Measure;
+  const bool leaves = campaign_.Purpose == BuildPurpose::Send || campaign_.Purpose == BuildPurpose::Measure ||
+                      campaign_.Purpose == BuildPurpose::RenderingPreview;
   if (leaves && !left.Address.empty()) throw ELocalAddress(left.Address, left.Where);
 }
 

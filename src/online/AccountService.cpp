@@ -95,6 +95,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
   // "st" counts from 2, the accounts that services knew first.
   const int type = fields.ReadInteger("st");
   account.AccountType = type >= 2 && type <= 9 ? type - 1 : 0;
+  if (!fields.ReadString("AccountNumber").empty()) account.AccountNumber = fields.ReadInteger("AccountNumber");
   account.RoutState = RoutStateOf(fields.ReadInteger("RoutState"));
   const int priority = fields.ReadInteger("RoutPriority");
   account.RoutPriority = priority == 0 ? 1 : 0;

@@ -10,13 +10,18 @@ namespace {
 
 TrackingResult ResultOf(int status) { return status == 200 ? TrackingResult::Done : TrackingResult::Failed; }
 
-TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
-  session.Account = result.Account;
+TTrackingAnswer EndPreviewRegisterJob(TSession &, TCheckRegisterResult &result) {
   return {.Result = ResultOf(result.Status),
           .LastStatus = result.Status,
           .LastErrorText = result.ErrorText,
           .LastErrorCode = result.ErrorNumber,
-          .AnswerText = result.Answer};
+          .AnswerText = result.Answer,
+          .Account = result.Account};
+}
+
+TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
+  session.Account = result.Account;
+  return EndPreviewRegisterJob(session, result);
 }
 
 TTrackingAnswer EndTestUrlJob(TSession &, TTestUrlResult &result) {
@@ -77,7 +82,7 @@ TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOn
   return ::CheckRegister(
       session_.Jobs,
       {.Infos = infos, .TimeOut = session_.Options.TimeOut_Com, .Proxy = ProxyLogin(), .Secret = Secret()},
-      EndWith(&EndCheckRegisterJob, std::move(onEnd)));
+      EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, std::move(onEnd)));
 }
 
 TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {

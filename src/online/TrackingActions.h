@@ -5,7 +5,8 @@
 //   request_ = tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
 //                                     [this](const TTrackingAnswer &answer) { ... });
 //
-// What the account service told last is in the session's Account; other requests leave it alone.
+// What the account service told last is in the session's Account; other requests leave it alone, and so does an exchange
+// for a preview (DRC): what it allows holds for nothing else.
 #pragma once
 #include "online/AccountService.h"
 #include "online/InternetContext.h"
@@ -29,6 +30,7 @@ struct TTrackingAnswer {
   int LastErrorCode = 0;
   std::string AnswerText = {};                  // as received
   std::string TestedUrl = {}, RedirectUrl = {}; // of a test
+  TAccountAnswer Account = {};                  // of an exchange for a preview, which the session doesn't take over
 };
 
 struct TTestUrlInfos {

@@ -328,9 +328,9 @@ void TRoutingSessions::Clock() {
 
 // For a send
 
-std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform() const {
+std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswer &account) const {
   if (MakePlatform) return MakePlatform();
-  TRoutingServerAddress server{.Host = session_.Account.RoutHost, .Port = session_.Account.RoutPort};
+  TRoutingServerAddress server{.Host = account.RoutHost, .Port = account.RoutPort};
   if (cheats_.Activated && !cheats_.RoutSend.empty()) {
     const size_t colon = std::min(cheats_.RoutSend.find(':'), cheats_.RoutSend.size());
     server.Host = cheats_.RoutSend.substr(0, colon);

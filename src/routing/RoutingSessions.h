@@ -65,7 +65,9 @@ public:
 
   // For a send
   /// The platform that takes campaigns; none while the account service hasn't named it.
-  std::shared_ptr<TRoutingPlatform> Platform() const;
+  std::shared_ptr<TRoutingPlatform> Platform() const { return Platform(session_.Account); }
+  /// The one that another answer of the account service names.
+  std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
   bool HasScheduled() const { return !records_.Delayed().empty(); }

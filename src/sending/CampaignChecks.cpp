@@ -152,6 +152,11 @@ std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessag
   return faults.empty() ? std::nullopt : std::optional(faults.front());
 }
 
+std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessageSnapshot &message) {
+  if (HasReferenceInTrackedLink(message)) return TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links};
+  return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
+}
+
 bool TextVersionIsCorrect(std::string_view text) {
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;

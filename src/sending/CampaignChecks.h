@@ -22,6 +22,9 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
 /// The first of them.
 std::optional<TSendRefusal> CheckCampaign(const TSession &session, const TMessageSnapshot &message);
 
+/// What keeps it from being looked at in other mail programs: less, since nobody gets it.
+std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessageSnapshot &message);
+
 /// False for the text version of an example campaign, which nobody meant to send.
 bool TextVersionIsCorrect(std::string_view text);
 /// The server of an example, or none at all.

@@ -4,6 +4,7 @@
 /// What the account service told, under the names of its keys. Without an accepted answer all is empty.
 struct TAccountAnswer {
   int AccountType = 0;                               // 0: unknown
+  int AccountNumber = -1;                            // for the check of the sender's domain; -1: not told
   std::string ComUrl, ComUrlTracking, ComUrlRouting; // pages that the service wants people to see
   std::string Exp;                                   // "dd/MM/yyyy", the end of the tracking service
   bool CanTrack = false;

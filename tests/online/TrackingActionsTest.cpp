@@ -56,15 +56,14 @@ TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
                                              .CampaignID = "a b",
                                              .TotalDest = 3,
                                              .MsgSize = 9,
-                                             .ExtraParams = "ver=3",
-                                             .DRC = true},
+                                             .ExtraParams = "ver=3"},
                                             onEnd);
             }),
             0);
   EXPECT_THAT(
       server.Requests().at(0),
       StartsWith("GET /qv/account?Lng=fr&KindOfRequest=3&CampaignID=YSBi&TotalDest=3&RoutID=&TotalRout=0&RoutPriority=0"
-                 "&MsgSize=9&CallTime=&TotalCampaign=0&GenericsCampaign=0&TrapsCampaign=0&DRC=1&ver=3 HTTP"));
+                 "&MsgSize=9&CallTime=&TotalCampaign=0&GenericsCampaign=0&TrapsCampaign=0&DRC=0&ver=3 HTTP"));
   const TAccountAnswer &account = session.Account;
   EXPECT_EQ(account.AccountType, 4);
   EXPECT_TRUE(account.CanTrack && !account.CanRout);
@@ -74,6 +73,17 @@ TEST_F(TrackingActions, AsksTheAccountInOrderAndKeepsItsAnswer) {
   EXPECT_EQ(account.RoutServers, "smtp.a.com\r\na.com") << "one address may be part of another";
   EXPECT_EQ(account.RoutMonth + account.RoutYear, 12);
   EXPECT_EQ(answer.AnswerText, EncodeURLBase64(told, false));
+}
+
+TEST_F(TrackingActions, WhatHoldsForAPreviewHoldsForNothingElse) {
+  TRawServer server(TRawServer::Ok(EncodeURLBase64("|COK|CanRout=1|RoutID=1-2|", false)));
+  LetServiceBe(server.Address());
+  session.Account.HitUrl = "known";
+  EXPECT_EQ(Await([&](auto onEnd) { return tracking.CheckRegister({.DRC = true}, onEnd); }), 0);
+  EXPECT_THAT(server.Requests().at(0), HasSubstr("&DRC=1 "));
+  EXPECT_EQ(answer.Account.RoutID, "1-2");
+  EXPECT_FALSE(session.Account.CanRout);
+  EXPECT_EQ(session.Account.HitUrl, "known");
 }
 
 TEST_F(TrackingActions, AFailedExchangeForgetsTheAccount) {

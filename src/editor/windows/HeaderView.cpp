@@ -11,15 +11,24 @@
 #include <QScopedValueRollback>
 
 namespace {
+constexpr const char *senderField = "EditFromMail";
 constexpr const char *ListIds[] = {"ComboMailer", "ComboXPriority"};
 } // namespace
 
 THeaderView::THeaderView(TWorkspace &workspace)
-    : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace), language_([this] {
+    : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace),
+      senderDomain_(workspace, workspace.Tracking), language_([this] {
         Navigate2("header.html");
         PrepareHeaderWebView();
       }) {
   setObjectName("Headerwb");
+  senderDomain_.IsHeaderShown = [this] { return isVisible(); };
+  connect(&senderDomain_, &TCheckDNSEvents::PageWanted, this, &THeaderView::PageWanted);
+  connect(&senderDomain_, &TCheckDNSEvents::HotfixChanged, this, [this] {
+    TPageChanges page;
+    ShowSenderDomain(page);
+    Change(page);
+  });
   AddMethods();
   OnBoxMenu = [this](QMenu &menu, const std::string &, const TInsertText &insert) {
     UpdateFieldMenu(menu, workspace_.Recipients, insert);
@@ -44,6 +53,7 @@ void THeaderView::AddMethods() {
   external->AddMethod("EditChanged", [this](TPageCall &call) {
     const QScopedValueRollback taking(isTaking_, true);
     fields_.EditChanged(call[0].Text(), call[1].Text());
+    if (call[0].Text() == senderField) QTimer::singleShot(0, this, &THeaderView::CheckSenderDomain);
     return "";
   });
   external->AddMethod("CheckClick", [this, post](TPageCall &call) {
@@ -82,7 +92,20 @@ void THeaderView::PrepareHeaderWebView() {
   for (const std::string &id : THeaderFields::Boxes()) page.Checked(id, fields_.IsChecked(id));
   ShowLists(page);
   ShowEnabled(page);
+  ShowSenderDomain(page);
   Change(page);
+}
+
+void THeaderView::ShowContent() {
+  PrepareHeaderWebView();
+  CheckSenderDomain();
+}
+
+void THeaderView::CheckSenderDomain() { senderDomain_.CheckDNS_ErrorGest(fields_.Text(senderField)); }
+
+void THeaderView::ShowSenderDomain(TPageChanges &page) const {
+  const bool warns = senderDomain_.IsWarningShown();
+  page.Shown("KDW_CheckSPFDKIM_Hotfix", warns).Set("TR_Normal_FROM", "className", warns ? "wrong" : "");
 }
 
 void THeaderView::ShowLists(TPageChanges &page) const {
@@ -138,6 +161,7 @@ void THeaderView::NewCharset() {
 
 void THeaderView::CheckClick(const std::string &id, bool checked) {
   if (id == "CloseHintZone") return THintZones::Instance().ShowAllHintZones(false);
+  if (id == "SolveHotFix") return senderDomain_.CheckDNS_ErrorGestDetails();
   if (id == "BtnDeleteSignature") {
     if (!fields_.DeleteMailer(fields_.Mailer())) return QApplication::beep();
   } else if (id == "BtnDeleteCodage") {

@@ -2,6 +2,7 @@
 #pragma once
 #include "editor/HeaderFields.h"
 #include "editor/windows/EditView.h"
+#include "online/CheckDNS.h"
 #include "shared/Loc.h"
 #include "ui/web/IE4WebBrowser.h"
 
@@ -20,17 +21,20 @@ public:
   bool CanFind() const override { return false; }
   void Find(const std::string &, bool, bool, std::function<void(bool)> then) override { then(false); }
   void FocusView() override { setFocus(); }
-  void ShowContent() override { PrepareHeaderWebView(); }
+  void ShowContent() override;
   void TBXClearHeaderClick();
   /// The keyboard is in a text field.
   bool IsInText() const { return isInText_; }
 
 signals:
   void StateChanged();
+  void PageWanted(const std::string &page, const std::string &tab);
 
 private:
   void AddMethods();
   void PrepareHeaderWebView();
+  void CheckSenderDomain();
+  void ShowSenderDomain(TPageChanges &page) const;
   void ShowEnabled(TPageChanges &page) const;
   void ShowLists(TPageChanges &page) const;
   void SelectChange(const std::string &id, const std::string &value);
@@ -41,6 +45,7 @@ private:
 
   TWorkspace &workspace_;
   THeaderFields fields_;
+  TCheckDNSEvents senderDomain_;
   TLanguageObserver language_;
   bool isInText_ = false;
 };

@@ -48,6 +48,7 @@ TMessagePage::TMessagePage(TWorkspace &workspace)
     if (isVisible()) commands_->Update();
   };
   connect(header_, &THeaderView::StateChanged, this, update);
+  connect(header_, &THeaderView::PageWanted, this, &TMainPage::PageWanted);
   connect(&design_->Editor(), &Editor::DisplayChanged, this, update);
   connect(source_, &TSourceView::StateChanged, this, update);
   connect(text_, &TTextView::StateChanged, this, update);

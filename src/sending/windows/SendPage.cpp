@@ -8,14 +8,14 @@
 #include "workspace/Workspace.h"
 #include "workspace/windows/Help.h"
 #include <QApplication>
+#include <QVBoxLayout>
 
 TSendPage::TSendPage(TWorkspace &workspace)
     : TMainPage("SendPage", workspace), dialogs_(workspace), views_(new TSendViews(workspace, this)),
-      progress_(new TProgressView(workspace)), routing_(new TRoutingInfosView(workspace)),
+      preview_(new QWidget), progress_(new TProgressView(workspace)), routing_(new TRoutingInfosView(workspace)),
       menu_(new TSendMenu(workspace, *progress_, this)) {
   AddTab(views_->Sendwb, "tsSendProperties");
-  AddTab(new QWidget, "tsPreview");
-  Tabs().setTabEnabled(Tabs().count() - 1, false); // nothing makes previews yet
+  AddTab(preview_, "tsPreview");
   AddTab(views_->Sendwb2, "tsTestOrSend");
   AddTab(progress_, "tsSuivi");
   AddTab(routing_, "tsRoutingInfos");
@@ -33,6 +33,12 @@ TSendPage::TSendPage(TWorkspace &workspace)
   connect(menu_, &TSendMenu::PageWanted, this, &TMainPage::PageWanted);
   connect(views_, &TSendViews::HelpWanted, this, [](const std::string &topic) { ShowHelp(topic); });
   connect(&workspace.Sending, &TSendSession::StageChanged, this, &TSendPage::StageChanged);
+}
+
+void TSendPage::SetPreview(QWidget *view) {
+  const auto column = new QVBoxLayout(preview_);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->addWidget(view);
 }
 
 std::vector<QMenu *> TSendPage::Menus() { return {menu_}; }

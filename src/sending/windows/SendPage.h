@@ -23,6 +23,11 @@ public:
     views_->Commands().EditContent = std::move(edit);
   }
 
+  /// Fills the tab on which people see the message in other mail programs.
+  void SetPreview(QWidget *view);
+  /// What a preview has asked to be mended.
+  void ShowWantedPlace() { dialogs_.ShowWantedPlace(); }
+
   std::vector<QMenu *> Menus() override;
   std::vector<QAction *> EditActions() override;
   bool StaysDuringSend(const QMenu *menu) const override;
@@ -40,6 +45,7 @@ private:
   void WatchSessions(bool isShown);
   TSendWindows dialogs_;
   TSendViews *views_;
+  QWidget *preview_;
   TProgressView *progress_;
   TRoutingInfosView *routing_;
   TSendMenu *menu_;

@@ -52,7 +52,7 @@ void FocusField(const std::string &field) {
 TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
   workspace.Sending.Dialogs = this;
   connect(&workspace.Sending, &TSendSession::Ended, this,
-          [this] { QTimer::singleShot(0, this, &TSendWindows::SendEnded); });
+          [this] { QTimer::singleShot(0, this, &TSendWindows::ShowWantedPlace); });
 }
 
 int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address) {
@@ -67,7 +67,7 @@ void TSendWindows::ShowChecklist() {
   emit workspace_.Campaign.EndCellEdits();
   emit workspace_.Campaign.FlushEdits();
   DoCheck(workspace_.Campaign.Content.HasHtml(), {}, nullptr);
-  SendEnded();
+  ShowWantedPlace();
 }
 
 bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers) {
@@ -84,7 +84,7 @@ bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, const TSendNumbe
   return result == Modal::Ok;
 }
 
-void TSendWindows::SendEnded() {
+void TSendWindows::ShowWantedPlace() {
   const SendPlace place = std::exchange(place_, SendPlace::None);
   const std::string field = std::exchange(field_, "");
   const bool isMarkedWanted = std::exchange(isMarkedWanted_, false);

@@ -22,14 +22,15 @@ public:
   /// The checklist for somebody who isn't sending: it names all that is missing.
   void ShowChecklist();
 
+  /// Pages can't change during a send: what was asked for is shown when it has ended.
+  void ShowWantedPlace();
+
 signals:
   void PageWanted(const std::string &page, const std::string &tab);
   /// See TMainPage.
   void OptionsWanted(int page);
 
 private:
-  /// Pages can't change during a send: the place is shown when it has ended.
-  void SendEnded();
   bool DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers); // none: nothing is sent
   TWorkspace &workspace_;
   SendPlace place_ = SendPlace::None;
