@@ -37,6 +37,8 @@ std::string WithLine(const std::string &html) {
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
 
+std::string LineOfText() { return "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + Placeholder + "\r\n"; }
+
 } // namespace
 
 void AddUnsubscribeLine(TCampaign &campaign) {
@@ -49,7 +51,15 @@ void AddUnsubscribeLine(TCampaign &campaign) {
   content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
   const std::string text = content.GetText();
   if (!TrimView(text).empty() && !content.HaveYourUnsubscribeLinkInText())
-    content.SetText(TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + Placeholder + "\r\n");
+    content.SetText(TrimRightChars(text, "\r\n") + LineOfText());
+}
+
+void AddUnsubscribeLine(TMessageSnapshot &message) {
+  if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
+  message.Html = WithLine(message.Html);
+  message.Links.AddTrackedLink(Placeholder, true);
+  if (!TrimView(message.Text).empty() && message.Text.find(Placeholder) == std::string::npos)
+    message.Text += LineOfText();
 }
 
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
