@@ -27,7 +27,8 @@ void TCampaign::ClearHtml() {
             {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
       Recipients.DeleteColumn(column);
   ChangePreferences([&](TCampaignPreferences &settings) { // while the links are still there
-    settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
+    settings.Tracking.FormerIds =
+        AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links.Items());
     settings.ForgetTracking();
     if (!begins) return;
     ForgetFirstSending(settings); // of this message
