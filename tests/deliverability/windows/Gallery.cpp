@@ -3,8 +3,8 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/MemoryOutlook.h"
-#include "deliverability/lists/ListChange.h"
 #include "deliverability/SpamReasons.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "deliverability/windows/CollectionForm.h"
@@ -98,7 +98,8 @@ int main(int argc, char **argv) {
     const std::string mail = "From: a@b.example\r\nSubject: !!! FREE\r\nContent-Type: text/plain\r\n\r\n"
                              "Click here. Limited time, satisfaction guaranteed.\r\n";
     const std::string hint = "=click here (12);=limited time (20);=satisfaction guarant... (20)";
-    const std::string heavy = hint + ";$Subst vars (80);^Shouting (30);suspect subject (25);Clickable image only message (50)";
+    const std::string heavy =
+        hint + ";$Subst vars (80);^Shouting (30);suspect subject (25);Clickable image only message (50)";
     for (const auto &[verdict, cause, name] : {std::tuple(SpamVerdict::Spam, heavy, "10-spam"),
                                                {SpamVerdict::NotSpam, hint, "11-hint"},
                                                {SpamVerdict::NotSpam, "", "12-good"}}) {
