@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
+#include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
@@ -536,6 +537,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
     NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
+  DropLeftWebCopies();
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;

@@ -32,6 +32,7 @@ TCriteriaPage::TCriteriaPage(const std::vector<TLinkResult> &links, const TRemem
   const auto use = new QLabel(LocText(links.empty() ? "qsExportNoLinks" : "qsExportAndMarkUse"));
   use->setObjectName("lblUse");
   use->setWordWrap(true);
+  use->setBuddy(join_);
   const auto panel = new QWidget;
   const auto grid = new QGridLayout(panel);
   grid->setContentsMargins(0, 0, Space::Near, 0);

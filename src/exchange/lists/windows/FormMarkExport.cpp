@@ -1,5 +1,6 @@
 #include "exchange/lists/windows/FormMarkExport.h"
 #include "base/Errors.h"
+#include "campaign/FirstSending.h"
 #include "exchange/lists/windows/CriteriaPage.h"
 #include "exchange/lists/windows/FilePage.h"
 #include "exchange/lists/windows/FormatPage.h"
@@ -25,8 +26,8 @@ namespace {
 
 constexpr int ShowsEnd = 1000; // milliseconds
 
-/// The campaign keeps when it was sent in local time.
-TDateTime SentTime(const TCampaign &campaign) { return LocalToUTC(ReadStamp(campaign.Preferences.StartSendCmp)); }
+/// In UTC, as hits are.
+TDateTime SentTime(const TCampaign &campaign) { return LocalToUTC(FirstSending(campaign.Preferences)); }
 
 std::string LossText(const TExportLosses &losses) {
   std::string text = Loc("qsExportLosses") + "|";
