@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "peers/Peers.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
