@@ -4,6 +4,7 @@
 #include "deliverability/SpamReasons.h"
 #include "deliverability/SpamTest.h"
 #include "sending/MessageAsSent.h"
+#include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/Campaigns.h"
