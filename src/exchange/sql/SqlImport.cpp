@@ -15,7 +15,8 @@ namespace {
 constexpr const char *Approved = "SQLApproved";
 
 std::string DigestOf(const TAutoUpdateListInfos &infos) {
-  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + infos.Request);
+  // A file gives the line ends back in another form.
+  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
 }
 
 } // namespace

@@ -64,6 +64,7 @@ QWidget *TSQLConfigForm::MakeImportPage() {
   refresh_->setIcon(Icon("arrow-clockwise"));
   refresh_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   request_->setObjectName("MemoRequest");
+  request_->setTabChangesFocus(true);
   request_->setVisible(false);
   request_->setMaximumHeight(120);
   refresh_->setVisible(false);
