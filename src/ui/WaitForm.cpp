@@ -31,8 +31,7 @@ private:
 } // namespace
 
 TWaitForm::TWaitForm(const std::string &caption, Ending ending)
-    : TTradForm("WaitForm"), caption_(QString::fromStdString(caption)), text_(new QLabel),
-      bar_(new QProgressBar) {
+    : TTradForm("WaitForm"), caption_(QString::fromStdString(caption)), text_(new QLabel), bar_(new QProgressBar) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
   text_->setTextFormat(Qt::PlainText);
   text_->setWordWrap(true);
