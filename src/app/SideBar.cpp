@@ -9,6 +9,7 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QPainter>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 namespace {
@@ -63,10 +64,16 @@ int TSideBar::AddPage(const char *name, const char *icon) {
   return page;
 }
 
+/// Ctrl+1 leads to the first page, and so on.
 void TSideBar::SetOrder(const std::vector<int> &order) {
   QWidget *before = nullptr;
+  qDeleteAll(keys_);
+  keys_.clear();
   for (const int page : order) {
     const auto button = pages_->button(page);
+    const QKeySequence key(Qt::CTRL | Qt::Key(Qt::Key_1 + int(keys_.size())));
+    keys_.push_back(new QShortcut(key, this, [this, page] { emit PageWanted(page); }));
+    button->setToolTip(key.toString(QKeySequence::NativeText));
     buttons_->removeWidget(button);
     buttons_->addWidget(button);
     if (before) setTabOrder(before, button);

@@ -5,6 +5,7 @@
 
 class QButtonGroup;
 class QCheckBox;
+class QShortcut;
 class QVBoxLayout;
 
 class TSideBar : public QWidget {
@@ -32,4 +33,5 @@ private:
   QButtonGroup *pages_;
   QCheckBox *hintZones_;
   int selected_ = -1;
+  std::vector<QShortcut *> keys_; // of the pages, in the order of their buttons
 };

@@ -31,11 +31,14 @@ void GiveContact(TCampaign &campaign) {
 bool HasLine(const TMessageContent &content) { return content.HaveYourUnsubscribeLink(UnsubscribeKind::Own); }
 
 std::string WithLine(const std::string &html) {
-  const std::string line = "<p align=\"center\"><a href=\"" + std::string(Placeholder) + "\">" +
-                           HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
+  const std::string line =
+      "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
+      std::string(Placeholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
   const size_t end = LowerText(html).rfind("</body");
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
+
+std::string LineOfText() { return "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + Placeholder + "\r\n"; }
 
 } // namespace
 
@@ -49,7 +52,15 @@ void AddUnsubscribeLine(TCampaign &campaign) {
   content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
   const std::string text = content.GetText();
   if (!TrimView(text).empty() && !content.HaveYourUnsubscribeLinkInText())
-    content.SetText(TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + Placeholder + "\r\n");
+    content.SetText(TrimRightChars(text, "\r\n") + LineOfText());
+}
+
+void AddUnsubscribeLine(TMessageSnapshot &message) {
+  if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
+  message.Html = WithLine(message.Html);
+  message.Links.AddTrackedLink(Placeholder, true);
+  if (!TrimView(message.Text).empty() && message.Text.find(Placeholder) == std::string::npos)
+    message.Text += LineOfText();
 }
 
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {

@@ -159,12 +159,11 @@ const TStandardIcon StandardIcons[] = {
 
 constexpr int MenuArrowWidth = 16;
 
-/// A button with a text that opens a menu.
+/// A button that opens a menu.
 bool HasMenuArrow(const QStyleOption *option) {
   const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
   return button && (button->features & QStyleOptionToolButton::HasMenu) &&
-         !(button->features & QStyleOptionToolButton::MenuButtonPopup) &&
-         button->toolButtonStyle != Qt::ToolButtonIconOnly;
+         !(button->features & QStyleOptionToolButton::MenuButtonPopup);
 }
 
 } // namespace

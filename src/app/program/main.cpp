@@ -11,9 +11,11 @@
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QLocale>
 #include <QMessageBox>
+#include <QTimer>
 
 namespace {
 
@@ -38,6 +40,16 @@ std::vector<std::string> Parameters() {
     parameters.push_back(
         (QFileInfo::exists(parameter) ? QFileInfo(parameter).absoluteFilePath() : parameter).toStdString());
   return parameters;
+}
+
+/// The send was stopped, and now stores who was reached; until then no window may close.
+void WaitForEnd(TSendSession &sending) {
+  if (sending.Stage() == SendStage::Idle) return;
+  constexpr int MostWaited = 10'000; // milliseconds
+  QEventLoop loop;
+  QObject::connect(&sending, &TSendSession::Ended, &loop, &QEventLoop::quit, Qt::QueuedConnection);
+  QTimer::singleShot(MostWaited, &loop, &QEventLoop::quit);
+  loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
 int Run(TApplication &application) {
@@ -68,7 +80,10 @@ int Run(TApplication &application) {
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
   TEndOfSession end;
   end.AskPerson = [&] { return window.MayEnd(); };
-  end.Close = [&] { return window.close(); };
+  end.Close = [&] {
+    WaitForEnd(workspace.Sending);
+    return window.close();
+  };
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
   window.Start(Parameters());
   const int result = application.exec();

@@ -1,11 +1,14 @@
 #include "deliverability/windows/AntiSpamForm.h"
 #include "base/Errors.h"
 #include "data/ContentKind.h"
+#include "deliverability/SpamReasons.h"
 #include "recipients/Recipients.h"
+#include "sending/MessageAsSent.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
+#include <QGridLayout>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -19,6 +22,8 @@ struct TShown {
   const char *text;
 };
 
+constexpr int TextWidth = 440;
+
 TShown ShownFor(SpamVerdict verdict) {
   switch (verdict) {
   case SpamVerdict::NotSpam: return {"shield-check", Tone::Success, "qsLSTestIsHam"};
@@ -30,7 +35,7 @@ TShown ShownFor(SpamVerdict verdict) {
 
 } // namespace
 
-TFormAntiSpam::TFormAntiSpam(SpamVerdict verdict) : TTradForm("FormAntiSpam") {
+TFormAntiSpam::TFormAntiSpam(SpamVerdict verdict, const std::vector<std::string> &reasons) : TTradForm("FormAntiSpam") {
   const TShown shown = ShownFor(verdict);
   setWindowTitle(QString::fromStdString(Loc("qsLSTestCaption")));
 
@@ -40,7 +45,7 @@ TFormAntiSpam::TFormAntiSpam(SpamVerdict verdict) : TTradForm("FormAntiSpam") {
   const auto message = new QLabel(QString::fromStdString(Loc(shown.text)));
   message->setObjectName("LabelMessage");
   message->setWordWrap(true);
-  message->setMinimumWidth(340);
+  message->setMinimumWidth(TextWidth);
   const auto ok = new QPushButton(QString::fromStdString(Loc("qsOk")));
   ok->setObjectName("OkBut");
   ok->setDefault(true);
@@ -53,8 +58,35 @@ TFormAntiSpam::TFormAntiSpam(SpamVerdict verdict) : TTradForm("FormAntiSpam") {
   const auto all = new QVBoxLayout(this);
   all->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Group);
   all->setSpacing(Space::Page);
-  all->addLayout(upper, 1);
+  all->addLayout(upper);
+  if (verdict == SpamVerdict::Spam || !reasons.empty()) all->addWidget(Reasons(verdict, reasons), 1);
   all->addWidget(ok, 0, Qt::AlignRight);
+}
+
+QWidget *TFormAntiSpam::Reasons(SpamVerdict verdict, const std::vector<std::string> &reasons) {
+  const auto list = new QWidget;
+  list->setObjectName("Reasons");
+  const auto lines = new QGridLayout(list);
+  lines->setContentsMargins(0, 0, 0, 0);
+  lines->setHorizontalSpacing(Space::Near);
+  lines->setVerticalSpacing(Space::Near);
+  lines->setColumnStretch(1, 1);
+  const auto title =
+      new QLabel(QString::fromStdString(Loc(verdict == SpamVerdict::Spam ? "qsLSTestWhy" : "qsLSTestBetter")));
+  title->setFont(Face(Type::Strong));
+  lines->addWidget(title, 0, 0, 1, 2);
+  const auto add = [&](const std::string &text) {
+    const int row = lines->rowCount();
+    const auto sentence = new QLabel(QString::fromStdString(text));
+    sentence->setTextFormat(Qt::PlainText);
+    sentence->setWordWrap(true);
+    sentence->setMinimumWidth(TextWidth);
+    lines->addWidget(new QLabel(QString(QChar(0x2022))), row, 0, Qt::AlignTop);
+    lines->addWidget(sentence, row, 1);
+  };
+  for (const std::string &reason : reasons) add(reason);
+  if (reasons.empty()) add(Loc("qsLSTestOther"));
+  return list;
 }
 
 void TFormAntiSpam::Execute(TWorkspace &workspace, const TSpamTest &test) {
@@ -63,15 +95,16 @@ void TFormAntiSpam::Execute(TWorkspace &workspace, const TSpamTest &test) {
   if (!row && campaign.Recipients.GetCount() > 0) row = campaign.Recipients.Get(0);
   const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
   const std::string address(row && email >= 0 ? row.GetField(email) : std::string_view());
-  SpamVerdict verdict;
+  std::string message;
   try {
-    verdict = test.Judge(workspace.MessageBuilds.GetMessageStream(row, true), address);
+    message = MessageAsSent(workspace, row);
   } catch (const ETovarelle &error) {
     // A message that can't be built can't be judged either; the person learns why.
     workspace.Ask.Tell(error.what(), Picture::Error);
     return;
   }
-  TFormAntiSpam(verdict).ShowModal();
+  const TSpamOpinion opinion = test.Judge(message, address);
+  TFormAntiSpam(opinion.Verdict, SpamReasons(opinion.Cause, message)).ShowModal();
 }
 
 void AntispamCheck(TWorkspace &workspace) { TFormAntiSpam::Execute(workspace); }

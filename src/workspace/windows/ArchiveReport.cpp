@@ -9,10 +9,15 @@
 #include <QPushButton>
 #include <QScrollArea>
 #include <QVBoxLayout>
+#include <algorithm>
 
 TFArchiveReport::TFArchiveReport(const std::vector<TArchiveInfo> &batch) : TTradForm("ArchiveReport") {
   const auto message = new QLabel;
-  message->setObjectName("LMessage");
+  const bool isAny = std::any_of(batch.begin(), batch.end(), [](const TArchiveInfo &entry) {
+    return entry.State == TArchiveInfo::State::Archived;
+  });
+  if (isAny) message->setObjectName("LMessage");
+  else message->setText(QString::fromStdString(Loc("qsNothingArchived")));
   message->setWordWrap(true);
   const auto rows = new QWidget;
   const auto grid = new QGridLayout(rows);

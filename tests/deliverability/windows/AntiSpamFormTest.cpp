@@ -52,10 +52,12 @@ TEST(AntiSpamForm, SaysThatTheSampleCampaignPassesInEachLanguage) {
 TEST(SpamTest, FindsSpamAndTellsFailures) {
   const TSpamTest test;
   const std::string header = "From: a@lottery.example\r\nTo: b@example.com\r\nSubject: FREE VIAGRA!!! $$$\r\n\r\n";
-  EXPECT_EQ(test.Judge(header + "Viagra and Cialis without prescription. Make money fast, click here to order now.\r\n",
-                       "b@example.com"),
-            SpamVerdict::Spam);
-  EXPECT_EQ(test.Judge("", "b@example.com"), SpamVerdict::Unknown);
+  const TSpamOpinion spam =
+      test.Judge(header + "Viagra and Cialis without prescription. Make money fast, click here to order now.\r\n",
+                 "b@example.com");
+  EXPECT_EQ(spam.Verdict, SpamVerdict::Spam);
+  EXPECT_FALSE(spam.Cause.empty());
+  EXPECT_EQ(test.Judge("", "b@example.com").Verdict, SpamVerdict::Unknown);
 }
 
 } // namespace

@@ -224,7 +224,8 @@ void THtmlReader::OpenAnchor() {
 
 void THtmlReader::CloseAnchor() {
   if (!context_.Has(TFlag::InLink)) return;
-  const TBlock text = out_.From(link_.TextStart);
+  TBlock text = out_.From(link_.TextStart);
+  BlockTrim(text); // one that begins a paragraph or a cell begins with a line break
   AddTextLink(text);
   TBlock linkDomain, imageDomain;
   if (BlockHttpDomain(link_.Url, linkDomain) && BlockHttpDomain(link_.Img, imageDomain))

@@ -113,15 +113,22 @@ TWordStart::TWordStart(TBlock word) {
 }
 
 void TPhraseIndex::Add(const TLsLine &line, const std::vector<TKeyword> &keywords) {
-  TEntry entry{{}, &line};
-  if (keywords.empty()) entry.Bits.fill(Any);
+  std::vector<TEntry> starts;
   for (const TKeyword &keyword : keywords) {
     TKeywordStart start(keyword);
-    for (uint32_t &bits : entry.Bits) bits |= start.Next();
+    for (uint32_t &bits : starts.emplace_back(TEntry{{}, &line}).Bits) bits = start.Next();
   }
-  entries_.push_back(entry);
+  if (keywords.empty()) starts.emplace_back(TEntry{{}, &line}).Bits.fill(Any);
+  /// What those of them can begin with that begin with one of the letters.
+  const auto join = [&](uint32_t letters) {
+    TEntry entry{{}, &line};
+    for (const TEntry &start : starts)
+      for (size_t i = 0; i < entry.Bits.size() && (start.Bits[0] & letters); ++i) entry.Bits[i] |= start.Bits[i];
+    return entry;
+  };
+  entries_.push_back(join(Any));
   for (size_t letter = 0; letter < keyless_.size() && line.Key == 0; ++letter)
-    if (entry.Bits[0] >> letter & 1) keyless_[letter].push_back(entry);
+    if (const TEntry entry = join(1U << letter); entry.Bits[0] != 0) keyless_[letter].push_back(entry);
   ++keyStarts_[line.Key + 1U];
 }
 

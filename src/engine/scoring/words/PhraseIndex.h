@@ -50,7 +50,8 @@ private:
     const TLsLine *Line;
 
     bool MayBegin(const TWordStart &start) const {
-      return (Bits[0] & start.Bits[0]) && (Bits[1] & start.Bits[1]) && (Bits[2] & start.Bits[2]);
+      return (Bits[0] & start.Bits[0]) && (Bits[1] & start.Bits[1]) && (Bits[2] & start.Bits[2]) &&
+             (Bits[3] & start.Bits[3]);
     }
   };
   std::vector<TEntry> entries_; // by key
