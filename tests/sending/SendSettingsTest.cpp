@@ -3,9 +3,9 @@
 #include "base/Files.h"
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
-#include "shared/Loc.h"
 #include "sending/MailAccount.h"
 #include "sending/SentFlags.h"
+#include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 #include <set>
