@@ -366,7 +366,11 @@ bool TSendChecks::MayPublishWebCopy() {
 
 bool TSendChecks::SaveCampaign() {
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
+  const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
   if (!rooms_.SaveCampaign()) return false;
+  // Another program had saved it, and the person keeps both: everybody would get the copy once more.
+  if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
+    return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
   if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
