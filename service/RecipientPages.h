@@ -1,7 +1,7 @@
 // The pages that recipients see, in the theme that the campaign chose. They hold all they need in themselves: no
 // picture, style or script is fetched from anywhere.
 #pragma once
-#include "service/PageTexts.h"
+#include "shared/PageTexts.h"
 #include <cstdint>
 #include <string>
 #include <string_view>

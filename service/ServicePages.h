@@ -7,9 +7,9 @@
 //   /qv/update          "Updates/latest.ini" of the data folder; without it the version that this service came with
 //   /qv/updates/<file>  a file of the folder "Updates"
 #pragma once
-#include "service/PageTexts.h"
 #include "service/ServiceSettings.h"
 #include "service/WebServer.h"
+#include "shared/PageTexts.h"
 
 class TServicePages {
 public:

@@ -11,10 +11,10 @@
 //   /pages/templates           the designs of the service, for browsers
 //   /pages/templates/<key>     a template or its picture (.png), also those of the company: the key can't be guessed
 #pragma once
-#include "service/PageTexts.h"
 #include "service/ServiceSettings.h"
 #include "service/TemplateLogins.h"
 #include "service/WebServer.h"
+#include "shared/PageTexts.h"
 #include "templates/files/Catalogue.h"
 #include "templates/files/TemplateFiles.h"
 #include <mutex>

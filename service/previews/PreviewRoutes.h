@@ -9,7 +9,7 @@
 //   /qv/previews/close, /qv/previews/end           posts: nobody asks any more; the pictures may go. The answer is 0
 //   /qv/dns?domain=         "1 0 1": an SPF record, one that lets the company's servers send, a DKIM key
 #pragma once
-#include "service/PageTexts.h"
+#include "shared/PageTexts.h"
 #include "service/SenderDomains.h"
 #include "service/WebServer.h"
 #include "service/previews/PreviewQueue.h"

@@ -94,6 +94,11 @@ int64_t TCRM::GetContactCountInBase() {
   return count;
 }
 
+bool TCRM::Work(int64_t contacts, const std::function<bool()> &work) {
+  constexpr int64_t few = 20'000;
+  return contacts <= few ? work() : ShowWait(ask_, work);
+}
+
 bool TCRM::HasHitsByContact() {
   return Database().Prepare("SELECT 1 FROM sqlite_temp_master WHERE name = 'HitsByContact'").Run();
 }

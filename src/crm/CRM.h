@@ -16,6 +16,7 @@
 #pragma once
 #include "shared/Database.h"
 #include <exception>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -71,6 +72,8 @@ public:
   bool HasHitsByContact();
   void DropHitsByContact() { Database().Execute("DROP TABLE IF EXISTS temp.HitsByContact"); }
   TAsk &Ask() { return ask_; }
+  /// Work on so many contacts: behind the wait window unless it is done in a moment.
+  bool Work(int64_t contacts, const std::function<bool()> &work);
 
 private:
   void CreateMissingTables();

@@ -20,15 +20,22 @@ std::string GreetingCodeOf(std::string_view text) {
 
 } // namespace
 
+/// Meanwhile the grid goes on showing the old rows.
 bool TContactList::Load() {
+  if (!Table.GetfieldCount()) CreateContactColumns(Table);
   std::unordered_set<int64_t> marked;
-  for (const TRow row : Table.Rows())
-    if (row.GetFlag(RowFlag::Marked)) marked.insert(IdOf(row));
-  if (!LoadContactIntoDataView(crm_, groups_, Table)) return false;
-  if (marked.empty()) return true;
+  TDataList loaded;
+  const bool isLoaded = crm_.Work(crm_.GetContactCountInBase(), [&] {
+    for (const TRow row : Table.Rows())
+      if (row.GetFlag(RowFlag::Marked)) marked.insert(IdOf(row));
+    return LoadContactIntoDataView(crm_, groups_, loaded);
+  });
+  if (!isLoaded) return false;
   Table.BeginUpdate();
-  for (const TRow row : Table.Rows())
-    if (marked.contains(IdOf(row))) row.SetFlag(RowFlag::Marked, true);
+  Table.Clear();
+  Table.Rows().AddRows(loaded.Rows(), 0, {});
+  if (!marked.empty()) Table.SetFlags(RowFlag::Marked, [&](const TRow &row) { return marked.contains(IdOf(row)); });
+  Table.SetDirty(false);
   Table.EndUpdate();
   return true;
 }
@@ -108,15 +115,17 @@ bool TContactList::SetGroups(const std::vector<TRow> &rows, const TMembership &g
 bool TContactList::SetGreetings(const std::vector<TRow> &rows) {
   std::unordered_map<std::string, std::string> known; // the same names come again and again
   std::vector<std::pair<TRow, std::string>> changes;
-  for (const TRow &row : rows) {
-    const auto [found, isNew] = known.try_emplace(std::string(row.GetField(static_cast<int>(ContactField::FirstName))));
-    if (isNew) found->second = GreetingOfFirstName(found->first);
-    if (!found->second.empty()) changes.emplace_back(row, found->second);
-  }
-  const bool succeeded = crm_.Change([&] {
-    TStatement update = crm_.Database().Prepare("UPDATE CONTACT SET Civilite = ? WHERE IDCo = ?");
-    for (const auto &[row, greeting] : changes) update.Run(GreetingCodeOf(greeting), IdOf(row));
-  });
+  const auto update = [&] {
+    for (const TRow &row : rows) {
+      const auto [found, isNew] =
+          known.try_emplace(std::string(row.GetField(static_cast<int>(ContactField::FirstName))));
+      if (isNew) found->second = GreetingOfFirstName(found->first);
+      if (!found->second.empty()) changes.emplace_back(row, found->second);
+    }
+    TStatement set = crm_.Database().Prepare("UPDATE CONTACT SET Civilite = ? WHERE IDCo = ?");
+    for (const auto &[row, greeting] : changes) set.Run(GreetingCodeOf(greeting), IdOf(row));
+  };
+  const bool succeeded = crm_.Work(std::ssize(rows), [&] { return crm_.Change(update); });
   if (!succeeded) return false;
   Table.BeginUpdate();
   for (const auto &[row, greeting] : changes) row.SetField(static_cast<int>(ContactField::Greeting), greeting);

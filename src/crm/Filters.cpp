@@ -111,7 +111,7 @@ bool TCrmFilters::PurgeOldGroupInFilterList(const TCrmGroups &groups) {
 bool TCrmFilters::MarkFilteredContactIntoDataView(TCustomDataList &rows) {
   if (GetActiveFilterOptionCount() == 0) return true;
   std::vector<int64_t> contacts;
-  const bool succeeded = Find(contacts);
+  const bool succeeded = crm_.Work(rows.GetCount(), [&] { return Find(contacts); });
   MarkContacts(rows, contacts);
   return succeeded;
 }

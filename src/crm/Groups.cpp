@@ -120,17 +120,34 @@ TMembership TCrmGroups::MembershipOf(int64_t contact) {
   return groups;
 }
 
+std::optional<TMembership> TCrmGroups::MembershipOfAll(std::span<const int64_t> contacts) {
+  if (contacts.size() == 1) return MembershipOf(contacts.front());
+  std::optional<TMembership> groups;
+  const auto find = [&] {
+    crm_.Choose(contacts);
+    TStatement codes =
+        crm_.Database().Prepare("SELECT DISTINCT IDGr FROM CONTACT WHERE IDCo IN (SELECT Id FROM temp.Chosen) LIMIT 2");
+    if (!codes.Run()) return;
+    const int64_t code = codes.Number(0);
+    if (code == TCRM::SeveralGroups || codes.Next()) return;
+    groups = code == TCRM::NoGroup ? TMembership() : TMembership{code};
+  };
+  crm_.Work(std::ssize(contacts), [&] { return crm_.Succeeds(find); });
+  return groups;
+}
+
 bool TCrmGroups::UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
                               const std::function<void(size_t, const TMembership &)> &changed) {
   std::vector<TMembership> results;
-  const bool succeeded = crm_.Change([&] {
+  const auto update = [&] {
     TMemberships memberships(crm_.Database());
     for (const int64_t contact : contacts) {
       const TMembership old = mode == GroupMode::Replace ? TMembership() : memberships.Read(contact);
       results.push_back(TMemberships::Combine(old, groups, mode));
       if (mode == GroupMode::Replace || results.back() != old) memberships.Write(contact, results.back());
     }
-  });
+  };
+  const bool succeeded = crm_.Work(std::ssize(contacts), [&] { return crm_.Change(update); });
   for (size_t i = 0; succeeded && i < results.size(); ++i) changed(i, results[i]);
   return succeeded;
 }

@@ -4,6 +4,7 @@
 #include "crm/CRM.h"
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,6 +46,8 @@ public:
 
   // Members
   TMembership MembershipOf(int64_t contact);
+  /// Of one contact, or of several that are all in the same group or all in none; else nothing.
+  std::optional<TMembership> MembershipOfAll(std::span<const int64_t> contacts);
   /// Changes the groups of contacts and gives what each has now, in the order of the ids.
   bool UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
                     const std::function<void(size_t index, const TMembership &groups)> &changed);

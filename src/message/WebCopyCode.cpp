@@ -2,13 +2,15 @@
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cctype>
 
 namespace {
 
-constexpr std::string_view PhpLookUp = R"(function bad()
+constexpr std::string_view PhpLookUp = R"(
+function bad($text='<h1>HTTP/1.0 400 Bad Request</h1>')
 {
   header('HTTP/1.0 400 Bad Request');
-  echo '<h1>HTTP/1.0 400 Bad Request</h1>';
+  echo $text;
  exit();
 }
 
@@ -24,7 +26,24 @@ function WordInSentence($word, $sentence)
  return false;
 }
 
-if(isset($_GET['n']) AND is_numeric($_GET['n']) AND $_GET['n']>=0 AND $_GET['n']<=count($sources)-1)
+function FindLine($sources, $n, $md5)
+{
+  for($i=-1; $i<count($sources); $i++)
+    {
+    $source = $sources[$i<0 ? min($n, count($sources)-1) : $i];
+    if(!file_exists($source) OR strpos(file_get_contents($source), "array('".$md5."'")===false){
+      continue;}
+    include $source;
+    for($line=1; $line<count($grille); $line++)
+      {
+      if($grille[$line][0]===$md5){
+        return array($grille[0], $grille[$line]);}
+      }
+    }
+ return array();
+}
+
+if(isset($_GET['n']) AND is_numeric($_GET['n']) AND $_GET['n']>=0 AND $_GET['n']<=1000000000)
   {
   $n=(int)$_GET['n'];
   }
@@ -42,25 +61,7 @@ else
   bad();
   }
 
-if(file_exists($sources[$n]))
-  {
-  include $sources[$n];
-  }
-else
-  {
-  bad();
-  }
-
-$content = array();
-$content[0]=$grille[0];
-for($i=1; $i<count($grille); $i++)
-  {
-  if($grille[$i][0]===$md5)
-    {
-    $content[1] = $grille[$i];
-    break;
-    }
-  }
+$content = FindLine($sources, $n, $md5);
 if(isset($content[1]))
   {
   for($i=0; $i<count($content[0]); $i++)
@@ -71,12 +72,13 @@ if(isset($content[1]))
   }
 else
   {
-  bad();
+  bad($gone);
   })";
 
-constexpr std::string_view AspFunctions = R"(function bad()
+constexpr std::string_view AspFunctions = R"(
+function bad(text)
   Response.Status ="HTTP/1.0 400 Bad Request"
-  response.write "<h1>HTTP/1.0 400 Bad Request</h1>"
+  response.write text
   response.end
 end function
 
@@ -92,30 +94,29 @@ function WordInSentence(word, sentence)
   WordInSentence = to_return
 end function
 
-if Request("n")<>"" AND cInt(Request("n"))>=0 AND cInt(Request("n"))<=ubound(sources) then
-  n=cInt(Request("n"))
-else
-  bad
-end if
+n=0
+if isnumeric(Request("n") & "") then n=CDbl(Request("n") & "") else bad "<h1>HTTP/1.0 400 Bad Request</h1>"
+if n<0 then bad "<h1>HTTP/1.0 400 Bad Request</h1>"
+if n>ubound(sources) then n=ubound(sources)
 
-if len(Request("md5"))=22 then
-  md5=Request("md5")
-else
-  bad
-end if
+md5=Request("md5") & ""
+if len(md5)<>22 then bad "<h1>HTTP/1.0 400 Bad Request</h1>"
 
-
+fill_array=false
+dim content(2)
+for source=-1 to ubound(sources)
+if source>=0 then n=source
 )";
 
-constexpr std::string_view AspLookUp = R"(fill_array=false
-dim content(2)
-content(0)=grille(0)
-for i=1 to ubound(grille)
+constexpr std::string_view AspLookUp = R"(for i=1 to ubound(grille)
   if(grille(i)(0)=md5)then
+    content(0) = grille(0)
     content(1) = grille(i)
     fill_array=true
     exit for
   end if
+next
+if fill_array then exit for
 next
 if(fill_array=true)then
 )";
@@ -173,16 +174,29 @@ std::string TWebCopyCode::InString(std::string_view text) const {
 
 // The page
 
-std::string TWebCopyCode::GetWriteInit(int lastGrid, const std::vector<std::string> &fields) const {
+std::string TWebCopyCode::GetWriteInit(int lastGrid, const std::vector<std::string> &fields,
+                                       const TWebCopyFrame &frame) const {
   std::string sources;
   for (int grid = 0; grid <= lastGrid; ++grid) sources += (grid ? ", " : "") + GetQuotedField(GetGridFileName(grid));
-  if (isPhp_) return "<?php\r\n$sources = array(" + sources + ");\r\n\r\n" + WithCrLf(PhpLookUp) + "?>\r\n";
-  std::string code = "<%\r\nsources=array(" + sources + ")\r\n\r\n" + WithCrLf(AspFunctions) + "select case n\r\n";
+  // Else the site's own charset holds, whatever the page says.
+  std::string charset = frame.Charset;
+  std::erase_if(charset, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && c != '-' && c != '_'; });
+  if (isPhp_)
+    return "<?php\r\nheader('Content-Type: text/html; charset=" + charset + "');\r\n$sources = array(" + sources +
+           ");\r\n$gone = " + GetQuotedField(frame.Gone) + ";\r\n" + WithCrLf(PhpLookUp) + "?>\r\n";
+  std::string code = "<%\r\nResponse.Charset = \"" + charset + "\"\r\nsources=array(" + sources + ")\r\n" +
+                     WithCrLf(AspFunctions) + "select case n\r\n";
   for (int grid = 0; grid <= lastGrid; ++grid)
     code += " case " + std::to_string(grid) + "\r\n   %><!-- #include FILE=\"" + GetGridFileName(grid) + "\" --><%\r\n";
   code += "End Select\r\n\r\n" + WithCrLf(AspLookUp);
   for (size_t i = 0; i < fields.size(); ++i) code += "  " + fields[i] + "=content(1)(" + std::to_string(i) + ")\r\n";
-  return code + "else\r\n  bad\r\nend if\r\n%>\r\n";
+  return code + "else\r\n  bad " + GetQuotedField(frame.Gone) + "\r\nend if\r\n%>\r\n";
+}
+
+std::string TWebCopyCode::GetTrial(std::string_view sign, std::string_view proof) const {
+  const std::string first(proof.substr(0, proof.size() / 2)), second(proof.substr(proof.size() / 2));
+  if (isPhp_) return "<?php\r\n// " + std::string(sign) + "\r\necho '" + first + "'.'" + second + "';\r\n?>";
+  return "<%\r\n' " + std::string(sign) + "\r\nresponse.write \"" + first + "\" & \"" + second + "\"\r\n%>";
 }
 
 /// A message from elsewhere may hold what servers run, also cut by a field: what the text only begins, the value or text
@@ -199,8 +213,8 @@ std::string TWebCopyCode::GetWriteText(std::string_view text, bool inString) con
     }
     return false;
   };
-  // PHP drops a line end that follows its code.
-  std::string page = isPhp_ && (text.starts_with('\r') || text.starts_with('\n')) ? " " : "";
+  // PHP drops one line end that follows its code.
+  std::string page = isPhp_ && (text.starts_with('\r') || text.starts_with('\n')) ? "\n" : "";
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] == '<' && isRun(text.substr(i))) page += isPhp_ ? "<?php echo '<'; ?>" : "<% response.write \"<\" %>";
     else page += text[i];

@@ -1,7 +1,7 @@
 // The code of a web copy: a page on a person's own web site that shows each recipient the message with his values. The
 // page looks the recipient up by his key in one of the grids, files with a line for each recipient:
 //
-//   newsletter.php?n=0&md5=...   n: the number of the grid
+//   newsletter.php?n=0&md5=...   n: the number of the grid, unless the list has been sorted since
 //   grille0.php, grille1.php     each an array of arrays, whose first one names the columns
 //
 // All texts are bytes in the message's charset. What comes from a list or a message is text to the site, never code.
@@ -11,6 +11,12 @@
 #include <vector>
 
 enum class TWebCopyPageType { wcptASP = 0, wcptPHP = 1 };
+
+/// What the page says around the message.
+struct TWebCopyFrame {
+  std::string Charset;
+  std::string Gone; // HTML for those whose message it no longer has
+};
 
 class TWebCopyCode {
 public:
@@ -32,11 +38,15 @@ public:
 
   // The page. `inString`: inside the text of a conditional content, which stands in a string of the code.
   /// What comes before the message; `fields` in the order of the grids' columns.
-  std::string GetWriteInit(int lastGrid, const std::vector<std::string> &fields) const;
+  std::string GetWriteInit(int lastGrid, const std::vector<std::string> &fields, const TWebCopyFrame &frame) const;
   std::string GetWriteText(std::string_view text, bool inString) const;
   std::string GetWriteSubstVar(std::string_view field, bool inString) const;
   /// `text` is written for inside a string, and shown to those whose Ref_Parts hold the word.
   std::string GetWriteTestRef(std::string_view word, std::string_view text, bool inString) const;
+
+  /// A page without any addresses, which shows `proof` where the site runs such pages, and `sign` where it gives out
+  /// their text. Both are letters and digits.
+  std::string GetTrial(std::string_view sign, std::string_view proof) const;
 
 private:
   std::string Outside(const std::string &code, bool inString) const;

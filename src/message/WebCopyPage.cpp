@@ -3,6 +3,7 @@
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MergeTags.h"
+#include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -78,7 +79,10 @@ std::vector<std::string> TWebCopyPage::Names() const {
   return names;
 }
 
-std::string TWebCopyPage::Page(int lastGrid) const { return code_.GetWriteInit(lastGrid, Names()) + body_; }
+std::string TWebCopyPage::Page(int lastGrid, const std::string &gone) const {
+  const bool isKnown = GetCodepageFromCharset(campaign_.Charset) >= 0;
+  return code_.GetWriteInit(lastGrid, Names(), {isKnown ? campaign_.Charset : "UTF-8", gone}) + body_;
+}
 
 // The grids
 

@@ -19,7 +19,8 @@ public:
   TWebCopyPage(TMessageSnapshot campaign, TWebCopyPageType type, const TEmbeddedAddresses &objects);
 
   const TWebCopyCode &Code() const { return code_; }
-  std::string Page(int lastGrid) const;
+  /// `gone`: see TWebCopyFrame.
+  std::string Page(int lastGrid, const std::string &gone = {}) const;
   /// The beginning of a grid, with the names of the columns.
   std::string GridHeader() const;
   /// Where a recipient's line belongs, and the line.

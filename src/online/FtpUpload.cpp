@@ -7,8 +7,12 @@
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <set>
+#include <sys/socket.h>
 #include <unistd.h>
 
 namespace {
@@ -26,26 +30,70 @@ struct TFtpReply {
   }
 };
 
+/// After a stop the server is still told to delete what it has of new files. Whoever stopped waits no longer than this.
+constexpr std::chrono::milliseconds LastWord{1500}, AllLastWords{10000};
+
+/// The name under which a file travels. It keeps its ending: a web site shows nobody the text of its programs.
+std::string NameOnTheWay(const std::string &name) {
+  const size_t dot = name.rfind('.');
+  return dot == std::string::npos || dot == 0 ? name + ".part" : name.substr(0, dot) + ".part" + name.substr(dot);
+}
+
+} // namespace
+
+struct TFtpConnection::TParts {
+  TOpenConnections Open;
+  curl_socket_t Socket = CURL_SOCKET_BAD;
+};
+
+TFtpConnection::TFtpConnection() : parts_(std::make_unique<TParts>()) {}
+
+/// libcurl would say farewell and wait for the answer, which a silent server never gives.
+TFtpConnection::~TFtpConnection() {
+  if (parts_->Socket != CURL_SOCKET_BAD) shutdown(parts_->Socket, SHUT_RDWR);
+}
+
 class TFtpSession {
 public:
-  TFtpSession(TProgress &progress, const TFtpUpload &upload, std::function<void(FtpState)> onState)
-      : progress_(progress), upload_(upload), onState_(std::move(onState)) {}
+  TFtpSession(TProgress &progress, const TFtpUpload &upload, std::function<void(FtpState)> onState,
+              TFtpConnection *connection = nullptr)
+      : progress_(progress), upload_(upload), onState_(std::move(onState)),
+        connection_(*(connection ? connection : &own_)->parts_) {}
 
   TFtpResult Run() {
-    result_.State = FtpState::Error;
-    // An address with encoded line ends would send commands of its own.
-    for (const std::string &part :
-         {upload_.HostName, upload_.FtpProxyServer, upload_.UserName, upload_.Password, upload_.ftpFile})
-      if (TrimCtrlChars(part) != part) {
-        result_.LastFtpError = NetErrorText(CURLE_URL_MALFORMAT);
-        Tell(result_.State);
-        return result_;
-      }
+    const TFtpFile file{upload_.localFile, upload_.ftpFile};
+    if (!IsSafe({file})) return result_;
     for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error; ++attempt)
-      result_.State = Attempt();
+      result_.State = Attempt(file);
     if (result_.State == FtpState::Done && upload_.TestWebAccess && !upload_.TestOnly) result_.State = CheckWeb();
     Tell(result_.State);
     return result_;
+  }
+
+  TFtpResult Run(const std::vector<TFtpFile> &files) {
+    if (!IsSafe(files)) return result_;
+    sizes_ = 0;
+    for (const TFtpFile &file : files) sizes_ += FileSize(file.localFile);
+    // The old files stay whole until the last new one is there.
+    for (const TFtpFile &file : files) {
+      progress_.Say(FileNameOf(file.ftpFile));
+      TFtpReply reply{.result = CURLE_FAILED_INIT};
+      for (int attempt = 0; attempt < upload_.NbRetries && !reply.Ok() && !reply.Stopped(); ++attempt)
+        reply = PutNew(file);
+      if (!Note(reply)) return result_;
+      sentBefore_ += FileSize(file.localFile);
+    }
+    // From here on half of it would be worse than all: a stop waits for the end, as long as the server answers.
+    isReplacing_ = true;
+    for (const TFtpFile &file : files)
+      if (onTheWay_.contains(file.ftpFile) && !Note(Replace(file))) return result_;
+    result_.State = progress_.Step(sizes_, sizes_) ? FtpState::Done : FtpState::Cancelled;
+    return result_;
+  }
+
+  void Delete() {
+    isLastWord_ = true;
+    Command(upload_.ftpFile, {"*DELE " + FileNameOf(upload_.ftpFile)});
   }
 
 private:
@@ -53,11 +101,32 @@ private:
     if (onState_) onState_(state);
   }
 
-  FtpState Attempt() {
+  /// An address with encoded line ends would send commands of its own.
+  bool IsSafe(const std::vector<TFtpFile> &files) {
+    result_.State = FtpState::Error;
+    std::vector<std::string> parts{upload_.HostName, upload_.FtpProxyServer, upload_.UserName, upload_.Password};
+    for (const TFtpFile &file : files) parts.push_back(file.ftpFile);
+    if (std::ranges::all_of(parts, [](const std::string &part) { return TrimCtrlChars(part) == part; })) return true;
+    result_.LastFtpError = NetErrorText(CURLE_URL_MALFORMAT);
+    Tell(result_.State);
+    return false;
+  }
+
+  /// False when it goes no further: then nothing new is left on the server.
+  bool Note(const TFtpReply &reply) {
+    result_.LastFtpError = reply.text.empty() ? NetErrorText(reply.result) : reply.text;
+    if (reply.Ok()) return true;
+    result_.State = reply.Stopped() ? FtpState::Cancelled : FtpState::Error;
+    DropOnTheWay();
+    return false;
+  }
+
+  FtpState Attempt(const TFtpFile &file) {
+    isConnected_ = false;
     Tell(FtpState::Opening);
     Tell(FtpState::Connecting);
-    const TFtpReply reply = upload_.TestOnly ? Test() : Upload();
-    result_.LastFtpError = reply.text.empty() ? NetErrorText(reply.result) : reply.text;
+    const TFtpReply reply = upload_.TestOnly ? Test() : Upload(file);
+    Note(reply);
     if (reply.Stopped()) return FtpState::Cancelled;
     Tell(FtpState::Disconnected);
     return reply.Ok() ? FtpState::Done : FtpState::Error;
@@ -76,46 +145,72 @@ private:
     return file.Ok() ? file : folder;
   }
 
-  TFtpReply Upload() {
-    const std::string name = FileNameOf(upload_.ftpFile), beside = name + ".part";
+  TFtpReply Upload(const TFtpFile &file) {
+    sizes_ = FileSize(file.localFile);
+    const TFtpReply reply = PutNew(file);
+    return reply.Ok() && !onTheWay_.empty() ? Replace(file) : reply;
+  }
+
+  /// Beside the old file; in its place when the server takes no other name.
+  TFtpReply PutNew(const TFtpFile &file) {
+    const std::string name = FileNameOf(file.ftpFile);
+    onTheWay_.insert(file.ftpFile);
+    const TFtpReply reply = Put(file, NameOnTheWay(name));
+    if (!reply.Refused()) return reply;
+    onTheWay_.erase(file.ftpFile);
+    return Put(file, name);
+  }
+
+  TFtpReply Replace(const TFtpFile &file) {
+    const std::string name = FileNameOf(file.ftpFile), beside = NameOnTheWay(name);
     const std::string rename = "RNFR " + beside, to = "RNTO " + name;
-    TFtpReply reply = Put(beside, {rename, to});
-    if (!reply.Refused()) return reply;
+    TFtpReply reply = Command(file.ftpFile, {rename, to});
     // Some servers rename over no file: then the old one goes first, now that the new one is there.
-    if (reply.result == CURLE_QUOTE_ERROR && (reply = Command({"DELE " + name, rename, to})).Ok()) return reply;
-    if (!reply.Refused()) return reply;
-    if (reply = Put(name, {}); reply.Ok()) Command({"DELE " + beside});
+    if (reply.result == CURLE_QUOTE_ERROR) reply = Command(file.ftpFile, {"DELE " + name, rename, to});
+    if (reply.Refused() && (reply = Put(file, name)).Ok()) Command(file.ftpFile, {"*DELE " + beside});
+    if (reply.Ok()) onTheWay_.erase(file.ftpFile);
     return reply;
   }
 
-  TFtpReply Put(const std::string &name, const std::vector<std::string> &commands) {
-    std::ifstream file(upload_.localFile, std::ios::binary);
-    if (!file) throw EFileError(upload_.localFile, ENOENT);
-    const int64_t size = FileSize(upload_.localFile);
+  void DropOnTheWay() {
+    isLastWord_ = true;
+    const auto end = std::chrono::steady_clock::now() + AllLastWords;
+    for (const std::string &file : std::exchange(onTheWay_, {}))
+      if (std::chrono::steady_clock::now() > end || !Command(file, {"*DELE " + NameOnTheWay(FileNameOf(file))}).Ok())
+        break;
+    isLastWord_ = false;
+  }
+
+  TFtpReply Put(const TFtpFile &local, const std::string &name) {
+    std::ifstream file(local.localFile, std::ios::binary);
+    if (!file) throw EFileError(local.localFile, ENOENT);
     TTransfer transfer;
-    SetUp(transfer, FolderOf(upload_.ftpFile) + name);
+    SetUp(transfer, FolderOf(local.ftpFile) + name);
     transfer.Set(CURLOPT_UPLOAD, 1L);
-    transfer.Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
+    transfer.Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(FileSize(local.localFile)));
     transfer.Set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR_RETRY));
     transfer.SetBody(file);
-    const TCommands after(commands);
-    transfer.Set(CURLOPT_POSTQUOTE, after.list.get());
     bool uploading = false;
     transfer.OnStep = [&] {
       if (transfer.Sent() > 0 && !std::exchange(uploading, true)) Tell(FtpState::Uploading);
-      return progress_.Step(transfer.Sent(), size);
+      return progress_.Step(sentBefore_ + transfer.Sent(), sizes_);
     };
     const TFtpReply reply = Exchange(transfer);
     if (reply.Ok()) Tell(FtpState::Uploaded);
     return reply;
   }
 
-  TFtpReply Command(const std::vector<std::string> &commands) {
+  TFtpReply Command(const std::string &file, const std::vector<std::string> &commands) {
     TTransfer transfer;
-    SetUp(transfer, FolderOf(upload_.ftpFile));
+    SetUp(transfer, FolderOf(file));
     transfer.Set(CURLOPT_NOBODY, 1L);
-    const TCommands after(commands);
-    transfer.Set(CURLOPT_POSTQUOTE, after.list.get());
+    const TCommands list(commands);
+    transfer.Set(CURLOPT_PREQUOTE, list.list.get());
+    const auto start = std::chrono::steady_clock::now();
+    if (isReplacing_ && !isLastWord_)
+      transfer.OnStep = [&] {
+        return progress_.Step(sizes_, sizes_) || std::chrono::steady_clock::now() - start < LastWord;
+      };
     return Exchange(transfer);
   }
 
@@ -133,30 +228,34 @@ private:
     // "%2F" makes a path absolute: without it, it begins in the folder of the login.
     url +=
         path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
-    transfer.SetUrl(url, progress_.Stop());
+    transfer.SetUrl(url, Stop());
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
-    transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(upload_.Timeout));
+    transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(Patience().count()));
     transfer.Set(CURLOPT_TRANSFERTEXT, upload_.Binary ? 0L : 1L);
     transfer.Set(CURLOPT_FTP_SKIP_PASV_IP, 1L);
     if (!upload_.Passive) transfer.Set(CURLOPT_FTPPORT, "-");
     if (upload_.DirectConnection || viaProxy) transfer.Set(CURLOPT_PROXY, "");
     transfer.SetProxyLogin(upload_.ProxyHttp);
     if (upload_.LocalServers) transfer.KeepTo(*upload_.LocalServers);
-    // Else the farewell would wait for a silent server where nobody can stop it.
-    transfer.Set(CURLOPT_FORBID_REUSE, 1L);
   }
+
+  std::chrono::milliseconds Patience() const {
+    const std::chrono::milliseconds usual(upload_.Timeout);
+    return isLastWord_ ? std::min(usual, LastWord) : usual;
+  }
+  std::stop_token Stop() const { return isLastWord_ || isReplacing_ ? std::stop_token() : progress_.Stop(); }
 
   TFtpReply Exchange(TTransfer &transfer) {
     TFtpReply reply;
-    bool connected = false;
     transfer.OnHeader = [&](std::string_view line) {
-      if (!std::exchange(connected, true)) Tell(FtpState::Connected);
+      if (!std::exchange(isConnected_, true)) Tell(FtpState::Connected);
       if (!line.starts_with("221")) reply.text = Trim(line); // a farewell says nothing
     };
-    const std::chrono::milliseconds silence(upload_.Timeout);
-    reply.result = transfer.Run(progress_.Stop(), {silence, silence});
+    transfer.LongestPause = Patience();
+    reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
+    connection_.Socket = transfer.KeptSocket();
     return reply;
   }
 
@@ -203,10 +302,13 @@ private:
   TProgress &progress_;
   const TFtpUpload &upload_;
   const std::function<void(FtpState)> onState_;
+  TFtpConnection own_;
+  TFtpConnection::TParts &connection_;
+  std::set<std::string> onTheWay_; // new files that don't have their name yet
+  int64_t sentBefore_ = 0, sizes_ = 0;
+  bool isConnected_ = false, isReplacing_ = false, isLastWord_ = false;
   TFtpResult result_;
 };
-
-} // namespace
 
 void TFtpUpload::LogInAnonymously() {
   UserName = "anonymous";
@@ -224,7 +326,18 @@ TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callback
       {.OnEnd = std::move(callbacks.OnEnd), .OnProgress = std::move(callbacks.OnProgress)});
 }
 
-TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress) { return TFtpSession(progress, upload, {}).Run(); }
+TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
+  return TFtpSession(progress, upload, {}, connection).Run();
+}
+
+TFtpResult FtpUploadTogether(const TFtpUpload &site, const std::vector<TFtpFile> &files, TProgress &progress,
+                             TFtpConnection *connection) {
+  return TFtpSession(progress, site, {}, connection).Run(files);
+}
+
+void FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
+  TFtpSession(progress, upload, {}, connection).Delete();
+}
 
 TFtpAddress ParseFTPURL(std::string_view url) {
   TFtpAddress address;

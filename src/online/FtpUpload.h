@@ -6,9 +6,11 @@
 #include "online/LocalServers.h"
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// What is told on the way. The last one is final.
 enum class FtpState : uint8_t {
@@ -66,8 +68,34 @@ struct TFtpCallbacks {
   TJobProgress OnProgress;
 };
 [[nodiscard]] TJobHandle StartFtpUpload(TJobs &jobs, TFtpUpload upload, TFtpCallbacks callbacks);
-/// The same for work that has a thread already, and returns at the end. Throws EFileError.
-TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress);
+
+/// A connection that stays open from one upload to the next, so that the server asks for one login only.
+class TFtpConnection {
+public:
+  TFtpConnection();
+  ~TFtpConnection();
+  TFtpConnection(const TFtpConnection &) = delete;
+  TFtpConnection &operator=(const TFtpConnection &) = delete;
+
+private:
+  friend class TFtpSession;
+  struct TParts;
+  std::unique_ptr<TParts> parts_;
+};
+
+// The same for work that has a thread already, and returns at the end. They throw EFileError.
+
+TFtpResult FtpUpload(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection = nullptr);
+
+struct TFtpFile {
+  std::string localFile, ftpFile;
+};
+/// Files that are of no use without one another: the old ones are replaced when all new ones are there, in their order.
+/// When it is stopped or fails before that, the server has what it had.
+TFtpResult FtpUploadTogether(const TFtpUpload &site, const std::vector<TFtpFile> &files, TProgress &progress,
+                             TFtpConnection *connection = nullptr);
+/// Deletes `ftpFile`, if it is there.
+void FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection = nullptr);
 
 /// "ftp://user:password@host:21/path"; other addresses give empty texts. Percent escapes are decoded.
 struct TFtpAddress {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <netinet/in.h>
 #include <new>
+#include <sys/socket.h>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -145,12 +146,19 @@ CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConn
   silence_ = silence;
   moved_ = -1;
   taken_ = 0;
+  lastLine_ = TClock::now();
   Set(CURLOPT_HTTPHEADER, headers_.get());
   TOpenConnections own;
   TOpenConnections &used = connections ? *connections : own;
   CURLM *const multi = used.Take();
   curl_multi_add_handle(multi, Handle());
   const CURLcode result = Drive(multi, stop);
+  kept_ = Info<curl_socket_t>(CURLINFO_ACTIVESOCKET);
+  if (kept_ != CURL_SOCKET_BAD && (result == CURLE_ABORTED_BY_CALLBACK || result == CURLE_OPERATION_TIMEDOUT)) {
+    // Nobody waits for the end of what was given up, nor for a last word.
+    shutdown(kept_, SHUT_RDWR);
+    kept_ = CURL_SOCKET_BAD;
+  }
   curl_multi_remove_handle(multi, Handle());
   used.Return(multi);
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
@@ -187,7 +195,9 @@ std::chrono::milliseconds TTransfer::TimeLeft() {
   const bool connecting = Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) == 0; // has a limit of its own
   if (moved != std::exchange(moved_, moved) || connecting) lastMove_ = now;
   const bool sending = Sent() < ToSend();
-  if (sending || answered == 0) answerBegan_ = now;
+  if (sending || answered == 0 || connecting) answerBegan_ = now;
+  if (connecting && LongestPause > 0ms)
+    return std::chrono::ceil<std::chrono::milliseconds>(lastLine_ + LongestPause - now);
   const auto limit = sending ? silence_.sending : silence_.receiving;
   if (limit <= 0ms) return 1s;
   const auto end = std::min(lastMove_ + limit, answerBegan_ + 2 * limit + 1s * (answered / slowestBytesASecond));
@@ -242,6 +252,7 @@ size_t TTransfer::Take(const std::function<void(std::string_view)> &taker, std::
 
 size_t TTransfer::TakeHeader(char *bytes, size_t size, size_t count, void *self) {
   auto &transfer = *static_cast<TTransfer *>(self);
+  transfer.lastLine_ = TClock::now();
   return transfer.Take(transfer.OnHeader, {bytes, size * count});
 }
 

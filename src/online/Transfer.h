@@ -70,6 +70,9 @@ public:
   std::function<void(std::string_view)> OnHeader, OnData;
   /// An answer may have so many bytes, unpacked.
   int64_t LargestAnswer = int64_t(2) << 30;
+  /// How long a server that talks before it takes anything, as FTP servers do, may be silent between two lines. Without
+  /// it only the time to connect has a limit, which an open connection doesn't need.
+  std::chrono::milliseconds LongestPause = {};
   /// Called by Run whenever something may have moved; false ends the exchange.
   std::function<bool()> OnStep;
 
@@ -85,6 +88,9 @@ public:
   };
   /// CURLE_ABORTED_BY_CALLBACK when it was stopped. An answer that trickles ends too.
   CURLcode Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections = nullptr);
+
+  /// The connection that stays open after Run, for the next one; CURL_SOCKET_BAD without.
+  curl_socket_t KeptSocket() const { return kept_; }
 
   CURL *Handle() const { return easy_.get(); }
 
@@ -118,12 +124,13 @@ private:
   std::string url_, proxy_; // the proxy of the desktop
   std::optional<TLocalServers> localServers_;
   bool refused_ = false, silent_ = false; // why it ended
+  curl_socket_t kept_ = CURL_SOCKET_BAD;
 
   // Of the exchange that runs
   using TClock = std::chrono::steady_clock;
   std::stop_token stop_;
   TSilence silence_;
-  TClock::time_point lastMove_, answerBegan_;
+  TClock::time_point lastMove_, lastLine_, answerBegan_;
   int64_t moved_ = -1, taken_ = 0;
   std::exception_ptr failure_;
 };

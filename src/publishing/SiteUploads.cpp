@@ -10,19 +10,10 @@
 
 namespace {
 
-/// None when the person gave up.
-std::optional<TFtpUpload> Connection(TSession &session, const TUploadFtpSite &site) {
-  TCredentials login{.server = site.NickName};
-  if (site.NeedsLogin() && !session.Ask.AskCredentials(login)) return {};
-  TFtpUpload upload = ConnectionTo(site, login);
-  upload.ProxyHttp = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate();
-  return upload;
-}
-
 /// False when it was stopped.
-bool Run(const TFtpUpload &upload, TProgress &progress, TFtpResult &result) {
+bool Run(const TFtpUpload &upload, TProgress &progress, TFtpResult &result, TFtpConnection *connection = nullptr) {
   try {
-    result = FtpUpload(upload, progress);
+    result = FtpUpload(upload, progress, connection);
   } catch (const EFileError &error) {
     result = {.State = FtpState::Error, .LastFtpError = error.what()};
   }
@@ -47,33 +38,41 @@ TFtpUpload ConnectionTo(const TUploadFtpSite &site, const TCredentials &login) {
   return upload;
 }
 
+std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site) {
+  TCredentials login{.server = site.NickName};
+  if (site.NeedsLogin() && !session.Ask.AskCredentials(login)) return {};
+  TFtpUpload upload = ConnectionTo(site, login);
+  upload.ProxyHttp = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate();
+  return upload;
+}
+
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
-                      std::vector<TSiteFile> &files, bool together) {
-  const auto connection = Connection(session, site);
-  if (!connection) return false;
+                      std::vector<TSiteFile> &files) {
+  const auto login = LogInto(session, site);
+  if (!login) return false;
   const std::string folder = subFolder.empty() ? "" : AddEndSlash(subFolder);
   bool isWhole = true;
   session.Ask.RunWithProgress(site.NickName, true, [&](TProgress &progress) {
+    TFtpConnection connection;
     for (TSiteFile &file : files) {
       progress.Say(LocFormat("qsSendFileToSite", file.RemoteName, site.NickName));
-      TFtpUpload upload = *connection;
+      TFtpUpload upload = *login;
       upload.localFile = file.LocalFile;
       upload.ftpFile = site.HostFolder + folder + file.RemoteName;
       TFtpResult result;
-      isWhole = Run(upload, progress, result);
+      isWhole = Run(upload, progress, result, &connection);
       if (!isWhole) return;
       if (result.State == FtpState::Done) file.WebAddress = site.HostWebFolder + folder + HTTPEncode(file.RemoteName);
       else file.Error = result.LastFtpError;
-      if (together && !file.Error.empty()) return void(isWhole = false);
     }
   });
   return isWhole;
 }
 
 TSiteTest TestSite(TSession &session, const TUploadFtpSite &site) {
-  const auto connection = Connection(session, site);
-  if (!connection) return {.GaveUp = true};
-  TFtpUpload upload = *connection;
+  const auto login = LogInto(session, site);
+  if (!login) return {.GaveUp = true};
+  TFtpUpload upload = *login;
   upload.localFile = session.Folders.ApplicationData() + "logo.gif";
   upload.ftpFile = site.HostFolder + "logo_" + FormatDateTime("yyyymmddhhnn", TDateTime::Now()) + "_.gif";
   upload.TestWebAccess = true;

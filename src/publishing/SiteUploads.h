@@ -3,11 +3,14 @@
 #include "online/FtpUpload.h"
 #include "session/Session.h"
 #include "session/UploadSites.h"
+#include <optional>
 #include <string>
 #include <vector>
 
 /// `login` is what was asked for, when the site doesn't keep one.
 TFtpUpload ConnectionTo(const TUploadFtpSite &site, const TCredentials &login = {});
+/// The same, with logins that the person is asked for; none when he gave up.
+std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site);
 
 struct TSiteFile {
   std::string LocalFile, RemoteName; // a plain name
@@ -16,9 +19,9 @@ struct TSiteFile {
 };
 
 /// One after the other, into a folder below that of the site. False when the person gave up; what had gone up until then
-/// has its address. `together`: the files are of no use without one another, so the first failure ends it with false.
+/// has its address.
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
-                      std::vector<TSiteFile> &files, bool together = false);
+                      std::vector<TSiteFile> &files);
 
 /// Puts a small picture there and looks whether the web site shows it.
 struct TSiteTest {

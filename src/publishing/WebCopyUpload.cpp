@@ -5,24 +5,38 @@
 #include "message/WebCopyPage.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
+#include "publishing/WebCopyTrial.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
+#include "shared/PageTexts.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <stdlib.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
-/// A folder that nobody else can read: the grids hold the addresses of the recipients.
+constexpr std::string_view FolderName = "webcopy";
+
+/// A folder that nobody else can read: the grids hold the addresses of the recipients. While it is used it is locked.
 class TPrivateFolder {
 public:
-  TPrivateFolder() : path_((std::filesystem::temp_directory_path() / "webcopyXXXXXX").string()) {
+  TPrivateFolder() : path_((std::filesystem::temp_directory_path() / (std::string(FolderName) + "XXXXXX")).string()) {
     if (!mkdtemp(path_.data())) throw EFileError(path_, errno);
+    lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (lock_ >= 0) flock(lock_, LOCK_EX | LOCK_NB);
   }
   ~TPrivateFolder() {
     std::error_code ignored;
     std::filesystem::remove_all(path_, ignored);
+    if (lock_ >= 0) close(lock_);
   }
   TPrivateFolder(const TPrivateFolder &) = delete;
   TPrivateFolder &operator=(const TPrivateFolder &) = delete;
@@ -30,7 +44,17 @@ public:
 
 private:
   std::string path_;
+  int lock_ = -1;
 };
+
+/// Without the care of WriteFile, which waits for the disk: there may be thousands, and none outlives this run.
+void WriteQuickly(const std::string &path, std::string_view content, std::ios::openmode mode = std::ios::trunc) {
+  std::ofstream file(path, std::ios::binary | mode);
+  errno = 0;
+  file.write(content.data(), static_cast<std::streamsize>(content.size()));
+  file.close();
+  if (!file) throw EFileError(path, errno ? errno : EIO);
+}
 
 /// What travels inside the message lies beside the page, each under a name of its own. The rest stays on the web.
 TEmbeddedAddresses TakeObjects(const TMessageSnapshot &message, const TWebCopyCode &code,
@@ -69,7 +93,8 @@ public:
     const int last = written_.empty() ? 0 : *written_.rbegin();
     for (int grid = 0; grid <= last; ++grid) {
       const std::string name = page_.Code().GetGridFileName(grid), path = folder_ / name;
-      WriteFile(path, (written_.contains(grid) ? ReadFile(path) : page_.GridHeader()) + page_.Code().GetGridFooter());
+      if (!written_.contains(grid)) WriteQuickly(path, page_.GridHeader());
+      WriteQuickly(path, page_.Code().GetGridFooter(), std::ios::app);
       files.push_back({path, name});
     }
     return last;
@@ -78,7 +103,7 @@ public:
 private:
   void Close() {
     if (open_.empty()) return;
-    WriteFile(folder_ / page_.Code().GetGridFileName(number_), std::exchange(open_, {}));
+    WriteQuickly(folder_ / page_.Code().GetGridFileName(number_), std::exchange(open_, {}));
     written_.insert(number_);
   }
   const TWebCopyPage &page_;
@@ -107,32 +132,115 @@ void WriteTests(const TDataList &list, const TTestAddresses &tests, TGrids &grid
   for (TNextDest next; walk.GetNextDest(next);) grids.Add(next.Recipient);
 }
 
-} // namespace
+/// Says which file travels.
+class TFileProgress : public TProgress {
+public:
+  TFileProgress(TProgress &progress, const std::string &site) : progress_(progress), site_(site) {}
+  bool Step(int64_t done, int64_t total) override { return progress_.Step(done, total); }
+  void Say(std::string_view file) override { progress_.Say(LocFormat("qsSendFileToSite", file, site_)); }
+  std::stop_token Stop() const override { return progress_.Stop(); }
 
-std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request) {
-  const TCampaign &campaign = session.Campaign;
-  const TWebCopyInfos *copy = session.WebCopies.GetItemByID(campaign.Preferences.WebCopyId);
-  const TUploadFtpSite *site = copy ? session.UploadSites.Find(copy->FTPNickName) : nullptr;
-  if (!site) return Loc("qsWebCopyMustSelectFTP");
-  const TPrivateFolder folder;
-  std::vector<TSiteFile> files;
-  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  const TWebCopyPage page(message, copy->PageType, TakeObjects(message, TWebCopyCode(copy->PageType), files));
-  try {
-    session.Ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
+private:
+  TProgress &progress_;
+  const std::string &site_;
+};
+
+class TPublication {
+public:
+  TPublication(TSession &session, const TWebCopyInfos &copy, const TUploadFtpSite &site, const TFtpUpload &login)
+      : session_(session), copy_(copy), site_(site), login_(login),
+        folder_(WebCopyFolder(session.Campaign.Preferences.CampaignId) + "/") {}
+
+  std::string Publish(const TWebCopyRequest &request) {
+    if (const std::string refusal = WhyNotHere(); !refusal.empty()) return refusal;
+    const TCampaign &campaign = session_.Campaign;
+    const TPrivateFolder folder;
+    std::vector<TSiteFile> files;
+    const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
+    const TWebCopyPage page(message, copy_.PageType, TakeObjects(message, TWebCopyCode(copy_.PageType), files));
+    const std::string gone = TPageTexts(AssetsFolder() + "Loc/").HtmlForAll("qsWebCopyGone");
+    TFtpResult result;
+    session_.Ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
       TGrids grids(page, folder);
       if (request.IsTest) WriteTests(campaign.Recipients, request.Tests, grids);
       else WriteRows(campaign.Recipients, request.Lists.get(), grids, progress);
       const int last = grids.End(files);
       // The page comes last: whoever opens it meanwhile finds the old one whole.
-      WriteFile(folder / page.Code().GetPageName(), page.Page(last));
+      WriteQuickly(folder / page.Code().GetPageName(), page.Page(last, gone));
       files.push_back({folder / page.Code().GetPageName(), page.Code().GetPageName()});
+      result = Upload(files, progress);
     });
+    return result.State == FtpState::Done ? "" : result.LastFtpError;
+  }
+
+private:
+  TFtpResult Upload(const std::vector<TSiteFile> &files, TProgress &progress) {
+    std::vector<TFtpFile> remote;
+    for (const TSiteFile &file : files)
+      remote.push_back({file.LocalFile, site_.HostFolder + folder_ + file.RemoteName});
+    TFileProgress named(progress, site_.NickName);
+    TFtpResult result = FtpUploadTogether(login_, remote, named, &connection_);
+    if (result.State == FtpState::Cancelled) result.LastFtpError = Loc("qsNetErrorStopped");
+    return result;
+  }
+
+  /// Empty when no stranger will read the addresses there.
+  std::string WhyNotHere() {
+    const char *language = copy_.PageType == TWebCopyPageType::wcptPHP ? "PHP" : "ASP";
+    TWebCopyTrial trial;
+    session_.Ask.RunWithProgress(LocFormat("qsTestingsite", site_.NickName), true, [&](TProgress &progress) {
+      trial = TryWebCopy(login_, site_.HostFolder + folder_, site_.HostWebFolder + folder_, copy_.PageType, progress,
+                         connection_);
+    });
+    switch (trial.Result) {
+    case TrialResult::Runs: return "";
+    case TrialResult::ShowsText: return LocFormat("qsWebCopyShowsText", site_.HostWebFolder, language);
+    case TrialResult::NotUploaded: return trial.Error;
+    case TrialResult::Stopped: return Loc("qsNetErrorStopped");
+    case TrialResult::Unknown: break;
+    }
+    const TQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .defaultButton = Modal::No};
+    return session_.Ask.Ask(question).button == Modal::Yes ? ""
+                                                           : LocFormat("qsSiteWebAddressWrong", site_.HostWebFolder);
+  }
+
+  TSession &session_;
+  const TWebCopyInfos &copy_;
+  const TUploadFtpSite &site_;
+  const TFtpUpload &login_;
+  const std::string folder_;
+  TFtpConnection connection_;
+};
+
+} // namespace
+
+std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request) {
+  const TWebCopyInfos *copy = session.WebCopy();
+  const TUploadFtpSite *site = session.WebCopySite();
+  if (!site) return Loc("qsWebCopyMustSelectFTP");
+  const auto login = LogInto(session, *site);
+  if (!login) return Loc("qsNetErrorStopped");
+  try {
+    return TPublication(session, *copy, *site, *login).Publish(request);
   } catch (const EAbort &) {
     return Loc("qsNetErrorStopped");
   }
-  if (UploadFilesToFtp(session, *site, WebCopyFolder(campaign.Preferences.CampaignId), files, true)) return "";
-  for (const TSiteFile &file : files)
-    if (!file.Error.empty()) return file.Error;
-  return Loc("qsNetErrorStopped");
+}
+
+void DropLeftWebCopies() {
+  std::error_code error;
+  for (const auto &item : std::filesystem::directory_iterator(std::filesystem::temp_directory_path(error), error)) {
+    const std::string name = item.path().filename();
+    if (!name.starts_with(FolderName) || name.size() != FolderName.size() + 6) continue;
+    const int folder = open(item.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    struct stat found {};
+    // Another program may be publishing just now.
+    if (folder >= 0 && fstat(folder, &found) == 0 && found.st_uid == geteuid() && flock(folder, LOCK_EX | LOCK_NB) == 0)
+      std::filesystem::remove_all(item.path(), error);
+    if (folder >= 0) close(folder);
+  }
 }

@@ -323,9 +323,14 @@ std::string TSendSession::WhyNotRelay() {
 /// Before the first message, which leads to it.
 std::string TSendSession::PublishWebCopy() {
   if (!session_.WebCopySite()) return "";
-  if (session_.Campaign.SentCount() > 0 &&
-      !session_.Ask.Confirm(Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning")))
-    return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
+  if (session_.Campaign.SentCount() > 0) {
+    // A test takes the copies from those who have their link already.
+    const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None};
+    if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
+  }
   History(Loc("qsHistoWebCopyPrepare"));
   std::string error;
   try {

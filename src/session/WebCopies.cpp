@@ -26,7 +26,8 @@ int SizeIndex(int points) {
 void TWebCopyTextItem::Publish(TXmlProperties &properties) {
   std::string stored = "\"" + Text + "\"";
   properties.Text("Text", stored);
-  Text = UnquoteNoTrim(stored);
+  const bool isQuoted = stored.size() > 1 && stored.starts_with('"') && stored.ends_with('"');
+  Text = isQuoted ? stored.substr(1, stored.size() - 2) : stored; // the text may have quotes of its own
   properties.Text("FontName", FontName);
   properties.Color("FontColor", FontColor);
   properties.Set("FontStyle", FontStyle, {"fsBold", "fsItalic", "fsUnderline", "fsStrikeOut"});

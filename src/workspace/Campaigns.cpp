@@ -5,8 +5,10 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
+#include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "reports/GoneCampaigns.h"
 #include "reports/ResultsMerge.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
@@ -480,8 +482,9 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
   try {
+    RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
-  } catch (const EFileError &error) {
+  } catch (const ETovarelle &error) {
     if (wasOpen) w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
     w_.Ask.Tell(LocFormat("qsDeleteCampaignError", error.what()), Picture::Error);
     return true;
@@ -536,6 +539,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
     NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
+  DropLeftWebCopies();
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;

@@ -48,17 +48,19 @@ TEST(WebCopyPage, ShowsEachRecipientHisOwnValues) {
   page.AppendLine({joe, 1}, grid);
   page.AppendLine({ann, 250}, grid);
   WriteFile(folder / "grille0.php", grid + page.Code().GetGridFooter());
-  WriteFile(folder / "newsletter.php", page.Page(0));
+  WriteFile(folder / "newsletter.php", page.Page(0, "Gone' \\"));
 
   const std::string shown = Shown(folder.Path(), Query(Joe));
-  EXPECT_THAT(shown, HasSubstr("Dear Joe's \\ <?php ?> \nMay 2 "));
+  EXPECT_THAT(shown, HasSubstr("Dear Joe's \\ <?php ?>\nMay 2 "));
   EXPECT_THAT(shown, HasSubstr("<a href=\"http://x.example/?n=Joe%27s"));
   EXPECT_THAT(shown, HasSubstr("<img src=\"a.png\"> <?php echo 'evil'; ?> {Unknown}"));
   EXPECT_THAT(shown, HasSubstr("<i>It's Joe's \\ <?php ?>'s\\north</i>"));
   EXPECT_THAT(shown, AllOf(Not(HasSubstr("Warning")), Not(HasSubstr("Notice")), Not(HasSubstr("Ann"))));
   EXPECT_THAT(Shown(folder.Path(), Query(Ann)), AllOf(HasSubstr("Dear Änn €"), Not(HasSubstr("north"))));
-  for (const std::string &bad : {std::string("n=0&md5=short"), std::string("n=1&") + (Query(Joe).c_str() + 4),
-                                 Query("nobody@a.example"), std::string("md5[]=x&n=0")})
+  EXPECT_EQ(Shown(folder.Path(), "n=7&" + Query(Joe).substr(4)), shown) << "the list was longer once";
+  EXPECT_EQ(Shown(folder.Path(), Query("nobody@a.example")), "Gone' \\");
+  for (const std::string &bad :
+       {std::string("n=0&md5=short"), "n=x&" + Query(Joe).substr(4), std::string("md5[]=x&n=0")})
     EXPECT_EQ(Shown(folder.Path(), bad), "<h1>HTTP/1.0 400 Bad Request</h1>") << bad;
   EXPECT_EQ(TWebCopyPage::GridOf({ann, 250}), 0);
   EXPECT_EQ(TWebCopyPage::GridOf({ann, 251}), 1);

@@ -82,6 +82,13 @@ http {{
 
 std::string TWebPeer::Log() const { return ReadFileIfExists(folder_ / "log").value_or(""); }
 
+TPhpPeer::TPhpPeer(const std::string &folder) {
+  const std::string output = folder_ / "output";
+  process_ = std::make_unique<TChildProcess>(
+      std::vector<std::string>{"/usr/bin/php", "-S", "127.0.0.1:" + std::to_string(port_), "-t", folder}, output);
+  WaitForPort(port_, *process_, output);
+}
+
 TProxyPeer::TProxyPeer() {
   const std::string path = folder_.Path();
   WriteFile(path + "conf", "Port " + std::to_string(port_) + "\nListen 127.0.0.1\nTimeout 60\nLogFile \"" + path +

@@ -54,6 +54,18 @@ private:
   std::unique_ptr<TChildProcess> process_;
 };
 
+/// PHP's own web server for a folder that is somebody else's.
+class TPhpPeer {
+public:
+  explicit TPhpPeer(const std::string &folder);
+  std::string Url() const { return "http://127.0.0.1:" + std::to_string(port_) + "/"; }
+
+private:
+  TTemporaryFolder folder_;
+  int port_ = FreePort();
+  std::unique_ptr<TChildProcess> process_;
+};
+
 /// A proxy that asks for the login "worker" with the password "password1".
 class TProxyPeer {
 public:

@@ -1,18 +1,13 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "message/HtmlForSending.h"
 #include "message/ObjectCache.h"
-#include "message/Template.h"
 #include "peers/Peers.h"
 #include "publishing/PublishedObjects.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
-#include "publishing/WebCopyUpload.h"
-#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
-#include "support/PhpPage.h"
 #include "support/TestSession.h"
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -102,15 +97,6 @@ protected:
     const auto &objects = session.Campaign.Content.ObjList();
     return PublishObjects(session, site, {objects.begin(), objects.end()});
   }
-  /// The HTML of the message as this recipient gets it.
-  std::string TemplateOf(const TRow &row, int index) {
-    const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-    TTemplateContext context(message);
-    std::vector<std::string_view> fields;
-    row.GetFields(fields);
-    const TRecipient recipient{fields, index};
-    return TTemplate(HtmlForSending(message, {}), context, TextForm::Html).Render(&recipient);
-  }
   std::string Server(const std::string &name) const { return ReadFile(ftp.Folder() + "www/07E8/" + name); }
 
   TTestSession session;
@@ -170,43 +156,6 @@ TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
   EXPECT_EQ(session.Campaign.Content.EmbedList().size(), 2u);
   session.Person.AnswerCredentials({.userName = "me", .password = "secret"});
   EXPECT_EQ(Publish().Published, 2);
-}
-
-TEST_F(Publishing, EachRecipientOpensHisOwnWebCopy) {
-  session.UploadSites.Sites.push_back(site);
-  TWebCopyInfos copy;
-  copy.FTPNickName = "shop";
-  copy.Link.Text = "Read <on> line";
-  const std::string id = session.WebCopies.AddItem(copy);
-  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
-  TRecipients recipients(session.Campaign, session.Person);
-  std::string list = "Email\tName\n";
-  for (int i = 1; i <= 251; ++i) list += "p" + std::to_string(i) + "@a.example\tJoe " + std::to_string(i) + "\n";
-  ASSERT_EQ(recipients.ImportText(list), 251);
-  session.Campaign.Content.SetSource("<body>Dear {Name}<img src=\"" + Add("a.png", Gif) + "\"></body>");
-
-  const TTestAddresses tests("p251@a.example");
-  EXPECT_EQ(PublishWebCopy(session, {.Tests = tests}), "");
-  const std::string folder = ftp.Folder() + "www/" + WebCopyFolder("07E8") + "/";
-  EXPECT_EQ(ReadFile(folder + "a.png"), Gif);
-  const auto open = [&](int row) {
-    const TRow recipient = session.Campaign.Recipients.Get(row);
-    const std::string mail = TemplateOf(recipient, row + 1), address = web + WebCopyFolder("07E8") + "/newsletter.php?";
-    const size_t at = mail.find(address);
-    EXPECT_NE(at, std::string::npos) << mail;
-    const size_t from = at + address.size();
-    return ShownByPhp(folder, "newsletter.php", Replace(mail.substr(from, mail.find('"', from) - from), "&amp;", "&"));
-  };
-  EXPECT_THAT(open(0), HasSubstr("Dear Joe 1<img src=\"a.png\">"));
-  EXPECT_THAT(open(250), HasSubstr("Dear Joe 251<img"));
-  EXPECT_THAT(open(0), Not(HasSubstr("line")));
-
-  // A test replaces the copies; its people find theirs at the same place.
-  EXPECT_EQ(PublishWebCopy(session, {.Tests = tests, .IsTest = true}), "");
-  EXPECT_THAT(open(250), HasSubstr("Dear Joe 251"));
-  EXPECT_THAT(open(0), HasSubstr("400 Bad Request"));
-  session.UploadSites.Sites[0].SetClearPassword("wrong");
-  EXPECT_THAT(PublishWebCopy(session, {.Tests = tests}), StartsWith("530"));
 }
 
 TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {

@@ -146,7 +146,7 @@ QWidget *TAssocChp::MakeGroups() {
 }
 
 void TAssocChp::ChooseGroups() {
-  TGroupTreeForm form(crm_, groups_, choice_.Groups, false);
+  TGroupTreeForm form(crm_, groups_, choice_.Groups);
   if (!form.Execute()) return;
   choice_.Groups = form.Chosen();
   hasChangedGroups_ |= form.HasChangedGroups();

@@ -48,6 +48,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   Add(*targets_, Loc("qsCRMExportNewCampaignTarget"), "file-plus", true);
   Add(*targets_, Loc("qsCRMExportOtherTarget"), "export", true);
   SelectFirst(*choices_);
+  if (constexpr int marked = 2; counts[marked] > 0) choices_->setCurrentRow(marked); // whoever marks people means them
   SelectFirst(*targets_);
   pages_->addWidget(choices_);
   pages_->addWidget(targets_);
@@ -70,7 +71,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   connect(next_, &QPushButton::clicked, this, &TDialogExportCRM::Next);
   connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
   for (QListWidget *list : {choices_, targets_})
-    connect(list, &QListWidget::itemActivated, this, &TDialogExportCRM::Next);
+    connect(list, &QListWidget::itemDoubleClicked, this, &TDialogExportCRM::Next); // Enter presses the button
   TradControls();
   Go(Contacts);
   resize(460, 420);

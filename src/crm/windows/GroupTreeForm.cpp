@@ -11,7 +11,7 @@
 #include <QPushButton>
 #include <QToolButton>
 
-TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, bool withMode)
+TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode)
     : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
   const auto tools = new TToolRow;
   for (QAction *command : tree_->Commands()) {
@@ -31,8 +31,9 @@ TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership 
   const auto modeRow = new QHBoxLayout;
   modeRow->addWidget(label);
   modeRow->addWidget(mode_, 1);
-  label->setVisible(withMode);
-  mode_->setVisible(withMode);
+  if (mode) mode_->setCurrentIndex(mode_->findData(int(*mode)));
+  label->setVisible(mode.has_value());
+  mode_->setVisible(mode.has_value());
   const auto buttons = MakeOkCancel(*this, [this] { done(Modal::Ok); }).Box;
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Row);

@@ -2,6 +2,7 @@
 #pragma once
 #include "crm/Groups.h"
 #include "ui/TradForm.h"
+#include <optional>
 
 class QComboBox;
 class TGroupTree;
@@ -9,8 +10,8 @@ class TGroupTree;
 class TGroupTreeForm : public TTradForm {
   Q_OBJECT
 public:
-  /// With `withMode` the person says whether contacts keep their other groups.
-  TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, bool withMode);
+  /// With a mode, first this one, the person says whether contacts keep their other groups.
+  TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode = {});
   /// False when it was cancelled.
   bool Execute();
   TMembership Chosen() const;

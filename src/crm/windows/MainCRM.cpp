@@ -404,7 +404,6 @@ void TMainCRM::SavePreferences() {
 void TMainCRM::Reload() {
   const TRow current = grid_->GetCurrentRow();
   const int64_t id = current ? TContactList::IdOf(current) : -1;
-  const TWaitCursor wait;
   if (!contacts_.Load())
     return workspace_.Ask.Tell(Loc("qsCRMMsgErrorLoadContact") + "\n" + crm_.LastError(), Picture::Error);
   if (!grid_->GetSortList().empty()) grid_->DoMultiColSort(std::vector(grid_->GetSortList()));
@@ -522,7 +521,12 @@ void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
 }
 
 void TMainCRM::ChangeGroups(const std::vector<TRow> &rows) {
-  TGroupTreeForm form(crm_, groups_, {}, true);
+  if (rows.empty()) return;
+  std::vector<int64_t> ids;
+  for (const TRow &row : rows) ids.push_back(TContactList::IdOf(row));
+  // OK without any change leaves everybody where they are.
+  const std::optional<TMembership> present = groups_.MembershipOfAll(ids);
+  TGroupTreeForm form(crm_, groups_, present.value_or(TMembership()), present ? GroupMode::Replace : GroupMode::Add);
   const bool isConfirmed = form.Execute();
   if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode()))
     workspace_.Ask.Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
@@ -569,14 +573,11 @@ void TMainCRM::ShowFilters() {
     filterWindow_->setAttribute(Qt::WA_DeleteOnClose);
     connect(filterWindow_, &TViewFilter::ApplyWanted, this, [this] {
       PostOnce(this, "command", [this] {
-        bool succeeded = false;
-        {
-          const TWaitCursor wait;
-          succeeded = panel_->Save() && filters_.MarkFilteredContactIntoDataView(contacts_.Table);
-        }
-        if (!succeeded)
+        if (!panel_->Save()) return;
+        if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table))
           workspace_.Ask.Tell(Loc("qsCRMMsgErrorFilterContact") + "\n" + crm_.LastError(), Picture::Error);
         ShowRows();
+        if (filterWindow_) filterWindow_->Say(marked_->text());
       });
     });
   }

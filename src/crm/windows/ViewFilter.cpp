@@ -2,6 +2,7 @@
 #include "crm/FilterTexts.h"
 #include "crm/windows/AddFilterOption.h"
 #include "shared/Ask.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -25,7 +26,7 @@ constexpr int JoinColumn = 0, TextColumn = 1;
 
 TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QWidget *parent)
     : TTradForm("ViewFilter", parent), crm_(crm), groups_(groups), filters_(filters), campaigns_(crm),
-      kinds_(new QListWidget), list_(new QTreeWidget) {
+      kinds_(new QListWidget), list_(new QTreeWidget), result_(new QLabel) {
   setModal(false);
   const auto message = new QLabel;
   message->setObjectName("LabelMessage");
@@ -50,9 +51,11 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   left->addWidget(add);
   const auto right = new QVBoxLayout;
   right->setSpacing(Space::Near);
-  right->addWidget(MakeTools());
+  QWidget *tools = MakeTools();
+  right->addWidget(tools);
   right->addWidget(list_, 1);
   const auto buttons = new QHBoxLayout;
+  buttons->addWidget(result_);
   buttons->addStretch();
   buttons->addWidget(apply_);
   buttons->addWidget(close);
@@ -82,6 +85,16 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   TradControls();
   LanguageChanged();
   kinds_->setCurrentRow(0);
+  QWidget *before = kinds_;
+  const auto next = [&before](QWidget *widget) {
+    setTabOrder(before, widget);
+    before = widget;
+  };
+  next(add);
+  for (QToolButton *tool : tools->findChildren<QToolButton *>()) next(tool);
+  next(list_);
+  next(apply_);
+  next(close);
   resize(760, 440);
 }
 
@@ -126,7 +139,10 @@ void TViewFilter::LanguageChanged() {
   Refresh();
 }
 
+void TViewFilter::Say(const QString &result) { result_->setText(result); }
+
 void TViewFilter::Refresh() {
+  result_->clear();
   list_->clear();
   for (const TFilterOption &filter : filters_.Items) {
     const auto item = new QTreeWidgetItem(list_);
@@ -193,7 +209,12 @@ void TViewFilter::EditOption() {
 
 bool TViewFilter::Confirm(const char *text, const char *title) {
   return crm_.Ask()
-             .Ask({.text = Loc(text), .caption = Loc(title), .buttons = Buttons::YesNo, .picture = Picture::Question})
+             .Ask({.text = Loc(text),
+                   .caption = Loc(title),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .buttonCaptions = ButtonTexts::Delete,
+                   .destroys = true})
              .button == Modal::Yes;
 }
 

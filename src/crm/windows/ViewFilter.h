@@ -7,6 +7,7 @@
 #include "ui/TradForm.h"
 
 class QAction;
+class QLabel;
 class QListWidget;
 class QPushButton;
 class QTreeWidget;
@@ -17,6 +18,8 @@ public:
   TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QWidget *parent);
   /// DisplayFilterOption: anew, after criteria, groups or campaigns have changed.
   void Refresh();
+  /// What applying them has brought.
+  void Say(const QString &result);
 
 signals:
   void ApplyWanted();
@@ -43,6 +46,7 @@ private:
   TCampaignViews campaigns_;
   QListWidget *kinds_;
   QTreeWidget *list_;
+  QLabel *result_;
   QAction *edit_, *delete_, *deleteAll_, *join_;
   QPushButton *apply_;
 };

@@ -1,5 +1,6 @@
 #include "recipients/windows/FormColNaming.h"
 #include "data/DataContents.h"
+#include "recipients/RecipientColumns.h"
 #include "shared/Ask.h"
 #include "ui/Look.h"
 #include "ui/grids/GridColumns.h"
@@ -76,7 +77,12 @@ void TFormColNaming::ShowTypeColumn(bool visible) {
   kind_->setVisible(visible);
 }
 
-void TFormColNaming::SelectItem(ContentKind kind) { kind_->setCurrentIndex(kind_->findData(int(kind))); }
+/// Nobody is offered a field of one's own, but a column that is one stays it.
+void TFormColNaming::SelectItem(ContentKind kind) {
+  if (IsUserField(kind) && kind_->findData(int(kind)) < 0)
+    kind_->addItem(GetPictureByContentID(kind), QString::fromStdString(Loc("qsUserField")), int(kind));
+  kind_->setCurrentIndex(kind_->findData(int(kind)));
+}
 
 ContentKind TFormColNaming::GetColumnType(int index) const {
   return static_cast<ContentKind>((index < 0 ? kind_->currentData() : kind_->itemData(index)).toInt());

@@ -94,6 +94,7 @@ QSize TPersonForm::minimumSizeHint() const {
 
 void TPersonForm::showEvent(QShowEvent *event) {
   QFrame::showEvent(event);
+  if (!event->spontaneous() && !grid_.GetCurrentRow() && grid_.GetRowCount()) grid_.SetSelectedRow(0);
   Refresh();
 }
 

@@ -142,8 +142,26 @@ TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
     QTest::qWait(100);
     if (confirms) EXPECT_THAT(groups(), ElementsAre("Customers", "New"));
     else EXPECT_THAT(groups(), ElementsAre("Customers", "<b>Good"));
-    EXPECT_EQ(Cell(*window, 0, ContactField::Group), confirms ? "New" : "<b>Good");
+    // The check of the deleted group has gone to the one above.
+    EXPECT_EQ(Cell(*window, 0, ContactField::Group), confirms ? "Several groups" : "<b>Good");
     EXPECT_EQ(Cell(*window, 1, ContactField::Group), confirms ? "No group" : "<b>Good");
+  }
+}
+
+TEST_F(MainCRMTest, ConfirmingGroupsWithoutAChangeMovesNobody) {
+  const auto window = Open();
+  const auto codes = [&] { return Stored("SELECT IDGr FROM CONTACT ORDER BY IDCo"); };
+  const std::vector<std::string> before = codes();
+  Trigger(*window, "AcMarkAll"); // two in one group, one in none
+  for (const char *command : {"AcChangeGroupSelectedContact", "AcChangeGroupMarkedContact"}) {
+    SCOPED_TRACE(command);
+    TPerson person;
+    person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
+    Grid(*window).SetSelectedRow(0);
+    Trigger(*window, command);
+    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+    QTest::qWait(100);
+    EXPECT_EQ(codes(), before);
   }
 }
 

@@ -208,7 +208,8 @@ TEST_F(FtpUpload, TestsAFolderWithoutChangingAnything) {
   for (const auto &[path, state] : cases) {
     TFtpUpload test = To(server.Port(), path);
     test.TestOnly = true;
-    EXPECT_EQ(Run(test).State, state) << path;
+    const TFtpResult result = Run(test);
+    EXPECT_EQ(result.State, state) << path << ": " << result.LastFtpError;
   }
   EXPECT_THAT(FilesOf(server), ElementsAre("there/file"));
   EXPECT_FALSE(DirectoryExists(server.Folder() + "missing"));

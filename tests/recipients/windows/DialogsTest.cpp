@@ -38,6 +38,8 @@ TEST(ColumnDialogs, TheColumnOfAddressesHasItsOwnName) {
   EXPECT_FALSE(form.ColName().isEnabled());
   form.SelectItem(ContentKind::Sent);
   EXPECT_EQ(form.GetColumnType(), ContentKind::None);
+  form.SelectItem(ContentKind::UserField2); // and not what OK would make of it
+  EXPECT_EQ(form.GetColumnType(), ContentKind::UserField2);
 }
 
 TEST(ColumnDialogs, OneColumnIsPointedAt) {

@@ -347,11 +347,12 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   MakeList(2);
   const TFtpPeer ftp;
+  const TPhpPeer web(ftp.Folder());
   TUploadFtpSite &site = workspace->UploadSites.AddSite();
   site.NickName = "Shop";
   site.HostName = "127.0.0.1";
   site.HostPort = static_cast<uint16_t>(ftp.Port());
-  site.HostWebFolder = "http://shop.example/";
+  site.HostWebFolder = web.Url();
   site.AuthenticateMode = TFtpAuthenticateMode::famNormal;
   site.UserName = "me";
   site.SetClearPassword("wrong");
@@ -368,6 +369,12 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   const std::string page = WebCopyFolder(campaign().Preferences.CampaignId) + "/newsletter.php";
   EXPECT_TRUE(FileExists(ftp.Folder() + page));
   EXPECT_THAT(server.Mails().at(1).Text, HasSubstr("Online"));
+
+  // Who has it already would lose it by a test.
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = Address(0); });
+  ask.Answer(Modal::Ok); // whose values the test addresses get
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(true), Loc("qsHistoWebCopyCanceled"));
 
   // Its site is gone: the person goes on without a copy, or not at all.
   list().AddLine("late@x.example\tLate");

@@ -16,6 +16,8 @@ public:
   std::string Plain(std::string_view language, std::string_view key) const;
   /// Ready for HTML; "%s" takes `value`, which is escaped.
   std::string Html(std::string_view language, std::string_view key, std::string_view value = "") const;
+  /// In all four languages, each a paragraph, in plain ASCII: for a page that doesn't know its visitor.
+  std::string HtmlForAll(std::string_view key) const;
 
 private:
   std::array<TNameMap<std::string>, 4> texts_;

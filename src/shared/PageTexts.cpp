@@ -1,5 +1,6 @@
-#include "service/PageTexts.h"
+#include "shared/PageTexts.h"
 #include "base/Files.h"
+#include "shared/Entities.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -42,4 +43,12 @@ std::string TPageTexts::Html(std::string_view language, std::string_view key, st
   if (found == texts.end()) return std::string(key);
   const std::string text = Replace(HtmlToText(found->second), "|", "<br>");
   return Replace(text, "%s", "<b>" + HtmlToText(value) + "</b>");
+}
+
+std::string TPageTexts::HtmlForAll(std::string_view key) const {
+  std::string html;
+  for (const std::string_view language : pageLanguages)
+    html += "<p lang=\"" + std::string(language == "us" ? "en" : language) + "\">" +
+            StringToHtml(Plain(language, key)) + "</p>";
+  return html;
 }
