@@ -315,6 +315,7 @@ QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, Tr
 /// Made anew each time: its pictures have the colours of then.
 void TResultsPage::ToggleLegend() {
   if (legend_) return void(legend_->close());
+  emit PageWanted("nbpResultats", "tsResults"); // whose signs it explains
   QAction *action = menu_->findChild<QAction *>("TBXToggleLegend");
   legend_ = new TFormLegende(window());
   legend_->setAttribute(Qt::WA_DeleteOnClose);
