@@ -3,6 +3,7 @@
 (() => {
   const isBare = () => !document.body.textContent.trim() && !document.body.querySelector('img,table,hr,font,[style]') &&
     !document.body.style.font && !document.querySelector('style,link[rel="stylesheet"]');
+  (globalThis.editor ||= {}).firstLetter = () => isBare() ? {font: 'Arial', px: 15} : null;
   document.addEventListener('beforeinput', event => {
     if (event.inputType !== 'insertText' || event.isComposing || !isBare()) return;
     const line = document.createElement('div');

@@ -67,13 +67,14 @@
         (e.localName === 'a' && e.hasAttribute('href') && /underline/.test(getComputedStyle(e).textDecorationLine));
       strike ||= /^(s|strike|del)$/.test(e.localName) || /line-through/.test(line);
     }
+    const first = editor.firstLetter?.(); // of a message that is still empty
     const list = at.closest('ul,ol');
     const table = at.closest('table');
     return JSON.stringify({
       bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline, strike,
       numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
       justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
-      font: style.fontFamily, size: fontSize(at), px: parseFloat(style.fontSize) || 0,
+      font: first?.font || style.fontFamily, size: fontSize(at), px: first?.px || parseFloat(style.fontSize) || 0,
       undo: editor.canUndo(), redo: editor.canRedo(),
       selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!picture?.isConnected,
       table: table ? editor.tableSize(table) : null, cells: s.isCollapsed || !table ? 1 : editor.selectedCells().length,
