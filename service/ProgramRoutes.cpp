@@ -57,6 +57,7 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("POST", "/qv/address", bind(&TProgramRoutes::SetAddress));
   server.Route("POST", "/qv/ev", bind(&TProgramRoutes::SaveLinks));
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
+  server.Route("POST", "/qv/unsubscribed", bind(&TProgramRoutes::Unsubscribed));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
   server.Route("POST", "/qv/session", bind(&TProgramRoutes::Session));
@@ -148,6 +149,21 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
   const TPreparedResults delivery = store_.PrepareDelivery(fields[2]);
   SendText(response, fmt::format("GetResults : {}\r\nHits = {}\r\n{}", delivery.Existed ? "Already Exists." : "OK.",
                                  delivery.Count, EncodeURLBase64(delivery.Name, true)));
+}
+
+void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Response &response) {
+  std::string answer;
+  for (const std::string &line : ParseTokens(request.body, "\r\n")) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() != 3 || !store_.HasCampaign(fields[0])) continue;
+    std::vector<int32_t> links;
+    for (const std::string &link : ParseTokens(fields[2], ","))
+      links.push_back(static_cast<int32_t>(converttoint(link)));
+    int64_t last = converttoint(fields[1]);
+    const std::string hits = store_.ReadWhoClicked(fields[0], links, last);
+    answer += fmt::format("{}\t{}\r\n{}", fields[0], last, hits);
+  }
+  SendText(response, answer);
 }
 
 void TProgramRoutes::Download(const httplib::Request &request, httplib::Response &response) {

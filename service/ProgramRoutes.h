@@ -6,6 +6,9 @@
 //   /qv/ev          a post brings the links of a campaign; behind "?" are questions: "01", a command and the
 //                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
 //   /qv/results/    the lines of a delivery, under its name
+//   /qv/unsubscribed  a post asks about campaigns that a program has no more, which delivers and deletes nothing. A line
+//                   for each: campaign TAB number of the last known hit TAB links that unsubscribe, with "," between.
+//                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
 //   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"
@@ -35,6 +38,7 @@ private:
   void SetAddress(const httplib::Request &request, httplib::Response &response);
   void SaveLinks(const httplib::Request &request, httplib::Response &response);
   void Results(const httplib::Request &request, httplib::Response &response);
+  void Unsubscribed(const httplib::Request &request, httplib::Response &response);
   void Download(const httplib::Request &request, httplib::Response &response);
   void Statistics(const httplib::Request &request, httplib::Response &response);
   void Session(const httplib::Request &request, httplib::Response &response);

@@ -41,6 +41,13 @@ std::string HitTime(int64_t seconds) {
                      utc.tm_min);
 }
 
+/// Of a row with hit, time, recipient, link and place.
+std::string LineOfHit(TStatement &hits) {
+  const std::string_view place = hits.Text(4);
+  return fmt::format("{}\t{}\t{}{}{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
+                     place.empty() ? "" : "\t", place);
+}
+
 } // namespace
 
 TStore::TStore(const std::string &folder) {
@@ -212,9 +219,22 @@ std::optional<std::string> TStore::ReadDelivery(std::string_view name, int64_t &
   std::string lines;
   for (bool row = hits.Run(delivery.Number(0), position, delivery.Number(1), deliveryPage); row; row = hits.Next()) {
     position = hits.Number(0);
-    const std::string_view place = hits.Text(4);
-    lines += fmt::format("{}\t{}\t{}{}{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
-                         place.empty() ? "" : "\t", place);
+    lines += LineOfHit(hits);
+  }
+  return lines;
+}
+
+std::string TStore::ReadWhoClicked(std::string_view campaign, std::span<const int32_t> links, int64_t &last) {
+  const int64_t number = NumberOf(campaign), before = last;
+  const std::string clicked = fmt::format("campaign = ?1 AND hit > ?2 AND link IN ({})", fmt::join(links, ","));
+  const std::lock_guard lock(databaseMutex_);
+  TStatement hits = database_->Prepare(("SELECT hit, time, recipient, link, place FROM hits WHERE campaign = ?1 AND "
+                                        "hit > ?2 AND recipient IN (SELECT recipient FROM hits WHERE " +
+                                        clicked + ") ORDER BY hit"));
+  std::string lines;
+  for (bool row = hits.Run(number, before); row; row = hits.Next()) {
+    last = hits.Number(0);
+    lines += LineOfHit(hits);
   }
   return lines;
 }

@@ -68,6 +68,9 @@ public:
   /// is known. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.
   std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
+  /// What a delivery would say, of those alone who have clicked one of these links, behind hit number `last`, which
+  /// becomes that of the latest. Nothing is deleted.
+  std::string ReadWhoClicked(std::string_view campaign, std::span<const int32_t> links, int64_t &last);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 

@@ -23,6 +23,7 @@ namespace {
 
 constexpr uid_t nobody = 65534;
 constexpr int programHandle = 3;
+constexpr std::string_view folderPrefix = "tovarelle-shown-";
 constexpr size_t longestLog = 2000;
 constexpr const char *largestFile = "--fsize=268435456";
 
@@ -45,7 +46,7 @@ constexpr const char *readable[] = {"/bin",
                                     "/etc/X11"};
 
 std::vector<std::string> CommandOf(const TLockedRun &run) {
-  std::vector<std::string> words = {"nice", "-n", "10", "choom", "-n", "1000", "--"};
+  std::vector<std::string> words = {"nice", "-n", "5", "choom", "-n", "1000", "--"};
   const auto add = [&](std::initializer_list<std::string> more) { words.insert(words.end(), more); };
   if (geteuid() == 0) add({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", "--no-new-privs"});
   add({"prlimit", "--core=0", largestFile, "--nofile=4096"});
@@ -61,6 +62,9 @@ std::vector<std::string> CommandOf(const TLockedRun &run) {
   words.insert(words.end(), run.Command.begin(), run.Command.end());
   return words;
 }
+
+/// Root's own one may be private, and then another user doesn't reach it.
+std::filesystem::path TemporaryFolder() { return geteuid() == 0 ? "/tmp" : std::filesystem::temp_directory_path(); }
 
 /// It has its own process group, so that it can be ended with all before the lock.
 pid_t Start(const std::vector<std::string> &words, const std::string &log, const std::string &program) {
@@ -171,7 +175,8 @@ static LockedEnd Run(const TLockedRun &run, const std::stop_token &stop) {
     if (end || step % 10 != 0) continue;
     const TUsage usage = UsageOf(child);
     if (usage.memory > run.MostMemory) end = LockedEnd::TooLarge;
-    else if (std::chrono::steady_clock::now() - begun > run.LongestTime) end = LockedEnd::TooLong;
+    else if (std::chrono::steady_clock::now() - begun > run.LongestTime * (usage.time.IsStarved() ? 3 : 1))
+      end = LockedEnd::TooLong;
     else if (run.IsDone && run.IsDone(usage.time)) end = LockedEnd::Done;
   }
   EndAll(child);
@@ -197,10 +202,18 @@ bool CanLockIn() {
   return can;
 }
 
+void TLockedFolder::DeleteLeft() {
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(TemporaryFolder(), ignored)) {
+    const std::string name = entry.path().filename();
+    if (!name.starts_with(folderPrefix)) continue;
+    const pid_t owner = std::atoi(name.c_str() + folderPrefix.size());
+    if (owner > 0 && kill(owner, 0) != 0 && errno == ESRCH) std::filesystem::remove_all(entry.path(), ignored);
+  }
+}
+
 TLockedFolder::TLockedFolder() {
-  // Root has private folders for temporary files, too, which another user doesn't reach.
-  const std::filesystem::path parent = geteuid() == 0 ? "/tmp" : std::filesystem::temp_directory_path();
-  std::string name = parent / "tovarelle-XXXXXX";
+  std::string name = TemporaryFolder() / (std::string(folderPrefix) + std::to_string(getpid()) + "-XXXXXX");
   if (!mkdtemp(name.data())) throw EFileError(name, errno);
   path_ = name + "/";
   if (geteuid() == 0 && chown(path_.c_str(), nobody, nobody) != 0) throw EFileError(path_, errno);

@@ -15,13 +15,14 @@
 struct TProcessorTime {
   double Used = 0;
   double Waited = 0; // for its turn, while others were served
+  bool IsStarved() const { return Waited > Used; }
 };
 
 struct TLockedRun {
-  std::string Folder;               // "/work" to the program
-  std::vector<std::string> Command; // begins with the program
-  std::string Program;              // a file from elsewhere: "/program"
-  std::chrono::seconds LongestTime{30};
+  std::string Folder;                   // "/work" to the program
+  std::vector<std::string> Command;     // begins with the program
+  std::string Program;                  // a file from elsewhere: "/program"
+  std::chrono::seconds LongestTime{30}; // three times as long on a machine that has no time for it
   int64_t MostMemory = int64_t{3} << 30;
   /// Called several times a second; true ends it, as done.
   std::function<bool(const TProcessorTime &time)> IsDone = {};
@@ -42,6 +43,8 @@ public:
   TLockedFolder &operator=(const TLockedFolder &) = delete;
   /// Ends with "/".
   const std::string &Path() const { return path_; }
+  /// What killed services have left: it holds people's messages.
+  static void DeleteLeft();
   void Write(const std::string &name, std::string_view content) const;
 
 private:

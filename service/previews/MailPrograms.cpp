@@ -72,7 +72,7 @@ std::optional<TPixels> Screen(const TLockedFolder &folder, const std::string &co
   const std::string file = folder.Path() + "Xvfb_screen0";
   const LockedEnd end = RunLocked({.Folder = folder.Path(),
                                    .Command = OnScreen(command),
-                                   .LongestTime = std::chrono::seconds(90),
+                                   .LongestTime = std::chrono::seconds(45),
                                    .IsDone = TQuietScreen(file)},
                                   stop);
   // What moves for ever, such as an animated picture, has been shown by now.

@@ -57,9 +57,6 @@ std::string TPreviewQueue::NewId() {
 
 TPreviewQueue::TPreviewQueue(const std::string &data, std::span<const TMailProgram> programs)
     : folder_(AddEndSlash(data) + "Previews/") {
-  if (CanLockIn())
-    for (const TMailProgram &program : programs)
-      if (program.IsThere()) programs_.push_back(&program);
   std::error_code ignored;
   std::vector<std::pair<int64_t, std::string>> left;
   for (const auto &entry : std::filesystem::directory_iterator(folder_, ignored)) {
@@ -68,7 +65,10 @@ TPreviewQueue::TPreviewQueue(const std::string &data, std::span<const TMailProgr
   }
   std::ranges::sort(left);
   for (const auto &[time, id] : left) waiting_.push_back(id);
-  thread_ = std::jthread([this](const std::stop_token &stop) { Run(stop); });
+  thread_ = std::jthread([this, programs](const std::stop_token &stop) {
+    FindPrograms(programs);
+    Run(stop);
+  });
 }
 
 void TPreviewQueue::Stop() {
@@ -79,6 +79,24 @@ void TPreviewQueue::Stop() {
     message_.request_stop();
   }
   if (thread_.joinable()) thread_.join();
+}
+
+void TPreviewQueue::FindPrograms(std::span<const TMailProgram> programs) {
+  TLockedFolder::DeleteLeft();
+  std::vector<const TMailProgram *> found;
+  if (CanLockIn())
+    for (const TMailProgram &program : programs)
+      if (program.IsThere()) found.push_back(&program);
+  const std::lock_guard lock(mutex_);
+  programs_ = std::move(found);
+  areProgramsKnown_ = true;
+  changed_.notify_all();
+}
+
+const std::vector<const TMailProgram *> &TPreviewQueue::Programs() const {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return areProgramsKnown_; });
+  return programs_;
 }
 
 std::string TPreviewQueue::Folder(const std::string &id) const {

@@ -39,7 +39,7 @@ public:
   void Stop();
 
   /// Whether messages can be shown here at all.
-  bool CanShow() const { return !programs_.empty(); }
+  bool CanShow() const { return !Programs().empty(); }
   static std::string NewId();
   /// Takes a message as the platform gets it, with one recipient. Throws EBadUpload.
   void Add(const std::string &id, const std::string &archive);
@@ -60,6 +60,9 @@ public:
   void End(const std::string &id);
 
 private:
+  void FindPrograms(std::span<const TMailProgram> programs);
+  /// Those that can be used. Waits until that is known, soon after the start.
+  const std::vector<const TMailProgram *> &Programs() const;
   std::string Folder(const std::string &id) const;
   std::string File(const std::string &id, const char *kind, int capture) const;
   bool IsMade(const std::string &id, int capture) const;
@@ -68,7 +71,8 @@ private:
   void DeleteOld() const;
 
   const std::string folder_;
-  std::vector<const TMailProgram *> programs_;
+  std::vector<const TMailProgram *> programs_; // doesn't change once it is known
+  bool areProgramsKnown_ = false;
   mutable std::mutex mutex_;
   mutable std::condition_variable_any changed_;
   std::deque<std::string> waiting_; // the first one is being shown

@@ -57,6 +57,7 @@ void TPreviewRoutes::Captures(const httplib::Request &request, httplib::Response
   const auto language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
   std::string lines;
+  previews_.CanShow(); // after that it knows its programs
   for (const TPreviewCapture &capture : previews_.Captures(IdOf(request)))
     lines += fmt::format("{}\t{}\r\n", capture.Id, texts_.Html(language, capture.Name));
   SetText(response, lines);

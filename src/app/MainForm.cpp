@@ -112,6 +112,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
           [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
 
+  workspace.Program.WriteDefaultRegistry(workspace.Settings);
+
   // What a send tells the service at its end is nobody's concern.
   SetNetProgressAllowed([&] {
     return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started) &&

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/FormerMessages.h"
 #include <filesystem>
 
@@ -19,14 +20,19 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
 }
 
 void TCampaign::ClearHtml() {
+  const bool begins = HasResults();
   DeleteResults();
   for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
     if (Recipients.Fields()[column].InContent(
             {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
       Recipients.DeleteColumn(column);
-  ChangePreferences([this](TCampaignPreferences &settings) { // while the links are still there
-    settings.Tracking.FormerIds = AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links);
+  ChangePreferences([&](TCampaignPreferences &settings) { // while the links are still there
+    settings.Tracking.FormerIds =
+        AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links.Items());
     settings.ForgetTracking();
+    if (!begins) return;
+    ForgetFirstSending(settings); // of this message
+    settings.Tracking.ReachedBefore = Reached.Count();
   });
   Content.SetSource("");
   Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });

@@ -394,6 +394,10 @@ bool TCampaignDocument::ForceSaveNbDestsIni() const {
   }
 }
 
+int TCampaignDocument::ReachedCount() const {
+  return std::max(Reached.Count() - Preferences.Tracking.ReachedBefore, 0);
+}
+
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
   int sent = 0;

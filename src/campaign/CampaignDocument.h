@@ -63,6 +63,8 @@ public:
   bool ForceSaveNbDestsIni() const;
 
   int SentCount() const; // recipients that count as reached
+  /// People who got the present message, whether they still stand in the list or not.
+  int ReachedCount() const;
   bool AllDestHaveReceived() const;
   /// Nobody but the campaign's test addresses was reached yet.
   bool OnlyTestsHaveReceived() const;

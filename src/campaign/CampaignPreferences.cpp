@@ -39,6 +39,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "USBTheme", tracking.UnsubscribeTheme, 0);
   ini.Field("Tracking", "USBAdmin", tracking.UnsubscribeAdmin, "");
   ini.Field("Tracking", "LinksListMD5", tracking.LinksListMd5, "");
+  ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
 }
 
 void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {
@@ -195,6 +196,7 @@ void TCampaignPreferences::ForgetSending() {
   SendCount = SessionCount = FilteredCount = 0;
   ForgetTracking();
   Tracking.FormerIds.clear();
+  Tracking.ReachedBefore = 0;
   Routing.Ids.clear();
   Routing.TestIds.clear();
   Routing.LastIdDate.clear();

@@ -57,6 +57,7 @@ struct TCampaignPreferences {
     bool HelpAsked = false;
     int UnsubscribeKind = 0, UnsubscribeTheme = 0;
     std::string UnsubscribeAdmin;
+    int ReachedBefore = 0; // people who got an earlier message of the campaign
     bool operator==(const TTracking &) const = default;
   } Tracking;
 

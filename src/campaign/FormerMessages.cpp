@@ -21,9 +21,9 @@ std::vector<TFormerMessage> ReadFormerMessages(std::string_view text) {
   return messages;
 }
 
-std::string AddFormerMessage(std::string_view text, const std::string &id, const TTrackedLinks &links) {
+std::string AddFormerMessage(std::string_view text, const std::string &id, std::span<const TTrackedLink> links) {
   std::string unsubscribing, others;
-  for (const TTrackedLink &link : links.Items()) {
+  for (const TTrackedLink &link : links) {
     if (link.LinkId < 0 || (!link.Tracked && !link.Unsubscribe)) continue;
     std::string &list = link.Unsubscribe ? unsubscribing : others;
     list += (list.empty() ? "" : ",") + std::to_string(link.LinkId);

@@ -6,6 +6,7 @@
 #pragma once
 #include "message/TrackedLinks.h"
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,4 +18,4 @@ struct TFormerMessage {
 
 std::vector<TFormerMessage> ReadFormerMessages(std::string_view text);
 /// The text with one more, the latest last. A message by which nobody can unsubscribe is forgotten.
-std::string AddFormerMessage(std::string_view text, const std::string &id, const TTrackedLinks &links);
+std::string AddFormerMessage(std::string_view text, const std::string &id, std::span<const TTrackedLink> links);

@@ -2,7 +2,9 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/OutlookStore.h"
+#include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/ListChange.h"
 #include "online/NetworkJobs.h"
 #include "routing/RoutingServer.h"
 #include "shared/Charsets.h"
@@ -17,11 +19,26 @@
 
 namespace {
 
+/// Whom a mail asks not to write to any more: its writer, and the address that the message's own unsubscribe mail names.
+std::vector<std::string> WhoUnsubscribes(const TReturnedMailResult &mail) {
+  const std::string subject = Trim(DecodeText(mail.Subject, WindowsCodePage));
+  std::vector<std::string> people;
+  if (!IsEmail(mail.Writer) || (!EqualNoCase(subject, "unsubscribe") && subject != Loc("qsUSBMailtoSubject")))
+    return people;
+  people.push_back(mail.Writer);
+  const std::string text = DecodeText(mail.Text, WindowsCodePage), sentence = Loc("qsUSBMailtoBody");
+  const std::string begin = sentence.substr(0, sentence.find("{email}"));
+  if (const size_t at = text.find(begin); !begin.empty() && at != text.npos)
+    if (const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size())); !named.empty())
+      people.push_back(named);
+  return people;
+}
+
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
   explicit TExamination(const TMailStore &store) : store_(store) {}
-  std::vector<std::string> Addresses;
+  std::vector<std::string> Addresses, Unsubscribed;
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
   int Count = 0;
@@ -55,7 +72,9 @@ private:
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       if (isBounce) Addresses.push_back(mail.Address);
-      if (isBounce || mail.AutoReply) Done.push_back(number);
+      const std::vector<std::string> leaving = isBounce ? std::vector<std::string>() : WhoUnsubscribes(mail);
+      Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
+      if (isBounce || mail.AutoReply || !leaving.empty()) Done.push_back(number);
     }
   }
 
@@ -89,6 +108,8 @@ void CollectMails(TProgress &progress, TMailStore &store, const std::string &bla
   results.Examined += mails.Count;
   // What was found until then counts.
   if (!mails.Addresses.empty()) AddBounceToList(blacklistsFolder, mails.Addresses, source);
+  if (!mails.Unsubscribed.empty())
+    results.Unsubscribed += AddToBlacklist(blacklistsFolder + ListName::DefaultEmails, mails.Unsubscribed);
   results.Found += static_cast<int>(mails.Addresses.size());
   collected.insert(collected.end(), mails.Addresses.begin(), mails.Addresses.end());
   if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());

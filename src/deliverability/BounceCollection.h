@@ -15,6 +15,7 @@
 
 struct TBouncesResults {
   int Examined = 0, Found = 0;
+  int Unsubscribed = 0;   // people who asked by mail
   std::string Error = {}; // empty when all went well
 };
 

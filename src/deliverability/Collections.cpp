@@ -98,8 +98,9 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
 }
 
 std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
-  const std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
-                                         : LocFormat("qsBounceReport", results.Examined, results.Found);
+  std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
+                                   : LocFormat("qsBounceReport", results.Examined, results.Found);
+  if (results.Unsubscribed > 0) report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed);
   return WithError(report, "qsBounceReportError", results.Error);
 }
 

@@ -9,6 +9,7 @@
 #include "launch/OldCampaigns.h"
 #include "launch/OnceJobs.h"
 #include "online/TrackingActions.h"
+#include "reports/GoneCampaigns.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OptionsIni.h"
@@ -84,8 +85,8 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
        [=, this] { WhenAccountIsKnown([=, this] { downloads_.UpdateBouncedCampaigns(end); }); }},
       {"mail accounts", LaunchPart::Bounces, "qsLaunchActionBouncesPOP", options.OnLaunchDnlPOPBounces, true,
        [=, this] { downloads_.UpdatePOPBounces(end); }},
-      {"complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
-       [=, this] { WhenAccountIsKnown([=, this] { downloads_.UpdateAbuses(end); }); }},
+      {"unsubscriptions and complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
+       [=, this] { WhenAccountIsKnown([=, this] { AskAboutGone([=, this] { downloads_.UpdateAbuses(end); }); }); }},
       {"archive", LaunchPart::Archive, "qsLaunchAutoArchive", options.AutoSaveNbCampaigns >= 0, true,
        [this] { ArchiveCampaigns(); }},
       {"backup", LaunchPart::Backup, "qsLaunchArchiveBlacklists", options.BlacklistArchive, true,
@@ -240,6 +241,15 @@ void TLaunchActions::UpdateSQLBlacklists() {
   });
 }
 
+// Campaigns that were deleted or archived
+
+void TLaunchActions::AskAboutGone(std::function<void()> next) {
+  TDownloadTrackingJob request = RequestToService(w_, w_.Tracking);
+  request.Silent = silent_;
+  Work([request = std::move(request)](TJob &job) { HearGone(job, request); },
+       [this, next = std::move(next)](bool) { Try(next); });
+}
+
 // Tidying up
 
 void TLaunchActions::ArchiveCampaigns() {
@@ -259,7 +269,8 @@ void TLaunchActions::ArchiveCampaigns() {
 
   const auto archived = std::make_shared<int>(0);
   Work(
-      [this, rules, data, archived, method = GetCompressionMethod(data)](TJob &job) {
+      [this, rules, data, archived, places = TMergePlaces{w_.Folders.Blacklists, data},
+       method = GetCompressionMethod(data)](TJob &job) {
         DropLeftCampaigns(rules.Campaigns);
         const TOldCampaigns old = FindOldCampaigns(rules);
         for (const std::string &name : old.Ignored)
@@ -270,6 +281,7 @@ void TLaunchActions::ArchiveCampaigns() {
           job.Tell([this, name] { log_.Line(name); });
           const std::string folder = rules.Campaigns + name + "/";
           try {
+            RememberGone(folder, places);
             const ArchiveAction action = SafeAction(rules, name);
             ArchiveCampaign({.Folder = folder,
                              .Archive = ArchiveFor(rules.Archives, name, action),

@@ -84,7 +84,8 @@ void TCheckDNSEvents::TwsEndJob(const TAnswer &answer) {
 }
 
 void TCheckDNSEvents::Invite() {
-  if (last_.IsGood() || IsHeaderShown()) return;
+  if (last_.IsGood() || IsHeaderShown() || invitedFor_ == domain_) return;
+  invitedFor_ = domain_;
   const std::optional<int> button = session_.Questions.Ask(
       NoMore::SenderDomain, {.text = Loc("qsCheckDNSNotOnHeaderFields"),
                              .caption = Loc("qsDialogCaptionAttention"),

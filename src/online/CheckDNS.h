@@ -1,5 +1,6 @@
 // Whether mail servers will believe that messages come from the domain of the sender's address. The online service looks
-// it up, two seconds after the last letter; the header page shows what came of it, and the person is invited there once.
+// it up, two seconds after the last letter; the header page shows what came of it, and the person is invited there once
+// for each domain.
 //
 // The last answer holds for a minute. Where nobody can tell, there is no warning.
 #pragma once
@@ -45,7 +46,7 @@ private:
 
   TSession &session_;
   TTrackingActions &tracking_;
-  std::string domain_, lastDomain_;
+  std::string domain_, lastDomain_, invitedFor_;
   TDateTime lastCheckTime_;
   TDomainResults last_;
   int retryCount_ = 0;

@@ -5,6 +5,7 @@
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
+#include "reports/GoneCampaigns.h"
 #include "reports/Unsubscribed.h"
 #include "session/Session.h"
 #include "shared/Ini.h"
@@ -32,6 +33,7 @@ public:
     if (!DirectoryExists(request_.CampaignFolder)) throw TEnd{DownloadCode::NoCampaignFolder};
     job_.StepNumber = 1003;
     job_.Say(Loc("qsCheckTrackingConnect"));
+    if (request_.WithGone) result_.Counters.Unsubscribed += HearGone(job_, request_);
     for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
     if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
@@ -116,7 +118,8 @@ private:
       if (name.empty()) return;
       const TUrlParts server = ParseURL(account_.DnlUrl);
       const std::string hits = Ask(server, server.Path + name, DownloadCode::NotDownloaded);
-      result_.Counters.Unsubscribed += MergeUnsubscriptions(request_.CampaignFolder, request_.Places, hits, message);
+      result_.Counters.Unsubscribed +=
+          MergeUnsubscriptions(UnsubscribeRulesOf(request_.CampaignFolder), request_.Places, hits, message);
       Command("DelResults", message.Id, DownloadCode::NoDeletionAnswer);
     } catch (const TEnd &end) {
       if (end.Code == DownloadCode::Stopped) throw;
@@ -191,7 +194,7 @@ TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob reques
       std::move(callbacks));
 }
 
-static TDownloadTrackingJob NewRequest(const TSession &session, const TTrackingActions &tracking) {
+TDownloadTrackingJob RequestToService(const TSession &session, const TTrackingActions &tracking) {
   return {.Places = {session.Folders.Blacklists, session.Folders.ApplicationData()},
           .TimeOut = session.Options.TimeOut_Com,
           .Proxy = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate(),
@@ -200,7 +203,8 @@ static TDownloadTrackingJob NewRequest(const TSession &session, const TTrackingA
 
 TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking) {
   const TCampaignPreferences &preferences = session.Campaign.Preferences;
-  TDownloadTrackingJob request = NewRequest(session, tracking);
+  TDownloadTrackingJob request = RequestToService(session, tracking);
+  request.WithGone = true;
   request.CampaignId = preferences.Tracking.Id;
   request.CampaignFolder = session.Campaign.Folder;
   request.Former = ReadFormerMessages(preferences.Tracking.FormerIds);
@@ -214,7 +218,7 @@ std::optional<TDownloadTrackingJob> DownloadOfCampaign(const TSession &session, 
   const std::string id = preferences.ReadString("Tracking", "IDCMP");
   const std::vector<TFormerMessage> former = ReadFormerMessages(preferences.ReadString("Tracking", "FormerIDs"));
   if (id.empty() && former.empty()) return std::nullopt;
-  TDownloadTrackingJob request = NewRequest(session, tracking);
+  TDownloadTrackingJob request = RequestToService(session, tracking);
   request.CampaignId = id;
   request.CampaignFolder = campaignFolder;
   request.Former = former;

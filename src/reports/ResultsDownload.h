@@ -37,6 +37,7 @@ struct TDownloadTrackingJob {
   std::string CampaignFolder = {};
   TMergePlaces Places = {};
   std::vector<TFormerMessage> Former = {}; // only their unsubscriptions are asked for
+  bool WithGone = false;                   // asks about deleted and archived campaigns too, see GoneCampaigns.h
   std::string StatId = {}, CallTime = {};
   int TotalDest = 0;
   int TimeOut = 45000;
@@ -55,6 +56,8 @@ struct TDownloadTrackingResult {
 
 [[nodiscard]] TJobHandle StartDownloadTrackingResults(TJobs &jobs, TDownloadTrackingJob request,
                                                       TJobCallbacks<TDownloadTrackingResult> callbacks);
+/// The request without a campaign.
+TDownloadTrackingJob RequestToService(const TSession &session, const TTrackingActions &tracking);
 /// The request for any campaign; none when the service has nothing of it. Of the open one the files must be saved.
 std::optional<TDownloadTrackingJob> DownloadOfCampaign(const TSession &session, const TTrackingActions &tracking,
                                                        const std::string &campaignFolder);

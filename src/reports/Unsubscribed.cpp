@@ -14,21 +14,34 @@
 
 namespace {
 
-/// The campaign's lists of addresses. An unsubscription is never without one.
-std::vector<std::string> BlacklistsOf(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+/// The campaign's lists of addresses as far as they are there. An unsubscription is never without one.
+std::vector<std::string> PathsOf(const TUnsubscribeRules &rules, const std::string &blacklistsFolder) {
   std::vector<std::string> paths;
-  for (const auto &[number, stored] : TIni::FromFile(campaignFolder + CampaignFile::Preferences).Values("Blacklists")) {
-    const std::string name = DecodeStored(stored, Utf8CodePage), path = blacklistsFolder + name;
-    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(path)) paths.push_back(path);
-  }
+  for (const std::string &name : rules.Blacklists)
+    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(blacklistsFolder + name))
+      paths.push_back(blacklistsFolder + name);
   if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
   return paths;
 }
 
-/// On pages of the service people confirm it.
-bool UnsubscribesByClick(const std::string &campaignFolder) {
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  return settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
+void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people) {
+  if (people.IsEmpty()) return;
+  std::vector<std::string> addresses, keys;
+  for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
+  const std::vector<std::string> paths = PathsOf(rules, places.Blacklists);
+  for (const std::string &path : paths) AddToBlacklist(path, addresses);
+  ChangeUnsettled(places.Blacklists, [&](TUnsettledPeople &unsettled) {
+    const auto add = [&](const std::vector<std::string> &who, bool isDoubtful) {
+      for (const std::string &person : who)
+        for (const std::string &path : paths)
+          if (const TUnsettledPerson one{person, FileNameOf(path), isDoubtful};
+              std::ranges::find(unsettled, one) == unsettled.end())
+            unsettled.push_back(one);
+    };
+    add(keys, false);
+    add(people.Doubtful, true);
+  });
+  if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
 }
 
 } // namespace
@@ -44,7 +57,7 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
     if (link.Unsubscribe) unsubscribing.push_back(link.LinkId);
     else if (link.Tracked && link.LinkId >= 0) others.push_back(link.LinkId);
   }
-  return {std::move(unsubscribing), std::move(others), UnsubscribesByClick(campaignFolder)};
+  return {std::move(unsubscribing), std::move(others), UnsubscribeRulesOf(campaignFolder).ByClick};
 }
 
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
@@ -65,34 +78,27 @@ void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeCl
   }
 }
 
-void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
-  if (people.IsEmpty()) return;
-  std::vector<std::string> addresses, keys;
-  for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
-  const std::vector<std::string> paths = BlacklistsOf(campaignFolder, places.Blacklists);
-  for (const std::string &path : paths) AddToBlacklist(path, addresses);
-  ChangeUnsettled(places.Blacklists, [&](TUnsettledPeople &unsettled) {
-    const auto add = [&](const std::vector<std::string> &who, bool isDoubtful) {
-      for (const std::string &person : who)
-        for (const std::string &path : paths)
-          if (const TUnsettledPerson one{person, FileNameOf(path), isDoubtful};
-              std::ranges::find(unsettled, one) == unsettled.end())
-            unsettled.push_back(one);
-    };
-    add(keys, false);
-    add(people.Doubtful, true);
-  });
-  if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
+TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  TUnsubscribeRules rules;
+  for (const auto &[number, stored] : settings.Values("Blacklists"))
+    rules.Blacklists.push_back(DecodeStored(stored, Utf8CodePage));
+  // On pages of the service people confirm it.
+  rules.ByClick = settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
+  return rules;
 }
 
-int MergeUnsubscriptions(const std::string &campaignFolder, const TMergePlaces &places, std::string_view delivered,
+void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
+  PutIntoBlacklists(UnsubscribeRulesOf(campaignFolder), places, people);
+}
+
+int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
                          const TFormerMessage &message) {
-  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks,
-                                         UnsubscribesByClick(campaignFolder));
+  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks, rules.ByClick);
   std::vector<std::string_view> lines;
   while (!delivered.empty()) lines.push_back(TakeLine(delivered));
   TUnsubscribed people;
   TakeStrangers(lines, unsubscribing, people);
-  PutIntoBlacklists(campaignFolder, places, people);
+  PutIntoBlacklists(rules, places, people);
   return static_cast<int>(people.Certain.size());
 }

@@ -16,6 +16,13 @@ struct TUnsubscribed {
   bool IsEmpty() const { return Certain.empty() && Doubtful.empty(); }
 };
 
+/// What a campaign does with who unsubscribes.
+struct TUnsubscribeRules {
+  std::vector<std::string> Blacklists; // names
+  bool ByClick = true;                 // nobody is asked to confirm it
+};
+TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder);
+
 /// For the campaign's present message.
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links);
 
@@ -25,7 +32,7 @@ void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeCl
 
 /// What people have said by the links of a message that the campaign has given up: nothing else of its hits counts.
 /// Returns how many have unsubscribed. Throws ETovarelle; it can be done again.
-int MergeUnsubscriptions(const std::string &campaignFolder, const TMergePlaces &places, std::string_view delivered,
+int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
                          const TFormerMessage &message);
 
 /// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see

@@ -260,7 +260,7 @@ bool TRoutingSessions::Free(const std::vector<std::string> &people) {
     if (session_.Flags.GetAppFlag(flag)) return false;
   const TFlagged saving(session_.Flags, AppFlag::Saving);
   if (!recipients_.FreePeople(people)) return false;
-  if (session_.Campaign.Reached.Count() == 0) session_.Campaign.ChangePreferences(ForgetFirstSending);
+  if (session_.Campaign.ReachedCount() == 0) session_.Campaign.ChangePreferences(ForgetFirstSending);
   return true;
 }
 

@@ -8,7 +8,10 @@ void EmailsDbClear(TCampaign &campaign) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
   std::error_code ignored;
   if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
-  campaign.ChangePreferences(ForgetFirstSending);
+  campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    ForgetFirstSending(settings);
+    settings.Tracking.ReachedBefore = 0;
+  });
   campaign.Reached.RazSent(campaign.Recipients, false);
   campaign.SetDirty(true);
 }

@@ -31,8 +31,9 @@ void GiveContact(TCampaign &campaign) {
 bool HasLine(const TMessageContent &content) { return content.HaveYourUnsubscribeLink(UnsubscribeKind::Own); }
 
 std::string WithLine(const std::string &html) {
-  const std::string line = "<p align=\"center\"><a href=\"" + std::string(Placeholder) + "\">" +
-                           HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
+  const std::string line =
+      "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
+      std::string(Placeholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
   const size_t end = LowerText(html).rfind("</body");
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }

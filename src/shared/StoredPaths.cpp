@@ -7,12 +7,19 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cstdlib>
 #include <dirent.h>
 #include <vector>
 
 namespace {
 
 bool Exists(const std::string &path) { return FileExists(path) || DirectoryExists(path); }
+
+/// The person's own home, or a folder that it lies in. Another one whose name differs in case alone is somebody else's.
+bool LeadsHome(const std::string &folder) {
+  const char *home = std::getenv("HOME");
+  return home && DirectoryExists(folder) && AddEndSlash(home).starts_with(folder + "/");
+}
 
 /// Looks for the parts from `index` on below `folder`; several names that differ in case alone are all tried.
 std::string FindParts(const std::string &folder, const std::vector<std::string_view> &parts, size_t index) {
@@ -23,7 +30,7 @@ std::string FindParts(const std::string &folder, const std::vector<std::string_v
     return DirectoryExists(path) ? FindParts(path + "/", parts, index + 1) : std::string();
   };
   std::string found = below(exact);
-  if (!found.empty()) return found;
+  if (!found.empty() || LeadsHome(exact)) return found;
   DIR *entries = opendir(folder.c_str());
   if (!entries) return "";
   std::vector<std::string> names;

@@ -16,11 +16,6 @@ TDrawButton::TDrawButton(QWidget *parent) : QToolButton(parent) {
   setFocusPolicy(Qt::TabFocus);
 }
 
-void TDrawButton::SetSelectedFontColor(const QColor &color) {
-  selectedColor_ = color;
-  update();
-}
-
 // The text is measured as it is drawn when selected, so that choosing a button moves nothing.
 QSize TDrawButton::sizeHint() const {
   const QFontMetrics metrics(Face(Type::Strong));
@@ -44,9 +39,7 @@ void TDrawButton::paintEvent(QPaintEvent *) {
                               : QRect({inside.x(), inside.center().y() - iconSize().height() / 2 + 1}, iconSize());
   icon().paint(&painter, picture, Qt::AlignCenter, isEnabled() ? QIcon::Normal : QIcon::Disabled);
   painter.setFont(Face(isChecked() ? Type::Strong : Type::Body));
-  painter.setPen(!isEnabled()  ? Colors().disabledText
-                 : isChecked() ? selectedColor_.value_or(Colors().accent)
-                               : Colors().text);
+  painter.setPen(!isEnabled() ? Colors().disabledText : isChecked() ? Colors().accent : Colors().text);
   painter.drawText(
       under ? inside.adjusted(0, iconSize().height() + 4, 0, 0) : inside.adjusted(iconSize().width() + 10, 0, 0, 0),
       (under ? Qt::AlignHCenter | Qt::AlignTop : Qt::AlignLeft | Qt::AlignVCenter) | Qt::TextHideMnemonic, text());

@@ -9,12 +9,10 @@ class TDrawButton : public QToolButton {
 public:
   explicit TDrawButton(QWidget *parent = nullptr);
   /// Colour of the text while the button is selected.
-  void SetSelectedFontColor(const QColor &color);
   QSize sizeHint() const override;
 
 protected:
   void paintEvent(QPaintEvent *event) override;
 
 private:
-  std::optional<QColor> selectedColor_;
 };

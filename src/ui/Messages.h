@@ -22,30 +22,15 @@ using TLinkCallback = std::function<void(const std::string &anchor)>;
 int HtmlModalMessage(const std::string &html, const std::string &caption, int buttons = Buttons::Ok,
                      const TLinkCallback &onLink = {}, const std::string &buttonCaptions = "",
                      int defaultButton = Modal::None, bool *closed = nullptr);
-void HtmlErrorMessage(const std::string &html, int picture = Picture::Error);
-
-/// With a box that stops the question for later calls, whose state is handed back whatever the answer.
-int NoMoreMessage(bool &dontAskAgain, const std::string &text, const std::string &caption,
-                  const std::string &boxCaption, int defaultButton = Modal::None, int buttons = Buttons::YesNo);
-int HtmlNoMoreMessage(bool &dontAskAgain, const std::string &html, const std::string &caption,
-                      const std::string &boxCaption, const std::string &buttonCaptions = "",
-                      int buttons = Buttons::YesNo, int defaultButton = Modal::None);
 
 /// 1 when confirmed, 2 when not; `value` changes only with 1.
 int ModalEdit(const std::string &prompt, std::string &value, const std::string &caption, int picture = Picture::None,
               int flags = 0);
 /// A character that prompts refuse as it is typed; none when empty.
-void SetRefusedCharacter(const std::string &character);
 struct EditFlags {
   enum : int { Modal = 1, Masked = 16 };
 };
-/// Text and box are handed back whatever button closed the prompt.
-int NoMoreModalEdit(const std::string &prompt, const std::string &boxCaption, std::string &text, bool &checked,
-                    const std::string &caption, int flags = 0, int picture = Picture::None);
 
-/// The index of the chosen one of `choices`; -1 when not confirmed.
-int ModalRadio(const std::string &caption, const std::string &message, const std::vector<std::string> &choices,
-               int buttons = Buttons::OkCancel, int picture = Picture::None, int chosen = 0);
 /// The first choice has a list beside it: with it the answer is -1000 minus the index of the chosen entry,
 /// with the others their index, and -1 when not confirmed.
 int ModalRadioCombo(const std::string &caption, const std::string &text, const std::vector<std::string> &choices,
@@ -53,7 +38,5 @@ int ModalRadioCombo(const std::string &caption, const std::string &text, const s
 
 /// From today on with `notBeforeToday`, and within `days` days when above 0. `when` is set in any case.
 bool AskUserForDateTime(QDateTime &when, bool notBeforeToday, int days, const std::string &help);
-/// What was typed is handed back whether confirmed or not.
-bool AskUserForCredentials(std::string &userName, std::string &password, bool clear = false);
 
 bool SelectFontDialog(TFontChoice &font);

@@ -1,10 +1,9 @@
 #include "ui/PromptForm.h"
 #include <QCheckBox>
 #include <QLineEdit>
-#include <QRegularExpressionValidator>
 #include <QVBoxLayout>
 
-TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter)
+TPromptForm::TPromptForm(const TTextQuestion &question)
     : TBoxForm("PromptForm", question.caption, question.picture), mustAnswer_(question.mustAnswer),
       edit_(new QLineEdit) {
   SetText(question.text);
@@ -12,10 +11,6 @@ TPromptForm::TPromptForm(const TTextQuestion &question, const std::string &refus
   edit_->setText(QString::fromStdString(question.value));
   edit_->setAccessibleName(QString::fromStdString(question.text));
   if (question.masked) edit_->setEchoMode(QLineEdit::Password);
-  if (!refusedCharacter.empty()) {
-    const auto refused = QRegularExpression::escape(QString::fromStdString(refusedCharacter));
-    edit_->setValidator(new QRegularExpressionValidator(QRegularExpression("[^" + refused + "]*"), edit_));
-  }
   Content()->addWidget(edit_);
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
   SetButtons(mustAnswer_ ? Buttons::Ok : Buttons::OkCancel, question.buttonCaptions);

@@ -8,7 +8,7 @@ class QLineEdit;
 class TPromptForm : public TBoxForm {
   Q_OBJECT
 public:
-  explicit TPromptForm(const TTextQuestion &question, const std::string &refusedCharacter = "");
+  explicit TPromptForm(const TTextQuestion &question);
   TTextAnswer Run();
 
 protected:

@@ -6,6 +6,7 @@
 #include "campaign/HeaderFile.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
+#include "reports/GoneCampaigns.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -188,24 +189,28 @@ bool TCampaignArchives::ChooseArchive(TArchiveInfo &entry, const std::vector<TAr
 
 void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
   const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
-  w_.Ask.RunWithProgress(Loc("qsArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
-    bool stopped = false;
-    for (size_t i = 0; i < batch.size(); ++i) {
-      TArchiveInfo &entry = batch[i];
-      if (entry.State != TArchiveInfo::State::ToArchive) continue;
-      entry.State = TArchiveInfo::State::Canceled;
-      if (stopped) continue;
-      TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
-      try {
-        ArchiveCampaign({campaigns + entry.CampaignName, entry.ArchivePath, entry.Replace, method}, &share);
-        entry.State = TArchiveInfo::State::Archived;
-      } catch (const EAbort &) {
-        stopped = true;
-      } catch (const ETovarelle &error) {
-        entry.Problem = error.what();
-      }
-    }
-  });
+  w_.Ask.RunWithProgress(
+      Loc("qsArchiveTitle"), true,
+      [&, campaigns = w_.Folders.Campaigns,
+       places = TMergePlaces{w_.Folders.Blacklists, w_.Folders.ApplicationData()}](TProgress &progress) {
+        bool stopped = false;
+        for (size_t i = 0; i < batch.size(); ++i) {
+          TArchiveInfo &entry = batch[i];
+          if (entry.State != TArchiveInfo::State::ToArchive) continue;
+          entry.State = TArchiveInfo::State::Canceled;
+          if (stopped) continue;
+          TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
+          try {
+            RememberGone(campaigns + entry.CampaignName + "/", places);
+            ArchiveCampaign({campaigns + entry.CampaignName, entry.ArchivePath, entry.Replace, method}, &share);
+            entry.State = TArchiveInfo::State::Archived;
+          } catch (const EAbort &) {
+            stopped = true;
+          } catch (const ETovarelle &error) {
+            entry.Problem = error.what();
+          }
+        }
+      });
 }
 
 // Back from it

@@ -8,6 +8,7 @@
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "reports/GoneCampaigns.h"
 #include "reports/ResultsMerge.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
@@ -481,8 +482,9 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
   try {
+    RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
-  } catch (const EFileError &error) {
+  } catch (const ETovarelle &error) {
     if (wasOpen) w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
     w_.Ask.Tell(LocFormat("qsDeleteCampaignError", error.what()), Picture::Error);
     return true;

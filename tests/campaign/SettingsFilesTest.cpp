@@ -35,7 +35,7 @@ TCampaignPreferences EveryPreference() {
   p.SendCount = 7;
   p.SessionCount = 2;
   p.FilteredCount = 1;
-  p.Tracking = {3, "77", "20240314", "md5", "K6 2 3,4", true, 2, 4, "admin@x.example"};
+  p.Tracking = {3, "77", "20240314", "md5", "K6 2 3,4", true, 2, 4, "admin@x.example", 12};
   p.Routing = {true, "1;2", "20240315", true, false, "2"};
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};

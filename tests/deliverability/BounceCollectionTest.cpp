@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "peers/Peers.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
@@ -124,6 +125,28 @@ TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("3.eml"), Key("4.txt")));
   EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤EML¤|"));
   EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
+}
+
+TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
+  ForcePath(disk / "mails/");
+  const auto add = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text) {
+    WriteFile(disk / "mails/" + name, "From: " + from + "\r\nTo: news@shop.example\r\nSubject: " + subject +
+                                          "\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n" + text + "\r\n");
+  };
+  SetLanguage("fr");
+  LoadLanguage();
+  add("1.eml", "Zoé <zoe@private.example>",
+      "=?utf-8?Q?D=C3=A9sinscription?=", Replace(Loc("qsUSBMailtoBody"), "{email}", "zoe@work.example"));
+  add("2.eml", "otto@c.example", "unsubscribe", "Sent by a mail program. news@shop.example");
+  add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
+  const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
+  EXPECT_EQ(results.Found, 0);
+  EXPECT_EQ(results.Unsubscribed, 3);
+  TDataList list;
+  LoadList(list, disk / "lists/" + ListName::DefaultEmails);
+  std::vector<std::string> blocked;
+  for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
+  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "zoe@work.example", "otto@c.example"));
 }
 
 TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {

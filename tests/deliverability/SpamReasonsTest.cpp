@@ -163,6 +163,9 @@ TEST_P(SpamReasonsIn, RefuseManyMistakesAndTheWorstOnes) {
     if (std::string_view(mistake.Name) != "OnePicture" && std::string_view(mistake.Name) != "NoSubject")
       all.push_back(mistake.Change[GetParam()]);
   EXPECT_EQ(Judge(Mail(Letter(), all)).Verdict, SpamVerdict::Spam);
+  constexpr const char *shouts[] = {"Subject: READY!!! BUY NOW", "Subject: PRET !!! ACHETEZ MAINTENANT",
+                                    "Subject: BEREIT!!! JETZT KAUFEN", "Subject: LISTO!!! COMPRE AHORA"};
+  EXPECT_EQ(Judge(Mail(Letter(), {shouts[GetParam()]})).Verdict, SpamVerdict::Spam);
   for (const TMistake &mistake : Mistakes)
     if (std::string_view(mistake.Name) == "OnePicture" || std::string_view(mistake.Name) == "ForgedLink") {
       const TSpamOpinion opinion = Judge(Mail(Letter(), {mistake.Change[GetParam()]}));

@@ -1,6 +1,7 @@
 #include "support/Gallery.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "editor/windows/HeaderView.h"
 #include "previews/ScriptedServices.h"
 #include "previews/windows/PreviewView.h"
 #include "previews/windows/Viewer.h"
@@ -51,6 +52,15 @@ int main(int argc, char **argv) {
     clock->Ring();
     WaitUntil([&] { return view.Events().IsFault(); });
     Save(view, folder + "down.png");
+    // A sender without an address is one whose domain isn't set up.
+    windows.workspace.Account.AccountType = 8;
+    windows.workspace.Account.AccountNumber = 1;
+    windows.workspace.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail.clear(); });
+    THeaderView header(windows.workspace);
+    header.resize(900, 420);
+    header.show();
+    header.ShowContent();
+    Save(header, folder + "header.png", 1500);
     TfrmViewer viewer(view.Events(), 0);
     viewer.show();
     Save(viewer, folder + "viewer.png");

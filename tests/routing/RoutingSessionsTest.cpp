@@ -107,6 +107,15 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   EXPECT_THAT(server.Requests(), SizeIs(1));
 }
 
+TEST_F(RoutingSessions, MailOfTestsThatCameBackDoesntCount) {
+  Open("1-5");
+  sessions.AddSession("1-8", {}, true);
+  answer = "[1-5]\r\nstate=1\r\nnpai=2\r\n[1-8]\r\nstate=1\r\nnpai=1\r\n";
+  Ask();
+  EXPECT_THAT(sessions.Items(), SizeIs(2));
+  EXPECT_EQ(sessions.UnreachedPeople(), 2);
+}
+
 TEST_F(RoutingSessions, NobodyIsAskedWhileNobodyLooks) {
   sessions.Refresh();
   sessions.SetShown(true);

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 TEST(Paths, Parts) {
@@ -57,6 +58,19 @@ TEST(Paths, StoredPathsOfAnyMachine) {
       {folder / "site/HTML/content.HTML", folder / "Site/Html/Content.html"},
   };
   for (const auto &[stored, resolved] : cases) EXPECT_EQ(ResolveStoredPath(stored, campaign), resolved) << stored;
+}
+
+TEST(Paths, AHomeThatDiffersInCaseIsSomebodyElses) {
+  const TTemporaryFolder disk;
+  ForcePath(disk / "Ann/Lists/");
+  WriteFile(disk / "Ann/Lists/Domains.dbd", "");
+  ForcePath(disk / "ann/");
+  const std::string path = disk / "ann/Lists/Domains.dbd";
+  EXPECT_EQ(FindWhateverCase(path), disk / "Ann/Lists/Domains.dbd");
+  const std::string before = std::getenv("HOME");
+  setenv("HOME", (disk / "ann").c_str(), 1);
+  EXPECT_EQ(FindWhateverCase(path), path);
+  setenv("HOME", before.c_str(), 1);
 }
 
 TEST(Paths, KindsOfReferences) {

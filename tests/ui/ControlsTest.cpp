@@ -107,33 +107,6 @@ TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
   SetNetProgressAllowed({});
 }
 
-TEST_F(TControlsTest, SearchKeysAreUsedOnlyWhenTheyMeanSomething) {
-  QAction show, previous, next;
-  std::string done;
-  for (const auto &[action, name] :
-       {std::pair(&show, "show"), std::pair(&previous, "previous"), std::pair(&next, "next")})
-    QObject::connect(action, &QAction::triggered, [&done, name = name] { done = name; });
-  const struct {
-    int key;
-    Qt::KeyboardModifiers modifiers;
-    bool barVisible;
-    const char *does;
-  } cases[] = {{Qt::Key_F, Qt::ControlModifier, false, "show"},
-               {Qt::Key_F, Qt::ControlModifier | Qt::ShiftModifier, false, ""},
-               {Qt::Key_F3, Qt::NoModifier, true, "next"},
-               {Qt::Key_F3, Qt::ShiftModifier, true, "previous"},
-               {Qt::Key_F3, Qt::NoModifier, false, ""}};
-  for (const auto &c : cases) {
-    done.clear();
-    const QKeyEvent key(QEvent::KeyPress, c.key, c.modifiers);
-    EXPECT_EQ(SeekKeyDown(key, c.barVisible, show, previous, next), *c.does != 0);
-    EXPECT_EQ(done, c.does);
-  }
-  EXPECT_TRUE(SeekActionUpdateByName("aSeekNext", " a ", true));
-  EXPECT_FALSE(SeekActionUpdateByName("aSeekNext", "  ", true));
-  EXPECT_FALSE(SeekActionUpdateByName("aOther", "a", true));
-}
-
 TEST_F(TControlsTest, PagesArePrintedWithTheirFootersInsideTheMargins) {
   TImagePrintJob job;
   const auto pdf = QDir::tempPath() + "/pages.pdf";

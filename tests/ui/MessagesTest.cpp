@@ -79,13 +79,13 @@ TEST_F(TMessagesTest, PlainTextIsShownAsItStandsAndLinksOfHtmlAreTold) {
 }
 
 TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
-  bool dontAskAgain = false;
   person_.Then([](QWidget &box) {
     QTest::keyClick(Find(box, "NoMoreCb"), Qt::Key_Space);
     Press(box, Qt::Key_Escape);
   });
-  EXPECT_EQ(NoMoreMessage(dontAskAgain, "?", "", "Don't ask again"), Modal::Cancel);
-  EXPECT_TRUE(dontAskAgain);
+  const TAnswer answer = TBoxAsk().Ask({.text = "?", .buttons = Buttons::YesNo, .noMoreText = "Don't ask again"});
+  EXPECT_EQ(answer.button, Modal::Cancel);
+  EXPECT_TRUE(answer.noMore);
 }
 
 TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
@@ -97,23 +97,21 @@ TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
   EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Cancel);
   EXPECT_EQ(text, "old");
 
-  SetRefusedCharacter("¤");
   person_.Then([](QWidget &box) {
-    TypeInto(box, "Edit", "n¤ew");
+    TypeInto(box, "Edit", "new");
     Press(box, Qt::Key_Return);
   });
   EXPECT_EQ(ModalEdit("Name", text, ""), Modal::Ok);
   EXPECT_EQ(text, "new");
-  SetRefusedCharacter("");
 
-  bool box = false;
   person_.Then([](QWidget &form) {
     EXPECT_EQ(form.findChild<QLineEdit *>("Edit")->echoMode(), QLineEdit::Password);
     TypeInto(form, "Edit", "secret");
     Click(form, "CancelBut");
   });
-  EXPECT_EQ(NoMoreModalEdit("Password", "Remember", text, box, "", EditFlags::Masked), Modal::Cancel);
-  EXPECT_EQ(text, "secret");
+  const TTextAnswer answer = TBoxAsk().AskText({.text = "Password", .masked = true, .noMoreText = "Remember"});
+  EXPECT_FALSE(answer.confirmed);
+  EXPECT_EQ(answer.value, "secret");
 }
 
 TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
@@ -122,9 +120,9 @@ TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
     Press(box, Qt::Key_Down);
     Press(box, Qt::Key_Return);
   });
-  EXPECT_EQ(ModalRadio("", "?", choices), 1);
+  EXPECT_EQ(TBoxAsk().AskChoice({.text = "?", .choices = choices}), 1);
   person_.Then([](QWidget &box) { Press(box, Qt::Key_Escape); });
-  EXPECT_EQ(ModalRadio("", "?", choices), -1);
+  EXPECT_EQ(TBoxAsk().AskChoice({.text = "?", .choices = choices}), std::nullopt);
   person_.Then([](QWidget &box) {
     QTest::keyClick(Find(box, "Items"), Qt::Key_End);
     Click(box, "OkBut");
@@ -154,15 +152,15 @@ TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {
   EXPECT_TRUE(AskUserForDateTime(when, true, 1, "When?"));
   EXPECT_EQ(when.date(), QDate::currentDate());
 
-  std::string name = "old", password = "old";
+  TCredentials login;
   person_.Then([](QWidget &box) {
     EXPECT_EQ(box.findChild<QLineEdit *>("UserName")->text(), "");
     TypeInto(box, "UserName", "marie");
     TypeInto(box, "Password", "x y");
     Press(box, Qt::Key_Escape);
   });
-  EXPECT_FALSE(AskUserForCredentials(name, password, true));
-  EXPECT_EQ(name + "/" + password, "marie/x y");
+  EXPECT_FALSE(TBoxAsk().AskCredentials(login));
+  EXPECT_EQ(login.userName + "/" + login.password, "marie/x y");
 }
 
 TEST_F(TMessagesTest, ASecondClickStartsNothingTwice) {

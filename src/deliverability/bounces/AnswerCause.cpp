@@ -15,15 +15,18 @@ const char *CodeOfWords(TBlock text) {
                 "(insufficient|not enough) (disk |storage )?space"),
        "5.2.2"},
       {TRegExpr("(?i)(user|recipient|address|mailbox|account|alias)[^.\n]{0,60}(unknown|not found|n[o']t exist|"
-                "not exist|disabled|inactive|invalid|not known)|(unknown|invalid|no such|no) "
-                "(local |virtual )?(user|recipient|address|mailbox|account)"),
+                "not exist|disabled|inactive|invalid|not known|unavailable)|(unknown|invalid|no such|no) "
+                "(local |virtual )?(user|recipient|address|mailbox|account)|user doesn't have a"),
        "5.1.1"},
-      {TRegExpr("(?i)(host|domain)( name)?[^.\n]{0,60}(unknown|not found|not exist|n't exist)|name service error"),
+      {TRegExpr("(?i)(host|domain)( name)?[^.\n]{0,60}(unknown|not found|not exist|n't exist|n't receive)|"
+                "name service error|no relevant answers|null mx"),
        "5.1.2"},
-      {TRegExpr("(?i)(message|size|mail)[a-z ]*(too (large|big)|exceeds)"), "5.3.4"},
+      {TRegExpr("(?i)(message|size|mail)[a-z ]*(too (large|big)|exceeds|limit exceeded)"), "5.3.4"},
       {TRegExpr("(?i)spam|block(ed|ing|list)|black ?list|junk|policy|reputation|content (rejected|filter)|virus|"
-                "access denied|not authori[sz]ed"),
-       "5.7.1"}};
+                "access denied|not authori[sz]ed|[^a-z](spf|dkim|dmarc|ptr)[^a-z]|reverse dns|authenticat|relay|"
+                "(not |un)verif|too many|rate limit|violation|(sender|sending|client)[^.\n]{0,60}(reject|mismatch)"),
+       "5.7.1"},
+      {TRegExpr("(?i)timed out|timeout exceeded|not reachable|no route to|unable to connect|giving up"), "4.4.1"}};
   for (const auto &[words, code] : causes)
     if (words.Matches(text)) return code;
   return nullptr;
@@ -31,16 +34,18 @@ const char *CodeOfWords(TBlock text) {
 
 /// "5.2.2" and the like say one thing.
 bool IsForAnything(std::string_view code) {
-  constexpr std::string_view codes[] = {"", "5.0.0", "4.0.0", "5.1.0", "5.1.1", "5.2.0", "5.2.1", "5.5.0"};
+  constexpr std::string_view codes[] = {"",      "5.0.0", "4.0.0", "4.3.0", "5.1.0", "5.1.1",
+                                        "5.1.3", "5.2.0", "5.2.1", "5.3.0", "5.5.0"};
   return code.find('.') == code.npos || std::ranges::find(codes, code) != std::end(codes);
 }
 
 } // namespace
 
 std::string CauseOfAnswer(const std::string &code, std::string_view words) {
-  constexpr std::string_view noMailbox[] = {"550", "551", "5.1.0", "5.1.1", "5.2.1"};
+  constexpr std::string_view noMailbox[] = {"550", "551", "5.1.0", "5.1.1", "5.1.3", "5.2.1"};
   const char *const said = IsForAnything(code) ? CodeOfWords(TBlock(words)) : nullptr;
-  const bool isSame =
-      said && std::string_view(said) == "5.1.1" && std::ranges::find(noMailbox, code) != std::end(noMailbox);
-  return said && !isSame ? said : code;
+  if (!said) return code;
+  if (std::string_view(said) != "5.1.1") return said;
+  // Who can't be reached just now isn't blocked for good.
+  return code.starts_with('4') || std::ranges::find(noMailbox, code) != std::end(noMailbox) ? code : said;
 }

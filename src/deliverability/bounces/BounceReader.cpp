@@ -205,6 +205,11 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   msg->LoadFromBlock(mail, true);
   TReturnedMailResult result;
   result.Subject = msg->SubjectText;
+  if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
+    constexpr size_t enough = 1000;
+    result.Writer = msg->FromBox.Address.Str();
+    result.Text = msg->PlainTextBlock.View().substr(0, enough);
+  }
   // Servers call their reports "automatic replies" as well.
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
   if (result.AutoReply) return result;

@@ -20,6 +20,9 @@ struct TReturnedMailResult {
   std::string Address; // not checked: it is what the mail says
   std::string Cause;   // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
+  // Of a mail that somebody wrote himself, or his mail program for him:
+  std::string Writer; // the address
+  std::string Text;   // its beginning, in Windows-1252
 };
 /// Whether an address is among those that the campaign is sent to.
 using TIsRecipient = std::function<bool(std::string_view address)>;

@@ -5,6 +5,7 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include "shared/Strings.h"
 #include <utility>
 
 namespace {
@@ -133,12 +134,19 @@ std::vector<std::string> ReportedRecipients(TParsedMsg &msg) {
 
 namespace {
 
+/// A field goes on in lines that begin with a blank.
+std::string Unfolded(std::string_view field) {
+  std::string line;
+  for (const std::string &word : ParseTokens(field, " \t\r\n")) line += (line.empty() ? "" : " ") + word;
+  return line;
+}
+
 /// The server's answer: in the report's field for it, else its text.
 std::string Sentence(TParsedMsg &msg) {
   static const TRegExpr diagnostic("(?i)diagnostic-code:((.*\n[ \t]+)*.*)");
   const TBlock status = DeliveryStatus(msg);
   TRegExpr expression(diagnostic.Program());
-  if (expression.ExecInPlace(status)) return std::string(expression.Match(1));
+  if (expression.ExecInPlace(status)) return Unfolded(expression.Match(1));
   return AboutRecipients(ServersWords(msg));
 }
 

@@ -86,7 +86,7 @@ TReportSetup SetupOf(TSession &session) {
           .LinksList = links,
           .Links = ActiveHits(links, campaign.Content.Links),
           .FirstDate = FirstSending(campaign.Preferences),
-          .CampaignEmailCount = campaign.Reached.Count(),
+          .CampaignEmailCount = campaign.ReachedCount(),
           .IsRouted = campaign.Preferences.Routing.Use};
 }
 

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t Parts = 8;
 /// Of the ordinary mail kept apart. What the other checks refuse wrongly comes to that.
-constexpr double WronglyRefused = 0.013;
+constexpr double WronglyRefused = 0.014;
 constexpr int Unit = 40;   // points for a weight of 1
 constexpr int Limit = 100; // from here on the group holds
 constexpr size_t ShownMistakes = 12, ShownSigns = 6;

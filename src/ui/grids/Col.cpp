@@ -12,11 +12,6 @@ void TCol::SetMinWidth(int width) {
   SetWidth(width_);
 }
 
-void TCol::SetMaxWidth(int width) {
-  maxWidth_ = width;
-  SetWidth(width_);
-}
-
 void TCol::SetVisible(bool visible) {
   visible_ = visible;
   grid_.ShowCol(*this);

@@ -32,7 +32,6 @@ public:
 
   void SetWidth(int width);
   void SetMinWidth(int width);
-  void SetMaxWidth(int width);
   int GetWidth() const { return width_; }
   void SetVisible(bool visible);
   bool GetVisible() const { return visible_; }

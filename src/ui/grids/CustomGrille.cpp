@@ -103,12 +103,6 @@ int TCustomGrille::FirstVisible() const {
   return -1;
 }
 
-int TCustomGrille::LastVisible() const {
-  int position = GetColCount() - 1;
-  while (position >= 0 && !GetCol(position)->visible_) --position;
-  return position;
-}
-
 TCol &TCustomGrille::GetSystemCol(int kind) { return kind == 1 ? indexCol_ : markCol_; }
 
 void TCustomGrille::MoveCol(TCol &col, int position) {
@@ -125,10 +119,6 @@ void TCustomGrille::DeleteCol(TCol &col) {
   }
   model_->RemoveSection(section, [&] { cols_.erase(cols_.begin() + (section - FirstColSection)); });
   emit ColsChanged();
-}
-
-void TCustomGrille::ClearCols() {
-  while (GetColCount()) DeleteCol(*cols_.back());
 }
 
 void TCustomGrille::UpdateCols() {
@@ -154,11 +144,6 @@ void TCustomGrille::ShowCol(TCol &col) {
 void TCustomGrille::AdjustLeftCol(const TCol &col) {
   const QModelIndex index = CellIndex(std::max(0, rowAt(0)), &col);
   if (index.isValid()) scrollTo(index);
-}
-
-void TCustomGrille::SetLeftCol(int position) {
-  const TCol *col = GetCol(position);
-  if (col) horizontalScrollBar()->setValue(position ? horizontalHeader()->sectionPosition(SectionOf(*col)) : 0);
 }
 
 void TCustomGrille::FitCol(TCol &col) {
@@ -264,12 +249,6 @@ int TCustomGrille::GetRowCount() const {
 void TCustomGrille::SetRowHeight(int height) {
   verticalHeader()->setMinimumSectionSize(std::min(height, 16));
   verticalHeader()->setDefaultSectionSize(height);
-}
-int TCustomGrille::GetRowHeight() const { return verticalHeader()->defaultSectionSize(); }
-int TCustomGrille::GetHeaderHeight() const { return horizontalHeader()->height(); }
-
-void TCustomGrille::SetTopRow(int row) {
-  if (row >= 0 && row < GetRowCount()) scrollTo(CellIndex(row, GetSelectedCol()), PositionAtTop);
 }
 
 QModelIndex TCustomGrille::CellIndex(int row, const TCol *col) const {

@@ -51,17 +51,14 @@ public:
   int GetVisibleCount() const;
   /// Positions; -1 when no column is visible.
   int FirstVisible() const;
-  int LastVisible() const;
   /// 1 the row numbers, 2 the mark column.
   TCol &GetSystemCol(int kind);
   void MoveCol(TCol &col, int position);
   virtual void DeleteCol(TCol &col);
-  void ClearCols();
   /// Shows what was changed in the columns' captions, kinds and pictures.
   void UpdateCols();
   /// Scrolls the column into view.
   void AdjustLeftCol(const TCol &col);
-  void SetLeftCol(int position);
   /// Fits the width to the content.
   void FitCol(TCol &col);
 
@@ -71,9 +68,6 @@ public:
   /// What a table without rows says: what comes there, and how.
   void SetEmptyText(const std::string &text);
   void SetRowHeight(int height);
-  int GetRowHeight() const;
-  int GetHeaderHeight() const;
-  void SetTopRow(int row);
 
   // What is chosen
   SelectMode GetSelectMode() const;

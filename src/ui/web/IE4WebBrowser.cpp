@@ -204,12 +204,6 @@ void TIE4WebBrowser::TakePainted(const QImage &before, int tries, std::function<
                      [this, picture, tries, then = std::move(then)] { TakePainted(picture, tries - 1, then); });
 }
 
-void TIE4WebBrowser::SetDownloadOptions(const TDownloadOptions &options) {
-  page_->settings()->setAttribute(QWebEngineSettings::AutoLoadImages, options.pictures);
-  if (!options.scripts) page_->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, false);
-  page_->Filter()->Network = options.network;
-}
-
 void TIE4WebBrowser::OnBeforeNavigate2(std::function<bool(const std::string &)> may) {
   page_->MayNavigate = [may = std::move(may)](const QUrl &url) { return may(url.toString().toStdString()); };
 }

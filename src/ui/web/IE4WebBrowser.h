@@ -39,11 +39,6 @@ public:
   /// The whole page as a picture, `width` pixels wide, also of a view that nobody sees. Empty when it failed.
   void TakePicture(int width, std::function<void(const QImage &)> then);
 
-  struct TDownloadOptions {
-    bool pictures = true, scripts = true, network = false;
-  };
-  /// For content and web sites; content never runs scripts.
-  void SetDownloadOptions(const TDownloadOptions &options);
   /// A page that takes longer counts as failed.
   void SetTimeout(int milliseconds) { timeout_ = milliseconds; }
 

@@ -36,7 +36,7 @@ int main(int argc, char **argv) {
                               {.Kind = kind, .Operator = FilterOperator::Mask, .Active = false});
       keep(option, ("criterion-" + std::to_string(static_cast<int>(kind))).c_str());
     }
-    TGroupTreeForm groups(store.Crm, store.Groups, {1}, true);
+    TGroupTreeForm groups(store.Crm, store.Groups, {1}, GroupMode::Add);
     keep(groups, "groups");
     TSentCampaign spring(own + "Spring/", "anna@x.example\tMüller\tMme\r\nbob@x.example\tMartin\tM\r\n");
     TAssocChp mapping(store.Crm, store.Groups, spring.Document.Recipients, "Spring");

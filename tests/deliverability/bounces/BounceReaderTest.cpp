@@ -138,6 +138,11 @@ TEST(BounceReader, BelievesTheWordsWhereTheCodeStandsForAnything) {
                {"550 5.1.1 Recipient address rejected: User unknown", "5.1.1"},
                {"554 no such user here", "5.1.1"},
                {"550 5.4.4 Host not found", "5.4.4"},
+               {"550 Bad SPF records for example.org", "5.7.1"},
+               {"550 5.1.1 192.0.2.1 has sent to too many recipients this hour", "5.7.1"},
+               {"554 This account has been disabled", "5.1.1"},
+               {"450 mailbox unavailable, try later", "450"},
+               {"Connection timed out", "4.4.1"},
                {"550 Requested action not taken", "550"}};
   for (const auto &[words, code] : cases)
     EXPECT_EQ(

@@ -3,7 +3,9 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/MemoryOutlook.h"
+#include "deliverability/SpamReasons.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListGrid.h"
@@ -92,6 +94,19 @@ int main(int argc, char **argv) {
     causes.resize(560, 420);
     causes.show();
     Save(causes, folder + "6-causes.png");
+
+    const std::string mail = "From: a@b.example\r\nSubject: !!! FREE\r\nContent-Type: text/plain\r\n\r\n"
+                             "Click here. Limited time, satisfaction guaranteed.\r\n";
+    const std::string hint = "=click here (12);=limited time (20);=satisfaction guarant... (20)";
+    const std::string heavy =
+        hint + ";$Subst vars (80);^Shouting (30);suspect subject (25);Clickable image only message (50)";
+    for (const auto &[verdict, cause, name] : {std::tuple(SpamVerdict::Spam, heavy, "10-spam"),
+                                               {SpamVerdict::NotSpam, hint, "11-hint"},
+                                               {SpamVerdict::NotSpam, "", "12-good"}}) {
+      TFormAntiSpam test(verdict, SpamReasons(cause, mail));
+      test.show();
+      Save(test, folder + name + ".png");
+    }
 
     TPOPSites sites;
     for (const char *host : {"pop.exemple.fr", "mail.example.com"}) sites.AddSite().HostName = host;

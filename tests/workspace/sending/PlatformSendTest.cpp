@@ -1,5 +1,6 @@
 // Whole campaigns that the real service delivers, compared with what this program sends itself.
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
 #include "recipients/Recipients.h"
@@ -193,6 +194,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
   const TRoutingSession scheduled = sessions.Items().front();
   EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
+  EXPECT_GT(FirstSending(campaign().Preferences), IncMinute(TDateTime::Now(), 60));
   EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sending scheduled for"));
 
@@ -208,6 +210,7 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   EXPECT_EQ(campaign().Preferences.SendCount, 0);
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Campaign canceled"));
   EXPECT_FALSE(sessions.HasScheduled());
+  EXPECT_EQ(campaign().Preferences.StartSendCmp, "") << "nobody got it";
   UseRouting(false);
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), SizeIs(3));

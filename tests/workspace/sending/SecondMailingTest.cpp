@@ -6,6 +6,7 @@
 #include "deliverability/lists/Rowlists.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
+#include "reports/GoneCampaigns.h"
 #include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
 #include "reports/statistics/TrackingReport.h"
@@ -22,6 +23,7 @@ protected:
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
     services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
+    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.ApplyCheatsHosts();
     for (const char *folder : {"mails/", "report/"}) ForcePath(disk / folder);
   }
@@ -165,6 +167,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     ask.Answer(answer);
     BeginAnotherMessage(*workspace);
     EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer == Modal::No);
+    EXPECT_EQ(campaign().ReachedCount(), answer == Modal::No ? 2 : 0) << "nobody got the new message";
     write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer"));
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "2@x.example bye"));
@@ -175,5 +178,21 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     ASSERT_TRUE(blocked);
     EXPECT_TRUE(blocked->IsInBlackList(name + "2@x.example")) << name;
     EXPECT_FALSE(blocked->IsInBlackList(name + "1@x.example")) << name;
+
+    ask.Answer(Modal::Yes);
+    ask.AnswerText(TTextAnswer{});
+    workspace->Campaigns.DestroyCampaign(folder);
+    ASSERT_FALSE(DirectoryExists(folder));
+    ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example bye"));
+    for (const int heard : {1, 0}) {
+      std::optional<int> count;
+      const TJobHandle job =
+          workspace->Jobs.Start<int>([request = RequestToService(*workspace, workspace->Tracking)](
+                                         TJob &running, int &people) { people = HearGone(running, request); },
+                                     {.OnEnd = [&](const int &people) { count = people; }});
+      ASSERT_TRUE(WaitUntil([&] { return count.has_value(); }));
+      EXPECT_EQ(count, heard) << name;
+    }
+    EXPECT_TRUE(ReadRowlists(lists, {lists + "DefaultEmails.dbe"}).Lists->IsInBlackList(name + "1@x.example")) << name;
   }
 }

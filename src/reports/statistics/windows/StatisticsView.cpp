@@ -233,7 +233,7 @@ std::string TStatisticsView::State() const {
   const TCampaign &campaign = workspace_.Campaign;
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
-                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.Reached.Count()) + "\n" +
+                      campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.ReachedCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
   for (const int count : {CountReturned(), CountComplaints()}) state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
