@@ -3,6 +3,7 @@
 
 namespace {
 constexpr std::string_view Between = "¤";
+constexpr std::string_view OwnBar = "&#124;"; // "||" joins texts in some databases
 } // namespace
 
 std::string GetMappingString(const TAutoUpdateListInfos &infos) {
@@ -20,5 +21,7 @@ std::vector<TAutoUpdateListMapEntry> ReadMappingString(std::string_view text) {
   return mapping;
 }
 
-std::string StoredRequest(std::string_view request) { return Replace(Replace(request, "\r\n", "|"), "\n", "|"); }
-std::string RequestOfStored(std::string_view stored) { return Replace(stored, "|", "\r\n"); }
+std::string StoredRequest(std::string_view request) {
+  return Replace(Replace(Replace(request, "|", OwnBar), "\r\n", "|"), "\n", "|");
+}
+std::string RequestOfStored(std::string_view stored) { return Replace(Replace(stored, "|", "\r\n"), OwnBar, "|"); }

@@ -23,6 +23,6 @@ struct TAutoUpdateListInfos {
 /// As files keep it: "target¤source" for each column, with "|" between them.
 std::string GetMappingString(const TAutoUpdateListInfos &infos);
 std::vector<TAutoUpdateListMapEntry> ReadMappingString(std::string_view text);
-/// The request on one line, with "|" for its line breaks, and back.
+/// The request on one line, with "|" for its line breaks and "&#124;" for its own "|", and back.
 std::string StoredRequest(std::string_view request);
 std::string RequestOfStored(std::string_view stored);

@@ -238,6 +238,25 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   return count;
 }
 
+void TBlacklists::SqlUpdateNow(TList &list) {
+  if (!IsRenewed(list) || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return;
+  const int count = SqlLists->SqlImportUpdate(list.Edited.Path(), session_.Ask);
+  if (count < 0) return; // it was told why
+  Reload(list);
+  Tell(LocFormat("qsSQLLaunchUpdateSuccess", ExtractFilenameNoExt(list.Edited.Path()), count), Picture::Information);
+}
+
+void TBlacklists::SqlUpdateDelete(const TList &list) {
+  if (!IsRenewed(list)) return;
+  const std::string &path = list.Edited.Path();
+  const TQuestion question{
+      .text = LocFormat("qsListStopRenewing", ExtractFilenameNoExt(path), SqlLists->AutoUpdateOf(path)->Table),
+      .caption = Loc("qsDialogCaptionAttention"),
+      .buttons = Buttons::YesNo,
+      .picture = Picture::Question};
+  if (session_.Ask.Ask(question).button == Modal::Yes) SqlLists->SetAutoUpdate(path, {});
+}
+
 std::string TBlacklists::LineForExport(const TList &list, const TRow &row) const {
   if (!list.Edited.HasSources()) return row.Getline();
   const TBounceColumns columns = list.Edited.Columns();

@@ -23,6 +23,8 @@ public:
     std::string Name, Connection;
   };
   virtual std::vector<TRenewed> AutoUpdateLists() const = 0;
+  /// From where a file is renewed; none when it isn't.
+  virtual std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &path) const = 0;
   /// Renews one and gives the number of its entries, -1 when that failed. With an `ask` that may be used there it can run
   /// on any thread.
   virtual int SqlImportUpdate(const std::string &path, TAsk &ask) = 0;
@@ -87,6 +89,12 @@ public:
   ImportMode AddOrReplaceBLOrNPAI(TList &list);
   /// Asks what to do with the entries that are there, and what the source has to know. -1 when nothing was imported.
   int ImportFrom(TList &list, RecipientSource source);
+  /// Whether the list is renewed from a database.
+  bool IsRenewed(const TList &list) const { return SqlLists && SqlLists->AutoUpdateOf(list.Edited.Path()); }
+  /// Renews it now.
+  void SqlUpdateNow(TList &list);
+  /// Asks; then the list stays as it is from now on.
+  void SqlUpdateDelete(const TList &list);
   /// Asks where to. What is shown, or of it only what is marked.
   void ExportFile(TList &list, bool markedOnly);
 

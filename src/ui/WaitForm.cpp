@@ -1,5 +1,6 @@
 #include "ui/WaitForm.h"
 #include "shared/Loc.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/NoDialogs.h"
 #include <QCloseEvent>
@@ -30,11 +31,11 @@ private:
 } // namespace
 
 TWaitForm::TWaitForm(const std::string &caption, Ending ending)
-    : TTradForm("WaitForm"), text_(new QLabel), bar_(new QProgressBar) {
+    : TTradForm("WaitForm"), caption_(QString::fromStdString(caption)), text_(new QLabel), bar_(new QProgressBar) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
   text_->setTextFormat(Qt::PlainText);
   text_->setWordWrap(true);
-  text_->setText(QString::fromStdString(caption));
+  text_->setText(caption_);
   bar_->setRange(0, 0);
   bar_->setMinimumWidth(360);
   const auto column = new QVBoxLayout(this);
@@ -100,6 +101,8 @@ void TWaitForm::ShowProgress(int64_t done, int64_t total, const std::string &tex
   bar_->setRange(0, total > 0 ? 1000 : 0); // the counts may not fit the bar's numbers
   if (total > 0) bar_->setValue(int(1000.0 * double(done) / double(total)));
   if (!text.empty()) text_->setText(QString::fromStdString(text));
+  // Without an end in sight people see what has come in, and can say when it is enough.
+  else if (ok_ && total <= 0 && done > 1) text_->setText(caption_ + " " + InterfaceLocale().toString(done));
 }
 
 void TWaitForm::Stop() {

@@ -31,6 +31,7 @@ private:
   void Stop();
   void Enough();
   void ShowProgress(int64_t done, int64_t total, const std::string &text);
+  const QString caption_;
   QLabel *text_;
   QProgressBar *bar_;
   QPushButton *stop_ = nullptr, *ok_ = nullptr;

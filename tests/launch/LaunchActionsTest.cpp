@@ -224,6 +224,7 @@ TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
   struct TLists : TSqlLists {
     const std::thread::id interface = std::this_thread::get_id();
     std::vector<TRenewed> AutoUpdateLists() const override { return {{"Customers.dbe", "A"}, {"Staff.dbe", "B"}}; }
+    std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &) const override { return std::nullopt; }
     int SqlImportUpdate(const std::string &path, TAsk &ask) override {
       EXPECT_NE(std::this_thread::get_id(), interface);
       if (path.ends_with("Customers.dbe")) return 3;

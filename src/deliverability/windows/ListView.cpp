@@ -251,6 +251,9 @@ void TListView::AddCommands() {
                                            {"aBddImport", "database", RecipientSource::Database},
                                            {"aSQLImport", "file-sql", RecipientSource::Sql}})
     Add(name, icon, [this, source = source] { lists_.ImportFrom(list_, source); });
+  Add("aSQLUpdateNow", "arrow-clockwise", [this] { lists_.SqlUpdateNow(list_); });
+  Add("aSQLEditUpdate", "pencil-simple", [this] { emit SqlEditWanted(); });
+  Add("aSQLUpdateDelete", "x-circle", [this] { lists_.SqlUpdateDelete(list_); });
   Add("aFileExport", "export", [this] { lists_.ExportFile(list_, false); });
   Add("aFileExportMarked", "export", [this] { lists_.ExportFile(list_, true); });
   Add("aSQLExport", "file-sql", [this] { emit SqlExportWanted(false); });
@@ -271,7 +274,17 @@ QMenu *TListView::SourceMenu() {
       sources.push_back(collect(name, icon));
   if (part_ == ListPart::Routing) sources.push_back(collect("aBouncesRouting", "arrows-split"));
   if (list_.Name == "Abuses") sources.push_back(collect("aAbusesRouting", "arrows-split"));
-  return Menu("CTNImport", "download-simple", sources);
+  const std::vector<const char *> renewing{"aSQLUpdateNow", "aSQLEditUpdate", "aSQLUpdateDelete"};
+  if (part_ != ListPart::Routing) {
+    sources.push_back(nullptr);
+    sources.insert(sources.end(), renewing.begin(), renewing.end());
+  }
+  QMenu *menu = Menu("CTNImport", "download-simple", sources);
+  connect(menu, &QMenu::aboutToShow, this, [this, renewing] {
+    const bool isRenewed = list_.Edited.IsOpen() && lists_.IsRenewed(list_);
+    for (const char *name : renewing) Action(name)->setVisible(isRenewed);
+  });
+  return menu;
 }
 
 std::vector<TRow> TListView::SelectedRows() const {

@@ -34,6 +34,8 @@ signals:
   void CollectionWanted(const QString &source);
   /// The entries are to go into a database: those that are shown, or of them the marked ones.
   void SqlExportWanted(bool markedOnly);
+  /// The list is to be renewed from another place of its database.
+  void SqlEditWanted();
   /// Or into a file of another program.
   void ExportWanted(ExportScope scope);
   /// The settings of the causes are wanted.

@@ -9,6 +9,7 @@
 #include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
+#include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/sql/windows/SqlExportForm.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
@@ -54,6 +55,8 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
     connect(view, &TListView::StatusChanged, this, [this, view](const QString &status) {
       if (view == shown_) emit StatusChanged(status);
     });
+    connect(view, &TListView::SqlEditWanted, this,
+            [this, view] { EditListUpdate(Workspace(), Workspace().SqlImports, view->Grid().Table().GetFileName()); });
     connect(view, &TListView::SqlExportWanted, this, [this, view](bool markedOnly) {
       PostOnce(this, "export", [this, view, markedOnly] { ExportToDatabase(*view, markedOnly); });
     });

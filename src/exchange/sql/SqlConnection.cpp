@@ -83,7 +83,10 @@ public:
       : connection_(connection) {
     if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection.connection_, &handle_)))
       Fail(SQL_HANDLE_DBC, connection.connection_);
-    connection.running_ = handle_;
+    {
+      const std::lock_guard lock(connection.cancelling_);
+      connection.running_ = handle_;
+    }
     for (const std::string &parameter : parameters) {
       const std::vector<SQLWCHAR> &text = parameters_.emplace_back(Wide(parameter));
       lengths_.push_back(SQL_NTS);
@@ -99,7 +102,10 @@ public:
     Describe();
   }
   ~TStatement() {
-    connection_.running_ = nullptr;
+    {
+      const std::lock_guard lock(connection_.cancelling_);
+      connection_.running_ = nullptr;
+    }
     SQLFreeHandle(SQL_HANDLE_STMT, handle_);
   }
   TStatement(const TStatement &) = delete;
@@ -270,6 +276,7 @@ void TSqlConnection::ReadOnly() {
 }
 
 void TSqlConnection::Cancel() {
+  const std::lock_guard lock(cancelling_);
   if (running_) SQLCancel(running_);
 }
 

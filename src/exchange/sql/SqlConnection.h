@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -67,6 +68,7 @@ private:
   bool RunTogether(const std::string &command, std::span<const TValues> rows);
   void RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went, size_t first);
   void *environment_ = nullptr, *connection_ = nullptr;
+  std::mutex cancelling_;
   void *running_ = nullptr; // the statement, for Cancel
   SqlKind kind_;
 };

@@ -2,100 +2,43 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "deliverability/lists/ListEntries.h"
+#include "exchange/sql/SqlTalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <atomic>
-#include <chrono>
-#include <mutex>
-#include <thread>
 
 namespace {
 
-using TClock = std::chrono::steady_clock;
-constexpr auto LookInterval = std::chrono::milliseconds(20);
-constexpr auto LongestSilence = std::chrono::seconds(120), TimeToStop = std::chrono::seconds(2);
 constexpr const char *Approved = "SQLApproved";
 
-/// Shared by who waits and by the thread that talks to the server. A server that says nothing may hold that thread for
-/// ever: then it is left alone, with what is here.
-struct TTalk : TProgress {
-  std::atomic<int64_t> Rows = 0;
-  std::atomic<bool> IsStopped = false, HasEnough = false, HasEnded = false;
-  std::mutex Mutex;
-  std::shared_ptr<TSqlConnection> Connection;
-  TImportedList List;
-  std::exception_ptr Failure;
-
-  bool Step(int64_t done, int64_t) override {
-    Rows = done + 1;
-    return !IsStopped;
-  }
-  void Say(std::string_view) override {}
-  bool IsEnough() const override { return HasEnough; }
-  void Cancel() {
-    const std::lock_guard lock(Mutex);
-    if (Connection) Connection->Cancel();
-  }
-};
-
-void Talk(TTalk &talk, const TSqlChoice &choice) {
-  TSheetRows rows(&talk);
-  const auto connection = std::make_shared<TSqlConnection>(choice.Connection);
-  {
-    const std::lock_guard lock(talk.Mutex);
-    talk.Connection = connection;
-  }
-  try {
-    connection->ReadOnly();
-    connection->Read(choice.Request, rows);
-  } catch (const EAbort &) {
-    throw;
-  } catch (const ETovarelle &) {
-    if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
-  }
-  {
-    const std::lock_guard lock(talk.Mutex);
-    talk.Connection.reset();
-  }
-  talk.List = rows.TakeList(choice.Table);
-}
-
 std::string DigestOf(const TAutoUpdateListInfos &infos) {
-  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + infos.Request);
+  // A file gives the line ends back in another form.
+  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
 }
 
 } // namespace
 
 TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
-  const auto talk = std::make_shared<TTalk>();
-  std::thread([talk, choice] {
-    try {
-      Talk(*talk, choice);
-    } catch (...) {
-      talk->Failure = std::current_exception();
-    }
-    talk->HasEnded = true;
-  }).detach();
-  int64_t rows = 0;
-  for (auto heard = TClock::now(), asked = TClock::time_point(); !talk->HasEnded;
-       std::this_thread::sleep_for(LookInterval)) {
-    if (std::exchange(rows, talk->Rows.load()) != talk->Rows) heard = TClock::now();
-    if (TClock::now() - heard > LongestSilence) throw ETovarelle(Loc("qsSQLNoAnswer"));
-    if (!progress) continue;
-    if (!progress->Step(rows, 0)) talk->IsStopped = true;
-    if (progress->IsEnough()) talk->HasEnough = true;
-    if (!talk->IsStopped && !talk->HasEnough) continue;
-    if (asked == TClock::time_point()) asked = TClock::now();
-    else if (TClock::now() - asked > TimeToStop) throw EAbort();
-    else if (TClock::now() - asked > TimeToStop / 4) talk->Cancel();
-  }
-  if (talk->IsStopped) throw EAbort();
-  if (talk->Failure) std::rethrow_exception(talk->Failure);
-  return std::move(talk->List);
+  const auto list = std::make_shared<TImportedList>();
+  TalkToServer(
+      [list, choice](TSqlTalk &talk) {
+        TSheetRows rows(&talk);
+        TSqlConnection &connection = talk.Connect(choice.Connection);
+        try {
+          connection.ReadOnly();
+          connection.Read(choice.Request, rows);
+        } catch (const EAbort &) {
+          throw;
+        } catch (const ETovarelle &) {
+          if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
+        }
+        *list = rows.TakeList(choice.Table);
+      },
+      progress);
+  return std::move(*list);
 }
 
 bool CanImportExportSQL() {
@@ -120,22 +63,25 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   if (!choice.Refresh) return imported;
   imported.Refresh = {
       .List = "SQL", .Connection = choice.Connection.Name, .Table = choice.Table, .Request = choice.Request};
-  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
-    options.WriteBool(Approved, DigestOf(imported.Refresh), true);
-  });
+  Approve(imported.Refresh);
   return imported;
 }
 
+void TSqlImports::Approve(const TAutoUpdateListInfos &infos) {
+  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
+    options.WriteBool(Approved, DigestOf(infos), true);
+  });
+}
+
 bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
-  const TOptionsFile options(session_.Folders.ApplicationData());
-  if (options.Read().ReadBool(Approved, DigestOf(infos))) return true;
+  if (TOptionsFile(session_.Folders.ApplicationData()).Read().ReadBool(Approved, DigestOf(infos))) return true;
   const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .defaultButton = Modal::No};
   if (ask.Ask(question).button != Modal::Yes) return false;
-  options.Change([&](TIni &ini) { ini.WriteBool(Approved, DigestOf(infos), true); });
+  Approve(infos);
   return true;
 }
 
@@ -205,6 +151,12 @@ std::vector<TAutoUpdateListInfos> TSqlImports::Stored() const {
   return lists;
 }
 
+std::optional<TAutoUpdateListInfos> TSqlImports::AutoUpdateOf(const std::string &path) const {
+  for (const TAutoUpdateListInfos &infos : Stored())
+    if (EqualNoCase(infos.List, FileNameOf(path))) return infos;
+  return std::nullopt;
+}
+
 std::vector<TSqlLists::TRenewed> TSqlImports::AutoUpdateLists() const {
   std::vector<TRenewed> lists;
   for (const TAutoUpdateListInfos &infos : Stored()) lists.push_back({infos.List, infos.Connection});
@@ -236,26 +188,22 @@ void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListIn
 }
 
 int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
-  const std::string name = FileNameOf(path);
-  for (const TAutoUpdateListInfos &infos : Stored()) {
-    if (!EqualNoCase(infos.List, name)) continue;
-    const std::optional<TImportedList> read = Fetch(infos, ask);
-    if (!read) return -1;
-    try {
-      TEditedList list;
-      list.Open(path);
-      const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
-      if (entries.empty()) return -1; // a list is never replaced by nothing
-      const TBounceColumns columns = list.Columns();
-      if (!infos.Completion)
-        list.DeleteAll([&](const TRow &row) { return !list.HasSources() || !IsRoutingRow(row, columns); });
-      const int count = list.Import(entries);
-      list.Save();
-      return count;
-    } catch (const ETovarelle &error) {
-      ask.Tell(error.what(), Picture::Error);
-      return -1;
-    }
+  const std::optional<TAutoUpdateListInfos> infos = AutoUpdateOf(path);
+  const std::optional<TImportedList> read = infos ? Fetch(*infos, ask) : std::nullopt;
+  if (!read) return -1;
+  try {
+    TEditedList list;
+    list.Open(path);
+    const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
+    if (entries.empty()) throw ETovarelle(Loc("qsNulResultImport")); // a list is never replaced by nothing
+    const TBounceColumns columns = list.Columns();
+    if (!infos->Completion)
+      list.DeleteAll([&](const TRow &row) { return !list.HasSources() || !IsRoutingRow(row, columns); });
+    const int count = list.Import(entries);
+    list.Save();
+    return count;
+  } catch (const ETovarelle &error) {
+    ask.Tell(error.what(), Picture::Error);
+    return -1;
   }
-  return -1;
 }

@@ -10,7 +10,8 @@
 struct TSqlChoice {
   TSqlSettings Connection;
   std::string Table, Request;
-  bool Refresh = false; // fetched again before each send
+  bool Refresh = false;                  // fetched again before each send
+  std::vector<std::string> Columns = {}; // those of the request
 };
 
 /// Asks nothing. Throws what the driver says, and EAbort when the person gives up; a server that doesn't answer is left
@@ -31,7 +32,11 @@ public:
   /// Asks; then the recipients stay as they are from now on.
   void StopUpdating();
 
+  /// The person has typed or seen this request: it may run from now on.
+  void Approve(const TAutoUpdateListInfos &infos);
+
   std::vector<TRenewed> AutoUpdateLists() const override;
+  std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &path) const override;
   int SqlImportUpdate(const std::string &path, TAsk &ask) override;
   void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
 

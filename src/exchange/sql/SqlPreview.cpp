@@ -1,21 +1,31 @@
 #include "exchange/sql/SqlPreview.h"
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
+#include "exchange/sql/SqlTalk.h"
 
 TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table, const std::string &request,
                         std::function<void(TSqlPreview &)> onEnd) {
   constexpr int firstRows = 10;
   return jobs.Start<TSqlPreview>(
-      [=](TJob &, TSqlPreview &preview) {
+      [=](TJob &job, TSqlPreview &preview) {
+        const auto seen = std::make_shared<TSqlPreview>();
         try {
-          TSqlConnection connection(settings);
-          preview.Request = request;
-          if (request.empty()) preview.Request = GetRequest(connection.Kind(), table, ListColumns(connection, table));
-          connection.ReadOnly();
-          TSheetRows rows;
-          connection.Read(preview.Request, rows, firstRows);
-          preview.Rows = rows.TakeList(table).List;
+          TalkToServer(
+              [=](TSqlTalk &talk) {
+                TSqlConnection &connection = talk.Connect(settings);
+                seen->Request = request;
+                if (request.empty())
+                  seen->Request = GetRequest(connection.Kind(), table, ListColumns(connection, table));
+                connection.ReadOnly();
+                TSheetRows rows;
+                connection.Read(seen->Request, rows, firstRows);
+                seen->Columns = rows.Names();
+                seen->Rows = rows.TakeList(table).List;
+              },
+              &job);
+          preview = std::move(*seen);
         } catch (const ETovarelle &error) {
+          preview.Request = request;
           preview.Error = error.what();
         }
       },

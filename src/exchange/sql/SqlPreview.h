@@ -6,7 +6,8 @@
 struct TSqlPreview {
   std::string Request; // that of the whole table when none was given
   TDataList Rows;      // the first ten
-  std::string Error;   // the driver's words
+  std::vector<std::string> Columns;
+  std::string Error; // the driver's words
 };
 /// A connection of its own: a look that nobody waits for any more disturbs no other.
 [[nodiscard]] TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,

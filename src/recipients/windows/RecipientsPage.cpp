@@ -3,6 +3,7 @@
 #include "exchange/sheets/ListSources.h"
 #include "exchange/sheets/windows/DestSrcForm.h"
 #include "exchange/sql/SqlImport.h"
+#include "exchange/sql/windows/SQLConfigForm.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/EmptyList.h"
 #include "recipients/windows/FormDock.h"
@@ -110,13 +111,14 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
     const auto update = [this, action, source = source] {
       const Offer offer = OfferOf(source);
-      action->setEnabled(offer == Offer::Open);
+      action->setEnabled(offer == Offer::Open && Workspace().Campaign.IsOpen());
       const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
                                     source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
                                     source == RecipientSource::Quillamet;
       action->setVisible(offer == Offer::Open || !isOfOtherProgram);
     };
     connect(menu, &QMenu::aboutToShow, action, update);
+    connect(&Workspace().Campaign, &TCampaign::Opened, action, update);
     update();
   }
   AddSqlActions(*menu);
@@ -137,11 +139,13 @@ void TRecipientsPage::AddSqlActions(QMenu &menu) {
     if (Workspace().SqlImports.UpdateRecipients()) Workspace().Recipients.OfferToClean();
     ListChanged();
   });
+  QAction *edit =
+      add("aSQLEditUpdate", "pencil-simple", [this] { EditRecipientsUpdate(Workspace(), Workspace().SqlImports); });
   QAction *stop = add("aSQLUpdateDelete", "x-circle", [this] { Workspace().SqlImports.StopUpdating(); });
-  const auto update = [this, separator, now, stop] {
+  const auto update = [this, separator, now, edit, stop] {
     const bool isPresent = Workspace().Campaign.Preferences.AutoUpdate.IsPresent();
-    for (QAction *action : {separator, now, stop}) action->setVisible(isPresent);
-    now->setEnabled(Workspace().SqlImports.CanUpdateNow());
+    for (QAction *action : {separator, now, edit, stop}) action->setVisible(isPresent);
+    for (QAction *action : {now, edit}) action->setEnabled(Workspace().SqlImports.CanUpdateNow());
   };
   connect(&menu, &QMenu::aboutToShow, stop, update);
   update();

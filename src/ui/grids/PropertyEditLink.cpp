@@ -5,7 +5,7 @@
 
 TPropertyEditLink::TPropertyEditLink(QAbstractItemView &view, int column)
     : QStyledItemDelegate(&view), view_(view), column_(column) {
-  view.setItemDelegateForColumn(column, this);
+  view.setItemDelegate(this);
   view.installEventFilter(this);
   connect(&view, &QAbstractItemView::clicked, this, [this] {
     if (!list_) EditSelected();
@@ -37,6 +37,11 @@ void TPropertyEditLink::EditSelected() {
 
 QWidget *TPropertyEditLink::createEditor(QWidget *parent, const QStyleOptionViewItem &,
                                          const QModelIndex &index) const {
+  if (index.column() != column_) { // the keyboard came to another cell of the row
+    QMetaObject::invokeMethod(const_cast<TPropertyEditLink *>(this), &TPropertyEditLink::EditSelected,
+                              Qt::QueuedConnection);
+    return nullptr;
+  }
   const TCell cell = Prepare(index);
   if (cell.Choices.empty()) return nullptr;
   const auto list = new QComboBox(parent);

@@ -10,6 +10,7 @@
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::UnorderedElementsAre;
@@ -129,6 +130,29 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   server->Run("DROP TABLE shop.people");
   EXPECT_FALSE(imports.UpdateRecipients());
   EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
+}
+
+TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
+  server->Run("CREATE TABLE shop.stop (email VARCHAR(40), note VARCHAR(40))");
+  server->Run("INSERT INTO shop.stop VALUES ('a@x.example','x'),('b@x.example','||')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const std::string path = session.Disk / "Stop.dbe";
+  WriteFile(path, "old@x.example\r\n");
+  const std::optional<TImportedList> list = imports.Import(Choice("SELECT email\nFROM stop\nWHERE note <> '||'", true));
+  ASSERT_TRUE(list);
+  imports.SetAutoUpdate(path, list->Refresh);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+  EXPECT_TRUE(session.Person.Asked.empty()) << "the person has typed it here: " << session.Person.Asked.back();
+  const std::string renewed = ReadFile(path);
+  EXPECT_THAT(renewed, AllOf(HasSubstr("a@x.example"), testing::Not(HasSubstr("b@x"))));
+
+  server->Run("UPDATE shop.stop SET note = '||'");
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1) << "nobody is left";
+  server->Run("DROP TABLE shop.stop");
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1);
+  EXPECT_EQ(ReadFile(path), renewed);
 }
 
 TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {

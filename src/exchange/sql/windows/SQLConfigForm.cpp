@@ -1,5 +1,7 @@
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "base/Errors.h"
+#include "data/ColumnPairs.h"
+#include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
@@ -16,6 +18,7 @@
 #include <QStackedWidget>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <utility>
 
 namespace {
 enum Page { ConnectPage, ImportPage };
@@ -41,6 +44,7 @@ TSQLConfigForm::TSQLConfigForm(TSession &session)
   column->addWidget(MakeButtons());
   connect(connection_, &TSqlConnectionPage::Changed, this, &TSQLConfigForm::Update);
   TradControls();
+  connection_->setFocus();
   ShowPage(ConnectPage);
 }
 
@@ -60,6 +64,7 @@ QWidget *TSQLConfigForm::MakeImportPage() {
   refresh_->setIcon(Icon("arrow-clockwise"));
   refresh_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   request_->setObjectName("MemoRequest");
+  request_->setTabChangesFocus(true);
   request_->setVisible(false);
   request_->setMaximumHeight(120);
   refresh_->setVisible(false);
@@ -117,7 +122,9 @@ QWidget *TSQLConfigForm::MakeButtons() {
 void TSQLConfigForm::ShowPage(int page) {
   pages_->setCurrentIndex(page);
   previous_->setEnabled(page != ConnectPage);
-  next_->setText(QString::fromStdString(Loc(page == ConnectPage ? "qsNextPage" : "qsImportDatabase")));
+  next_->setText(QString::fromStdString(Loc(page == ConnectPage ? "qsNextPage"
+                                            : saved_            ? "qsSave"
+                                                                : "qsImportDatabase")));
   Update();
 }
 
@@ -128,8 +135,14 @@ void TSQLConfigForm::Update() {
 }
 
 void TSQLConfigForm::Next() {
-  if (pages_->currentIndex() == ConnectPage) Connect();
-  else done(Modal::Ok);
+  if (pages_->currentIndex() == ConnectPage) return Connect();
+  const std::string request = request_->toPlainText().toStdString();
+  // What is kept for later sends is tried once, and its columns must be known.
+  if (saved_ && request != seen_) {
+    isSaving_ = true;
+    return ShowPreview(request);
+  }
+  done(Modal::Ok);
 }
 
 void TSQLConfigForm::Connect() {
@@ -138,8 +151,10 @@ void TSQLConfigForm::Connect() {
   settings_ = connection_->Settings();
   tables_->clear();
   for (const std::string &table : *tables) tables_->addItem(QString::fromStdString(table));
+  if (saved_) tables_->setCurrentIndex(std::max(tables_->findText(QString::fromStdString(saved_->Table)), 0));
   ShowPage(ImportPage);
-  ShowPreview("");
+  (saved_ ? static_cast<QWidget *>(request_) : tables_)->setFocus();
+  ShowPreview(saved_ ? saved_->Request : "");
 }
 
 /// Without a request that of the whole table.
@@ -152,30 +167,37 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
   preview_ = PreviewTable(session_.Jobs, settings_, tables_->currentText().toStdString(), request,
                           [this](TSqlPreview &preview) {
                             hasPreview_ = preview.Error.empty();
+                            columns_ = std::move(preview.Columns);
                             error_->setText(QString::fromStdString(preview.Error));
                             if (!preview.Request.empty())
                               request_->setPlainText(QString::fromStdString(preview.Request));
                             static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
                             rows_->RecreateCols();
+                            seen_ = request_->toPlainText().toStdString();
                             Update();
+                            if (std::exchange(isSaving_, false) && hasPreview_) done(Modal::Ok);
                           });
 }
 
 std::optional<TSqlChoice> TSQLConfigForm::Run() {
   const bool isChosen = ShowModal() == Modal::Ok;
   preview_.Drop();
-  connection_->Keep();
-  connections_.LastUsed = connection_->Settings().Name;
-  try {
-    connections_.Save();
-  } catch (const EFileError &error) {
-    ErrorMessage(error.what());
-  }
+  connection_->SaveAll();
   if (!isChosen) return std::nullopt;
   return TSqlChoice{.Connection = settings_,
                     .Table = tables_->currentText().toStdString(),
                     .Request = request_->toPlainText().toStdString(),
-                    .Refresh = synchro_->isChecked()};
+                    .Refresh = synchro_->isChecked(),
+                    .Columns = columns_};
+}
+
+std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved) {
+  saved_ = saved;
+  connection_->Choose(saved.Connection);
+  synchro_->setChecked(true);
+  synchro_->hide();
+  edit_->setChecked(true);
+  return Run();
 }
 
 void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports) {
@@ -184,4 +206,49 @@ void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports
                                        return choice ? imports.Import(*choice) : std::nullopt;
                                      },
                                      .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});
+}
+
+namespace {
+
+std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAutoUpdateListInfos &infos) {
+  std::optional<TSqlChoice> choice = TSQLConfigForm(session).Edit(infos);
+  if (!choice) return std::nullopt;
+  infos.Connection = choice->Connection.Name;
+  infos.Table = choice->Table;
+  infos.Request = choice->Request;
+  imports.Approve(infos);
+  return choice;
+}
+
+} // namespace
+
+void EditRecipientsUpdate(TSession &session, TSqlImports &imports) {
+  TAutoUpdateListInfos infos = session.Campaign.Preferences.AutoUpdate;
+  const std::optional<TSqlChoice> choice = AskAnew(session, imports, infos);
+  if (!choice) return;
+  TDataList source; // with the columns of the request
+  for (const std::string &column : choice->Columns) source.InsertColumn(-1, FieldType::Str, ContentKind::None, column);
+  const TDataList &list = session.Campaign.Recipients;
+  TColumnPairs pairs(list, source);
+  for (const auto &[from, to] : infos.Mapping)
+    for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair)
+      if (const int column = source.Fields().FindByCaption(from);
+          column >= 0 && list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target) == to)
+        pairs.Choose(pair, column);
+  if (TFormAddDests(pairs, false).ShowModal() != Modal::Ok) return;
+  infos.Mapping.clear();
+  bool hasAddresses = false;
+  for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
+    if (pair.Source == TColumnPairs::Nothing) continue;
+    infos.Mapping.push_back({source.getFieldCaption(pair.Source), list.getFieldCaption(pair.Target)});
+    hasAddresses |= list.GetFieldContent(pair.Target) == ContentKind::Email;
+  }
+  if (!hasAddresses) return ErrorMessage(Loc("qsSQLNoAddresses"));
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.AutoUpdate = infos; });
+  session.Campaign.SetDirty(true);
+}
+
+void EditListUpdate(TSession &session, TSqlImports &imports, const std::string &path) {
+  std::optional<TAutoUpdateListInfos> infos = imports.AutoUpdateOf(path);
+  if (infos && AskAnew(session, imports, *infos)) imports.SetAutoUpdate(path, *infos);
 }

@@ -22,6 +22,8 @@ public:
   ~TSQLConfigForm() override;
   /// None when the person gave up. The connections are kept in any case.
   std::optional<TSqlChoice> Run();
+  /// The same for a list that is fetched again and again, beginning with what it is fetched by now.
+  std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved);
 
 private:
   QWidget *MakeImportPage();
@@ -37,6 +39,10 @@ private:
   TSqlSettings settings_; // those that are connected
   TJobHandle preview_;
   bool hasPreview_ = false;
+  std::vector<std::string> columns_; // of the preview
+  std::string seen_;                 // the request of the preview
+  bool isSaving_ = false;            // as soon as the preview is there
+  std::optional<TAutoUpdateListInfos> saved_;
   QStackedWidget *pages_;
   TSqlConnectionPage *connection_;
   QComboBox *tables_;
@@ -49,3 +55,7 @@ private:
 };
 
 void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports);
+/// The recipients of the open campaign will be fetched from another place, or fill other columns.
+void EditRecipientsUpdate(TSession &session, TSqlImports &imports);
+/// The same for a file of the blacklists folder.
+void EditListUpdate(TSession &session, TSqlImports &imports, const std::string &path);

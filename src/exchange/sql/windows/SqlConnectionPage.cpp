@@ -1,6 +1,7 @@
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
+#include "exchange/sql/SqlTalk.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
@@ -91,7 +92,14 @@ TSqlConnectionPage::TSqlConnectionPage(TSqlConnections &connections)
   connect(login_, &QComboBox::currentIndexChanged, this, &TSqlConnectionPage::EnableControls);
   connect(add_, &QToolButton::clicked, this, [this] { PostOnce(this, "name", [this] { Add(); }); });
   connect(delete_, &QToolButton::clicked, this, [this] { PostOnce(this, "name", [this] { Delete(); }); });
+  if (connections.Items().empty()) BeginFirst();
   ShowNames(connections.LastUsed);
+  setFocusProxy(server_->currentText().isEmpty() ? static_cast<QWidget *>(server_) : names_);
+}
+
+/// Somebody new to it can fill in the fields at once.
+void TSqlConnectionPage::BeginFirst() {
+  connections_.Put({.Name = Loc("qsNewConnection"), .Driver = driver_->currentText().toStdString()});
 }
 
 TSqlSettings TSqlConnectionPage::Settings() const {
@@ -106,6 +114,18 @@ TSqlSettings TSqlConnectionPage::Settings() const {
 
 void TSqlConnectionPage::Keep() {
   if (!shown_.empty()) connections_.Put(Settings());
+}
+
+void TSqlConnectionPage::SaveAll() {
+  Keep();
+  connections_.LastUsed = shown_;
+  if (const TSqlSettings settings = Settings(); settings.Server.empty() && settings.User.empty())
+    connections_.Delete(shown_); // nobody has filled it in
+  try {
+    connections_.Save();
+  } catch (const EFileError &error) {
+    ErrorMessage(error.what());
+  }
 }
 
 void TSqlConnectionPage::ShowNames(const std::string &chosen) {
@@ -169,24 +189,25 @@ void TSqlConnectionPage::EnableControls() {
   login_->setEnabled(isThere && kind == SqlKind::SqlServer);
   user_->setEnabled(usesPassword);
   password_->setEnabled(usesPassword);
+  server_->lineEdit()->setPlaceholderText(kind == SqlKind::Oracle  ? ""
+                                          : kind == SqlKind::MySql ? "shop.example.com:3306"
+                                                                   : "shop.example.com:1433");
   emit Changed();
 }
 
 std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables(TAsk &ask) {
   Keep();
   const TSqlSettings settings = Settings();
-  std::vector<std::string> tables;
+  const auto tables = std::make_shared<std::vector<std::string>>();
   std::string error;
   if (!settings.IsComplete()) {
     error = Loc("qsSQLIncomplete");
   } else {
     try {
       ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
-        TSqlConnection connection(settings);
-        tables = ListTables(connection);
-        if (!progress.Step(1, 1)) throw EAbort();
+        TalkToServer([=](TSqlTalk &talk) { *tables = ListTables(talk.Connect(settings)); }, &progress);
       });
-      return tables;
+      return std::move(*tables);
     } catch (const EAbort &) {
       return std::nullopt;
     } catch (const ETovarelle &failure) {

@@ -16,6 +16,9 @@ public:
   TSqlSettings Settings() const;
   /// The fields become those of the connection.
   void Keep();
+  void Choose(const std::string &name) { ShowNames(name); }
+  /// To be called when the window has closed, however it did: the connections are there the next time.
+  void SaveAll();
 
   /// Connects with the fields as they stand and gives the tables. None when that failed: then the person knows why.
   std::optional<std::vector<std::string>> ConnectAndListTables(TAsk &ask);
@@ -25,6 +28,7 @@ signals:
 
 private:
   QComboBox *List(const char *name);
+  void BeginFirst();
   void Add();
   void Delete();
   void ShowNames(const std::string &chosen);

@@ -71,6 +71,7 @@ TSqlExportForm::TSqlExportForm(TSession &session, const TDataList &list, std::ve
   connect(previous_, &QPushButton::clicked, this, [this] { ShowPage(ServerPage); });
   connect(next_, &QPushButton::clicked, this, [this] { PostOnce(this, "next", [this] { Next(); }); });
   TradControls();
+  connection_->setFocus();
   ShowPage(ServerPage);
 }
 
@@ -191,13 +192,7 @@ void TSqlExportForm::Export() {
 
 void TSqlExportForm::Run() {
   ShowModal();
-  connection_->Keep();
-  connections_.LastUsed = connection_->Settings().Name;
-  try {
-    connections_.Save();
-  } catch (const EFileError &error) {
-    ErrorMessage(error.what());
-  }
+  connection_->SaveAll();
 }
 
 void SQLExport(TSession &session, const TDataList &list, std::vector<TRow> rows) {

@@ -1,0 +1,76 @@
+#include "exchange/sql/SqlTalk.h"
+#include "base/Errors.h"
+#include "shared/Loc.h"
+#include <chrono>
+#include <thread>
+#include <utility>
+
+namespace {
+using TClock = std::chrono::steady_clock;
+constexpr auto LookInterval = std::chrono::milliseconds(20);
+constexpr auto LongestSilence = std::chrono::seconds(120);
+constexpr auto TimeToStop = std::chrono::milliseconds(500), TimeToCancel = std::chrono::milliseconds(1500);
+} // namespace
+
+TSqlConnection &TSqlTalk::Connect(const TSqlSettings &settings) {
+  auto connection = std::make_shared<TSqlConnection>(settings);
+  const std::lock_guard lock(mutex_);
+  connection_ = std::move(connection);
+  return *connection_;
+}
+
+void TSqlTalk::Cancel() {
+  std::shared_ptr<TSqlConnection> connection;
+  {
+    const std::lock_guard lock(mutex_);
+    connection = connection_;
+  }
+  if (connection) connection->Cancel();
+}
+
+void TSqlTalk::Disconnect() {
+  const std::lock_guard lock(mutex_);
+  connection_.reset();
+}
+
+bool TSqlTalk::Step(int64_t done, int64_t total) {
+  Done = done + 1;
+  Total = total;
+  return !IsStopped;
+}
+
+void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progress) {
+  struct TShared {
+    TSqlTalk Talk;
+    std::exception_ptr Failure;
+  };
+  const auto shared = std::make_shared<TShared>();
+  TSqlTalk &talk = shared->Talk;
+  std::thread([shared, work] {
+    try {
+      work(shared->Talk);
+    } catch (...) {
+      shared->Failure = std::current_exception();
+    }
+    shared->Talk.Disconnect();
+    shared->Talk.HasEnded = true;
+  }).detach();
+  int64_t done = 0;
+  bool isCancelled = false;
+  for (auto heard = TClock::now(), asked = TClock::time_point(); !talk.HasEnded;
+       std::this_thread::sleep_for(LookInterval)) {
+    if (std::exchange(done, talk.Done.load()) != talk.Done) heard = TClock::now();
+    if (TClock::now() - heard > LongestSilence) throw ETovarelle(Loc("qsSQLNoAnswer"));
+    if (!progress) continue;
+    if (!progress->Step(done, talk.Total)) talk.IsStopped = true;
+    if (progress->IsEnough()) talk.HasEnough = true;
+    if (!talk.IsStopped && !talk.HasEnough) continue;
+    if (asked == TClock::time_point()) asked = TClock::now();
+    if (TClock::now() - asked > TimeToStop &&
+        !std::exchange(isCancelled, true)) // a silent server holds this thread, too
+      std::thread([shared] { shared->Talk.Cancel(); }).detach();
+    if (TClock::now() - asked > TimeToStop + TimeToCancel) throw EAbort();
+  }
+  if (talk.IsStopped) throw EAbort();
+  if (shared->Failure) std::rethrow_exception(shared->Failure);
+}
