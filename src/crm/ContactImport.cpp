@@ -206,7 +206,7 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
     }
     int64_t id = -1;
     switch (contacts.Import(row, id)) {
-    case TContactRows::TResult::Skipped: continue;
+    case TContactRows::TResult::Skipped: counts.Skipped += !row.IsEmpty(); continue;
     case TContactRows::TResult::Failed: ++counts.Errors; continue;
     case TContactRows::TResult::Added: ++counts.Added; break;
     case TContactRows::TResult::Updated: ++counts.Updated; break;

@@ -17,6 +17,7 @@ struct TImportChoice {
 
 struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
+  int Skipped = 0; // without a valid address
   bool Stopped = false;
 };
 

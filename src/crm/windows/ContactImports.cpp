@@ -4,6 +4,7 @@
 #include "crm/windows/AssocChp.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "shared/Loc.h"
+#include "ui/Language.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 
@@ -20,9 +21,13 @@ bool TContactImports::Run(const std::string &name, const char *problem, const TW
   bool succeeded = false;
   workspace_.Ask.RunWithProgress(LocFormat("qsActionProgressImportCampaignCRMCaption", name), true,
                                  [&](TProgress &progress) { succeeded = import(progress, counts); });
-  const std::string numbers = Loc("qsCRMNbAddedContact") + " " + std::to_string(counts.Added) + "\n" +
-                              Loc("qsCRMNbUpdatedContact") + " " + std::to_string(counts.Updated) + "\n" +
-                              Loc("qsCRMNbErrorContact") + " " + std::to_string(counts.Errors);
+  const auto line = [](const char *what, int count) {
+    return Loc(what) + " " + InterfaceLocale().toString(count).toStdString();
+  };
+  std::string numbers = line("qsCRMNbAddedContact", counts.Added) + "\n" +
+                        line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
+                        line("qsCRMNbErrorContact", counts.Errors);
+  if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped);
   const std::string caption = Loc("qsCRMImportResultTitle");
   if (!succeeded)
     workspace_.Ask.Ask({.text = Loc(problem) + "\n" + name + "\n\n" + crm_.LastError(),

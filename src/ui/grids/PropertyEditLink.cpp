@@ -1,10 +1,26 @@
 #include "ui/grids/PropertyEditLink.h"
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QKeyEvent>
 
 TPropertyEditLink::TPropertyEditLink(QAbstractItemView &view, int column)
     : QStyledItemDelegate(&view), view_(view), column_(column) {
   view.setItemDelegate(this);
+  view.installEventFilter(this);
+  connect(&view, &QAbstractItemView::clicked, this, [this] {
+    if (!list_) EditSelected();
+  });
+}
+
+/// From whichever column: the others only tell what the choice is for.
+bool TPropertyEditLink::eventFilter(QObject *object, QEvent *event) {
+  if (object != &view_) return QStyledItemDelegate::eventFilter(object, event);
+  if (event->type() != QEvent::KeyPress) return false;
+  const int key = static_cast<QKeyEvent *>(event)->key();
+  if (key != Qt::Key_F2 && key != Qt::Key_Space) return false;
+  EditSelected();
+  if (list_) list_->setFocus();
+  return true;
 }
 
 void TPropertyEditLink::EndEdit() {

@@ -1,5 +1,5 @@
-// The cell editor of dialogs that pair the columns of two lists: a list of choices over the cell, opened by a click, F2
-// or, with EditSelected, as soon as its row is selected.
+// The cell editor of dialogs that pair the columns of two lists: a list of choices over the cell, opened by a click, F2,
+// Space or, with EditSelected, as soon as its row is selected.
 //
 //   const auto editor = new TPropertyEditLink(*tree, 2);
 //   editor->Prepare = [this](const QModelIndex &cell) { return ChoicesOf(cell.row()); };
@@ -43,6 +43,9 @@ public:
   void setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const override;
   void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
                             const QModelIndex &index) const override;
+
+protected:
+  bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
   QAbstractItemView &view_;

@@ -2,11 +2,13 @@
 #include "support/TemporaryFolder.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/KeyView.h"
+#include "ui/grids/PropertyEditLink.h"
 #include <QApplication>
 #include <QComboBox>
 #include <QHeaderView>
 #include <QPainter>
 #include <QTest>
+#include <QTreeWidget>
 #include <gmock/gmock.h>
 
 namespace {
@@ -339,6 +341,33 @@ TEST_F(TGridTest, PaintingIsTakenOver) {
   const QImage picture = grid.grab().toImage();
   EXPECT_GE(headers, 3);
   EXPECT_EQ(picture.pixelColor(grid.viewport()->mapTo(&grid, CellAt(0, 1))), QColor(Qt::red));
+}
+
+TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
+  QTreeWidget tree;
+  tree.setColumnCount(2);
+  const auto item = new QTreeWidgetItem(&tree, {"Address", "None"});
+  item->setFlags(item->flags() | Qt::ItemIsEditable);
+  TPropertyEditLink editor(tree, 1);
+  editor.Prepare = [](const QModelIndex &) {
+    return TPropertyEditLink::TCell{.Choices = {{0, "None"}, {1, "E MAIL"}}};
+  };
+  int chosen = -1;
+  editor.Chosen = [&](const QModelIndex &, int id) { chosen = id; };
+  tree.show();
+  tree.setCurrentItem(item, 0);
+  for (const Qt::Key key : {Qt::Key_F2, Qt::Key_Space}) {
+    QTest::keyClick(&tree, key);
+    const auto choices = tree.findChild<QComboBox *>("Choices");
+    ASSERT_NE(choices, nullptr);
+    choices->setCurrentIndex(1);
+    editor.EndEdit();
+    EXPECT_EQ(std::exchange(chosen, -1), 1);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  }
+  QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
+  EXPECT_NE(tree.findChild<QComboBox *>("Choices"), nullptr) << "also of the row that is chosen already";
+  EXPECT_EQ(item->text(0), "Address");
 }
 
 } // namespace
