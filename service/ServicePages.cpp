@@ -23,7 +23,8 @@ constexpr TPage Pages[] = {
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
     {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
-    {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText"},
+    {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText",
+     "if (window.external && external.btnvisible) external.btnvisible('cancel', false);"}, // it would say no more
     {"studio", "qsServicePage_Studio", "qsServicePage_StudioText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
     {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};

@@ -9,10 +9,10 @@
 //   /qv/previews/close, /qv/previews/end           posts: nobody asks any more; the pictures may go. The answer is 0
 //   /qv/dns?domain=         "1 0 1": an SPF record, one that lets the company's servers send, a DKIM key
 #pragma once
-#include "shared/PageTexts.h"
 #include "service/SenderDomains.h"
 #include "service/WebServer.h"
 #include "service/previews/PreviewQueue.h"
+#include "shared/PageTexts.h"
 
 class TPreviewRoutes {
 public:

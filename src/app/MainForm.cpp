@@ -283,10 +283,19 @@ bool TMainForm::ShowPage(int index) {
   if (index == pages_->currentIndex() && started) return true;
   if (busy) QApplication::beep();
   if (busy || (started && !Page()->MayLeave())) return false;
+  const bool wasInside = Page()->isAncestorOf(focusWidget());
   pages_->setCurrentIndex(index);
   sideBar_->Select(index);
   NbMainPageChanged();
+  if (wasInside && !Page()->isAncestorOf(focusWidget())) FocusPage();
   return true;
+}
+
+/// Who works without a mouse goes on in the new page, not beside it.
+void TMainForm::FocusPage() {
+  for (QWidget *next = Page()->nextInFocusChain(); next != Page(); next = next->nextInFocusChain())
+    if (Page()->isAncestorOf(next) && next->isVisible() && next->isEnabled() && next->focusPolicy() & Qt::TabFocus)
+      return next->setFocus(Qt::TabFocusReason);
 }
 
 /// Tables have no captions: who hears the program instead of seeing it knows them by their page.

@@ -70,6 +70,7 @@ private:
   // Pages
   TMainPage *Page() const;
   bool ShowPage(int index);
+  void FocusPage();
   void NbMainPageChanged();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});

@@ -165,7 +165,8 @@ void TCampaignPreferences::SavePreferencesIni(TIni &ini, const TMessageContent &
   TIniRecord record = TIniRecord::Writer(ini, codePage);
   PreferenceFields(record, written, sourceUrl, trackingActive);
   SaveBlacklists(ini, Blacklists, codePage);
-  ini.WriteBool("Tracking", "OpenTracking", content.OpenTracking);
+  if (content.OpenTracking) ini.EraseKey("Tracking", "OpenTracking");
+  else ini.WriteBool("Tracking", "OpenTracking", false);
   ini.EraseKey("Routing", "KDWCanReplaceFROM");
 }
 

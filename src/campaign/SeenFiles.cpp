@@ -24,14 +24,14 @@ constexpr TSeenFile SeenNames[] = {
 
 /// What changes though nobody has edited anything.
 bool IsCounted(const std::string &section, const std::string &key) {
-  return section == "History" || key == "DestCount";
+  return section == "History" || key == "DestCount" || key == "StartSendCmp" || key == "StartSendZone";
 }
 
 std::string SettingsIn(const TIni &ini) {
   std::string text;
   for (const std::string &section : ini.Sections())
     for (const auto &[key, value] : ini.Values(section)) {
-      if (IsCounted(section, key)) continue;
+      if (IsCounted(section, key) || value.empty() || value == "0") continue; // a newer version has more keys
       const size_t hits = section == "TrackedLinksEntries" ? value.rfind('\xA4') : value.size();
       text += section + "\n" + key + "=" + value.substr(0, hits) + "\n";
     }

@@ -1,6 +1,7 @@
 #include "crm/CRM.h"
 #include "base/Errors.h"
 #include "crm/CrmTexts.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
 
@@ -117,6 +118,7 @@ void TCRM::Choose(std::span<const int64_t> ids) {
 
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   if (stamp.size() != 12) return "";
+  if (withTime && InterfaceLanguage() == "de") return InterfaceDateTime(ReadStamp(stamp));
   const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
   std::string text = (IsDayFirstLanguage() ? day + "/" + month : month + "/" + day) + "/" + year;
   if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));

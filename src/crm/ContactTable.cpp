@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::array<int, ContactFieldCount> Widths = {50,  200, 150, 150, 100, 75,  200, 200, 70,
+constexpr std::array<int, ContactFieldCount> Widths = {50,  200, 150, 150, 100, 125, 200, 200, 70,
                                                        200, 150, 100, 100, 100, 150, 150, 200};
 
 /// Turns stored values into lines of the table. Contacts have few different groups and greetings.

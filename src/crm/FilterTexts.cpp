@@ -1,5 +1,6 @@
 #include "crm/FilterTexts.h"
 #include "crm/GreetingCodes.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 
 namespace {
@@ -30,8 +31,8 @@ std::string TextOfHits(const TFilterOption &filter, const std::string &key, TCam
 
 std::string TextOfDate(const TFilterOption &filter, const std::string &key) {
   if (filter.Number(0) == 1) return Loc(key + "2");
-  const std::string first = GetDateCRMFormated(filter.Values[1], false),
-                    last = GetDateCRMFormated(filter.Values[2], false);
+  const std::string first = InterfaceDate(ReadStamp(filter.Values[1])),
+                    last = InterfaceDate(ReadStamp(filter.Values[2]));
   return first == last ? LocFormat(key + "3", first) : LocFormat(key + "4", first, last);
 }
 

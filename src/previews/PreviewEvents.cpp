@@ -304,7 +304,8 @@ void TPreviewEvents::WorkTimerEvent(WorkStep step) {
 void TPreviewEvents::NextCapture() {
   if (captures_.AllThumbsAreDone()) return Launch(DRCJob::Close);
   const int ready = captures_.IsThereAThumbToDownload();
-  if (ready < 0) return Schedule(WorkStep::ReadyList, RetryPause);
+  // While the last ones were fetched, more may have come.
+  if (ready < 0) return Schedule(WorkStep::ReadyList, lastJob_ == DRCJob::ConfirmCapture ? Soon : RetryPause);
   Launch(lastJob_ == DRCJob::Thumbnail ? DRCJob::ConfirmCapture : DRCJob::Thumbnail, ready);
 }
 

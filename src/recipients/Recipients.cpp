@@ -331,7 +331,8 @@ void TRecipients::OfferToClean() {
   const TQuestion question{.text = Loc("qsMarkDupesAndInvalidsRecipients"),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=RecipientsPage.BtnSeek.Caption\r\nNoBut=qsNotNow"};
   if (ask_.Ask(question).button != Modal::Yes) return;
   const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();

@@ -82,7 +82,7 @@ std::string GetScheduledSendDateTime(TDateTime time, TDateTime now) {
   const std::string language = InterfaceLanguage();
   const bool isEnglish = language != "fr" && language != "de" && language != "es";
   const std::string text = Loc(now > time ? "qsSendScheduledStartDateTimePassed" : "qsSendScheduledStartDateTime");
-  return Replace(Replace(text, "%date%", FormatDateTime("dddd dd mmmm yyyy", time)), "%hour%",
+  return Replace(Replace(text, "%date%", DateInWords(time)), "%hour%",
                  FormatDateTime(isEnglish ? "h:nn AM/PM" : "hh:nn", time));
 }
 

@@ -6,6 +6,7 @@
 #include "sending/RecipientWalk.h"
 #include "shared/Emails.h"
 #include "shared/Html.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -52,6 +53,12 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
   return names;
 }
 
+/// What each template has for people to replace.
+bool HasSampleTexts(const std::string &html) {
+  return html.find("//www.example.com/") != std::string::npos ||
+         html.find(Loc("qsTemplateAddress")) != std::string::npos;
+}
+
 } // namespace
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
@@ -72,7 +79,8 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   try {
     TMsgBuilder builder(message, {.Html = html});
-    return {builder.IsPersonal(), builder.Size(), "", message.Tracking.Active ? TextsWithLinks(message) : ""};
+    return {builder.IsPersonal(), builder.Size(), "", message.Tracking.Active ? TextsWithLinks(message) : "",
+            html && HasSampleTexts(message.Html)};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};
   }
@@ -115,6 +123,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
   if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
+  if (is("SectionContentSample")) return built_.HasSampleTexts;
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
   if (is("SectionContentProblem")) return !built_.Problem.empty();

@@ -27,8 +27,9 @@ private:
   struct TBuilt {
     bool IsPersonal = false;
     int64_t Size = 0;
-    std::string Problem;    // why there can't be one, such as a missing file
-    std::string Unfollowed; // texts for some with links: their clicks aren't counted
+    std::string Problem;         // why there can't be one, such as a missing file
+    std::string Unfollowed;      // texts for some with links: their clicks aren't counted
+    bool HasSampleTexts = false; // the template's own links or address
   };
   static TBuilt Build(const TSession &session, bool html);
 

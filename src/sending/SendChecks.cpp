@@ -209,6 +209,7 @@ bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &nam
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsSendAnyway\r\nNoBut=qsCheckMend",
                            .defaultButton = Modal::No};
   return session_.Ask.Ask(question).button == Modal::Yes;
 }
@@ -249,7 +250,10 @@ bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers
   if (answer.button != Modal::Yes) return true;
   const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
   if (email < 0) return Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
-  for (const std::string &address : strangers) recipients_.SetCurrent(recipients_.InsertLines(-1, {address, {email}}));
+  for (const std::string &address : strangers) {
+    const TRow row = recipients_.InsertLines(-1, {address, {email}});
+    recipients_.View.Chosen = row;
+  }
   dialogs_->ShowPlace(SendPlace::Recipients); // where the person fills in the other values
   return false;
 }
@@ -362,7 +366,11 @@ bool TSendChecks::MayPublishWebCopy() {
 
 bool TSendChecks::SaveCampaign() {
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
+  const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
   if (!rooms_.SaveCampaign()) return false;
+  // Another program had saved it, and the person keeps both: everybody would get the copy once more.
+  if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
+    return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
   if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;

@@ -45,7 +45,7 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
         [&](TCampaignPreferences &settings) { settings.SendCount += counts.Delivered; });
     session_.Program.SentCount += counts.Delivered;
   }
-  if (status != "OK") HistoryWrite(Loc("qsSendError") + " " + status);
+  if (status != "OK") HistoryWrite(Loc("qsSendError") + " " + Replace(Replace(status, "\r\n", " "), "|", " "));
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {
     HistoryWrite(LocFormat("qsDoneResult", counts.Processed));

@@ -117,7 +117,10 @@ void TSendSession::Registered(bool ok, const std::string &error) {
   }
   BeginFirstSending();
   // What the service told belongs to the campaign.
-  if (!rooms_.SaveCampaign()) {
+  const std::string folder = session_.Campaign.Folder;
+  const bool isSaved = rooms_.SaveCampaign(), isCopy = folder != session_.Campaign.Folder;
+  if (isCopy) Refuse(Loc("qsSendCopySaved")); // see TSendChecks::SaveCampaign
+  if (!isSaved || isCopy) {
     EndFirstSending();
     if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session
     return GiveUp();

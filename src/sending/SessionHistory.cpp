@@ -28,7 +28,7 @@ std::string TimeText(TDateTime time) {
 size_t TSessionHistory::DayNode(TDateTime now) {
   auto &nodes = history_.Nodes;
   if (nodes.empty()) nodes.push_back({Root, Loc("qsHistorycaption")});
-  const std::string today = FormatDateTime("dddd dd mmmm yyyy", now);
+  const std::string today = DateInWords(now);
   for (size_t i = nodes.size(); i-- > 1;)
     if (nodes[i].Depth == Day && nodes[i].Text == today) return i;
   nodes.push_back({Day, today});

@@ -156,13 +156,16 @@ std::string InterfaceDate(TDateTime date) {
 std::string InterfaceTime(TDateTime date) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
 }
-std::string DateAndTimeInWords(TDateTime date) {
+std::string DateInWords(TDateTime date) {
   const std::string language = InterfaceLanguage();
-  return FormatDateTime(language == "de"       ? "dddd, d. mmmm yyyy, h:nn"
-                        : language == "es"     ? "dddd, d 'de' mmmm 'de' yyyy, h:nn"
-                        : IsDayFirstLanguage() ? "dddd d mmmm yyyy, h:nn"
-                                               : "dddd, mmmm d, yyyy, h:nn AM/PM",
+  return FormatDateTime(language == "de"       ? "dddd, d. mmmm yyyy"
+                        : language == "es"     ? "dddd, d 'de' mmmm 'de' yyyy"
+                        : IsDayFirstLanguage() ? "dddd d mmmm yyyy"
+                                               : "dddd, mmmm d, yyyy",
                         date);
+}
+std::string DateAndTimeInWords(TDateTime date) {
+  return DateInWords(date) + ", " + FormatDateTime(IsDayFirstLanguage() ? "h:nn" : "h:nn AM/PM", date);
 }
 
 std::string InterfaceDateTime(TDateTime date) { return date ? InterfaceDate(date) + " " + InterfaceTime(date) : ""; }

@@ -52,6 +52,8 @@ std::string FormatDateTime(std::string_view mask, TDateTime date);
 std::string InterfaceDateTime(TDateTime date);
 std::string InterfaceDate(TDateTime date);
 std::string InterfaceTime(TDateTime date);
+/// "Monday 15 March 2027"
+std::string DateInWords(TDateTime date);
 /// "Monday 15 March 2027, 9:00": what somebody should read before they agree.
 std::string DateAndTimeInWords(TDateTime date);
 /// The interface's date form with blanks for its letters: "  /  /    ".

@@ -2,8 +2,10 @@
 #include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/MessageContent.h"
+#include "campaign/SeenFiles.h"
 #include "campaign/SendHistory.h"
 #include "message/MailDates.h"
+#include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -82,6 +84,27 @@ TEST(Preferences, WhoDoesntFollowOpeningsIsObeyed) {
   preferences.LoadPreferencesIni(ini, read);
   EXPECT_FALSE(read.OpenTracking);
   EXPECT_EQ(preferences.Tracking.Options, 0);
+}
+
+/// Else a second program would offer to keep a copy, which mails everybody once more.
+TEST(Preferences, ASendThatBeginsIsNoOtherVersionOfTheCampaign) {
+  const TTemporaryFolder disk{MemoryDisk()};
+  TMessageContent content;
+  TCampaignPreferences p = EveryPreference();
+  ForgetFirstSending(p);
+  const auto save = [&] {
+    TIni ini = TIni::FromFile(disk / "Preferences.ini");
+    p.SavePreferencesIni(ini, content);
+    ini.SaveTo(disk / "Preferences.ini");
+  };
+  save();
+  const TSeenFiles seen = TSeenFiles::In(disk.Path());
+  SetFirstSending(p, TDateTime(2026, 10, 20, 9, 5));
+  save();
+  EXPECT_EQ(seen.ChangesIn(disk.Path()), 0u);
+  p.TestEmails = "other@x.example";
+  save();
+  EXPECT_EQ(seen.ChangesIn(disk.Path()), TSeenFiles::Settings);
 }
 
 TEST(Preferences, TheFirstSendingIsTheSameMomentEverywhere) {

@@ -82,6 +82,19 @@ TEST_F(PreviewEvents, WaitsForItsTurnAtTheService) {
   EXPECT_EQ(events->Status(), Loc("qsFinished"));
 }
 
+TEST_F(PreviewEvents, PicturesThatComeLateAreAskedForAgain) {
+  services->Ready = {0};
+  Leave("");
+  for (const double pause : {5, 1, 1, 1, 1, 1}) EXPECT_EQ(clock->Ring(), pause);
+  EXPECT_EQ(clock->Ring(), 1) << "the list was empty";
+  EXPECT_TRUE(WaitUntil([&] { return clock->IsSet(); }));
+  EXPECT_EQ(services->TakeCalls(), "submit ready thumb0 confirm0 ready status");
+  services->Ready = {1};
+  EXPECT_EQ(clock->Ring(), 30);
+  RunToEnd();
+  EXPECT_EQ(services->TakeCalls(), "ready thumb1 confirm1 close");
+}
+
 TEST_F(PreviewEvents, AServiceThatIsDownIsAskedAgain) {
   Leave("");
   services->IsDown = true;

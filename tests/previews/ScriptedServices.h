@@ -78,9 +78,10 @@ public:
   /// Waits until somebody wants to be woken, and wakes him. Gives the seconds that he wanted to sleep; -1 for nobody.
   double Ring() {
     if (!WaitUntil([this] { return IsSet(); }, 5000)) return -1;
+    const double pause = static_cast<double>(After.count()) / 1000; // the call may begin another one
     Time = IncSecond(Time, After.count() / 1000);
     std::exchange(call_, nullptr)();
-    return static_cast<double>(After.count()) / 1000;
+    return pause;
   }
   std::chrono::milliseconds After{0};
 

@@ -5,6 +5,7 @@
 #include "sending/Checklist.h"
 #include "sending/MailAccount.h"
 #include "sending/SentFlags.h"
+#include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 #include <set>
@@ -249,6 +250,17 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 
   recipients.List().Clear();
   EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
+}
+
+TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
+  for (const std::string &sample : {std::string("<a href=\"https://www.example.com/story\">More</a>"),
+                                    "<p>Your company, " + Loc("qsTemplateAddress")}) {
+    EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentSample"));
+    const std::string good = session.Campaign.Content.GetSource();
+    session.Campaign.Content.SetSource(good + sample);
+    EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentSample")) << sample;
+    session.Campaign.Content.SetSource(good);
+  }
 }
 
 TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {

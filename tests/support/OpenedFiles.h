@@ -17,6 +17,7 @@ public:
   }
   ~TOpenedFiles() { qputenv("PATH", path_); }
 
+  bool HasOne() const { return FileExists(disk_ / "opened"); }
   /// Waits for the next one.
   std::string Next() {
     EXPECT_TRUE(WaitUntil([&] { return FileExists(disk_ / "opened"); }));

@@ -57,6 +57,7 @@ void TFormDock::MakeMenu() {
   QAction *order = Add("tbx_synchroDest", "arrows-left-right", [this](bool on) { form_.Synchronise(on); });
   order->setChecked(true);
   connect(menu_, &QMenu::aboutToShow, this, [this, places, lock, order] {
+    for (QAction *action : menu_->actions()) action->setEnabled(isVisible()); // the menu bar is on every page
     for (QAction *action : places->actions()) action->setChecked(action->data().toInt() == static_cast<int>(place_));
     for (QAction *action : {lock, order}) action->setVisible(place_ != FormPlace::Hidden);
   });

@@ -128,9 +128,12 @@ void TRecipientCommands::AddEmailTest() {
   const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
   const TRow row = Grid().GetCurrentRow();
   const std::string address = row && email >= 0 ? CorrectEmail(row.GetField(email)) : "";
-  if (!IsEmail(address) || !TSendSettings(workspace_).CanAddTestEmail(address)) return QApplication::beep();
-  std::string &known = workspace_.Program.TestRepository;
-  known = AddTestEmailsToRepository(address, known);
+  if (!IsEmail(address)) return workspace_.Ask.Tell(Loc("qsTestAddressInvalid"), Picture::Stopped);
+  if (TSendSettings(workspace_).CanAddTestEmail(address)) {
+    std::string &known = workspace_.Program.TestRepository;
+    known = AddTestEmailsToRepository(address, known);
+  }
+  workspace_.Ask.Tell(LocFormat("qsTestAddressKnown", address));
 }
 
 std::vector<TRow> TRecipientCommands::SelectedRows() const {
@@ -400,9 +403,12 @@ void TRecipientCommands::Update() {
   enable(canEdit && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
   enable(hasRows, {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "aCheckEncoding"});
   enable(hasRows && canEdit, {"Supprimerlaslection1", "TBXDelete", "AcGreetingAll"});
-  enable(hasRows && mode != SelectMode::Column, {"TBXCopy", "Marquerlaslection1"});
-  enable(hasRows && canEdit && mode != SelectMode::Column,
-         {"Dupliquerledestinataire1", "TBXCut", "AcGreetingSelected"});
+  const bool hasCell =
+      hasRows && Grid().GetSelectedRow() >= 0 && (mode == SelectMode::Rows || (col && mode != SelectMode::Column));
+  enable(hasCell, {"TBXCopy"});
+  enable(hasCell && canEdit, {"TBXCut"});
+  enable(hasRows && mode != SelectMode::Column, {"Marquerlaslection1"});
+  enable(hasRows && canEdit && mode != SelectMode::Column, {"Dupliquerledestinataire1", "AcGreetingSelected"});
   enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});
   const int place = Grid().GetSelectedRow();
   enable(hasRows && mode != SelectMode::Column && Grid().GetFirstRow() == Grid().GetLastRow(), {"aAddEmailTest"});

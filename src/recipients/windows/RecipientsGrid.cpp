@@ -21,7 +21,9 @@ QString LocalHitTime(const std::string &stamp) {
   const TDateTime utc = ReadStamp(stamp);
   if (!utc) return QString::fromStdString(stamp);
   const QDateTime local = QDateTime::fromMSecsSinceEpoch(utc.Milliseconds());
-  return local.toString(IsDayFirstLanguage() ? "dd/MM/yyyy hh:mm" : "M/dd/yyyy h:mm AP");
+  return local.toString(InterfaceLanguage() == "de" ? "dd.MM.yyyy hh:mm"
+                        : IsDayFirstLanguage()      ? "dd/MM/yyyy hh:mm"
+                                                    : "M/dd/yyyy h:mm AP");
 }
 
 bool IsHit(std::string_view value) { return value == "1" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui"); }

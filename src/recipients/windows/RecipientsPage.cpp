@@ -111,13 +111,14 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
     const auto update = [this, action, source = source] {
       const Offer offer = OfferOf(source);
-      action->setEnabled(offer == Offer::Open);
+      action->setEnabled(offer == Offer::Open && Workspace().Campaign.IsOpen());
       const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
                                     source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
                                     source == RecipientSource::Quillamet;
       action->setVisible(offer == Offer::Open || !isOfOtherProgram);
     };
     connect(menu, &QMenu::aboutToShow, action, update);
+    connect(&Workspace().Campaign, &TCampaign::Opened, action, update);
     update();
   }
   AddSqlActions(*menu);

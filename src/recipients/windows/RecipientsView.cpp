@@ -172,7 +172,14 @@ void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText,
 
 void TRecipientsView::showEvent(QShowEvent *event) {
   QWidget::showEvent(event);
-  if (!event->spontaneous()) workspace_.Recipients.SetSeenView(grid_->View());
+  if (event->spontaneous()) return;
+  // Another room may have chosen a row here, such as one that it added.
+  if (const TRow chosen = grid_->View().Chosen; chosen && chosen != grid_->GetCurrentRow())
+    if (const int row = grid_->getRowIndex(chosen); row >= 0) {
+      grid_->SetSelectedRow(row);
+      grid_->setFocus(); // its other values come next
+    }
+  workspace_.Recipients.SetSeenView(grid_->View());
 }
 
 void TRecipientsView::hideEvent(QHideEvent *event) {

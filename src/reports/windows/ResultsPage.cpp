@@ -68,7 +68,6 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzResults");
-  MakeDistinctSwitch();
   const auto splitter = new QSplitter(Qt::Vertical);
   splitter->addWidget(dock_);
   splitter->addWidget(links_);
@@ -272,6 +271,7 @@ QWidget *TResultsPage::MakeToolBar() {
   fold->setChecked(true);
   connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
   row->Add(fold);
+  row->Add(MakeDistinctSwitch());
   row->AddStretch();
   const auto views = new QButtonGroup(this);
   for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
@@ -283,19 +283,16 @@ QWidget *TResultsPage::MakeToolBar() {
   return row;
 }
 
-/// It stands in the list that it changes, where the header of the first column is empty.
-void TResultsPage::MakeDistinctSwitch() {
-  distinct_->setParent(links_);
+/// The list of links counts hits, or people.
+QToolButton *TResultsPage::MakeDistinctSwitch() {
   distinct_->setObjectName("BtnDistinct");
-  distinct_->setIcon(Icon("swap"));
-  distinct_->setGeometry(Space::Tight, Space::Tight / 2, 122, 30);
-  distinct_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-  distinct_->setAutoRaise(true);
+  distinct_->setIcon(Icon("users"));
   distinct_->setCheckable(true);
   connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
     if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
     ShowLinks();
   });
+  return distinct_;
 }
 
 QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, TrackingView view) {
@@ -315,6 +312,7 @@ QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, Tr
 /// Made anew each time: its pictures have the colours of then.
 void TResultsPage::ToggleLegend() {
   if (legend_) return void(legend_->close());
+  emit PageWanted("nbpResultats", "tsResults"); // whose signs it explains
   QAction *action = menu_->findChild<QAction *>("TBXToggleLegend");
   legend_ = new TFormLegende(window());
   legend_->setAttribute(Qt::WA_DeleteOnClose);
@@ -445,7 +443,6 @@ void TResultsPage::ShowLinks() {
   if (isDistinct) links = CountPeople(std::move(links), statistics_->DistinctHits());
   links_->ShowLinks(std::move(links), isDistinct);
   distinct_->setEnabled(!results_.IsEmpty());
-  distinct_->setText(QString::fromStdString(Loc(isDistinct ? "qsDistinctEvt" : "qsCombinedEvt")));
   distinct_->setToolTip(
       QString::fromStdString(Loc(isDistinct ? "qsClicToDisplayCumulatedMode" : "qsClicToDisplayDistinctMode")));
   const QString reason = QString::fromStdString(WhyNoResults(Workspace()));

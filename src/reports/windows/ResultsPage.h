@@ -34,7 +34,7 @@ private:
   void MakePopup();
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
-  void MakeDistinctSwitch();
+  QToolButton *MakeDistinctSwitch();
   QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();

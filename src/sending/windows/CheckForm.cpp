@@ -8,6 +8,7 @@
 #include "workspace/windows/Help.h"
 #include <QHBoxLayout>
 #include <QPushButton>
+#include <QScreen>
 #include <algorithm>
 
 namespace {
@@ -71,7 +72,8 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
   column->addWidget(viewer_, 1);
   column->addLayout(buttons);
   setMinimumSize(405, 480);
-  resize(560, 640);
+  constexpr int allCards = 820, aroundWindow = 80; // on a small screen the last ones are scrolled to
+  resize(560, std::clamp(screen()->availableGeometry().height() - aroundWindow, minimumHeight(), allCards));
   TradControls();
   viewer_->Navigate2("Checklist.html");
 }

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int PageHeight = 124;      // of the part that is a page
+constexpr int PageHeight = 108;      // of the part that is a page
 constexpr int HistoryInterval = 250; // milliseconds: many lines may come at once
 constexpr int PromotionWidth = 240;
 constexpr int NodeRole = Qt::UserRole;
@@ -56,10 +56,14 @@ TProgressView::TProgressView(TWorkspace &workspace)
   below_->addWidget(MakeHistory());
   below_->addWidget(MakeScheduled());
   const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
+  column->setContentsMargins(0, Space::Page, 0, 0);
+  column->setSpacing(Space::Tight);
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
   hint->setObjectName("hzSuivi");
-  column->addWidget(hint);
+  const auto place = new QHBoxLayout; // as wide as the card below it
+  place->setContentsMargins(Space::Row, 0, Space::Row, 0);
+  place->addWidget(hint);
+  column->addLayout(place);
   column->addWidget(page_);
   const auto rest = new QVBoxLayout;
   rest->setContentsMargins(Space::Page, Space::Near, Space::Page, Space::Group);

@@ -54,12 +54,10 @@ public:
     view_.show();
   }
   void Open(const std::string &mail) {
-    bool isLoaded = false;
-    const auto connection =
-        QObject::connect(&view_, &QWebEngineView::loadFinished, [&](bool) { isLoaded = true; }); // pictures, too
-    view_.setHtml(QString::fromStdString(HtmlOf(mail)), QUrl("http://mail.example/"));
-    EXPECT_TRUE(WaitUntil([&] { return isLoaded; }));
-    QObject::disconnect(connection);
+    Load([&] { view_.setHtml(QString::fromStdString(HtmlOf(mail)), QUrl("http://mail.example/")); });
+  }
+  void OpenPage(const std::string &address) {
+    Load([&] { view_.load(QUrl(QString::fromStdString(address))); });
   }
   /// With the mouse, on the first link; it must lead to a page with this title.
   void ClickLink(const char *title) {
@@ -83,6 +81,14 @@ public:
   }
 
 private:
+  void Load(const std::function<void()> &load) {
+    bool isLoaded = false;
+    const auto connection =
+        QObject::connect(&view_, &QWebEngineView::loadFinished, [&](bool) { isLoaded = true; }); // pictures, too
+    load();
+    EXPECT_TRUE(WaitUntil([&] { return isLoaded; }));
+    QObject::disconnect(connection);
+  }
   QWebEngineView view_;
 };
 
@@ -91,6 +97,29 @@ std::string OpeningOf(const std::string &mail) {
   const std::string html = Replace(HtmlOf(mail), "&amp;", "&");
   const size_t image = html.rfind("<img"), start = html.find("http", image);
   return html.substr(start, html.find('"', start) - start);
+}
+
+/// The address of the message's copy on the web.
+std::string CopyOf(const std::string &mail, const std::string &site) {
+  const std::string html = Replace(HtmlOf(mail), "&amp;", "&");
+  const size_t start = html.find(site);
+  return start == std::string::npos ? "" : html.substr(start, html.find('"', start) - start);
+}
+
+/// On a site with PHP, behind a real FTP server.
+void PublishCopies(TWorkspace &workspace, const TFtpPeer &ftp, const std::string &site) {
+  TUploadFtpSite &upload = workspace.UploadSites.AddSite();
+  upload.HostName = "127.0.0.1";
+  upload.HostPort = static_cast<uint16_t>(ftp.Port());
+  upload.HostWebFolder = site;
+  upload.AuthenticateMode = TFtpAuthenticateMode::famNormal;
+  upload.UserName = "me";
+  upload.SetClearPassword("secret");
+  TWebCopyInfos copy;
+  copy.FTPNickName = upload.NickName;
+  copy.Link.Text = "Online";
+  const std::string id = workspace.WebCopies.AddItem(copy);
+  workspace.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
 }
 
 void KeepPictures(QWidget &page, const TLinkResult &link) {
@@ -164,6 +193,9 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
     preferences.Tracking.HelpAsked = true;
     preferences.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::None);
   });
+  const TFtpPeer ftp;
+  const TPhpPeer site(ftp.Folder());
+  PublishCopies(workspace, ftp, site.Url());
   std::optional<std::string> ended;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
   ask.Answer(Modal::No); // the service is on this machine
@@ -174,8 +206,12 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   TMailProgram mailProgram;
   for (const TMailServer::TMail &mail : server.Mails()) {
     if (mail.Recipients[0].starts_with("zoe")) continue; // doesn't open it
-    mailProgram.Open(mail.Text);
-    if (mail.Recipients[0].starts_with("bob")) mailProgram.ClickLink("Spring offer");
+    if (mail.Recipients[0].starts_with("bob")) {
+      mailProgram.OpenPage(CopyOf(mail.Text, site.Url())); // what he does there is his, too
+      mailProgram.ClickLink("Spring offer");
+    } else {
+      mailProgram.Open(mail.Text);
+    }
   }
 
   TResultsPage page(workspace);

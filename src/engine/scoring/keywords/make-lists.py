@@ -1,16 +1,20 @@
 #!/usr/bin/python3
-"""Writes sources/suffixes.kws and sources/names.kws from Debian's lists.
+"""Writes sources/suffixes.kws, names.kws and hosts.kws from Debian's lists.
 
 Needs the packages publicsuffix and python3-fake-factory. What is decided here: how much an ending says about a link,
-and which endings make a domain of two words in a text.
+and which endings make a domain of two words in a text. mailboxes.kws is written only when the path of "domains.json" of
+the npm package "free-email-domains" (MIT) is given; "npm pack free-email-domains" fetches it.
 """
 import importlib
+import json
 import re
 import sys
 import unicodedata
 from pathlib import Path
 
 SOURCES = Path(__file__).parent / "sources"
+PUBLIC_SUFFIXES = Path("/usr/share/publicsuffix/public_suffix_list.dat")
+REGISTERED_UNDER = Path(__file__).parents[2] / "suffixes/DomainSuffixes.tsv"
 
 # Endings that cost next to nothing, so that they are used for a day and thrown away.
 CHEAP = {40: "top icu click buzz cyou cfd sbs rest bond monster quest beauty hair skin makeup mom lol autos boats homes "
@@ -23,6 +27,13 @@ TRUSTED = {-10: "edu gov mil int", -3: "org"}
 IN_TEXT = ("com net org info biz edu gov eu de fr es ch uk ca au nl pl se dk fi cz hu pt gr ie ru ua jp kr cn tw br mx "
            "ar cl co.uk org.uk ac.uk com.au com.br com.mx com.ar co.jp co.kr co.nz co.za top xyz icu shop club online site "
            "store click buzz")
+# Web space that the list of suffixes lacks, or has only in its parts.
+MORE_HOSTS = ("amazonaws.com windows.net azureedge.net weebly.com wixsite.com webflow.io strikingly.com godaddysites.com "
+              "square.site 000webhostapp.com ipfs.io dweb.link surge.sh render.com translate.goog notion.site wordpress.com "
+              "jimdofree.com jimdosite.com mystrikingly.com webnode.page ucoz.net tumblr.com")
+# Letter types, pictures and files of honest pages lie there too.
+FILE_HOSTS = ("googleapis.com cloudfront.net akamai.net akamaiedge.net akamaihd.net akamaized.net edgekey.net edgesuite.net "
+              "fastly.net fastlylb.net githubusercontent.com googleusercontent.com")
 
 
 def scores(table):
@@ -32,7 +43,7 @@ def scores(table):
 def suffixes():
     known = scores(CHEAP) | scores(TRUSTED)
     listed = set()
-    for line in open("/usr/share/publicsuffix/public_suffix_list.dat", encoding="utf-8"):
+    for line in PUBLIC_SUFFIXES.open(encoding="utf-8"):
         if "===END ICANN DOMAINS===" in line:
             break
         line = line.strip()
@@ -49,6 +60,23 @@ def suffixes():
     out += [(f"<{known[s]}>" if s in known else "") + s for s in kept]
     out += ["", "; Endings that make a domain of a word in a text.", "=== Tld2: values hashed"] + sorted(IN_TEXT.split())
     return out
+
+
+def hosts():
+    """What companies list as theirs to give away. Where names are sold like a country's own, owners answer for them."""
+    companies = PUBLIC_SUFFIXES.read_text(encoding="utf-8").split("// ===BEGIN PRIVATE DOMAINS===")[1]
+    sold = {line.split("\t")[0] for line in REGISTERED_UNDER.read_text(encoding="ascii").splitlines()}
+    rules = {line.strip().removeprefix("*.") for line in companies.splitlines() if line.strip()[:1] not in ("", "/", "!")}
+    # A link is looked up by the domain that was registered.
+    given = {rule for rule in rules - sold if rule.isascii() and (rule.count(".") == 1 or rule.startswith("blogspot."))}
+    return ["; Where anybody gets web space under the name of a company. Written by make-lists.py.", "",
+            "=== FreeHosts: values hashed"] + sorted((given | set(MORE_HOSTS.split())) - set(FILE_HOSTS.split()))
+
+
+def mailboxes(path):
+    found = {domain.lower() for domain in json.loads(Path(path).read_text(encoding="utf-8"))}
+    return ["; Where anybody gets a mailbox, from the npm package \"free-email-domains\" (MIT licence). Written by make-lists.py.",
+            "", "=== FreeMail: values hashed"] + sorted(domain for domain in found if domain.isascii())
 
 
 def names():
@@ -68,5 +96,8 @@ def names():
 
 if __name__ == "__main__":
     sys.path.append("/usr/lib/python3/dist-packages")
-    for name, lines in (("suffixes", suffixes()), ("names", names())):
+    written = {"suffixes": suffixes(), "names": names(), "hosts": hosts()}
+    if len(sys.argv) > 1:
+        written["mailboxes"] = mailboxes(sys.argv[1])
+    for name, lines in written.items():
         (SOURCES / f"{name}.kws").write_text("\n".join(lines) + "\n", encoding="utf-8")

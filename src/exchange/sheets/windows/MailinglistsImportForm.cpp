@@ -51,7 +51,9 @@ TMailinglistsImportForm::TMailinglistsImportForm(TSession &session, TTrackingAct
   ok_ = buttons->addButton("", QDialogButtonBox::AcceptRole);
   ok_->setObjectName("OkBut");
   ok_->setDefault(true);
-  buttons->addButton("", QDialogButtonBox::RejectRole)->setObjectName("CancelBut");
+  QPushButton *cancel = buttons->addButton("", QDialogButtonBox::RejectRole);
+  cancel->setObjectName("CancelBut");
+  cancel->setAutoDefault(false);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
   column->setSpacing(Space::Group);
@@ -116,6 +118,7 @@ std::optional<TImportedList> TMailinglistsImportForm::Run() {
 void TMailinglistsImportForm::Show(Page page) {
   pages_->setCurrentIndex(page);
   ok_->setEnabled(page == Names);
+  ok_->setVisible(page == Names);
   if (page != Waiting) gauge_->StopAnimation();
   if (page == Names) names_->setFocus();
 }

@@ -56,6 +56,10 @@ const std::string HopDate = " for bert.smith@example.com; Mon, 04 Sep 2006 10:00
 const TCase Cases[] = {
     {"HttpsOverHttp", Letter(Page("Look at " + Link + "https://www.shown.example/a</a> please."), "", "text/html"),
      "$Forged HTTPS (90)"},
+    {"HttpsOverHttpInAButton",
+     Letter(Page("<p>Look at this.</p><table><tr><td>" + Link + "https://www.shown.example/a</a></td></tr></table>"),
+            "", "text/html"),
+     "$Forged HTTPS (90)"},
     {"SameLink", Letter(Page("Look at " + Link + "http://www.other.example/a</a> please."), "", "text/html"), "$Forged",
      false},
     {"BankOverForeignLink",

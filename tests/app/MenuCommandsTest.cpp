@@ -1,0 +1,149 @@
+// Each command of the menu bar, chosen on each page: it does something that the person sees, on what is shown, or it is
+// disabled.
+#include "RunningProgram.h"
+#include "app/Pages.h"
+#include "campaign/Campaign.h"
+#include "deliverability/Blacklists.h"
+#include "recipients/Recipients.h"
+#include "support/OpenedFiles.h"
+#include <QClipboard>
+#include <QDialog>
+#include <QMenu>
+#include <QTest>
+#include <map>
+#include <set>
+
+namespace {
+
+/// Gives up each window that opens, so that every command ends.
+class TRefusal {
+public:
+  TRefusal() {
+    QObject::connect(&look_, &QTimer::timeout, [this] {
+      QWidget *window = QApplication::activeModalWidget();
+      if (!window)
+        for (QWidget *other : QApplication::topLevelWidgets())
+          if (other->isVisible() && !other->inherits("QMainWindow") && other->windowType() != Qt::ToolTip)
+            window = other;
+      if (!window || !window->isVisible()) return;
+      if (window != last_) ++Windows, last_ = window;
+      else if (const auto dialog = qobject_cast<QDialog *>(window)) return dialog->reject();
+      QTest::keyClick(window, Qt::Key_Escape);
+      if (last_ && last_->isVisible()) last_->close();
+    });
+    look_.start(5);
+  }
+  int Windows = 0;
+
+private:
+  QTimer look_;
+  QPointer<QWidget> last_;
+};
+
+void Collect(QMenu &menu, std::vector<QPointer<QAction>> &items) {
+  emit menu.aboutToShow();
+  for (QAction *item : menu.actions())
+    if (item->menu()) {
+      if (item->isEnabled() && item->isVisible()) Collect(*item->menu(), items);
+    } else if (item->isVisible() && !item->isSeparator()) items.emplace_back(item);
+}
+
+void AddMarks(const QMenu &menu, std::string &marks) {
+  for (const QAction *item : menu.actions())
+    if (item->menu()) AddMarks(*item->menu(), marks);
+    else marks += item->isChecked() ? '1' : '0';
+}
+
+/// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match.
+bool MayChangeNothing(const std::string &name) {
+  static const std::set<std::string> names{"PasDeTri",        "TriCroissant", "TBXNoneIdx",       "TBXMarkBounces",
+                                           "TBXMarkAbuses",   "DedupBtn",     "TBXMarkInvalids",  "TBXMarkFiltered",
+                                           "TBXMarkAllRules", "TBXMarkNone",  "CheckListAllitem", "CheckListNoneitem"};
+  return names.contains(name);
+}
+
+} // namespace
+
+class MenuCommands : public TProgramTest {
+protected:
+  /// What the pages hold apart from each other, whether they are shown or not.
+  std::map<std::string, std::string> Contents() const {
+    TWorkspace &workspace = program->Workspace;
+    const auto marks = [](const TRowView &view) {
+      return std::to_string(view.MarkedCount()) + " " + std::to_string(view.GetKeyField());
+    };
+    std::string lists;
+    for (TBlacklists::TList *list : {&workspace.Blacklists.Blacklist, &workspace.Blacklists.Bounces})
+      lists += std::to_string(list->Edited.Rows.GetCount()) + " ";
+    return {{"nbpDestinataires", marks(workspace.Recipients.View)},
+            {"nbpResultats", marks(workspace.Recipients.ResultsView)},
+            {"nbpFiltres", lists},
+            {"nbpMessage", workspace.Campaign.Content.GetSource() + workspace.Campaign.Content.GetText()}};
+  }
+  std::string Seen() const {
+    const QImage picture = program->Window.grab().toImage();
+    std::string seen(reinterpret_cast<const char *>(picture.constBits()), size_t(picture.sizeInBytes()));
+    for (const QAction *menu : program->Window.menuBar()->actions()) AddMarks(*menu->menu(), seen);
+    return seen + QApplication::clipboard()->text().toStdString();
+  }
+  /// Of all that is offered now, what wasn't chosen before on this page.
+  QAction *NextOf(std::set<std::string> &done) const {
+    std::vector<QPointer<QAction>> items;
+    for (QAction *menu : program->Window.menuBar()->actions())
+      if (menu->isEnabled() && menu->isVisible()) Collect(*menu->menu(), items);
+    for (const auto &item : items)
+      if (item->isEnabled() && item->objectName() != "Quitter1" &&
+          done.insert((item->objectName() + item->text()).toStdString()).second)
+        return item;
+    return nullptr;
+  }
+  void Start(bool withCampaign) {
+    TPerson person;
+    person.Then([&](QWidget &welcome) { Press(welcome, withCampaign ? Qt::Key_Return : Qt::Key_Escape); });
+    program = std::make_unique<TRunningProgram>();
+  }
+  void ChooseAllOn(const std::string &page);
+  std::unique_ptr<TRunningProgram> program;
+};
+
+void MenuCommands::ChooseAllOn(const std::string &page) {
+  TOpenedFiles desktop;
+  TRefusal refusal;
+  TMainForm &window = program->Window;
+  std::set<std::string> done;
+  for (;;) {
+    program->Workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
+    ASSERT_TRUE(WaitUntil([&] { return window.ShowPage(page); })) << page; // a job may still run
+    TRunningProgram::Settle();
+    QApplication::clipboard()->setText("new@shop.example");
+    const QPointer<QAction> item = NextOf(done);
+    if (!item) break;
+    const std::string name = item->objectName().toStdString();
+    SCOPED_TRACE(page + ": " + name + " " + item->text().toStdString());
+    const auto before = Contents();
+    const std::string seen = Seen();
+    const int windows = refusal.Windows;
+    item->trigger();
+    const auto acted = [&] {
+      return refusal.Windows != windows || window.ActivePage() != page || desktop.HasOne() || Seen() != seen;
+    };
+    EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 3000)) << "nothing happened";
+    TRunningProgram::Settle();
+    WaitUntil([&] { return !QApplication::activeModalWidget(); });
+    if (desktop.HasOne()) desktop.Next();
+    if (window.ActivePage() != page) continue; // it led to what it changes
+    for (const auto &[other, content] : Contents())
+      EXPECT_TRUE(other == page || content == before.at(other)) << "changed the hidden page " << other;
+  }
+  EXPECT_GT(done.size(), 10U);
+}
+
+TEST_F(MenuCommands, ActOnWhatIsShownOrAreDisabled) {
+  Start(true);
+  for (const auto &page : Pages()) ChooseAllOn(page.name);
+}
+
+TEST_F(MenuCommands, WithoutACampaignDoSomethingOrAreDisabled) {
+  Start(false);
+  ChooseAllOn("nbpDestinataires");
+}
