@@ -44,6 +44,8 @@ std::string Narrow(const SQLWCHAR *text, size_t length) {
   throw ETovarelle(message.empty() ? Loc("qsSQLNoAnswer") : message);
 }
 
+/// It takes and gives texts in UTF-8 much faster than in UTF-16.
+bool IsMariaDb(std::string_view driver) { return PosFromNoCase("MariaDB", driver) != std::string_view::npos; }
 bool IsFreeTds(std::string_view driver) { return PosFromNoCase("FreeTDS", driver) != std::string_view::npos; }
 
 /// Braces keep ";" in a value. MariaDB's driver wants "}" doubled in them, FreeTDS doesn't know that.
@@ -72,7 +74,8 @@ std::string TSqlSettings::ConnectionString() const {
   if (kind == SqlKind::SqlServer && WindowsLogin) return text + "Trusted_Connection=yes;";
   text += "Uid=" + Value(Driver, User) + "Pwd=" + Value(Driver, Password);
   // A silent server counts as gone after a while; large answers come piece by piece.
-  if (kind == SqlKind::MySql) text += "Option=1048579;CONN_TIMEOUT=15;READ_TIMEOUT=60;WRITE_TIMEOUT=60;";
+  if (kind == SqlKind::MySql)
+    text += "Charset=utf8mb4;Option=1048579;CONN_TIMEOUT=15;READ_TIMEOUT=60;WRITE_TIMEOUT=60;";
   return text;
 }
 
@@ -133,6 +136,8 @@ public:
     if (length == SQL_NULL_DATA) return "";
     const char *const value = column.Room.data() + row * column.Width;
     if (column.Type == SQL_C_TYPE_TIMESTAMP) return Date(*reinterpret_cast<const SQL_TIMESTAMP_STRUCT *>(value));
+    if (column.Type == SQL_C_CHAR)
+      return Shown(column, std::string(value, std::min(static_cast<size_t>(length), column.Width - 1)));
     const size_t count = std::min(static_cast<size_t>(length), column.Width - 2) / 2;
     return Shown(column, Narrow(reinterpret_cast<const SQLWCHAR *>(value), count));
   }
@@ -168,6 +173,7 @@ private:
       if (isDate) column.Type = SQL_C_TYPE_TIMESTAMP, column.Width = sizeof(SQL_TIMESTAMP_STRUCT);
       else if (size == 0 || size > longest) hasLong = true;
       else column.Width = (std::max<size_t>(size, 40) + 2) * 2 * sizeof(SQLWCHAR); // a character may take two
+      if (connection_.speaksUtf8_ && column.Type == SQL_C_WCHAR && type != SQL_BIT) column.Type = SQL_C_CHAR;
       rowBytes += column.Width;
     }
     if (count == 0) return;
@@ -180,7 +186,7 @@ private:
       const bool isBehindLong =
           hasLong && std::any_of(columns_.begin(), columns_.begin() + static_cast<std::ptrdiff_t>(i + 1),
                                  [](const TColumn &c) { return c.Width == 0; });
-      if (isBehindLong && column.Type == SQL_C_WCHAR) column.Width = 0;
+      if (isBehindLong && column.Type != SQL_C_TYPE_TIMESTAMP) column.Width = 0;
       if (column.Width == 0) continue;
       column.Room.resize(column.Width * rowsOfBlock_);
       column.Lengths.resize(rowsOfBlock_);
@@ -242,7 +248,8 @@ private:
   SQLULEN fetched_ = 0;
 };
 
-TSqlConnection::TSqlConnection(const TSqlSettings &settings) : kind_(settings.Kind()) {
+TSqlConnection::TSqlConnection(const TSqlSettings &settings)
+    : kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)) {
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
   SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
@@ -287,6 +294,13 @@ void TSqlConnection::Read(const std::string &request, TSheetRows &rows, int limi
   // The request runs as typed, and the server still doesn't make a million rows for a look at ten.
   if (limit >= 0 && kind_ == SqlKind::MySql)
     TStatement(*this, "SET SESSION sql_select_limit=" + std::to_string(limit), {});
+  const std::shared_ptr<void> unlimited(nullptr, [&](void *) {
+    if (limit < 0 || kind_ != SqlKind::MySql) return;
+    try {
+      TStatement(*this, "SET SESSION sql_select_limit=DEFAULT", {});
+    } catch (const ETovarelle &) { // the connection is lost, which was told
+    }
+  });
   TStatement statement(*this, text, parameters);
   rows.SetNames(statement.Names());
   for (int count = 0; count != limit && statement.Next(); ++count) {
@@ -333,27 +347,29 @@ std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &
 /// All of them or none. The values of a column stand one behind the other, each in a place as long as the longest.
 bool TSqlConnection::RunTogether(const std::string &command, std::span<const TValues> rows) {
   const size_t count = rows.size(), columns = rows[0].size();
-  std::vector<std::vector<SQLWCHAR>> values(columns);
+  std::vector<std::string> values(columns);
   std::vector<std::vector<SQLLEN>> lengths(columns, std::vector<SQLLEN>(count, SQL_NULL_DATA));
   SQLHSTMT statement = nullptr;
   SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement);
   const std::shared_ptr<void> release(nullptr, [&](void *) { SQLFreeHandle(SQL_HANDLE_STMT, statement); });
   SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(count), 0);
   for (size_t column = 0; column < columns; ++column) {
-    std::vector<std::vector<SQLWCHAR>> texts(count);
+    std::vector<std::string> texts(count);
     size_t longest = 2;
     for (size_t row = 0; row < count; ++row)
       if (const auto &value = rows[row][column]) {
-        texts[row] = Wide(*value);
+        texts[row] = speaksUtf8_ ? *value : EncodeText(*value, Utf16);
         longest = std::max(longest, texts[row].size());
-        lengths[column][row] = static_cast<SQLLEN>((texts[row].size() - 1) * sizeof(SQLWCHAR));
+        lengths[column][row] = static_cast<SQLLEN>(texts[row].size());
       }
-    values[column].resize(longest * count);
+    const size_t place = longest + sizeof(SQLWCHAR); // with a zero at the end
+    values[column].resize(place * count);
     for (size_t row = 0; row < count; ++row)
-      std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * longest);
-    SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR,
-                     longest - 1, 0, values[column].data(), static_cast<SQLLEN>(longest * sizeof(SQLWCHAR)),
-                     lengths[column].data());
+      std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * place);
+    SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT,
+                     speaksUtf8_ ? SQL_C_CHAR : SQL_C_WCHAR, speaksUtf8_ ? SQL_VARCHAR : SQL_WVARCHAR,
+                     speaksUtf8_ ? longest : longest / sizeof(SQLWCHAR), 0, values[column].data(),
+                     static_cast<SQLLEN>(place), lengths[column].data());
   }
   std::vector<SQLWCHAR> text = Wide(command);
   const SQLRETURN result = SQLExecDirectW(statement, text.data(), SQL_NTS);

@@ -1,6 +1,6 @@
 // A connection to a database server through its ODBC driver. Every failure is an ETovarelle with the driver's own words.
 //
-// The drivers take and give texts in UTF-16: some spoil letters in narrow ones.
+// Drivers take and give texts in UTF-16, as some spoil letters in narrow ones; MariaDB's is told to use UTF-8.
 #pragma once
 #include "exchange/sheets/SheetRows.h"
 #include <cstdint>
@@ -70,5 +70,6 @@ private:
   void *environment_ = nullptr, *connection_ = nullptr;
   std::mutex cancelling_;
   void *running_ = nullptr; // the statement, for Cancel
-  SqlKind kind_;
+  const SqlKind kind_;
+  const bool speaksUtf8_;
 };

@@ -101,6 +101,7 @@ TEST_F(SqlImport, ARequestRunsAsItWasTyped) {
   TSheetRows rows;
   connection.Read("SELECT email FROM many", rows, 2);
   EXPECT_EQ(rows.Count(), 2);
+  EXPECT_EQ(connection.Rows("SELECT email FROM many").size(), 4u) << "a look at two rows limits no later request";
   connection.ReadOnly();
   EXPECT_THROW(connection.Rows("DELETE FROM many"), ETovarelle);
 }
