@@ -75,6 +75,15 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
   constexpr int allCards = 820, aroundWindow = 80; // on a small screen the last ones are scrolled to
   resize(560, std::clamp(screen()->availableGeometry().height() - aroundWindow, minimumHeight(), allCards));
   TradControls();
+  // No higher than its cards.
+  connect(viewer_, &TIE4WebBrowser::OnDocumentComplete, this, [this] {
+    viewer_->RunScript("Math.ceil(Math.max(...[...document.querySelectorAll('.card')].map(e => "
+                       "e.getBoundingClientRect().bottom)) + 24)",
+                       [this](const TPageValue &end) {
+                         const int spare = viewer_->height() - end.Json().toInt(viewer_->height());
+                         if (spare > 0) resize(width(), std::max(height() - spare, minimumHeight()));
+                       });
+  });
   viewer_->Navigate2("Checklist.html");
 }
 
