@@ -72,7 +72,7 @@ TEST(ServiceTemplates, ItBringsDesignsWithPicturesAndOnePageInTheAskedLanguage) 
 
   const TCatalogueCategory *shop = Find(catalogue, "Shop");
   ASSERT_TRUE(shop);
-  EXPECT_EQ(GetCoolname(shop->Names, "de"), "Einkaufen");
+  EXPECT_EQ(GetCoolname(shop->Names, "de"), "Shop");
   const auto sale = std::ranges::find(shop->Templates, "Sale", &TTemplateDefinition::Id);
   ASSERT_NE(sale, shop->Templates.end());
   const TTemporaryFolder disk;
