@@ -143,6 +143,7 @@ void TQDB::OpenQDB() {
     WriteFile(fileName_, *file);
   }
   fileTime_ = FileTime(fileName_);
+  fileSize_ = FileSize(fileName_); // two programs may write within one tick of the clock
   writeProtected_ = access(fileName_.c_str(), W_OK) != 0;
   LoadIndex(*file);
   isOpen_ = true;
@@ -246,7 +247,8 @@ void TQDB::SaveIndex() {
 /// A file that somebody else has written since isn't written over.
 std::string TQDB::TargetName() const {
   std::string name = fileName_;
-  if (FileTime(name) == fileTime_ || !FileExists(name) || (BeforeOverWrite && BeforeOverWrite())) return name;
+  const bool isOurs = FileTime(name) == fileTime_ && FileSize(name) == fileSize_;
+  if (isOurs || !FileExists(name) || (BeforeOverWrite && BeforeOverWrite())) return name;
   while (FileExists(name)) name = FolderOf(name) + "1." + FileNameOf(name);
   return name;
 }

@@ -170,7 +170,7 @@ private:
   std::string fileName_, data_;
   std::optional<TQDBDigest> key_; // of the password
   TIndexList items_, admin_;
-  int64_t fileTime_ = 0;
+  int64_t fileTime_ = 0, fileSize_ = 0;
   int current_ = 0;
   std::string currentKey_;
   bool isOpen_ = false, caseSensitive_ = false, writeProtected_ = false;
