@@ -5,6 +5,7 @@
 #include "editor/windows/ObjectsGrid.h"
 #include "publishing/windows/LinksView.h"
 #include "publishing/windows/PublishMenu.h"
+#include "workspace/Workspace.h"
 
 void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
   const auto tell = [&page](const QString &status) { emit page.StatusChanged(status); };
