@@ -73,7 +73,7 @@ TImgInsertForm::~TImgInsertForm() = default;
 
 void TImgInsertForm::HideProperties() {
   hasProperties_ = false;
-  ui_->halves->replaceWidget(ui_->PC, ui_->tsImageEdition);
+  delete ui_->halves->replaceWidget(ui_->PC, ui_->tsImageEdition);
   ui_->tsImageEdition->show();
   ui_->PC->hide();
   ui_->btnApplyWeight->setFocus();
