@@ -1,6 +1,6 @@
 #include "RunningProgram.h"
 #include "session/MessageBuilds.h"
-#include "workspace/Campaigns.h"
+#include "support/SampleWorkspace.h"
 #include <gmock/gmock.h>
 #include <regex>
 
@@ -10,18 +10,9 @@ TEST_F(TProgramTest, TheSampleCampaignReachesEveryRecipientInEachLanguage) {
     SCOPED_TRACE(language);
     SetLanguage(language);
     ASSERT_TRUE(LoadLanguage());
-    const TTemporaryFolder home;
-    TSettings settings(home / "Settings.ini");
-    settings.Write("\\Paths", "AppData", home / "data/");
     TBoxAsk ask;
-    TCampaignWindows dialogs;
-    TWorkspace workspace(settings, ask, dialogs);
-    for (const auto folder : {&workspace.Folders.Campaigns, &workspace.Folders.Sub}) {
-      *folder = home / "work/";
-      std::filesystem::create_directories(*folder);
-    }
-    workspace.CopyExampleCampaign();
-    ASSERT_TRUE(workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
+    TSampleWorkspace sample(ask);
+    TWorkspace &workspace = sample.Workspace;
     EXPECT_FALSE(workspace.Campaign.IsDirty());
     EXPECT_EQ(workspace.Campaign.Preferences.CampaignId, TCampaignPreferences::SampleId);
 

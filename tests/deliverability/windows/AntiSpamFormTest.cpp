@@ -1,15 +1,11 @@
 #include "deliverability/windows/AntiSpamForm.h"
 #include "shared/Loc.h"
+#include "support/SampleWorkspace.h"
 #include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "workspace/Campaigns.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
 #include <QApplication>
 #include <QLabel>
 #include <QPushButton>
 #include <QTimer>
-#include <filesystem>
 #include <gmock/gmock.h>
 
 namespace {
@@ -31,20 +27,11 @@ TEST(AntiSpamForm, SaysThatTheSampleCampaignPassesInEachLanguage) {
     SCOPED_TRACE(language);
     SetLanguage(language);
     ASSERT_TRUE(LoadLanguage());
-    const TTemporaryFolder home;
-    TSettings settings(home / "settings.ini");
-    settings.Write("\\Paths", "AppData", home / "data/");
     TScriptedAsk ask;
-    TCampaignWindows dialogs;
-    TWorkspace workspace(settings, ask, dialogs);
-    for (const auto folder : {&workspace.Folders.Campaigns, &workspace.Folders.Sub}) {
-      *folder = home / "work/";
-      std::filesystem::create_directories(*folder);
-    }
-    workspace.CopyExampleCampaign();
-    ASSERT_TRUE(workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
+    TSampleWorkspace sample(ask);
+    TWorkspace &workspace = sample.Workspace;
     EXPECT_EQ(TextShownBy([&] { AntispamCheck(workspace); }), Loc("qsLSTestIsHam"));
-    EXPECT_EQ(TextShownBy([&] { TFormAntiSpam::Execute(workspace, TSpamTest(home / "missing.so")); }),
+    EXPECT_EQ(TextShownBy([&] { TFormAntiSpam::Execute(workspace, TSpamTest(sample.Home / "missing.so")); }),
               Loc("qsLSTestError"));
   }
 }

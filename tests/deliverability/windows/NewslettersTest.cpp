@@ -5,12 +5,8 @@
 #include "deliverability/SpamTest.h"
 #include "sending/MessageAsSent.h"
 #include "shared/Loc.h"
+#include "support/SampleWorkspace.h"
 #include "support/ScriptedAsk.h"
-#include "support/TemporaryFolder.h"
-#include "workspace/Campaigns.h"
-#include "workspace/Workspace.h"
-#include "workspace/windows/CampaignWindows.h"
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <regex>
@@ -49,18 +45,9 @@ std::string Built(TWorkspace &workspace, const std::vector<std::string> &newslet
 TEST(SpamTest, LetsHonestNewslettersThrough) {
   SetLanguage("us");
   ASSERT_TRUE(LoadLanguage());
-  const TTemporaryFolder home;
-  TSettings settings(home / "settings.ini");
-  settings.Write("\\Paths", "AppData", home / "data/");
   TScriptedAsk ask;
-  TCampaignWindows dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
-  for (const auto folder : {&workspace.Folders.Campaigns, &workspace.Folders.Sub}) {
-    *folder = home / "work/";
-    std::filesystem::create_directories(*folder);
-  }
-  workspace.CopyExampleCampaign();
-  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
+  TSampleWorkspace sample(ask);
+  TWorkspace &workspace = sample.Workspace;
 
   const TSpamTest test;
   int count = 0, warnings = 0;
