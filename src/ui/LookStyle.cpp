@@ -18,6 +18,7 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QToolButton>
 #include <algorithm>
 
 namespace {
@@ -567,6 +568,11 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
     showMnemonics_ = press;
     const auto window = static_cast<QWidget *>(object)->window();
     for (const auto widget : window->findChildren<QWidget *>()) widget->update();
+  }
+  // By themselves only the space bar presses these buttons. The mouse gives them no focus.
+  if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) return button->click(), true;
   }
   return QProxyStyle::eventFilter(object, event);
 }
