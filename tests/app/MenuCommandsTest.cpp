@@ -63,9 +63,11 @@ void AddMarks(const QMenu &menu, std::string &marks) {
 
 /// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match.
 bool MayChangeNothing(const std::string &name) {
-  static const std::set<std::string> names{"PasDeTri",        "TriCroissant", "TBXNoneIdx",       "TBXMarkBounces",
-                                           "TBXMarkAbuses",   "DedupBtn",     "TBXMarkInvalids",  "TBXMarkFiltered",
-                                           "TBXMarkAllRules", "TBXMarkNone",  "CheckListAllitem", "CheckListNoneitem", "aListAddAll", "aListRemoveAll", "aListRefresh", "TriDecroissant", "TriValeur", "Espacenonscable1"};
+  static const std::set<std::string> names{
+      "PasDeTri",         "TriCroissant",      "TBXNoneIdx",      "TBXMarkBounces",  "TBXMarkAbuses",
+      "DedupBtn",         "TBXMarkInvalids",   "TBXMarkFiltered", "TBXMarkAllRules", "TBXMarkNone",
+      "CheckListAllitem", "CheckListNoneitem", "aListAddAll",     "aListRemoveAll",  "aListRefresh",
+      "TriDecroissant",   "TriValeur",         "Espacenonscable1"};
   return names.contains(name);
 }
 
@@ -192,7 +194,8 @@ TEST_F(MenuCommands, PopUpMenusActOnWhatIsShown) {
                                                                                     {"nbpMessage", "tsText"},
                                                                                     {"nbpFiltres", ""},
                                                                                     {"nbpResultats", "tsResults"}})
-    ChooseAllOn(page, [this] { return OfPopups(); }, tab);
+    ChooseAllOn(
+        page, [this] { return OfPopups(); }, tab);
 }
 
 TEST_F(MenuCommands, KeysChangeNothingThatIsHidden) {
