@@ -131,13 +131,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
 
 bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
 
-std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
-  std::string path = archivesFolder + name + ".tvz";
-  for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
-    path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
-  return path;
-}
-
 std::string NameOfArchived(const std::string &archive) {
   const std::string name = AsFolderName(ExtractFilenameNoExt(archive));
   return name.empty() ? Loc("qsCampaign") : name;

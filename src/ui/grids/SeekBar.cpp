@@ -173,16 +173,3 @@ void TSeekBar::keyPressEvent(QKeyEvent *event) {
   else QFrame::keyPressEvent(event);
 }
 
-TSeekBar::TState TSeekBar::GetState() const {
-  return {text_->text(), space_->currentIndex(), kind_->currentIndex(), action_->currentIndex(),
-          isVisibleTo(parentWidget())};
-}
-
-void TSeekBar::SetState(const TState &state) {
-  const QScopedValueRollback restoring(isRestoring_, true);
-  text_->setText(state.Text);
-  space_->setCurrentIndex(state.Space);
-  kind_->setCurrentIndex(state.Kind);
-  action_->setCurrentIndex(state.Action);
-  setVisible(state.Shown);
-}
