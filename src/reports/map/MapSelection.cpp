@@ -63,4 +63,3 @@ bool TMapSelection::HasTown(const TMapPoint &place, int area) const {
            return selection.Circle && selection.Circle->Has(place);
          });
 }
-

@@ -61,4 +61,3 @@ void TGridModel::RemoveSection(int section, const std::function<void()> &change)
   --columns_;
   endRemoveColumns();
 }
-

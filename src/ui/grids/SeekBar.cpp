@@ -172,4 +172,3 @@ void TSeekBar::keyPressEvent(QKeyEvent *event) {
   if (event->key() == Qt::Key_Escape) emit Closed();
   else QFrame::keyPressEvent(event);
 }
-
