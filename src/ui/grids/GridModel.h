@@ -25,4 +25,5 @@ public:
 private:
   TCustomGrille &grid_;
   int rows_ = 0, columns_ = 1;
+  int filled_ = 0; ///< rows that still have content: screen readers ask while the others go
 };
