@@ -41,9 +41,7 @@ auto IsNamed(std::string_view name) {
 
 bool TDataItem::IsDefault() const { return EqualNoCase(FileNameOf(FileName), DefaultList(Kind)); }
 
-std::string TDataItem::DisplayName() const {
-  return NameOfList(FileName);
-}
+std::string TDataItem::DisplayName() const { return NameOfList(FileName); }
 
 TBlacklistPool::TBlacklistPool(TSession &session) : session_(session) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] { ReadFolder(true); });

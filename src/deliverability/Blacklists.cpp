@@ -250,11 +250,11 @@ void TBlacklists::SqlUpdateNow(TList &list) {
 void TBlacklists::SqlUpdateDelete(const TList &list) {
   if (!IsRenewed(list)) return;
   const std::string &path = list.Edited.Path();
-  const TQuestion question{
-      .text = LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
-      .caption = Loc("qsDialogCaptionAttention"),
-      .buttons = Buttons::YesNo,
-      .picture = Picture::Question};
+  const TQuestion question{.text =
+                               LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
   if (session_.Ask.Ask(question).button == Modal::Yes) SqlLists->SetAutoUpdate(path, {});
 }
 

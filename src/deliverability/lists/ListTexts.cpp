@@ -1,6 +1,6 @@
 #include "deliverability/lists/ListTexts.h"
-#include "deliverability/lists/ListFiles.h"
 #include "base/Paths.h"
+#include "deliverability/lists/ListFiles.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

@@ -95,7 +95,8 @@ public:
     for (size_t i = 0; i < inserts_.size(); ++i) {
       if (added[i]) ++Result.Added;
       else if (!hasKey_ || !IsThere(inserts_[i])) ++Result.Errors;
-      else updates_.push_back({Differing(inserts_[i], Changed), inserts_[i]}); // the server knows the key in another form
+      else
+        updates_.push_back({Differing(inserts_[i], Changed), inserts_[i]}); // the server knows the key in another form
     }
     inserts_.clear();
     // Those that change all columns come last: they may be later rows of the same key.

@@ -32,9 +32,7 @@ void AddOnce(QComboBox &list, const std::string &text) {
 void AddDriver(QComboBox &list, const std::string &driver) {
   const bool isMySql = IsMySQLDriver(driver) && PosFromNoCase("MySQL", driver) == std::string::npos;
   const bool isSqlServer = IsSQLDriver(driver) && PosFromNoCase("SQL Server", driver) == std::string::npos;
-  const std::string shown = isMySql       ? "MySQL (" + driver + ")"
-                            : isSqlServer ? "SQL Server (" + driver + ")"
-                                          : driver;
+  const std::string shown = isMySql ? "MySQL (" + driver + ")" : isSqlServer ? "SQL Server (" + driver + ")" : driver;
   list.addItem(QString::fromStdString(shown), QString::fromStdString(driver));
 }
 
@@ -64,8 +62,7 @@ TSqlConnectionPage::TSqlConnectionPage(TSqlConnections &connections)
   delete_->setIcon(Icon("trash"));
   delete_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   for (const std::string &driver : GetDriverODBCList())
-    if (IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver))
-      AddDriver(*driver_, driver);
+    if (IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver)) AddDriver(*driver_, driver);
   for (const char *key : {"qsSQLServerLogin", "qsSQLWindowsLogin"}) login_->addItem(QString::fromStdString(Loc(key)));
   for (const TSqlSettings &settings : connections.Items()) {
     AddOnce(*server_, settings.Server);

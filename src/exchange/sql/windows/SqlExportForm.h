@@ -27,7 +27,8 @@ private:
   void Next();
   void Export();
   std::string CheckNewName(const std::string &name) const;
-  std::vector<TSqlConnection::TColumn> MakeOrDescribe(const TSqlSettings &settings, const std::string &table, bool isNew);
+  std::vector<TSqlConnection::TColumn> MakeOrDescribe(const TSqlSettings &settings, const std::string &table,
+                                                      bool isNew);
   /// None when it ended without the server's answer.
   std::optional<TSqlExportResult> Write(const TSqlSettings &settings, const std::string &table,
                                         const std::vector<TSqlField> &fields);
