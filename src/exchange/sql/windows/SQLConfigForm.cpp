@@ -169,7 +169,7 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
                             hasPreview_ = preview.Error.empty();
                             columns_ = std::move(preview.Columns);
                             error_->setText(QString::fromStdString(preview.Error));
-                            if (!preview.Request.empty())
+                            if (preview.Request != request_->toPlainText().toStdString()) // the cursor stays
                               request_->setPlainText(QString::fromStdString(preview.Request));
                             static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
                             rows_->RecreateCols();
@@ -235,7 +235,7 @@ void EditRecipientsUpdate(TSession &session, TSqlImports &imports) {
       if (const int column = source.Fields().FindByCaption(from);
           column >= 0 && list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target) == to)
         pairs.Choose(pair, column);
-  if (TFormAddDests(pairs, false).ShowModal() != Modal::Ok) return;
+  if (TFormAddDests(pairs, Pairing::Refresh).ShowModal() != Modal::Ok) return;
   infos.Mapping.clear();
   bool hasAddresses = false;
   for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
