@@ -22,7 +22,9 @@ bool TPropertyEditLink::eventFilter(QObject *object, QEvent *event) {
   const int key = static_cast<QKeyEvent *>(event)->key();
   if (key != Qt::Key_F2 && key != Qt::Key_Space) return false;
   EditSelected();
-  if (list_) list_->setFocus();
+  if (!list_) return true;
+  list_->setFocus();
+  list_->showPopup();
   return true;
 }
 
