@@ -116,9 +116,9 @@ void TOpenCampaignForm::ArchiveMarked() {
 
 void AddCampaignSource(TWorkspace &workspace) {
   const auto read = [&workspace](const TListRequest &request) -> std::optional<TImportedList> {
-    const std::string chosen =
-        request.File.empty() ? TOpenCampaignForm(workspace, TOpenCampaignForm::Purpose::TakeRecipients).Execute()
-                             : request.File;
+    const std::string chosen = request.File.empty()
+                                   ? TOpenCampaignForm(workspace, TOpenCampaignForm::Purpose::TakeRecipients).Execute()
+                                   : request.File;
     if (chosen.empty()) return std::nullopt;
     return TCampaignArchives(workspace).ReadRecipients(chosen);
   };
