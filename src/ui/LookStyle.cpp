@@ -373,13 +373,15 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
       // The toolkit doesn't tell a button that the mouse left it while its menu was open.
       if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) label.state &= ~State_MouseOver;
       DrawToolButton(*painter, label);
+      DrawToolFocus(*painter, label);
       const auto area = label.rect;
       label.rect.setRight(area.right() - MenuArrowWidth);
       drawControl(CE_ToolButtonLabel, &label, painter, widget);
       const QRect arrow(area.right() - MenuArrowWidth - 2, area.y(), MenuArrowWidth, area.height());
       return DrawChevron(*painter, visualRect(option->direction, area, arrow), Qt::DownArrow, ArrowColor(option));
     }
-    break;
+    QProxyStyle::drawComplexControl(control, option, painter, widget);
+    return DrawToolFocus(*painter, *option); // also of a flat one, which draws no panel
   case CC_GroupBox:
     if (const auto given = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) {
       auto box = *given;
