@@ -103,7 +103,8 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
   other.Load(folder);
 
   other.History.Nodes.push_back({3, "1 more line of the platform"});
-  other.History.Nodes.insert(other.History.Nodes.end(), {{2, "10:00"}, {3, "20 messages"}, {1, "Tuesday"}, {2, "8:00"}});
+  other.History.Nodes.insert(other.History.Nodes.end(),
+                             {{2, "10:00"}, {3, "20 messages"}, {1, "Tuesday"}, {2, "8:00"}});
   other.Preferences.SendCount += 20;
   other.Preferences.StartSendCmp = "202612260134";
   ASSERT_TRUE(other.Save(folder, ask, &other.Seen));
