@@ -46,6 +46,8 @@ public:
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
+  /// The sessions that another program has written into the folder join those known here, with their counts.
+  void TakeOverSending();
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
