@@ -228,7 +228,8 @@ TEST_F(TEditorTest, AButtonGetsAnotherText) {
   GoTo("See");
   GoTo("it", Behind);
   Type(" now");
-  EXPECT_EQ(Edited(), "<p>See <a href=\"https://e.org/\">it</a>&nbsp;now</p>") << "beside a link of a text one goes on without it";
+  EXPECT_EQ(Edited(), "<p>See <a href=\"https://e.org/\">it</a>&nbsp;now</p>")
+      << "beside a link of a text one goes on without it";
   GoTo("it");
   Press(Qt::Key_Delete);
   Type("me");
