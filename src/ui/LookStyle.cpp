@@ -158,12 +158,23 @@ const TStandardIcon StandardIcons[] = {
 };
 
 constexpr int MenuArrowWidth = 16;
+/// Around the picture and the text of a tool button. The arrow stands nearer to its own text than to the next button.
+constexpr int ToolPadding = Space::Near, ToolGap = Space::Tight;
 
 /// A button that opens a menu.
 bool HasMenuArrow(const QStyleOption *option) {
   const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
   return button && (button->features & QStyleOptionToolButton::HasMenu) &&
          !(button->features & QStyleOptionToolButton::MenuButtonPopup);
+}
+
+/// The button shows its text beside its picture.
+const QStyleOptionToolButton *WithText(const QStyleOption *option) {
+  const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
+  return button && button->toolButtonStyle == Qt::ToolButtonTextBesideIcon && !button->icon.isNull() &&
+                 !button->text.isEmpty()
+             ? button
+             : nullptr;
 }
 
 } // namespace
@@ -248,6 +259,21 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
   case CE_PushButtonLabel:
     if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option))
       return DrawPushButtonLabel(*painter, *button, widget);
+    break;
+  case CE_ToolButtonLabel:
+    if (const auto button = WithText(option)) {
+      const bool enabled = option->state & State_Enabled;
+      QRect picture(QPoint(option->rect.x() + ToolPadding, 0), button->iconSize);
+      picture.moveTop(option->rect.center().y() + 1 - picture.height() / 2);
+      button->icon.paint(painter, picture, Qt::AlignCenter, enabled ? QIcon::Normal : QIcon::Disabled,
+                         option->state & State_On ? QIcon::On : QIcon::Off);
+      const QRect text = option->rect.adjusted(ToolPadding + picture.width() + ToolGap, 0, 0, 0);
+      const int mnemonics =
+          styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+      painter->setFont(button->font);
+      return drawItemText(painter, text, Qt::AlignLeft | Qt::AlignVCenter | mnemonics, option->palette, enabled,
+                          button->text, QPalette::ButtonText);
+    }
     break;
   case CE_MenuItem:
     if (const auto item = qstyleoption_cast<const QStyleOptionMenuItem *>(option))
@@ -430,6 +456,9 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
   switch (type) {
   case CT_PushButton:
     size.rwidth() += 12;
+    if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option);
+        button && (button->features & QStyleOptionButton::HasMenu))
+      return {std::max(size.width(), 92), Size::Control};
     atLeast(92, Size::Control + 4); // with room for the ring around it
     break;
   case CT_LineEdit:
@@ -445,6 +474,12 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     if (!IsInCell(widget)) atLeast(0, Size::Control);
     break;
   case CT_ToolButton:
+    if (const auto button = WithText(option)) {
+      const int text = button->fontMetrics.size(Qt::TextShowMnemonic, button->text).width();
+      const bool separate = button->features & QStyleOptionToolButton::MenuButtonPopup; // an arrow to press on its own
+      const int after = separate ? ToolPadding + pixelMetric(PM_MenuButtonIndicator, option, widget) : ToolPadding;
+      size.setWidth(ToolPadding + button->iconSize.width() + ToolGap + text + after);
+    }
     if (HasMenuArrow(option)) size.rwidth() += MenuArrowWidth;
     atLeast(Size::Control, Size::Control);
     break;

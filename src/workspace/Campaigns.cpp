@@ -195,6 +195,7 @@ void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsKeepReachedNo\r\nNoBut=qsKeepReachedYes",
                            .defaultButton = Modal::No,
                            .destroys = true}; // somebody may get it twice
   if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
