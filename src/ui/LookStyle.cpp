@@ -13,11 +13,13 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QTextEdit>
 #include <algorithm>
 
 namespace {
@@ -597,7 +599,15 @@ void TLookStyle::timerEvent(QTimerEvent *event) {
   if (bars.empty()) movement_.stop();
 }
 
+/// A text that was dragged quickly out of its field leaves the field scrolling by itself, which would drag the next one
+/// without a button, again and again, and nothing else would get a key or a click.
+static bool ScrollsWithoutButton(QObject *object, QEvent *event) {
+  return event->type() == QEvent::Timer && !(QApplication::mouseButtons() & Qt::LeftButton) &&
+         (qobject_cast<QPlainTextEdit *>(object) || qobject_cast<QTextEdit *>(object));
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
+  if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
   if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType() &&
       static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt && showMnemonics_ != press) {

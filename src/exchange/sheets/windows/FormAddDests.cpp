@@ -1,9 +1,12 @@
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "data/DataContents.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
@@ -81,7 +84,8 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   connect(hideChosen_, &QCheckBox::toggled, editor_, &TPropertyEditLink::EditSelected);
   connect(buttons, &QDialogButtonBox::accepted, this, [this] {
     editor_->EndEdit();
-    done(Modal::Ok);
+    if (pairs_.AllNeededFieldsAssociated()) done(Modal::Ok);
+    else PostOnce(this, "needed", [this] { TellNeeded(); });
   });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
@@ -166,6 +170,11 @@ void TFormAddDests::ShowPair(int row) {
   item.setIcon(SourceColumn, pair.Source == TColumnPairs::Nothing
                                  ? QIcon()
                                  : GetPictureByContentID(pairs_.Source().GetFieldContent(pair.Source)));
+}
+
+void TFormAddDests::TellNeeded() {
+  ModalMessage(Loc("qsCRMAssocNeeded") + "\n" + TDataContents::NameFromContent(ContentKind::Email),
+               windowTitle().toStdString());
 }
 
 /// The choices open by themselves, when the view has done with the click.
