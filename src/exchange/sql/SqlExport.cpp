@@ -31,7 +31,8 @@ std::string DateValue(const std::string &text, SqlKind kind) {
   if (!date) return text;
   std::string time = Trim(text.substr(blank));
   if (time.size() == 5) time += ":00";
-  return FormatDateTime("yyyy-mm-dd", date) + (kind == SqlKind::SqlServer ? "T" : " ") + (time.empty() ? "00:00:00" : time);
+  return FormatDateTime("yyyy-mm-dd", date) + (kind == SqlKind::SqlServer ? "T" : " ") +
+         (time.empty() ? "00:00:00" : time);
 }
 
 /// As the column takes it. No key is empty.

@@ -34,8 +34,9 @@ protected:
                 "'shop' AND table_type = 'BASE TABLE'");
     server->Run("CREATE VIEW shop.user_views AS SELECT table_name AS view_name FROM information_schema.views WHERE "
                 "table_schema = 'shop'");
-    server->Run("CREATE VIEW shop.USER_TAB_COLUMNS AS SELECT TABLE_NAME, COLUMN_NAME, IF(IS_NULLABLE = 'YES', 'Y', 'N') "
-                "AS NULLABLE FROM information_schema.columns WHERE table_schema = 'shop'");
+    server->Run(
+        "CREATE VIEW shop.USER_TAB_COLUMNS AS SELECT TABLE_NAME, COLUMN_NAME, IF(IS_NULLABLE = 'YES', 'Y', 'N') "
+        "AS NULLABLE FROM information_schema.columns WHERE table_schema = 'shop'");
     server->Run("CREATE PROCEDURE shop.sp_pkeys(t VARCHAR(200), o VARCHAR(200)) SELECT TABLE_CATALOG, TABLE_SCHEMA, "
                 "TABLE_NAME, COLUMN_NAME FROM information_schema.columns WHERE TABLE_NAME = t AND TABLE_SCHEMA = o AND "
                 "COLUMN_KEY = 'PRI'");
@@ -69,7 +70,9 @@ TEST_P(SqlDialect, ATableIsMadeListedReadAndRenewed) {
   std::vector<TSqlField> fields;
   for (const TSqlConnection::TColumn &column : DescribeTable(connection, table)) {
     EXPECT_EQ(column.IsKey, column.Name == "Email") << column.Name;
-    fields.push_back({column, column.Name == "jour" ? 2 : column.Name == "somme" ? 3 : static_cast<int>(fields.size())});
+    fields.push_back({column, column.Name == "jour"    ? 2
+                              : column.Name == "somme" ? 3
+                                                       : static_cast<int>(fields.size())});
   }
   ASSERT_EQ(fields.size(), 6u);
   TSqlExportResult result = ExportRows(connection, table, fields, list);
@@ -84,14 +87,13 @@ TEST_P(SqlDialect, ATableIsMadeListedReadAndRenewed) {
   connection.Read(request, rows, 10);
   const TDataList read = rows.TakeRows();
   ASSERT_EQ(read.GetCount(), 2);
-  EXPECT_EQ(read.Get(0).TabLine(),
-            "ann@x.example\tΖωή 'O' ]}\t13/03/2011\t-12,5\t13/03/2011\t-12,50");
+  EXPECT_EQ(read.Get(0).TabLine(), "ann@x.example\tΖωή 'O' ]}\t13/03/2011\t-12,5\t13/03/2011\t-12,50");
   EXPECT_EQ(read.Get(1).GetField(5), "7,00");
 }
 
-INSTANTIATE_TEST_SUITE_P(, SqlDialect,
-                         testing::Values(TDialect{"SQL Server (test)", "MSSQL", "Kunden ]Köln", "[dbo].[Kunden ]]Köln]"},
-                                         TDialect{"Oracle (test)", "ORACLE", "Kunden \"Köln\"",
-                                                  "\"Kunden \"\"Köln\"\"\""}));
+INSTANTIATE_TEST_SUITE_P(
+    , SqlDialect,
+    testing::Values(TDialect{"SQL Server (test)", "MSSQL", "Kunden ]Köln", "[dbo].[Kunden ]]Köln]"},
+                    TDialect{"Oracle (test)", "ORACLE", "Kunden \"Köln\"", "\"Kunden \"\"Köln\"\"\""}));
 
 } // namespace
