@@ -374,8 +374,12 @@ std::string TSqlConnection::RunTogether(const std::string &command, std::span<co
     values[column].resize(place * count);
     for (size_t row = 0; row < count; ++row)
       std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * place);
+    constexpr size_t longestOfWide = 4000 * sizeof(SQLWCHAR); // beyond it SQL Server and Oracle know another type
     SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT,
-                     speaksUtf8_ ? SQL_C_CHAR : SQL_C_WCHAR, speaksUtf8_ ? SQL_VARCHAR : SQL_WVARCHAR,
+                     speaksUtf8_ ? SQL_C_CHAR : SQL_C_WCHAR,
+                     speaksUtf8_               ? SQL_VARCHAR
+                     : longest > longestOfWide ? SQL_WLONGVARCHAR
+                                               : SQL_WVARCHAR,
                      speaksUtf8_ ? longest : longest / sizeof(SQLWCHAR), 0, values[column].data(),
                      static_cast<SQLLEN>(place), lengths[column].data());
   }

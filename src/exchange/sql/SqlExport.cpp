@@ -19,28 +19,31 @@ std::string NumberValue(std::string text) {
   if (EqualNoCase(text, Loc("qsSheetFalse"))) return "0";
   text = Replace(Replace(text, "\u00A0", ""), " ", "");
   if (HasDecimalComma() && text.find(',') != std::string::npos) text = Replace(Replace(text, ".", ""), ",", ".");
+  if (text.find('.') != std::string::npos && IsInCharSet(text, "-0123456789."))
+    text = TrimRightChars(TrimRightChars(text, "0"), "."); // "12.50" is what a column of money gives
   return text;
 }
 
-/// "13/03/2011 14:10" as every server reads it.
-std::string DateValue(const std::string &text) {
+/// "13/03/2011 14:10" as every server reads it. SQL Server may take the month for the day unless there is a "T".
+std::string DateValue(const std::string &text, SqlKind kind) {
   const size_t blank = std::min(text.find(' '), text.size());
   const TDateTime date = ReadDate(text.substr(0, blank), IsDayFirstLanguage());
   if (!date) return text;
   std::string time = Trim(text.substr(blank));
   if (time.size() == 5) time += ":00";
-  return FormatDateTime("yyyy-mm-dd", date) + " " + (time.empty() ? "00:00:00" : time);
+  return FormatDateTime("yyyy-mm-dd", date) + (kind == SqlKind::SqlServer ? "T" : " ") +
+         (time.empty() ? "00:00:00" : time);
 }
 
 /// As the column takes it. No key is empty.
-std::optional<std::string> ValueOf(const TSqlConnection::TColumn &column, std::string_view shown) {
+std::optional<std::string> ValueOf(const TSqlConnection::TColumn &column, std::string_view shown, SqlKind kind) {
   const std::string text = Trim(shown);
   if (text.empty() && column.Kind == TSqlConnection::Value::Text && !column.TakesNull && !column.IsKey) return text;
   if (text.empty()) return std::nullopt;
   switch (column.Kind) {
   case TSqlConnection::Value::Number:
   case TSqlConnection::Value::Bool: return NumberValue(text);
-  case TSqlConnection::Value::Date: return DateValue(text);
+  case TSqlConnection::Value::Date: return DateValue(text, kind);
   default: return text;
   }
 }
@@ -119,7 +122,8 @@ private:
   TValues Values(const TRow &row, bool isKnown) const {
     TValues values;
     for (size_t i = 0; i < fields_.size(); ++i)
-      values.push_back(ValueOf(fields_[i].Column, row.GetField(isKnown ? static_cast<int>(i) : fields_[i].Field)));
+      values.push_back(ValueOf(fields_[i].Column, row.GetField(isKnown ? static_cast<int>(i) : fields_[i].Field),
+                               connection_.Kind()));
     return values;
   }
 
@@ -216,7 +220,8 @@ TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table
                             const TDataList &rows, TProgress *progress) {
   constexpr int together = 10'000;
   if (connection.Kind() == SqlKind::Oracle)
-    connection.Rows("ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS'");
+    connection.Rows("ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = "
+                    "'YYYY-MM-DD HH24:MI:SS' NLS_NUMERIC_CHARACTERS = '.,'");
   TWriter writer(connection, table, fields);
   const int count = rows.GetCount();
   for (int i = 0; i < count; ++i) {

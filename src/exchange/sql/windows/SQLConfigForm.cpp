@@ -130,16 +130,17 @@ void TSQLConfigForm::ShowPage(int page) {
 
 void TSQLConfigForm::Update() {
   const bool isFirst = pages_->currentIndex() == ConnectPage;
+  const QString request = request_->toPlainText();
+  const bool isRefused = !hasPreview_ && request.toStdString() == seen_;
   next_->setEnabled(isFirst ? !connection_->Settings().Name.empty()
-                            : hasPreview_ && !request_->toPlainText().trimmed().isEmpty());
+                            : !isLooking_ && !isRefused && !request.trimmed().isEmpty());
 }
 
 void TSQLConfigForm::Next() {
   if (pages_->currentIndex() == ConnectPage) return Connect();
   const std::string request = request_->toPlainText().toStdString();
-  // What is kept for later sends is tried once, and its columns must be known.
-  if (saved_ && request != seen_) {
-    isSaving_ = true;
+  if (request != seen_) { // a faulty one is shown here, where the person can mend it
+    isChosen_ = true;
     return ShowPreview(request);
   }
   done(Modal::Ok);
@@ -162,10 +163,12 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
   hasPreview_ = false;
   rows_->Clear();
   error_->clear();
+  isLooking_ = !tables_->currentText().isEmpty();
   Update();
-  if (tables_->currentText().isEmpty()) return;
+  if (!isLooking_) return;
   preview_ = PreviewTable(session_.Jobs, settings_, tables_->currentText().toStdString(), request,
                           [this](TSqlPreview &preview) {
+                            isLooking_ = false;
                             hasPreview_ = preview.Error.empty();
                             columns_ = std::move(preview.Columns);
                             error_->setText(QString::fromStdString(preview.Error));
@@ -175,7 +178,9 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
                             rows_->RecreateCols();
                             seen_ = request_->toPlainText().toStdString();
                             Update();
-                            if (std::exchange(isSaving_, false) && hasPreview_) done(Modal::Ok);
+                            if (!std::exchange(isChosen_, false)) return;
+                            if (hasPreview_) done(Modal::Ok);
+                            else request_->setFocus();
                           });
 }
 
@@ -197,6 +202,7 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
   synchro_->setChecked(true);
   synchro_->hide();
   edit_->setChecked(true);
+  connection_->setFocus();
   return Run();
 }
 
