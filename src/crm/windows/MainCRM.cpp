@@ -19,6 +19,7 @@
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/Icons.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
