@@ -21,7 +21,6 @@ public:
   /// `change` adds or removes the column that the section shows.
   void InsertSection(int section, const std::function<void()> &change);
   void RemoveSection(int section, const std::function<void()> &change);
-  void Refresh(int row);
 
 private:
   TCustomGrille &grid_;

@@ -397,4 +397,32 @@ TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
   EXPECT_EQ(item->text(0), "Address");
 }
 
+TEST(PropertyEditLink, WhoWalksThroughTheRowsChangesNothing) {
+  QTreeWidget tree;
+  tree.setColumnCount(2);
+  for (const char *name : {"Address", "Name"}) {
+    const auto item = new QTreeWidgetItem(&tree, {name, ""});
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+  }
+  TPropertyEditLink editor(tree, 1);
+  int chosen[] = {1, 1};
+  editor.Prepare = [&](const QModelIndex &cell) {
+    return TPropertyEditLink::TCell{.Choices = {{0, "None"}, {1, "First"}, {2, "Second"}},
+                                    .Chosen = chosen[cell.row()]};
+  };
+  editor.Chosen = [&](const QModelIndex &cell, int id) { chosen[cell.row()] = id; };
+  tree.show();
+  const auto press = [&](Qt::Key key) {
+    editor.EditSelected();
+    QTest::keyClick(tree.findChild<QComboBox *>("Choices"), key);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return tree.currentIndex().row();
+  };
+  tree.setCurrentItem(tree.topLevelItem(0), 0);
+  EXPECT_EQ(press(Qt::Key_Down), 1);
+  EXPECT_EQ(press(Qt::Key_Up), 0);
+  EXPECT_EQ(press(Qt::Key_End), 1);
+  EXPECT_THAT(chosen, testing::Each(1));
+}
+
 } // namespace
