@@ -8,6 +8,7 @@
 #include "ui/PostOnce.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
+#include <QApplication>
 #include <QComboBox>
 #include <QHeaderView>
 #include <QLabel>
@@ -66,7 +67,7 @@ TAssocChp::TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const
     ShowSource(cell.row());
   };
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
-    if (isVisible()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
+    if (isVisible() && QApplication::mouseButtons()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
   });
   ShowMapping();
   ShowGroups();

@@ -7,6 +7,7 @@
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
+#include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QHeaderView>
@@ -105,7 +106,10 @@ QWidget *TFormAddDests::MakeTools() {
     });
     return made;
   };
-  const auto addOne = [this] { ShowPairs(pairs_.AddOneCol()); };
+  const auto addOne = [this] {
+    ShowPairs(pairs_.AddOneCol());
+    QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
+  };
   const auto menu = new QMenu(this);
   menu->addAction(action("AddOneCol", addOne));
   menu->addAction(addAll_ = action("AddAllCols", [this] {
@@ -155,6 +159,13 @@ void TFormAddDests::ShowPairs(int current) {
   Update();
 }
 
+void TFormAddDests::Emphasize(int pair) {
+  QTreeWidgetItem &item = *tree_->topLevelItem(pair);
+  QFont bold = tree_->font();
+  bold.setWeight(QFont::DemiBold);
+  item.setFont(TargetColumn, bold);
+}
+
 void TFormAddDests::ShowPair(int row) {
   const TColumnPairs::TPair &pair = pairs_.Pairs()[static_cast<size_t>(row)];
   QTreeWidgetItem &item = *tree_->topLevelItem(row);
@@ -168,10 +179,10 @@ void TFormAddDests::ShowPair(int row) {
                                  : GetPictureByContentID(pairs_.Source().GetFieldContent(pair.Source)));
 }
 
-/// The choices open by themselves, when the view has done with the click.
+/// The choices open by themselves when the view has done with the click. The arrow keys only move, and change nothing.
 void TFormAddDests::RowChosen() {
   Update();
-  if (isVisible()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
+  if (isVisible() && QApplication::mouseButtons()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
 }
 
 void TFormAddDests::Update() {
