@@ -1,13 +1,15 @@
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "data/DataContents.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
-#include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QHeaderView>
@@ -82,7 +84,8 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   connect(hideChosen_, &QCheckBox::toggled, editor_, &TPropertyEditLink::EditSelected);
   connect(buttons, &QDialogButtonBox::accepted, this, [this] {
     editor_->EndEdit();
-    done(Modal::Ok);
+    if (pairs_.AllNeededFieldsAssociated()) done(Modal::Ok);
+    else PostOnce(this, "needed", [this] { TellNeeded(); });
   });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
@@ -106,10 +109,7 @@ QWidget *TFormAddDests::MakeTools() {
     });
     return made;
   };
-  const auto addOne = [this] {
-    ShowPairs(pairs_.AddOneCol());
-    QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
-  };
+  const auto addOne = [this] { ShowPairs(pairs_.AddOneCol()); };
   const auto menu = new QMenu(this);
   menu->addAction(action("AddOneCol", addOne));
   menu->addAction(addAll_ = action("AddAllCols", [this] {
@@ -179,10 +179,15 @@ void TFormAddDests::ShowPair(int row) {
                                  : GetPictureByContentID(pairs_.Source().GetFieldContent(pair.Source)));
 }
 
-/// The choices open by themselves when the view has done with the click. The arrow keys only move, and change nothing.
+void TFormAddDests::TellNeeded() {
+  ModalMessage(Loc("qsCRMAssocNeeded") + "\n" + TDataContents::NameFromContent(ContentKind::Email),
+               windowTitle().toStdString());
+}
+
+/// The choices open by themselves, when the view has done with the click.
 void TFormAddDests::RowChosen() {
   Update();
-  if (isVisible() && QApplication::mouseButtons()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
+  if (isVisible()) QTimer::singleShot(0, editor_, &TPropertyEditLink::EditSelected);
 }
 
 void TFormAddDests::Update() {

@@ -26,6 +26,7 @@ private:
   void ShowPair(int row);
   void RowChosen();
   void Update();
+  void TellNeeded();
   std::string SourceName(int field) const;
   std::string TargetName(int row) const;
 
