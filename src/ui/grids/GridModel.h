@@ -26,4 +26,5 @@ public:
 private:
   TCustomGrille &grid_;
   int rows_ = 0, columns_ = 1;
+  int filled_ = 0; // fewer than rows_ while rows go: a screen reader still asks for them
 };

@@ -370,4 +370,20 @@ TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
   EXPECT_EQ(item->text(0), "Address");
 }
 
+TEST(Grid, RowsThatGoAreNotReadAnyMore) {
+  std::vector<std::string> names{"Zoé", "Bob", "Anne"};
+  TCustomGrille grid;
+  grid.AddCol("Nom");
+  grid.OnGetStringCell = [&](const TCol &, int row) { return names.at(static_cast<size_t>(row)); };
+  grid.SetRowCount(3);
+  // As screen readers do, when the chosen row goes
+  std::vector<QString> read;
+  QObject::connect(grid.model(), &QAbstractItemModel::rowsAboutToBeRemoved, [&] {
+    for (int row = 0; row < 3; ++row) read.push_back(grid.model()->index(row, 1).data().toString());
+  });
+  names.resize(1);
+  grid.SetRowCount(1);
+  EXPECT_THAT(read, ElementsAre("Zoé", "", ""));
+}
+
 } // namespace
