@@ -195,8 +195,7 @@ void DropLeftCampaigns(const std::string &parent) {
   constexpr std::string_view head = ".new-"; // as NewFileBeside names them, with the process that made it
   std::error_code error;
   std::vector<std::string> left;
-  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end;
-       entry.increment(error)) {
+  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
     const std::string name = entry->path().filename().string();
     if (!IsSaveLeftover(name) || !name.starts_with(head)) continue;
     const int process = std::atoi(name.c_str() + head.size());
