@@ -1,10 +1,10 @@
 #include "campaign/CampaignArchive.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
-#include "campaign/SeenFiles.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -130,13 +130,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
 }
 
 bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
-
-std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
-  std::string path = archivesFolder + name + ".tvz";
-  for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
-    path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
-  return path;
-}
 
 std::string NameOfArchived(const std::string &archive) {
   const std::string name = AsFolderName(ExtractFilenameNoExt(archive));

@@ -81,7 +81,6 @@ TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
   MakeCampaign(folder, "a");
   WriteFile(archive, "older");
   EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive}), EFileError);
-  EXPECT_EQ(FreeArchiveFor(archives, "SPRING"), archives + "SPRING (1).tvz");
   EXPECT_THROW(ArchiveCampaign({.Folder = disk / "none", .Archive = archive, .Replace = true}), EFileError);
   EXPECT_EQ(ReadFile(archive), "older");
   ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});

@@ -16,11 +16,14 @@
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "ui/dialogs/SoundForm.h"
 #include "ui/dialogs/TextReplaceForm.h"
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPushButton>
 #include <QSpinBox>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -58,6 +61,35 @@ TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
       EXPECT_EQ(CutOff(*shown), "") << shown->objectName().toStdString() << " in " << language;
     }
   }
+}
+
+TEST_F(TDialogsTest, TheTabKeyComesToEveryButtonAndEnterStaysWithTheFirst) {
+  struct TOrderForm : TTradForm {
+    TOrderForm() : TTradForm("OrderForm") {
+      const auto buttons = new QDialogButtonBox;
+      const auto ok = buttons->addButton("OK", QDialogButtonBox::AcceptRole);
+      ok->setDefault(true);
+      buttons->addButton("Cancel", QDialogButtonBox::RejectRole);
+      const auto column = new QVBoxLayout(this);
+      column->addWidget(new QLineEdit);
+      column->addWidget(buttons);
+      connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
+    }
+  } form;
+  TPerson person;
+  person.Then([](QWidget &window) {
+    window.findChild<QLineEdit *>()->setFocus();
+    std::vector<std::string> reached;
+    for (int i = 0; i < 2; ++i) {
+      QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+      const auto button = qobject_cast<QPushButton *>(QApplication::focusWidget());
+      reached.push_back(button ? button->text().toStdString() : "");
+    }
+    EXPECT_THAT(reached, testing::ElementsAre("OK", "Cancel"));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+  });
+  EXPECT_EQ(form.ShowModal(), Modal::Ok);
 }
 
 TEST_F(TDialogsTest, ManyChoicesFitOnTheScreen) {

@@ -62,5 +62,3 @@ void TGridModel::RemoveSection(int section, const std::function<void()> &change)
   --columns_;
   endRemoveColumns();
 }
-
-void TGridModel::Refresh(int row) { emit dataChanged(index(row, 0), index(row, columns_ - 1)); }
