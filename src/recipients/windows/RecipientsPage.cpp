@@ -266,9 +266,7 @@ void TRecipientsPage::Entered() {
 
 void TRecipientsPage::ListChanged() {
   const bool isEmpty = !Workspace().Recipients.List().GetCount();
-  const bool wasFirstChoice = empty_->isAncestorOf(focusWidget());
   stack_->setCurrentIndex(isEmpty ? 0 : 1);
-  if (!isEmpty && wasFirstChoice) view_->Grid().setFocus(); // not the first button, which the next Enter would press
   source_->SetLastImportedDestFileName(isEmpty ? "" : Workspace().Campaign.Preferences.LastImportFile);
   empty_->setEnabled(Workspace().Campaign.IsOpen());
   if (isEmpty) view_->HideKeyView();
