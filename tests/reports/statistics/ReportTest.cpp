@@ -209,8 +209,8 @@ TEST_F(Report, PagesAreWholeInEachLanguage) {
 
 TEST_F(Report, OnlyAnUnsubscribeLinkOfTheSendersOwnHasAnAddress) {
   WriteHits(Hit("202406031000", 'a', 2));
-  for (const auto &[listed, isOwn] : {std::pair("Unsubscribe (http://a.example/bye)", true),
-                                      {"Unsubscribe (On an unsubscribe page)", false}}) {
+  for (const auto &[listed, isOwn] :
+       {std::pair("Unsubscribe (http://a.example/bye)", true), {"Unsubscribe (On an unsubscribe page)", false}}) {
     setup.LinksList = {{.LinkId = 2, .Kind = LinkKind::Unsubscribe, .Address = listed}};
     EXPECT_EQ(Page(Counted(), ReportPage::Links).find("http://a.example/bye") != std::string::npos, isOwn) << listed;
   }
