@@ -239,6 +239,7 @@ private:
   std::vector<QString> scripts_;
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
+  std::function<void()> afterKeys_;
   bool isTouched_ = false;                     // keys or commands are on their way to the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
        isForeignDrag_ = false;
