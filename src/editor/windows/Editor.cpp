@@ -23,7 +23,7 @@
 namespace {
 
 constexpr int LongestWait = 3000;   // milliseconds without a word to the person, for the page to answer
-constexpr int LongestKeys = 1000;  // for keys to arrive at a page that isn't at work
+constexpr int LongestKeys = 1000;   // for keys to arrive at a page that isn't at work
 constexpr int EditPause = 700;      // after the last key, before the source is taken
 constexpr int LongestTyping = 5000; // without such a pause: what a page that breaks down takes along
 constexpr int QuietTime = 30'000;   // after which a breakdown has nothing to do with the last one

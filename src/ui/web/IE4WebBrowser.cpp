@@ -23,7 +23,7 @@ QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
-constexpr int LongestWait = 3000; // milliseconds for a page to tell what was typed
+constexpr int LongestWait = 3000;                   // milliseconds for a page to tell what was typed
 constexpr int HighestPicture = 30000;
 
 bool IsBlank(const QImage &picture) {
