@@ -343,6 +343,33 @@ TEST_F(TGridTest, PaintingIsTakenOver) {
   EXPECT_EQ(picture.pixelColor(grid.viewport()->mapTo(&grid, CellAt(0, 1))), QColor(Qt::red));
 }
 
+/// A screen reader asks for the cell that was chosen while its row still goes.
+TEST(CustomGrille, NobodyReadsRowsThatWentAlready) {
+  std::vector<std::string> rows{"one", "two", "three", "four"};
+  bool wasBeyond = false;
+  TCustomGrille grid;
+  grid.AddCol("Name");
+  grid.OnGetStringCell = [&](const TCol &, int row) {
+    wasBeyond |= row >= static_cast<int>(rows.size());
+    return wasBeyond ? "" : rows[static_cast<size_t>(row)];
+  };
+  grid.show();
+  grid.SetRowCount(4);
+  grid.SetSelectedRow(3);
+  QString read;
+  QObject::connect(grid.selectionModel(), &QItemSelectionModel::selectionChanged,
+                   [&read](const QItemSelection &chosen, const QItemSelection &left) {
+                     for (const QModelIndex &cell : left.indexes() + chosen.indexes()) read = cell.data().toString();
+                   });
+  rows.resize(1);
+  grid.SetRowCount(1);
+  EXPECT_FALSE(wasBeyond);
+  rows.emplace_back("new");
+  grid.SetRowCount(2);
+  grid.SetSelectedRow(1);
+  EXPECT_EQ(read, "new");
+}
+
 TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
   QTreeWidget tree;
   tree.setColumnCount(2);
