@@ -54,5 +54,5 @@ private:
   const std::string hidden_, folder_;
 };
 
-/// Deletes what killed programs left of campaigns that were on their way.
-void DropLeftCampaigns(const std::string &campaignsFolder);
+/// Deletes what killed programs left of campaigns, or of archives, that were on their way into this folder or out of it.
+void DropLeftCampaigns(const std::string &parent);

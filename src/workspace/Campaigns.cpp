@@ -547,7 +547,8 @@ std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> 
 }
 
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
-  for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
+  for (const std::string &folder :
+       {w_.Folders.Campaigns, w_.Folders.Archives, w_.Folders.ApplicationData() + "Archive/"})
     NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
   DropLeftWebCopies();

@@ -185,6 +185,9 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
     ASSERT_TRUE(FileExists(archive) || FileExists(other / "Spring.tvz"));
   }
   EXPECT_GT(here * (rounds - here), 0);
-  DropLeftCampaigns(campaigns);
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1);
+  WriteFile(archive, packed);
+  for (const std::string &parent : {campaigns, archives}) {
+    DropLeftCampaigns(parent);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(parent), {}), 1) << parent;
+  }
 }
