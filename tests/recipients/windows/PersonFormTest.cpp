@@ -173,7 +173,8 @@ TEST_F(PersonForm, KeysGoFromFieldToFieldAndOnToANewPerson) {
   press(Qt::Key_Escape);
   EXPECT_TRUE(Grid().hasFocus());
   QString status;
-  QObject::connect(page.get(), &TRecipientsPage::StatusChanged, page.get(), [&](const QString &text) { status = text; });
+  QObject::connect(page.get(), &TRecipientsPage::StatusChanged, page.get(),
+                   [&](const QString &text) { status = text; });
   Grid().SetSelectedRow(3);
   Settle();
   EXPECT_THAT(status.toStdString(), HasSubstr("3")) << "who was dropped doesn't count";
