@@ -6,6 +6,7 @@
 
 struct TSqlExportResult {
   int Added = 0, Errors = 0, Updated = 0;
+  std::string Refusal = {}; // why the first one was refused, in the server's words
 };
 
 /// Columns for these fields, wide enough for every value; that of the addresses is the key. Throws ETovarelle.
@@ -19,4 +20,4 @@ struct TSqlField {
 /// Into columns of any kind: values go in the form of their column, empty ones as NULL. A stopped export keeps what was
 /// written until then.
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
-                            const std::vector<TRow> &rows, TProgress *progress = nullptr);
+                            const TDataList &rows, TProgress *progress = nullptr);

@@ -13,10 +13,10 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -276,11 +276,10 @@ void TRecipientsPage::ListChanged() {
 
 void TRecipientsPage::ShowCounts() {
   const TDataList &list = Workspace().Recipients.List();
-  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
   std::string status;
   if (list.GetCount())
-    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(Workspace().Recipients.View.MarkedCount()));
+    status = LocFormat("qsRecipientsCount", NumberText(list.GetCount())) + "   \u00B7   " +
+             LocFormat("qsMarkedCount", NumberText(Workspace().Recipients.View.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 

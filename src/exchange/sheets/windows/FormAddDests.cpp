@@ -23,9 +23,18 @@
 
 namespace {
 constexpr int TargetColumn = 0, SourceColumn = 1;
+
+/// Where they differ from those of the form, in the order of Pairing.
+struct TTexts {
+  const char *Caption, *Message, *Headers, *Hint;
+};
+constexpr TTexts textsOf[] = {
+    {"", "", "qsFormAddDestsHeaders", "qsFormAddDestsComboboxHint"},
+    {"qsPairsRefreshCaption", "qsPairsRefreshMessage", "qsFormAddDestsHeaders", "qsPairsRefreshHint"},
+    {"qsPairsExportCaption", "qsPairsExportMessage", "qsPairsExportHeaders", "qsPairsExportHint"}};
 } // namespace
 
-TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
+TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
     : TTradForm("FormAddDests"), pairs_(pairs), tree_(new QTreeWidget),
       editor_(new TPropertyEditLink(*tree_, SourceColumn)), hideChosen_(new QCheckBox) {
   const auto message = new QLabel;
@@ -50,16 +59,17 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   column->setSpacing(Space::Row);
   column->addWidget(message);
   QWidget *tools = MakeTools();
-  tools->setVisible(mayAddColumns);
+  tools->setVisible(purpose == Pairing::Add);
   column->addWidget(tools);
   column->addWidget(tree_, 1);
   column->addWidget(hideChosen_);
   column->addWidget(buttons);
 
-  editor_->Prepare = [this](const QModelIndex &cell) {
+  const TTexts &texts = textsOf[static_cast<size_t>(purpose)];
+  editor_->Prepare = [this, hint = texts.Hint](const QModelIndex &cell) {
     TPropertyEditLink::TCell choices{.Choices = {{TColumnPairs::Nothing, SourceName(TColumnPairs::Nothing)}},
                                      .Chosen = pairs_.Pairs()[static_cast<size_t>(cell.row())].Source,
-                                     .Hint = LocFormat("qsFormAddDestsComboboxHint", TargetName(cell.row()))};
+                                     .Hint = LocFormat(hint, TargetName(cell.row()))};
     for (const int field : pairs_.Choices(cell.row(), !hideChosen_->isChecked()))
       choices.Choices.push_back(
           {field, SourceName(field), GetPictureByContentID(pairs_.Source().GetFieldContent(field))});
@@ -79,7 +89,11 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
-  tree_->setHeaderLabels(QString::fromStdString(Loc("qsFormAddDestsHeaders")).split("\r\n"));
+  if (*texts.Caption) {
+    setWindowTitle(QString::fromStdString(Loc(texts.Caption)));
+    message->setText(QString::fromStdString(Loc(texts.Message)));
+  }
+  tree_->setHeaderLabels(QString::fromStdString(Loc(texts.Headers)).split("\r\n"));
   ShowPairs(0);
   tree_->setFocus();
 }
@@ -143,6 +157,13 @@ void TFormAddDests::ShowPairs(int current) {
   }
   tree_->setCurrentItem(tree_->topLevelItem(current));
   Update();
+}
+
+void TFormAddDests::Emphasize(int pair) {
+  QTreeWidgetItem &item = *tree_->topLevelItem(pair);
+  QFont bold = tree_->font();
+  bold.setWeight(QFont::DemiBold);
+  item.setFont(TargetColumn, bold);
 }
 
 void TFormAddDests::ShowPair(int row) {
