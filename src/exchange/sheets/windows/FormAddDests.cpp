@@ -47,7 +47,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   tree_->setUniformRowHeights(true);
   tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
   tree_->header()->setSectionResizeMode(QHeaderView::Stretch);
-  tree_->setMinimumSize(560, 320);
+  tree_->setMinimumSize(560, 200);
   hideChosen_->setObjectName("cbHideAlreadySets");
   const auto buttons = new QDialogButtonBox;
   const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
@@ -97,6 +97,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   tree_->setHeaderLabels(QString::fromStdString(Loc(texts.Headers)).split("\r\n"));
   ShowPairs(0);
   tree_->setFocus();
+  resize(610, 560);
 }
 
 QWidget *TFormAddDests::MakeTools() {
