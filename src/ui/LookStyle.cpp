@@ -20,6 +20,7 @@
 #include <QStyleOption>
 #include <QTabBar>
 #include <QTextEdit>
+#include <QToolButton>
 #include <algorithm>
 
 namespace {
@@ -614,6 +615,11 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
     showMnemonics_ = press;
     const auto window = static_cast<QWidget *>(object)->window();
     for (const auto widget : window->findChildren<QWidget *>()) widget->update();
+  }
+  // By themselves only the space bar presses these buttons. The mouse gives them no focus.
+  if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) return button->click(), true;
   }
   return QProxyStyle::eventFilter(object, event);
 }

@@ -77,8 +77,14 @@ void TTradForm::done(int result) {
   QDialog::done(result);
 }
 
+/// Enter presses the button that has the focus, not the window's default one: "Don't send" must never send.
 void TTradForm::keyPressEvent(QKeyEvent *event) {
   if (event->matches(QKeySequence::Cancel)) closed_ = true;
+  const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  const auto focused = qobject_cast<QPushButton *>(focusWidget());
+  const QList<QPushButton *> buttons = findChildren<QPushButton *>();
+  if (isEnter && focused && std::any_of(buttons.begin(), buttons.end(), [](auto *b) { return b->isDefault(); }))
+    return focused->click();
   QDialog::keyPressEvent(event);
 }
 

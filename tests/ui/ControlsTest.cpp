@@ -108,6 +108,22 @@ TEST_F(TControlsTest, KeysChangeTheTabBeforeAnEditorGetsThem) {
   }
 }
 
+TEST_F(TControlsTest, EnterPressesTheToolButtonThatHasTheFocus) {
+  QWidget window;
+  const auto button = new QToolButton(&window), other = new QToolButton(&window);
+  int pressed = 0;
+  QObject::connect(button, &QToolButton::clicked, [&] { ++pressed; });
+  window.show();
+  QApplication::setActiveWindow(&window);
+  button->setFocus();
+  Press(*button, Qt::Key_Return);
+  EXPECT_EQ(pressed, 1);
+  button->setEnabled(false);
+  other->setFocus();
+  Press(*other, Qt::Key_Return);
+  EXPECT_EQ(pressed, 1);
+}
+
 TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {
   const auto file = QDir::tempPath().toStdString() + "/settings";
   TSettings settings(file);

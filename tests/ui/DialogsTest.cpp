@@ -23,11 +23,31 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QTest>
 #include <QVBoxLayout>
 
 namespace {
 
 class TDialogsTest : public TWindowKitTest {};
+
+TEST_F(TDialogsTest, EnterPressesTheButtonWithTheFocus) {
+  TTradForm form("Question");
+  const auto column = new QVBoxLayout(&form);
+  const auto no = new QPushButton("Don't send"), yes = new QPushButton("Send");
+  column->addWidget(no);
+  column->addWidget(yes);
+  no->setAutoDefault(false);
+  yes->setDefault(true);
+  QStringList pressed;
+  for (QPushButton *button : {no, yes})
+    QObject::connect(button, &QPushButton::clicked, [&pressed, button] { pressed += button->text(); });
+  form.show();
+  for (QPushButton *button : {no, yes}) {
+    button->setFocus();
+    QTest::keyClick(button, Qt::Key_Return);
+  }
+  EXPECT_EQ(pressed, QStringList({"Don't send", "Send"}));
+}
 
 TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
   using TMake = std::function<std::unique_ptr<TTradForm>()>;

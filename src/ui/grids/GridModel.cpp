@@ -1,4 +1,5 @@
 #include "ui/grids/GridModel.h"
+#include "shared/Loc.h"
 #include "ui/grids/CustomGrille.h"
 
 TGridModel::TGridModel(TCustomGrille &grid) : QAbstractTableModel(&grid), grid_(grid) {}
@@ -23,9 +24,11 @@ bool TGridModel::setData(const QModelIndex &index, const QVariant &value, int ro
 }
 
 QVariant TGridModel::headerData(int section, Qt::Orientation orientation, int role) const {
-  if (role != Qt::DisplayRole) return {};
+  if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole) return {};
   if (orientation == Qt::Vertical) return section + 1;
   const TCol *col = grid_.ColOfSection(section);
+  if (role == Qt::AccessibleTextRole && col && col->Caption.empty() && grid_.IsCheckCol(*col))
+    return QString::fromStdString(Loc("qsDTL_Marked"));
   return col ? QString::fromStdString(col->Caption) : QString();
 }
 

@@ -159,6 +159,13 @@ void TFormAddDests::ShowPairs(int current) {
   Update();
 }
 
+void TFormAddDests::Emphasize(int pair) {
+  QTreeWidgetItem &item = *tree_->topLevelItem(pair);
+  QFont bold = tree_->font();
+  bold.setWeight(QFont::DemiBold);
+  item.setFont(TargetColumn, bold);
+}
+
 void TFormAddDests::ShowPair(int row) {
   const TColumnPairs::TPair &pair = pairs_.Pairs()[static_cast<size_t>(row)];
   QTreeWidgetItem &item = *tree_->topLevelItem(row);

@@ -17,6 +17,8 @@ class TFormAddDests : public TTradForm {
 public:
   /// Changes `pairs` while it is open.
   explicit TFormAddDests(TColumnPairs &pairs, Pairing purpose = Pairing::Add);
+  /// Pairs that must be filled stand out.
+  void Emphasize(int pair);
 
 private:
   QWidget *MakeTools();

@@ -139,7 +139,10 @@ TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) c
   TColumnPairs pairs(table, *list_);
   std::vector<TSqlField> fields;
   for (;;) {
-    if (TFormAddDests(pairs, Pairing::Export).ShowModal() != Modal::Ok) return std::nullopt;
+    TFormAddDests form(pairs, Pairing::Export);
+    for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair)
+      if (columns[static_cast<size_t>(pairs.Pairs()[static_cast<size_t>(pair)].Target)].IsKey) form.Emphasize(pair);
+    if (form.ShowModal() != Modal::Ok) return std::nullopt;
     const auto lacksSource = [&](const TColumnPairs::TPair &pair) {
       return columns[static_cast<size_t>(pair.Target)].IsKey && pair.Source == TColumnPairs::Nothing;
     };
