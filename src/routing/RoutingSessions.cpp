@@ -293,9 +293,8 @@ void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector
 void TRoutingSessions::WriteHistory(const std::string &id, const std::string &line,
                                     const std::vector<std::string> &details) {
   auto &nodes = session_.Campaign.History.Nodes;
-  const auto named = std::find_if(nodes.begin(), nodes.end(), [&](const THistoryNode &node) {
-    return node.Text.find(id) != std::string::npos;
-  });
+  const auto named = std::find_if(nodes.begin(), nodes.end(),
+                                  [&](const THistoryNode &node) { return node.Text.find(id) != std::string::npos; });
   if (named == nodes.end()) return;
   auto end = named;
   while (end != nodes.end() && end->Depth >= named->Depth) ++end;
