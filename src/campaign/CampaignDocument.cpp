@@ -423,20 +423,6 @@ bool TCampaignDocument::AllDestHaveReceived() const {
   return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount();
 }
 
-bool TCampaignDocument::OnlyTestsHaveReceived() const {
-  const int sent = Recipients.GetFieldByContent(ContentKind::Sent),
-            email = Recipients.GetFieldByContent(ContentKind::Email);
-  if (Recipients.GetCount() == 0) return false;
-  const std::vector<std::string> tests = FillTestEmails(Preferences.TestEmails, true);
-  const auto isTest = [&](std::string_view address) {
-    return std::any_of(tests.begin(), tests.end(), [&](const std::string &test) { return EqualNoCase(test, address); });
-  };
-  if (sent >= 0)
-    for (const TRow row : Recipients.Rows())
-      if (IsSent(row, sent) && (email < 0 || !isTest(row.GetField(email)))) return false;
-  return true;
-}
-
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
   for (const char *file : {CampaignFile::Received, CampaignFile::Announced, CampaignFile::Tried,
                            CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})

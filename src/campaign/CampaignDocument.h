@@ -68,8 +68,6 @@ public:
   /// People who got the present message, whether they still stand in the list or not.
   int ReachedCount() const;
   bool AllDestHaveReceived() const;
-  /// Nobody but the campaign's test addresses was reached yet.
-  bool OnlyTestsHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
   /// What sends and the online services have left in a copy of a campaign.

@@ -118,9 +118,9 @@ void TCRM::Choose(std::span<const int64_t> ids) {
 
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   if (stamp.size() != 12) return "";
-  if (withTime && InterfaceLanguage() == "de") return InterfaceDateTime(ReadStamp(stamp));
   const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
-  std::string text = (IsDayFirstLanguage() ? day + "/" + month : month + "/" + day) + "/" + year;
+  const std::string separator = InterfaceLanguage() == "de" ? "." : "/";
+  std::string text = (IsDayFirstLanguage() ? day + separator + month : month + separator + day) + separator + year;
   if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));
   return text;
 }

@@ -12,6 +12,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <unordered_set>
 
 namespace {
@@ -244,6 +245,7 @@ bool EmailValide(std::string_view address) {
 }
 
 std::string VerifyBirthDate(std::string_view text) {
-  text = TrimView(text);
-  return text.empty() ? "" : FormatDateTime("yyyymmdd'0000'", ReadDate(text, IsDayFirstLanguage()));
+  std::string date(TrimView(text));
+  std::replace(date.begin(), date.end(), '.', '/'); // German dates
+  return date.empty() ? "" : FormatDateTime("yyyymmdd'0000'", ReadDate(date, IsDayFirstLanguage()));
 }

@@ -169,7 +169,10 @@ std::string DateAndTimeInWords(TDateTime date) {
 }
 
 std::string InterfaceDateTime(TDateTime date) { return date ? InterfaceDate(date) + " " + InterfaceTime(date) : ""; }
-std::string GetShortDateMask() { return IsDayFirstLanguage() ? "  /  /    " : " /  /    "; }
+std::string GetShortDateMask() {
+  if (InterfaceLanguage() == "de") return "  .  .    ";
+  return IsDayFirstLanguage() ? "  /  /    " : " /  /    ";
+}
 
 TDateTime ReadDate(std::string_view text, bool dayFirst) {
   std::array<int, 3> numbers{};

@@ -18,7 +18,7 @@ TChoiceForm::TChoiceForm(const TChoiceQuestion &question, int buttons, const std
   } else {
     AddButtons(*column, question, items);
   }
-  SetButtons(buttons);
+  SetButtons(buttons, "OkBut=qsContinue");
   SetDefault(Modal::Ok);
   if (const auto chosen = choices_->checkedButton()) chosen->setFocus();
   else if (items_) items_->setFocus();

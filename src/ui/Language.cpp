@@ -25,6 +25,11 @@ QLocale InterfaceLocale() {
   return language == "en" ? QLocale(QLocale::English, QLocale::UnitedStates) : QLocale(language);
 }
 
+QString InterfaceDateFormat() {
+  if (InterfaceLanguage() == "de") return "dd.MM.yyyy";
+  return IsDayFirstLanguage() ? "dd/MM/yyyy" : "MM/dd/yyyy";
+}
+
 const QCollator &NameOrder() {
   static QCollator order(QLocale::c());
   if (const auto locale = InterfaceLocale(); order.locale() != locale) {

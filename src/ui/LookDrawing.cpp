@@ -84,6 +84,10 @@ void DrawPushButton(QPainter &painter, const QStyleOptionButton &option, const Q
   else if (pressed) colors.inside = c.border;
   else if (hover) colors.inside = c.hover;
   if ((option.features & QStyleOptionButton::Flat) && colors.inside == c.surface) colors = {};
+  if (option.features & QStyleOptionButton::HasMenu) { // a field, as large as the others
+    const bool focus = Has(option, QStyle::State_HasFocus);
+    return DrawBox(painter, option.rect, colors.inside, focus ? c.accent : colors.line, Size::Radius, focus ? 2 : 1);
+  }
   const auto box = QRectF(option.rect).adjusted(2, 2, -2, -2);
   DrawBox(painter, box, colors.inside, colors.line);
   DrawFocusAround(painter, option, box, Size::Radius);
@@ -128,8 +132,11 @@ void DrawToolButton(QPainter &painter, const QStyleOption &option) {
     else if (Has(option, QStyle::State_MouseOver))
       DrawBox(painter, box, IsDark() ? c.hover : c.border.lighter(104), {});
   }
+}
+
+void DrawToolFocus(QPainter &painter, const QStyleOption &option) {
   if (Has(option, QStyle::State_HasFocus) && Has(option, QStyle::State_KeyboardFocusChange))
-    DrawBox(painter, box, {}, c.accent, Size::Radius, 1.5);
+    DrawBox(painter, QRectF(option.rect).adjusted(1, 1, -1, -1), {}, Colors().accent, Size::Radius, 1.5);
 }
 
 void DrawField(QPainter &painter, const QStyleOption &option) {

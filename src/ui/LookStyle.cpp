@@ -13,11 +13,14 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QTextEdit>
+#include <QToolButton>
 #include <algorithm>
 
 namespace {
@@ -158,12 +161,23 @@ const TStandardIcon StandardIcons[] = {
 };
 
 constexpr int MenuArrowWidth = 16;
+/// Around the picture and the text of a tool button. The arrow stands nearer to its own text than to the next button.
+constexpr int ToolPadding = Space::Near, ToolGap = Space::Tight;
 
 /// A button that opens a menu.
 bool HasMenuArrow(const QStyleOption *option) {
   const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
   return button && (button->features & QStyleOptionToolButton::HasMenu) &&
          !(button->features & QStyleOptionToolButton::MenuButtonPopup);
+}
+
+/// The button shows its text beside its picture.
+const QStyleOptionToolButton *WithText(const QStyleOption *option) {
+  const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
+  return button && button->toolButtonStyle == Qt::ToolButtonTextBesideIcon && !button->icon.isNull() &&
+                 !button->text.isEmpty()
+             ? button
+             : nullptr;
 }
 
 } // namespace
@@ -248,6 +262,21 @@ void TLookStyle::drawControl(ControlElement element, const QStyleOption *option,
   case CE_PushButtonLabel:
     if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option))
       return DrawPushButtonLabel(*painter, *button, widget);
+    break;
+  case CE_ToolButtonLabel:
+    if (const auto button = WithText(option)) {
+      const bool enabled = option->state & State_Enabled;
+      QRect picture(QPoint(option->rect.x() + ToolPadding, 0), button->iconSize);
+      picture.moveTop(option->rect.center().y() + 1 - picture.height() / 2);
+      button->icon.paint(painter, picture, Qt::AlignCenter, enabled ? QIcon::Normal : QIcon::Disabled,
+                         option->state & State_On ? QIcon::On : QIcon::Off);
+      const QRect text = option->rect.adjusted(ToolPadding + picture.width() + ToolGap, 0, 0, 0);
+      const int mnemonics =
+          styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+      painter->setFont(button->font);
+      return drawItemText(painter, text, Qt::AlignLeft | Qt::AlignVCenter | mnemonics, option->palette, enabled,
+                          button->text, QPalette::ButtonText);
+    }
     break;
   case CE_MenuItem:
     if (const auto item = qstyleoption_cast<const QStyleOptionMenuItem *>(option))
@@ -373,13 +402,15 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
       // The toolkit doesn't tell a button that the mouse left it while its menu was open.
       if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) label.state &= ~State_MouseOver;
       DrawToolButton(*painter, label);
+      DrawToolFocus(*painter, label);
       const auto area = label.rect;
       label.rect.setRight(area.right() - MenuArrowWidth);
       drawControl(CE_ToolButtonLabel, &label, painter, widget);
       const QRect arrow(area.right() - MenuArrowWidth - 2, area.y(), MenuArrowWidth, area.height());
       return DrawChevron(*painter, visualRect(option->direction, area, arrow), Qt::DownArrow, ArrowColor(option));
     }
-    break;
+    QProxyStyle::drawComplexControl(control, option, painter, widget);
+    return DrawToolFocus(*painter, *option); // also of a flat one, which draws no panel
   case CC_GroupBox:
     if (const auto given = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) {
       auto box = *given;
@@ -428,6 +459,9 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
   switch (type) {
   case CT_PushButton:
     size.rwidth() += 12;
+    if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option);
+        button && (button->features & QStyleOptionButton::HasMenu))
+      return {std::max(size.width(), 92), Size::Control};
     atLeast(92, Size::Control + 4); // with room for the ring around it
     break;
   case CT_LineEdit:
@@ -443,6 +477,12 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     if (!IsInCell(widget)) atLeast(0, Size::Control);
     break;
   case CT_ToolButton:
+    if (const auto button = WithText(option)) {
+      const int text = button->fontMetrics.size(Qt::TextShowMnemonic, button->text).width();
+      const bool separate = button->features & QStyleOptionToolButton::MenuButtonPopup; // an arrow to press on its own
+      const int after = separate ? ToolPadding + pixelMetric(PM_MenuButtonIndicator, option, widget) : ToolPadding;
+      size.setWidth(ToolPadding + button->iconSize.width() + ToolGap + text + after);
+    }
     if (HasMenuArrow(option)) size.rwidth() += MenuArrowWidth;
     atLeast(Size::Control, Size::Control);
     break;
@@ -560,13 +600,26 @@ void TLookStyle::timerEvent(QTimerEvent *event) {
   if (bars.empty()) movement_.stop();
 }
 
+/// A text that was dragged quickly out of its field leaves the field scrolling by itself, which would drag the next one
+/// without a button, again and again, and nothing else would get a key or a click.
+static bool ScrollsWithoutButton(QObject *object, QEvent *event) {
+  return event->type() == QEvent::Timer && !(QApplication::mouseButtons() & Qt::LeftButton) &&
+         (qobject_cast<QPlainTextEdit *>(object) || qobject_cast<QTextEdit *>(object));
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
+  if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
   if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType() &&
       static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt && showMnemonics_ != press) {
     showMnemonics_ = press;
     const auto window = static_cast<QWidget *>(object)->window();
     for (const auto widget : window->findChildren<QWidget *>()) widget->update();
+  }
+  // By themselves only the space bar presses these buttons. The mouse gives them no focus.
+  if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) return button->click(), true;
   }
   return QProxyStyle::eventFilter(object, event);
 }

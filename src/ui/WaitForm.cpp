@@ -1,6 +1,6 @@
 #include "ui/WaitForm.h"
 #include "shared/Loc.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 #include "ui/Look.h"
 #include "ui/NoDialogs.h"
 #include <QCloseEvent>
@@ -102,7 +102,7 @@ void TWaitForm::ShowProgress(int64_t done, int64_t total, const std::string &tex
   if (total > 0) bar_->setValue(int(1000.0 * double(done) / double(total)));
   if (!text.empty()) text_->setText(QString::fromStdString(text));
   // Without an end in sight people see what has come in, and can say when it is enough.
-  else if (ok_ && total <= 0 && done > 1) text_->setText(caption_ + " " + InterfaceLocale().toString(done));
+  else if (ok_ && total <= 0 && done > 1) text_->setText(caption_ + " " + QString::fromStdString(NumberText(done)));
 }
 
 void TWaitForm::Stop() {

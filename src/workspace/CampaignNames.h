@@ -14,7 +14,7 @@ struct TNameRequest {
   std::string HandOverMode, HandedList;
   std::string OpenCampaign; // folder
   std::string TextKey = "qsNewProjectNameWhat";
-  std::string OkKey = "qsOk";
+  std::string OkKey = "qsCreate";
   std::string CanceledKey; // what is said when the person gives up over a taken name
 };
 

@@ -195,6 +195,7 @@ void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsKeepReachedNo\r\nNoBut=qsKeepReachedYes",
                            .defaultButton = Modal::No,
                            .destroys = true}; // somebody may get it twice
   if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
@@ -546,7 +547,8 @@ std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> 
 }
 
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
-  for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
+  for (const std::string &folder :
+       {w_.Folders.Campaigns, w_.Folders.Archives, w_.Folders.ApplicationData() + "Archive/"})
     NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
   DropLeftWebCopies();

@@ -25,8 +25,16 @@ TEST_F(TProgramTest, EveryControlOfThePagesHasANameAndARole) {
   TPerson person;
   person.Then([](QWidget &welcome) { Press(welcome, Qt::Key_Return); }); // the sample
   TRunningProgram program;
-  for (const char *page : {"nbpDestinataires", "nbpMessage", "nbpFiltres", "nbpEnvoi", "nbpResultats"}) {
-    program.Window.ShowPage(page);
+  const std::pair<const char *, const char *> pages[] = {
+      {"nbpDestinataires", ""},          {"nbpMessage", "tsHeader"},       {"nbpMessage", "tsWysiwyg"},
+      {"nbpMessage", "tsSource"},        {"nbpMessage", "tsText"},         {"nbpMessage", "tsObjects"},
+      {"nbpMessage", "tsAttachements"},  {"nbpMessage", "tsLinks"},        {"nbpMessage", "tsSubstitutions"},
+      {"nbpFiltres", "tsSelLists"},      {"nbpFiltres", "tsBounces"},      {"nbpFiltres", "tsRoutingBounces"},
+      {"nbpFiltres", "tsAbuses"},        {"nbpEnvoi", "tsSendProperties"}, {"nbpEnvoi", "tsPreview"},
+      {"nbpEnvoi", "tsTestOrSend"},      {"nbpEnvoi", "tsSuivi"},          {"nbpResultats", "tsResults"},
+      {"nbpResultats", "tsStatistiques"}};
+  for (const auto &[page, tab] : pages) {
+    program.Window.ShowPage(page, tab);
     TRunningProgram::Settle();
     for (QWidget *widget : program.Window.findChildren<QWidget *>()) {
       if (!widget->isVisible() || !IsControl(*widget) || IsPart(*widget)) continue;
@@ -34,8 +42,8 @@ TEST_F(TProgramTest, EveryControlOfThePagesHasANameAndARole) {
       ASSERT_TRUE(known);
       EXPECT_NE(known->role(), QAccessible::NoRole);
       EXPECT_FALSE(known->text(QAccessible::Name).isEmpty())
-          << page << ": " << widget->metaObject()->className() << " " << widget->objectName().toStdString() << " in "
-          << widget->parentWidget()->objectName().toStdString();
+          << page << " " << tab << ": " << widget->metaObject()->className() << " "
+          << widget->objectName().toStdString() << " in " << widget->parentWidget()->objectName().toStdString();
     }
   }
 }

@@ -227,10 +227,7 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
 
 TEST_F(CampaignDocument, WhoWasReached) {
   EXPECT_FALSE(document.AllDestHaveReceived());
-  EXPECT_FALSE(document.OnlyTestsHaveReceived()) << "there is nobody";
   AddRecipients();
-  document.Preferences.TestEmails = "A@x.example";
-  EXPECT_TRUE(document.OnlyTestsHaveReceived());
   const struct {
     const char *value;
     bool sent;
@@ -238,7 +235,6 @@ TEST_F(CampaignDocument, WhoWasReached) {
   for (const auto &[value, sent] : cases) {
     document.Recipients.Get(1).SetField(1, value);
     EXPECT_EQ(document.AllDestHaveReceived(), sent) << value;
-    EXPECT_EQ(document.OnlyTestsHaveReceived(), !sent) << value;
   }
 }
 

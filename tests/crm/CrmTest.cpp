@@ -125,6 +125,11 @@ TEST(Crm, TextsAreStoredAsTyped) {
   EXPECT_TRUE(contacts.UpdateContactField(id, ContactField::BirthDate, "28/02/1985"));
   EXPECT_FALSE(contacts.UpdateContactField(id, ContactField::BirthDate, "31/02/1985"));
   EXPECT_EQ((*contacts.ReadContactFromBase(id))[ContactField::BirthDate], "198502280000");
+  SetLanguage("de");
+  EXPECT_TRUE(contacts.UpdateContactField(id, ContactField::BirthDate, "01.02.1985"));
+  EXPECT_EQ((*contacts.ReadContactFromBase(id))[ContactField::BirthDate], "198502010000");
+  EXPECT_EQ(GetDateCRMFormated("198502010000", false), "01.02.1985");
+  SetLanguage("fr");
 }
 
 TEST(Crm, DatesReadAsThePersonWritesThem) {

@@ -1,8 +1,8 @@
 #include "composition/windows/FormTable.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui_FormTable.h"
-#include <QLocale>
 
 namespace {
 
@@ -84,7 +84,7 @@ TFormTable::~TFormTable() = default;
 void TFormTable::accept() {
   const int cells = ui_->EditRows->value() * ui_->EditCols->value();
   if (cells > std::max(MostCells, cells_))
-    return ask_.Tell(LocFormat("qsTooManyCells", QLocale().toString(MostCells).toStdString()), Picture::Stopped);
+    return ask_.Tell(LocFormat("qsTooManyCells", NumberText(MostCells)), Picture::Stopped);
   TTradForm::accept();
 }
 

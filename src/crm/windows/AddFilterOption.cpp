@@ -36,9 +36,7 @@ QDateEdit *DateField(const char *name, std::string_view stamp) {
   field->setObjectName(name);
   field->setCalendarPopup(true);
   field->setLocale(InterfaceLocale());
-  field->setDisplayFormat(InterfaceLanguage() == "de" ? "dd.MM.yyyy"
-                          : IsDayFirstLanguage()      ? "dd/MM/yyyy"
-                                                      : "MM/dd/yyyy");
+  field->setDisplayFormat(InterfaceDateFormat());
   const QDate date = QDate::fromString(QString::fromStdString(std::string(stamp.substr(0, 8))), "yyyyMMdd");
   field->setDate(date.isValid() ? date : QDate::currentDate());
   return field;

@@ -4,7 +4,7 @@
 #include "crm/windows/AssocChp.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "shared/Loc.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 
@@ -21,9 +21,7 @@ bool TContactImports::Run(const std::string &name, const char *problem, const TW
   bool succeeded = false;
   workspace_.Ask.RunWithProgress(LocFormat("qsActionProgressImportCampaignCRMCaption", name), true,
                                  [&](TProgress &progress) { succeeded = import(progress, counts); });
-  const auto line = [](const char *what, int count) {
-    return Loc(what) + " " + InterfaceLocale().toString(count).toStdString();
-  };
+  const auto line = [](const char *what, int count) { return Loc(what) + " " + NumberText(count); };
   std::string numbers = line("qsCRMNbAddedContact", counts.Added) + "\n" +
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
                         line("qsCRMNbErrorContact", counts.Errors);

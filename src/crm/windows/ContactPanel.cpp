@@ -5,6 +5,7 @@
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/Windows.h"
@@ -125,10 +126,11 @@ void TContactPanel::AddCalendar(QLineEdit &field) {
   field.setPlaceholderText(QString::fromStdString(GetShortDateMask()));
   const auto menu = new QMenu(&field);
   const auto calendar = new QCalendarWidget;
+  calendar->setLocale(InterfaceLocale());
   const auto item = new QWidgetAction(menu);
   item->setDefaultWidget(calendar);
   menu->addAction(item);
-  const QString format = IsDayFirstLanguage() ? "dd/MM/yyyy" : "MM/dd/yyyy";
+  const QString format = InterfaceDateFormat();
   QAction *open = field.addAction(Icon("calendar-blank", Tone::Muted), QLineEdit::TrailingPosition);
   connect(open, &QAction::triggered, menu, [&field, menu, calendar, format] {
     const QDate date = QDate::fromString(field.text(), format);

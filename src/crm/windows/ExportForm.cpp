@@ -1,8 +1,8 @@
 #include "crm/windows/ExportForm.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/ToolRow.h"
 #include <QDialogButtonBox>
@@ -42,7 +42,7 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
                                           {"qsCRMExportMarkedContact", "check-square", 2},
                                           {"qsCRMExportUnmarkedContact", "square", 3}}) {
     const int count = counts[static_cast<size_t>(choice)];
-    Add(*choices_, Loc(key) + " (" + InterfaceLocale().toString(count).toStdString() + ")", icon, count > 0);
+    Add(*choices_, Loc(key) + " (" + NumberText(count) + ")", icon, count > 0);
   }
   Add(*targets_, Loc("qsCRMExportActualCampaignTarget"), "envelope-open", hasCampaign);
   Add(*targets_, Loc("qsCRMExportNewCampaignTarget"), "file-plus", true);

@@ -14,6 +14,7 @@
 #include "recipients/Recipients.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
@@ -441,9 +442,8 @@ void TMainCRM::GroupsChanged() {
 }
 
 void TMainCRM::UpdateStatusBar() {
-  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
-  count_->setText(Text(number(contacts_.Table.GetCount()) + " " + Loc("qsCRMStatusBar1")));
-  marked_->setText(Text(LocFormat("qsMarkedCount", number(contacts_.Table.GetFlagCount(RowFlag::Marked)))));
+  count_->setText(Text(NumberText(contacts_.Table.GetCount()) + " " + Loc("qsCRMStatusBar1")));
+  marked_->setText(Text(LocFormat("qsMarkedCount", NumberText(contacts_.Table.GetFlagCount(RowFlag::Marked)))));
   Update();
 }
 
@@ -502,7 +502,7 @@ void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
   const bool isOne = rows.size() == 1;
   const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
                     number = isOne ? "S" : "P";
-  const std::string count = InterfaceLocale().toString(static_cast<int>(rows.size())).toStdString();
+  const std::string count = NumberText(std::ssize(rows));
   const TAnswer answer = workspace_.Ask.Ask({.text = isOne ? Loc(which + "MsgS") : LocFormat(which + "MsgP", count),
                                              .caption = Loc(which + "Title" + number),
                                              .buttons = Buttons::YesNo,
@@ -611,6 +611,7 @@ void TMainCRM::Export() {
     const TWaitCursor wait;
     people.List = RecipientsFromContacts(rows, form.Fields(), groups_);
     people.Source = Loc("qsCRMModule");
+    people.NeedsAddress = true;
   }
   TRecipients &recipients = workspace_.Recipients;
   int added = -1;
@@ -619,8 +620,11 @@ void TMainCRM::Export() {
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
-    if (mode == TRecipients::ImportMode::Complete) added = recipients.Complete(std::move(people));
-    else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
+    if (mode == TRecipients::ImportMode::Complete) {
+      added = recipients.Complete(std::move(people));
+      if (added > 0)
+        workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());
+    } else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
   }
   if (added > 0) recipients.OfferToClean();
   if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();

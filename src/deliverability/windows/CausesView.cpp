@@ -1,7 +1,7 @@
 #include "deliverability/windows/CausesView.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include <QHeaderView>
 #include <QPainter>
@@ -46,7 +46,7 @@ const TBounceCause *TCausesView::Cause(int row) const {
 std::string TCausesView::GetCellText(const TCol &col, int row) const {
   if (!Cause(row)) return "";
   if (&col == name_) return Loc(Cause(row)->Name);
-  return InterfaceLocale().toString(lists_.Bounces.Shown.GetCountBounceCause(*Cause(row))).toStdString();
+  return NumberText(lists_.Bounces.Shown.GetCountBounceCause(*Cause(row)));
 }
 
 bool TCausesView::IsChecked(const TCol &, int row) const {

@@ -1,6 +1,6 @@
 #include "deliverability/windows/GroupsView.h"
 #include "shared/Loc.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 
 TGroupsView::TGroupsView(const TBlacklists &lists, const TBlacklists::TList &list) : lists_(lists), list_(list) {
   setFrameShape(QFrame::NoFrame);
@@ -13,7 +13,7 @@ TGroupsView::TGroupsView(const TBlacklists &lists, const TBlacklists::TList &lis
 }
 
 std::string TGroupsView::GetCellText(const TCol &col, int row) const {
-  if (row == 0 && &col != &KeyCol()) return InterfaceLocale().toString(list_.Shown.GetAllCount()).toStdString();
+  if (row == 0 && &col != &KeyCol()) return NumberText(list_.Shown.GetAllCount());
   const std::string text = TKeyView::GetCellText(col, row);
   if (row == 0 || &col != &KeyCol()) return text;
   if (list_.Shown.Grouped() != GroupedBy::Source) return text.empty() ? Loc("qsNoValue") : text;

@@ -3,11 +3,11 @@
 #include "deliverability/windows/GroupsView.h"
 #include "deliverability/windows/ListGrid.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
@@ -22,8 +22,6 @@
 #include <QToolButton>
 
 namespace {
-
-std::string Number(int count) { return InterfaceLocale().toString(count).toStdString(); }
 
 const char *HintOf(const TBlacklists::TList &list, ListPart part) {
   if (part == ListPart::Routing) return "hzRoutingBounces";
@@ -434,7 +432,7 @@ void TListView::ShowTitle() {
   picture_->setPixmap(IconPixmap(icon, Size::Icon, devicePixelRatioF(), Tone::Muted));
   name_->setText(QString::fromStdString(name));
   const int rows = grid_->GetRowCount(), all = list_.Name == "Bounces" ? list_.Shown.GetBouncesCount() : rows;
-  const std::string shown = rows == all ? Number(all) : Number(rows) + "/" + Number(all);
+  const std::string shown = rows == all ? NumberText(all) : NumberText(rows) + "/" + NumberText(all);
   count_->setText(edited.IsOpen() ? QString::fromStdString(shown + " " + Loc(all == 1 ? "qsEntry" : "qsEntries")) : "");
   grid_->SetEmptyText(!edited.IsOpen() || list_.Shown.GetAllCount() || all
                           ? ""
@@ -446,7 +444,7 @@ void TListView::ShowTitle() {
 void TListView::ShowStatus() {
   std::string status;
   if (const int marked = list_.Edited.Rows.GetFlagCount(RowFlag::ShownMarked))
-    status = LocFormat("qsMarkedCount", Number(marked));
+    status = LocFormat("qsMarkedCount", NumberText(marked));
   const TRow row = grid_->GetCurrentRow();
   if (row && list_.Edited.HasSources()) {
     const TBounceColumns columns = list_.Edited.Columns();

@@ -130,9 +130,9 @@ QWidget *TFormLaunchActions::MakeJobsPage() {
   details->setForegroundRole(QPalette::PlaceholderText);
   lines_ = new QListWidget;
   lines_->setObjectName("HtmListBox1");
-  lines_->setUniformItemSizes(true);
   lines_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-  lines_->setTextElideMode(Qt::ElideRight);
+  lines_->setWordWrap(true);
+  lines_->setResizeMode(QListView::Adjust);
   lines_->setContextMenuPolicy(Qt::CustomContextMenu);
   lines_->viewport()->installEventFilter(this);
   connect(lines_, &QWidget::customContextMenuRequested, this, &TFormLaunchActions::ShowMenu);

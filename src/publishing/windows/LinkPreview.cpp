@@ -89,6 +89,7 @@ void TLinkPreview::Navigate(const std::string &typed) {
 }
 
 void TLinkPreview::Update() {
+  address_->setAccessibleName(QString::fromStdString(Loc("qsAddress")));
   const bool isShown = browser_ && pages_->currentWidget() == browser_, isBusy = isShown && browser_->Busy();
   back_->setEnabled(isShown && browser_->history()->canGoBack());
   forward_->setEnabled(isShown && browser_->history()->canGoForward());

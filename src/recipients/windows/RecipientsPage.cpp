@@ -13,10 +13,10 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -111,7 +111,8 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
     const auto update = [this, action, source = source] {
       const Offer offer = OfferOf(source);
-      action->setEnabled(offer == Offer::Open && Workspace().Campaign.IsOpen());
+      // The contacts can also begin a campaign.
+      action->setEnabled(offer == Offer::Open && (Workspace().Campaign.IsOpen() || source == RecipientSource::Crm));
       const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
                                     source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
                                     source == RecipientSource::Quillamet;
@@ -275,11 +276,10 @@ void TRecipientsPage::ListChanged() {
 
 void TRecipientsPage::ShowCounts() {
   const TDataList &list = Workspace().Recipients.List();
-  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
   std::string status;
   if (list.GetCount())
-    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(Workspace().Recipients.View.MarkedCount()));
+    status = LocFormat("qsRecipientsCount", NumberText(list.GetCount())) + "   \u00B7   " +
+             LocFormat("qsMarkedCount", NumberText(Workspace().Recipients.View.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 
@@ -287,8 +287,9 @@ void TRecipientsPage::ShowCounts() {
 
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
-  if (!workspace.Campaign.IsOpen() || OfferOf(source) != Offer::Open) return;
+  if (OfferOf(source) != Offer::Open) return;
   if (source == RecipientSource::Crm) return ShowCRMModule();
+  if (!workspace.Campaign.IsOpen()) return;
   emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;
   const TRecipients::ImportMode mode = recipients.AddorReplaceDests();

@@ -1,8 +1,8 @@
 #include "reports/windows/HitDetailForm.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/grids/CustomGrille.h"
 #include <QLabel>
@@ -75,7 +75,7 @@ THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email
   picture->setPixmap(IconPixmap(icon, Size::LargeIcon, devicePixelRatioF(), Tone::Accent));
   const auto texts = new QVBoxLayout;
   texts->setSpacing(Space::Tight);
-  const std::string count = InterfaceLocale().toString(static_cast<int>(hits.size())).toStdString();
+  const std::string count = NumberText(std::ssize(hits));
   for (const auto &[name, text, type] : {std::tuple("PbEmail", email, Type::Strong),
                                          {"pbUrl", link.Address, Type::Body},
                                          {"pbNbHits", LocFormat("qsHitCount", count), Type::Body}}) {

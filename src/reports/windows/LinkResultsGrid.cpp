@@ -1,6 +1,6 @@
 #include "reports/windows/LinkResultsGrid.h"
 #include "shared/Loc.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 
 namespace {
 enum Column { Number, Address, Hits, Share };
@@ -47,7 +47,7 @@ std::string TLinkResultsGrid::GetCellText(const TCol &col, int row) const {
   switch (col.Tag) {
   case Number: return link.Caption;
   case Address: return link.Address;
-  case Hits: return InterfaceLocale().toString(link.Hits).toStdString();
+  case Hits: return NumberText(link.Hits);
   default: return link.Percent;
   }
 }

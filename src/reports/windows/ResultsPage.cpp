@@ -23,12 +23,12 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include "shared/Waiting.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
@@ -454,11 +454,10 @@ void TResultsPage::ShowLinks() {
 
 void TResultsPage::ShowStatus() {
   const TDataList &list = Workspace().Campaign.Recipients;
-  const auto number = [](int count) { return InterfaceLocale().toString(count).toStdString(); };
   std::string status = WhyNoResults(Workspace());
   if (status.empty() && list.GetCount())
-    status = LocFormat("qsRecipientsCount", number(list.GetCount())) + "   \u00B7   " +
-             LocFormat("qsMarkedCount", number(Workspace().Recipients.ResultsView.MarkedCount()));
+    status = LocFormat("qsRecipientsCount", NumberText(list.GetCount())) + "   \u00B7   " +
+             LocFormat("qsMarkedCount", NumberText(Workspace().Recipients.ResultsView.MarkedCount()));
   emit StatusChanged(QString::fromStdString(status));
 }
 

@@ -19,7 +19,8 @@ constexpr int PrintedWidth = 800;
 std::string WhatIsSent(const TSendNumbers &numbers) {
   const std::string people =
       LocFormat(numbers.TotalDest == 1 ? "qsCheckSendOne" : "qsCheckSendMany", numbers.TotalDest);
-  return numbers.ScheduledSendDate ? people + ": " + DateAndTimeInWords(numbers.ScheduledSendDate) : people;
+  return numbers.ScheduledSendDate ? LocFormat("qsWindowTitle", people, DateAndTimeInWords(numbers.ScheduledSendDate))
+                                   : people;
 }
 
 /// Followed by the number of a SendPlace, and by the field there.

@@ -188,6 +188,7 @@ void TProgressView::ShowStage() {
   page.Shown("PauseBut", stage != SendStage::Paused).Shown("ResumeBut", stage == SendStage::Paused);
   page_->Change(page);
   below_->setCurrentIndex(stage == SendStage::Waiting ? 1 : 0);
+  ShowWhetherEmpty();
   if (stage == SendStage::Waiting) {
     const TDateTime time = workspace_.Sending.View().ScheduledTime;
     wait_ = SecondsBetween(TDateTime::Now(), time);
@@ -259,7 +260,15 @@ void TProgressView::ShowHistory() {
   for (QTreeWidgetItem *item = last; item; item = item->parent()) item->setExpanded(true);
   history_->setUpdatesEnabled(true);
   if (last) history_->scrollToItem(last);
-  else if (workspace_.Sending.Stage() == SendStage::Idle) ShowAction(Loc("qsSuiviNothingYet"));
+  ShowWhetherEmpty();
+}
+
+/// Before the first send there is nothing but a sentence.
+void TProgressView::ShowWhetherEmpty() {
+  const bool isEmpty = workspace_.Campaign.History.Nodes.empty() && workspace_.Sending.Stage() == SendStage::Idle;
+  for (QWidget *widget : std::initializer_list<QWidget *>{page_, gauge_, below_}) widget->setVisible(!isEmpty);
+  action_->setAlignment(isEmpty ? Qt::AlignCenter : Qt::AlignLeft | Qt::AlignVCenter);
+  if (isEmpty) ShowAction(Loc("qsSuiviNothingYet"));
 }
 
 void TProgressView::DeleteHistoryNode() {

@@ -34,6 +34,7 @@ private:
   void ShowStage();
   void ShowProgress();
   void ShowHistory();
+  void ShowWhetherEmpty();
   void DeleteHistoryNode();
   void SetSuiviValue(const char *element, const std::string &text);
   void ShowAction(const std::string &text);

@@ -1,6 +1,7 @@
 #include "sending/windows/RoutingInfosView.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "shared/Dates.h"
 #include "shared/Programs.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
@@ -28,6 +29,13 @@ QString Number(std::optional<int> value) {
   if (!value) return "";
   const TFormatValue number = *value;
   return QString::fromStdString(FormatText("%d", &number, 1));
+}
+
+/// Sessions keep "31/12/2024 18:05", or what the platform wrote itself.
+std::string ShownDate(const std::string &date) {
+  const size_t blank = std::min(date.find(' '), date.size());
+  const TDateTime day = ReadDate(std::string_view(date).substr(0, blank), true);
+  return day ? InterfaceDate(day) + date.substr(blank) : date;
 }
 
 /// What a session is at, with a gauge and a link where there is one.
@@ -129,7 +137,7 @@ void TRoutingInfosView::ShowSessions() {
 }
 
 void TRoutingInfosView::ShowSession(QTreeWidgetItem &row, const TRoutingSession &session) {
-  row.setText(Date, QString::fromStdString(session.Date));
+  row.setText(Date, QString::fromStdString(ShownDate(session.Date)));
   row.setText(Id, QString::fromStdString(session.Id));
   row.setText(NbDest, Number(session.Recipients));
   const bool isSending = session.State == RoutingState::Sending && session.Percent.value_or(0) != 0;

@@ -9,6 +9,7 @@
 #include <QCheckBox>
 #include <QHBoxLayout>
 #include <QPushButton>
+#include <QShortcut>
 #include <QWebEngineProfile>
 #include <algorithm>
 
@@ -60,6 +61,9 @@ TfShowTracking::TfShowTracking(const TServicePageMode &mode)
   resize(560, 420);
   CalcButtonsPos();
   TradControls();
+  row_->setFocusPolicy(Qt::StrongFocus);
+  row_->setFocus(); // keys are the dialog's until somebody clicks into the page
+  connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QDialog::reject);
   // The service speaks the language of the program.
   const std::string language = InterfaceLanguage();
   browser_->page()->profile()->setHttpAcceptLanguage(QString::fromStdString(language == "us" ? "en" : language));

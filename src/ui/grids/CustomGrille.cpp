@@ -1,4 +1,5 @@
 #include "ui/grids/CustomGrille.h"
+#include "shared/Numbers.h"
 #include "ui/Look.h"
 #include "ui/grids/CellDelegate.h"
 #include "ui/grids/GridHeader.h"
@@ -8,7 +9,6 @@
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QLocale>
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
@@ -236,7 +236,7 @@ void TCustomGrille::RowHeaderPressed(int row) {
 void TCustomGrille::SetRowCount(int count) {
   model_->SetRows(count);
   if (lastRow_ >= count) SetSelectedRow(std::min(std::max(GetSelectedRow(), firstRow_), count - 1));
-  const int digits = QLocale().toString(count).size() + 1;
+  const int digits = QString::fromStdString(NumberText(count)).size() + 1;
   verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) +
                                   Space::Group);
 }

@@ -1,11 +1,12 @@
 #include "ui/grids/GridModel.h"
+#include "shared/Loc.h"
 #include "ui/grids/CustomGrille.h"
 
 TGridModel::TGridModel(TCustomGrille &grid) : QAbstractTableModel(&grid), grid_(grid) {}
 
 QVariant TGridModel::data(const QModelIndex &index, int role) const {
   const TCol *col = grid_.ColOfSection(index.column());
-  if (!col || index.row() >= rows_) return {};
+  if (!col || index.row() >= filled_) return {};
   if (role == Qt::CheckStateRole && grid_.IsCheckCol(*col))
     return grid_.IsChecked(*col, index.row()) ? Qt::Checked : Qt::Unchecked;
   if ((role == Qt::DisplayRole || role == Qt::EditRole) && !grid_.IsCheckCol(*col))
@@ -23,9 +24,11 @@ bool TGridModel::setData(const QModelIndex &index, const QVariant &value, int ro
 }
 
 QVariant TGridModel::headerData(int section, Qt::Orientation orientation, int role) const {
-  if (role != Qt::DisplayRole) return {};
+  if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole) return {};
   if (orientation == Qt::Vertical) return section + 1;
   const TCol *col = grid_.ColOfSection(section);
+  if (role == Qt::AccessibleTextRole && col && col->Caption.empty() && grid_.IsCheckCol(*col))
+    return QString::fromStdString(Loc("qsDTL_Marked"));
   return col ? QString::fromStdString(col->Caption) : QString();
 }
 
@@ -37,6 +40,7 @@ Qt::ItemFlags TGridModel::flags(const QModelIndex &index) const {
 }
 
 void TGridModel::SetRows(int rows) {
+  filled_ = rows;
   if (rows > rows_) {
     beginInsertRows({}, rows_, rows - 1);
     rows_ = rows;
@@ -61,5 +65,3 @@ void TGridModel::RemoveSection(int section, const std::function<void()> &change)
   --columns_;
   endRemoveColumns();
 }
-
-void TGridModel::Refresh(int row) { emit dataChanged(index(row, 0), index(row, columns_ - 1)); }

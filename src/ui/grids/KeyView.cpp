@@ -1,6 +1,6 @@
 #include "ui/grids/KeyView.h"
 #include "shared/Loc.h"
-#include <QLocale>
+#include "shared/Numbers.h"
 #include <QMouseEvent>
 #include <QScopedValueRollback>
 
@@ -89,8 +89,7 @@ bool TKeyView::GetInFilters(int line) const {
 std::string TKeyView::GetCellText(const TCol &col, int row) const {
   if (!grid_) return "";
   const TKeyList &keys = grid_->View().Keys();
-  if (&col == countCol_)
-    return QLocale().toString(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount()).toStdString();
+  if (&col == countCol_) return NumberText(row ? keys.GetKeyCount(row - 1) : grid_->Table().GetCount());
   return row ? std::string(keys.getKeyValue(row - 1)) : Loc("qsDTL_AllKeys");
 }
 

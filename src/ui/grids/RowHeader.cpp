@@ -1,6 +1,6 @@
 #include "ui/grids/RowHeader.h"
+#include "shared/Numbers.h"
 #include "ui/Look.h"
-#include <QLocale>
 #include <QPainter>
 
 TRowHeader::TRowHeader(QWidget *parent) : QHeaderView(Qt::Vertical, parent) {
@@ -13,5 +13,5 @@ void TRowHeader::paintSection(QPainter *painter, const QRect &area, int row) con
   painter->fillRect(area.right(), area.y(), 1, area.height(), Colors().border);
   painter->setPen(isEnabled() ? Colors().mutedText : Colors().disabledText);
   painter->drawText(area.adjusted(0, 0, -Space::Near, 0), Qt::AlignRight | Qt::AlignVCenter,
-                    QLocale().toString(row + 1));
+                    QString::fromStdString(NumberText(row + 1)));
 }

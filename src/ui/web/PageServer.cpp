@@ -7,6 +7,9 @@
 #include "ui/web/PageTemplate.h"
 #include <QBuffer>
 #include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
 #include <QFile>
 #include <QMimeDatabase>
 #include <QTimer>
@@ -35,6 +38,24 @@ const bool webPrepared = [] {
   QWebEngineUrlScheme::registerScheme(content);
   return true;
 }();
+
+bool HasAssistiveProgram() {
+  if (qEnvironmentVariableIntValue("QT_LINUX_ACCESSIBILITY_ALWAYS_ON") == 1) return true;
+  const auto bus = QDBusConnection::sessionBus();
+  if (!bus.isConnected()) return false;
+  auto read =
+      QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus", "org.freedesktop.DBus.Properties", "GetAll");
+  read << QString("org.a11y.Status");
+  const QDBusReply<QVariantMap> status = bus.call(read, QDBus::Block, 300);
+  return status.value()["ScreenReaderEnabled"].toBool() || status.value()["IsEnabled"].toBool();
+}
+
+/// By itself the engine keeps its pages from screen readers. It reads its settings when the first page is made.
+void OpenPagesToScreenReaders() {
+  if (HasAssistiveProgram())
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --force-renderer-accessibility");
+}
+Q_COREAPP_STARTUP_FUNCTION(OpenPagesToScreenReaders)
 
 void Reply(QWebEngineUrlRequestJob *job, const QByteArray &type, const QByteArray &bytes) {
   const auto buffer = new QBuffer(job);

@@ -32,7 +32,7 @@ TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExistin
        {static_cast<QWidget *>(fresh), static_cast<QWidget *>(existing_), static_cast<QWidget *>(campaigns_)})
     column->addWidget(widget);
   Content()->addLayout(column);
-  SetButtons(canCancel_ ? Buttons::OkCancel : Buttons::Ok);
+  SetButtons(canCancel_ ? Buttons::OkCancel : Buttons::Ok, "OkBut=qsContinue");
   SetDefault(Modal::Ok);
   fresh->setFocus();
 }

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -52,7 +53,7 @@ QLabel *AddFact(QHBoxLayout &row, const char *name) {
 }
 
 QString NumberOrNone(std::optional<int> number) {
-  return number ? InterfaceLocale().toString(*number) : QString::fromStdString(Loc("qsnoneAvailable"));
+  return number ? QString::fromStdString(NumberText(*number)) : QString::fromStdString(Loc("qsnoneAvailable"));
 }
 
 } // namespace

@@ -24,8 +24,6 @@ void Run(const TSqlSettings &settings, const std::string &table, const std::stri
   TDataList list = std::move(ReadSqlList({.Connection = settings, .Table = table, .Request = request}, nullptr).List);
   Tell("read", list.GetCount(), start);
   if (newTable.empty()) return;
-  std::vector<TRow> rows;
-  for (const TRow row : list.Rows()) rows.push_back(row);
   const int email = list.Fields().FindByCaption("email");
   if (email >= 0) list.Fields()[email].Content = ContentKind::Email; // the key
   std::vector<int> all;
@@ -36,7 +34,7 @@ void Run(const TSqlSettings &settings, const std::string &table, const std::stri
     std::vector<TSqlField> fields;
     for (const TSqlConnection::TColumn &column : DescribeTable(connection, newTable))
       fields.push_back({column, all.at(fields.size())});
-    const TSqlExportResult result = ExportRows(connection, newTable, fields, rows);
+    const TSqlExportResult result = ExportRows(connection, newTable, fields, list);
     Tell(what, result.Added + result.Updated, start);
   }
 }

@@ -19,6 +19,7 @@
 #include <QAction>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
@@ -367,6 +368,25 @@ TEST_F(SendPage, TheServiceNamesHidesAndRetargetsButtons) {
   EXPECT_LT(button("BtnAbort")->x(), button("BtnGoAhead")->x());
   EXPECT_FALSE(form.BtnVisible("fourth", true));
   EXPECT_FALSE(form.BtnAction("ok", "file:///etc/passwd"));
+}
+
+TEST_F(SendPage, AServiceThatIsGoneSaysSoAndEscapeLeaves) {
+  std::string address;
+  {
+    const TRawServer gone(TRawServer::Ok(""));
+    address = gone.Address();
+  }
+  TfShowTracking form(ServicePageMode(*workspace, 3, address));
+  form.show();
+  const auto sentences = [&] {
+    std::string text;
+    for (const QLabel *label : form.findChildren<QLabel *>())
+      if (label->isVisible()) text += label->text().toStdString();
+    return text;
+  };
+  EXPECT_TRUE(WaitUntil([&] { return sentences().find("This page can't be shown.") != std::string::npos; }));
+  Press(form, Qt::Key_Escape);
+  EXPECT_EQ(form.result(), Modal::Cancel);
 }
 
 TEST_F(SendPage, OnlyTheServiceItselfReachesTheButtons) {

@@ -40,6 +40,18 @@
     const table = frame.contentDocument && frame.contentDocument.querySelector('table');
     if (table) frame.parentElement.style.paddingTop = `calc(40% + ${table.offsetHeight + 2}px)`;
   });
+
+  // An address takes one line: where it is too long, its middle is left out.
+  const fit = () => document.querySelectorAll('.picture .link small').forEach(line => {
+    const address = line.title || line.textContent;
+    line.title = line.textContent = address;
+    for (let kept = address.length - 1; kept > 8 && line.scrollWidth > line.clientWidth; --kept)
+      line.textContent = address.slice(0, Math.ceil(kept / 2)) + '\u2026' + address.slice(address.length - (kept >> 1));
+  });
+  fit();
+  document.fonts.ready.then(fit);
+  window.addEventListener('resize', fit);
+  window.addEventListener('beforeprint', fit);
 })();
 
 // What the places of the message's picture say

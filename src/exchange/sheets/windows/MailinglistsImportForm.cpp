@@ -1,9 +1,9 @@
 #include "exchange/sheets/windows/MailinglistsImportForm.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
 #include "ui/ImGauge.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/CustomGrille.h"
@@ -87,7 +87,8 @@ QWidget *TMailinglistsImportForm::MakeNames() {
   names_->OnPaintCell = [this, &name](QPainter &painter, const QString &text, const TCol &col, int row,
                                       const QRect &area) {
     if (&col != &name) return false;
-    const QString count = "(" + InterfaceLocale().toString(lists_.Lists()[static_cast<size_t>(row)].Count) + ")";
+    const QString count =
+        "(" + QString::fromStdString(NumberText(lists_.Lists()[static_cast<size_t>(row)].Count)) + ")";
     const QPalette::ColorRole role = names_->IsSelected(row) ? QPalette::HighlightedText : QPalette::Text;
     const QRect place = area.adjusted(Space::Near, 0, -Space::Near, 0);
     const int countWidth = names_->fontMetrics().horizontalAdvance(count) + Space::Near;

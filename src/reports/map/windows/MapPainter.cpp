@@ -1,5 +1,5 @@
 #include "reports/map/windows/MapPainter.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 #include "ui/Look.h"
 #include <QFontInfo>
 #include <QGuiApplication>
@@ -191,7 +191,7 @@ void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
     std::vector<QRectF> taken;
     for (size_t i = 0; i < count; ++i) {
       const QString text =
-          QString::fromStdString(towns[i]->Name) + "  " + InterfaceLocale().toString(qint64(towns[i]->Hits));
+          QString::fromStdString(towns[i]->Name) + "  " + QString::fromStdString(NumberText(towns[i]->Hits));
       const double radius = TownRadius(frame, towns[i]->Place);
       const QPointF at(frame.XOf(towns[i]->Place) + radius + LabelSpace,
                        frame.YOf(towns[i]->Place) - metrics.height() / 2);

@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "shared/Loc.h"
-#include "ui/Language.h"
+#include "shared/Numbers.h"
 #include "ui/Look.h"
 #include <QBuffer>
 #include <QImage>
@@ -31,7 +31,7 @@ QFont Points(double size, bool strong = false) {
   return font;
 }
 
-QString Number(int64_t value) { return InterfaceLocale().toString(qlonglong(value)); }
+QString Number(int64_t value) { return QString::fromStdString(NumberText(value)); }
 
 /// The smallest step of 1, 2 or 5 with zeros of which a few reach the value.
 int64_t StepFor(int64_t most) {
@@ -161,7 +161,8 @@ std::vector<TSliceText> SlicesOf(const TPieChart &pie) {
   for (size_t i = 0; i < slices.size(); ++i) {
     const double share = all == 0 ? 0 : 100 * double(slices[i].Slice->Value) / double(all);
     slices[i].Colour = SliceColour(i);
-    slices[i].Text = QString("(%1%) %2").arg(std::lrint(share)).arg(QString::fromStdString(slices[i].Slice->Caption));
+    slices[i].Text =
+        QString::fromStdString("(" + LocFormat("qsPercentOf", std::lrint(share)) + ") " + slices[i].Slice->Caption);
   }
   return slices;
 }
