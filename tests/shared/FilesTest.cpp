@@ -120,7 +120,8 @@ TEST(Files, WhatAnotherComputerWritesIsNoLeftover) {
   EXPECT_TRUE(FileExists(own)) << "this program is at work";
   EXPECT_FALSE(FileExists(path(number)));
   EXPECT_TRUE(FileExists(path(elsewhere)));
-  std::filesystem::last_write_time(path(elsewhere), std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+  std::filesystem::last_write_time(path(elsewhere),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
   TFileSet::Recover(folder.Path());
   EXPECT_FALSE(FileExists(path(elsewhere)));
 }
