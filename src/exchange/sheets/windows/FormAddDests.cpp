@@ -34,7 +34,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   tree_->setUniformRowHeights(true);
   tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
   tree_->header()->setSectionResizeMode(QHeaderView::Stretch);
-  tree_->setMinimumSize(560, 320);
+  tree_->setMinimumSize(560, 280);
   hideChosen_->setObjectName("cbHideAlreadySets");
   const auto buttons = new QDialogButtonBox;
   const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
