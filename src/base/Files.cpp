@@ -1,5 +1,6 @@
 #include "base/Files.h"
 #include "base/Errors.h"
+#include "base/FolderLock.h"
 #include "base/LargePages.h"
 #include "base/Paths.h"
 #include <algorithm>
@@ -293,6 +294,7 @@ void TFileSet::Remove(const std::string &name) {
 void TFileSet::Commit() {
   if (failed_) throw EFileError(folder_, EIO);
   if (committed_ || entries_.empty()) return;
+  const TFolderLock lock(folder_);
   FinishListed(folder_);
 
   std::set<std::string> folders;
@@ -355,12 +357,14 @@ void TFileSet::FinishListed(const std::string &folder) {
     }
   }
   Apply(folder, entries);
-  if (unlink(listPath.c_str()) != 0) Fail(listPath);
+  // Where locks don't hold, another program may have finished it at the same moment.
+  if (unlink(listPath.c_str()) != 0 && errno != ENOENT) Fail(listPath);
   // A list that came back after a power cut would remove files made since.
   SyncFolder(folder);
 }
 
 void TFileSet::Recover(const std::string &folder) {
+  const TFolderLock lock(folder);
   FinishListed(AddEndSlash(folder));
   DropLeftovers(AddEndSlash(folder));
 }

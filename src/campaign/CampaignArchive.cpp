@@ -1,10 +1,10 @@
 #include "campaign/CampaignArchive.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
-#include "campaign/SeenFiles.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -131,13 +131,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
 
 bool IsArchive(const std::string &path) { return ExtensionOf(path) == "tvz" && !DirectoryExists(path); }
 
-std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name) {
-  std::string path = archivesFolder + name + ".tvz";
-  for (int number = 1; FileExists(FindWhateverCase(path)); ++number)
-    path = archivesFolder + name + " (" + std::to_string(number) + ").tvz";
-  return path;
-}
-
 std::string NameOfArchived(const std::string &archive) {
   const std::string name = AsFolderName(ExtractFilenameNoExt(archive));
   return name.empty() ? Loc("qsCampaign") : name;
@@ -191,17 +184,16 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   SyncFolder(FolderOf(target));
 }
 
-void DropLeftCampaigns(const std::string &campaignsFolder) {
+void DropLeftCampaigns(const std::string &parent) {
   constexpr std::string_view head = ".new-"; // as NewFileBeside names them, with the process that made it
   std::error_code error;
   std::vector<std::string> left;
-  for (std::filesystem::directory_iterator entry(campaignsFolder, error), end; !error && entry != end;
-       entry.increment(error)) {
+  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
     const std::string name = entry->path().filename().string();
-    if (!IsSaveLeftover(name) || !name.starts_with(head) || !entry->is_directory(error)) continue;
+    if (!IsSaveLeftover(name) || !name.starts_with(head)) continue;
     const int process = std::atoi(name.c_str() + head.size());
     if (process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH)
       left.push_back(entry->path().string());
   }
-  for (const std::string &folder : left) DelTree(folder);
+  for (const std::string &path : left) DelTree(path);
 }

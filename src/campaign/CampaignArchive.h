@@ -6,7 +6,7 @@
 // At every moment the campaign is whole in one place at least, also when the program is killed, the disk is full or the
 // person stops it. Folders that are being made or taken away have names that nobody offers as campaigns.
 //
-//   ArchiveCampaign({.Folder = folder, .Archive = FreeArchiveFor(folders.Archives, "Spring")}, progress);
+//   ArchiveCampaign({.Folder = folder, .Archive = folders.Archives + "Spring.tvz"}, progress);
 //   TUnpackedCampaign campaign(archive, folders.Campaigns, progress);
 //   campaign.MoveTo(folders.Campaigns + "Spring/");
 #pragma once
@@ -29,8 +29,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress = nullptr);
 
 /// What stands for a campaign is an archive, not its folder.
 bool IsArchive(const std::string &path);
-/// "Spring.tvz", or "Spring (1).tvz" and so on when that is taken in any letter case.
-std::string FreeArchiveFor(const std::string &archivesFolder, const std::string &name);
 
 /// What the campaign in it was called.
 std::string NameOfArchived(const std::string &archive);
@@ -56,5 +54,5 @@ private:
   const std::string hidden_, folder_;
 };
 
-/// Deletes what killed programs left of campaigns that were on their way.
-void DropLeftCampaigns(const std::string &campaignsFolder);
+/// Deletes what killed programs left of campaigns, or of archives, that were on their way into this folder or out of it.
+void DropLeftCampaigns(const std::string &parent);

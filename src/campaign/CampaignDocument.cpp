@@ -1,6 +1,7 @@
 #include "campaign/CampaignDocument.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
@@ -49,11 +50,15 @@ public:
     Write(name, [&](TFileSet &files) { files.Put(name, content()); });
   }
 
-  bool Commit() {
+  /// With `seen` nothing is replaced when the folder holds something else; afterwards it is what was written.
+  bool Commit(TSeenFiles *seen = nullptr) {
     while (!gaveUp_) {
       try {
+        const TFolderLock lock(folder_); // not while a person is asked
+        if (seen && seen->ChangesIn(folder_)) return false;
         files_.Commit();
         TFileSet::Recover(folder_); // when an earlier try was interrupted between two files
+        if (seen) *seen = TSeenFiles::In(folder_);
         return true;
       } catch (const EFileError &error) {
         AskAgain(error.Path(), error);
@@ -232,16 +237,24 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
-  const TFolderLock lock(folder);
-  if (seen && seen->ChangesIn(folder)) return false;
-  if (!save.Commit()) return false;
-  if (seen) *seen = TSeenFiles::In(folder);
+  if (!save.Commit(seen)) return false;
   try {
     ClearUnusedFromHtmlCacheIncluded(folder);
   } catch (const EFileError &) {
     // They only take room, and the next save tries again.
   }
   return true;
+}
+
+void TCampaignDocument::TakeOverSending() {
+  if (!Seen.AreTouched(Folder)) return;
+  const TSeenFiles::TSending now = TSeenFiles::SendingIn(Folder), before = std::exchange(Seen.Sending, now);
+  History.TakeOver(now.History, before.History);
+  Preferences.SendCount += std::max(now.SendCount - before.SendCount, 0);
+  Preferences.SessionCount += std::max(now.SessionCount - before.SessionCount, 0);
+  if (!Preferences.StartSendCmp.empty() || !before.StartSendCmp.empty()) return;
+  Preferences.StartSendCmp = now.StartSendCmp;
+  Preferences.StartSendZone = now.StartSendZone;
 }
 
 void PutRecipientList(TFileSet &files, TDataList &list) {
@@ -408,20 +421,6 @@ int TCampaignDocument::SentCount() const {
 
 bool TCampaignDocument::AllDestHaveReceived() const {
   return Recipients.GetCount() > 0 && SentCount() == Recipients.GetCount();
-}
-
-bool TCampaignDocument::OnlyTestsHaveReceived() const {
-  const int sent = Recipients.GetFieldByContent(ContentKind::Sent),
-            email = Recipients.GetFieldByContent(ContentKind::Email);
-  if (Recipients.GetCount() == 0) return false;
-  const std::vector<std::string> tests = FillTestEmails(Preferences.TestEmails, true);
-  const auto isTest = [&](std::string_view address) {
-    return std::any_of(tests.begin(), tests.end(), [&](const std::string &test) { return EqualNoCase(test, address); });
-  };
-  if (sent >= 0)
-    for (const TRow row : Recipients.Rows())
-      if (IsSent(row, sent) && (email < 0 || !isTest(row.GetField(email)))) return false;
-  return true;
 }
 
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {

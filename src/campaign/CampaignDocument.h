@@ -46,6 +46,8 @@ public:
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
+  /// The sessions that another program has written into the folder join those known here, with their counts.
+  void TakeOverSending();
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
@@ -66,8 +68,6 @@ public:
   /// People who got the present message, whether they still stand in the list or not.
   int ReachedCount() const;
   bool AllDestHaveReceived() const;
-  /// Nobody but the campaign's test addresses was reached yet.
-  bool OnlyTestsHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();
   /// What sends and the online services have left in a copy of a campaign.

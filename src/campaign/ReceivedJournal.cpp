@@ -17,7 +17,7 @@
 namespace {
 
 /// False when somebody else holds the file. Some network file systems know no locks: then nobody can.
-bool Lock(int handle) { return flock(handle, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+bool Lock(int handle, int kind = LOCK_EX) { return flock(handle, kind | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
 /// The file still stands in its folder: who waited for it may have got one that was removed.
 bool IsInFolder(int handle, const std::string &path) {
@@ -35,13 +35,16 @@ std::string PresentStart() {
   }
 }
 
-/// A save has the file for a moment. Who keeps it longer is another send of the same campaign.
+/// A send shares the file with those who only look at it, which takes a moment. A save keeps it to itself, and goes on
+/// longer with a long list.
 int OpenLocked(const std::string &path) {
-  constexpr std::chrono::milliseconds pause(50), longestSave(10'000);
-  for (auto waited = pause; waited < longestSave; waited += pause) {
+  constexpr std::chrono::milliseconds pause(50), longestSave(10'000), longestLook(500);
+  auto shared = pause;
+  for (auto waited = pause; waited < longestSave && shared < longestLook; waited += pause) {
     const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_APPEND, 0666);
     if (handle < 0) throw EFileError(path, errno);
-    if (Lock(handle) && IsInFolder(handle, path)) return handle;
+    if (Lock(handle) && IsInFolder(handle, path) && Lock(handle, LOCK_SH)) return handle;
+    if (Lock(handle, LOCK_SH)) shared += pause;
     close(handle);
     std::this_thread::sleep_for(pause);
   }

@@ -3,11 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Ini.h"
-#include <cerrno>
-#include <fcntl.h>
 #include <functional>
-#include <sys/file.h>
-#include <unistd.h>
 
 namespace {
 
@@ -57,7 +53,24 @@ TSeenFiles TSeenFiles::In(const std::string &folder) {
     seen.times_[i] = FileTime(folder + SeenNames[i].name); // first: a file written meanwhile is looked at again
     seen.hashes_[i] = HashOf(folder, SeenNames[i]);
   }
+  seen.Sending = SendingIn(folder);
   return seen;
+}
+
+TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
+  TSending sending;
+  try {
+    const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
+    sending.SendCount = static_cast<int>(settings.ReadInteger("History", "SendCount"));
+    sending.SessionCount = static_cast<int>(settings.ReadInteger("History", "SessionCount"));
+    sending.StartSendCmp = settings.ReadString("Others", "StartSendCmp");
+    sending.StartSendZone = settings.ReadString("Others", "StartSendZone");
+    sending.History =
+        TSendHistory::FromText(ReadFileIfExists(folder + CampaignFile::History).value_or("")).value_or(TSendHistory());
+  } catch (const EFileError &) {
+    // What can't be read is as if nothing had been sent.
+  }
+  return sending;
 }
 
 unsigned TSeenFiles::ChangesTo(const TSeenFiles &other) const {
@@ -71,14 +84,4 @@ bool TSeenFiles::AreTouched(const std::string &folder) const {
   for (size_t i = 0; i < Count; ++i)
     if (FileTime(folder + SeenNames[i].name) != times_[i]) return true;
   return false;
-}
-
-TFolderLock::TFolderLock(const std::string &folder)
-    : handle_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-  while (handle_ >= 0 && flock(handle_, LOCK_EX) != 0 && errno == EINTR) {
-  }
-}
-
-TFolderLock::~TFolderLock() {
-  if (handle_ >= 0) close(handle_);
 }

@@ -20,5 +20,7 @@ struct TSendHistory {
   /// None when the bytes are no such tree.
   static std::optional<TSendHistory> FromText(std::string_view bytes);
   std::string ToText() const;
+  /// Adds the sessions of another program, which has `stored` the history since it was as `before`.
+  void TakeOver(const TSendHistory &stored, const TSendHistory &before);
   bool operator==(const TSendHistory &) const = default;
 };

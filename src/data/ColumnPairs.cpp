@@ -94,6 +94,14 @@ bool TColumnPairs::IsEmpty() const {
   return std::all_of(pairs_.begin(), pairs_.end(), [](const TPair &pair) { return pair.Source == Nothing; });
 }
 
+bool TColumnPairs::AllNeededFieldsAssociated() const {
+  const int address = target_.GetFieldByContent(ContentKind::Email);
+  return !NeedsAddress || std::any_of(pairs_.begin(), pairs_.end(), [&](const TPair &pair) {
+    if (pair.Source == Nothing) return false;
+    return address >= 0 ? pair.Target == address : source_.GetFieldContent(pair.Source) == ContentKind::Email;
+  });
+}
+
 std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
   const bool hasEmail = target.GetFieldByContent(ContentKind::Email) >= 0;
   target.BeginUpdate();

@@ -21,6 +21,9 @@ public:
   const TCustomDataList &Target() const { return target_; }
   const TCustomDataList &Source() const { return source_; }
   const std::vector<TPair> &Pairs() const { return pairs_; }
+  bool NeedsAddress = false; // nobody is to come in without one
+  /// The pairs bring the addresses of the people, or needn't.
+  bool AllNeededFieldsAssociated() const;
 
   /// The column of the same name, whatever its letter case, accents and "_"; where there is none, that of the same
   /// content.

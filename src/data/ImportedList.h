@@ -11,6 +11,7 @@ struct TImportedList {
   std::string Source;
   /// How it can be fetched again; who takes the list names its file and completes the mapping.
   TAutoUpdateListInfos Refresh;
-  int UnevenRows = 0;  // with more fields than the first line
-  int FirstUneven = 0; // its number, from 1
+  int UnevenRows = 0;        // with more fields than the first line
+  int FirstUneven = 0;       // its number, from 1
+  bool NeedsAddress = false; // nobody comes in without one
 };

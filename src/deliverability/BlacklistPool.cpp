@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListTexts.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
@@ -17,9 +18,6 @@ namespace {
 
 const char *DefaultList(ListKind kind) {
   return kind == ListKind::Domains ? ListName::DefaultDomains : ListName::DefaultEmails;
-}
-const char *DefaultNameKey(ListKind kind) {
-  return kind == ListKind::Domains ? "qsDefaultNameBlacklistDomains" : "qsDefaultNameBlacklistEmails";
 }
 const std::vector<std::string> &DefaultLists() {
   static const std::vector<std::string> names{ListName::DefaultDomains, ListName::DefaultEmails};
@@ -43,9 +41,7 @@ auto IsNamed(std::string_view name) {
 
 bool TDataItem::IsDefault() const { return EqualNoCase(FileNameOf(FileName), DefaultList(Kind)); }
 
-std::string TDataItem::DisplayName() const {
-  return IsDefault() ? Loc(DefaultNameKey(Kind)) : ExtractFilenameNoExt(FileName);
-}
+std::string TDataItem::DisplayName() const { return NameOfList(FileName); }
 
 TBlacklistPool::TBlacklistPool(TSession &session) : session_(session) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] { ReadFolder(true); });
@@ -158,7 +154,7 @@ void TBlacklistPool::LoadPrefs(bool tellMissing) {
     const int index = IndexOf(folder_ + name);
     if (index < 0) {
       missing_.push_back(name);
-      missing += "\r\n" + ExtractFilenameNoExt(name);
+      missing += "\r\n" + NameOfList(name);
     } else if (!ListsAlreadySelected(pool_[static_cast<size_t>(index)])) {
       ticked_.push_back(FileNameOf(pool_[static_cast<size_t>(index)].FileName));
     }
@@ -242,7 +238,7 @@ std::string TBlacklistPool::AskName(const std::string &proposal, ListKind kind) 
     if (!answer.confirmed) return "";
     question.value = Trim(answer.value);
     const std::string name = question.value + extension;
-    const bool isTaken = IndexOf(folder_ + name) >= 0 || SameText(question.value, Loc(DefaultNameKey(kind)));
+    const bool isTaken = IndexOf(folder_ + name) >= 0 || SameText(question.value, NameOfList(DefaultList(kind)));
     if (!isTaken && IsBlacklistName(name)) return folder_ + name;
     Tell(Loc(isTaken ? "qsBlacklistNameTaken" : "qsBlacklistNameWrong"));
   }

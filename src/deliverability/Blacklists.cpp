@@ -230,6 +230,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (SqlLists && source == RecipientSource::Sql) {
     imported->Refresh.Completion = mode == ImportMode::Complete;
     SqlLists->SetAutoUpdate(list.Edited.Path(), imported->Refresh);
+    if (imported->Refresh.IsPresent()) SqlLists->Remember(list.Edited.Path(), read.Entries);
   }
   Refresh(list);
   if (!read.Unread.empty())
@@ -243,17 +244,17 @@ void TBlacklists::SqlUpdateNow(TList &list) {
   const int count = SqlLists->SqlImportUpdate(list.Edited.Path(), session_.Ask);
   if (count < 0) return; // it was told why
   Reload(list);
-  Tell(LocFormat("qsSQLLaunchUpdateSuccess", ExtractFilenameNoExt(list.Edited.Path()), count), Picture::Information);
+  Tell(LocFormat("qsSQLLaunchUpdateSuccess", NameOfList(list.Edited.Path()), count), Picture::Information);
 }
 
 void TBlacklists::SqlUpdateDelete(const TList &list) {
   if (!IsRenewed(list)) return;
   const std::string &path = list.Edited.Path();
-  const TQuestion question{
-      .text = LocFormat("qsListStopRenewing", ExtractFilenameNoExt(path), SqlLists->AutoUpdateOf(path)->Table),
-      .caption = Loc("qsDialogCaptionAttention"),
-      .buttons = Buttons::YesNo,
-      .picture = Picture::Question};
+  const TQuestion question{.text =
+                               LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
   if (session_.Ask.Ask(question).button == Modal::Yes) SqlLists->SetAutoUpdate(path, {});
 }
 
@@ -294,7 +295,7 @@ std::string TBlacklists::UpdateSQLBlacklists() {
     const std::string path = Pool.Folder() + name;
     const auto isThis = [&](const std::string &used) { return EqualNoCase(used, path); };
     if (std::none_of(inUse.begin(), inUse.end(), isThis)) continue;
-    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + ExtractFilenameNoExt(name);
+    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + NameOfList(name);
   }
   return failed.empty() ? "" : LocFormat("qsListsNotRenewed", failed);
 }

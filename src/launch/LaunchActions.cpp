@@ -232,7 +232,7 @@ void TLaunchActions::UpdateSQLBlacklists() {
       const auto begin = TClock::now();
       const int count = silent.contains(connection) ? -1 : lists->SqlImportUpdate(folder + name, ask);
       if (count < 0 && TClock::now() - begin > silence) silent.insert(connection);
-      job.Tell([this, name = ExtractFilenameNoExt(name), count] {
+      job.Tell([this, name = NameOfList(name), count] {
         if (count < 0) log_.Failure(LocFormat("qsSQLLaunchUpdateError", name));
         else log_.Detail(LocFormat("qsSQLLaunchUpdateSuccess", name, count));
       });

@@ -155,7 +155,10 @@ private:
   TFtpReply PutNew(const TFtpFile &file) {
     const std::string name = FileNameOf(file.ftpFile);
     onTheWay_.insert(file.ftpFile);
-    const TFtpReply reply = Put(file, NameOnTheWay(name));
+    TFtpReply reply = Put(file, NameOnTheWay(name));
+    // Some servers write over no file, and a killed program may have left one.
+    if (reply.Refused() && Command(file.ftpFile, {"DELE " + NameOnTheWay(name)}).Ok())
+      reply = Put(file, NameOnTheWay(name));
     if (!reply.Refused()) return reply;
     onTheWay_.erase(file.ftpFile);
     return Put(file, name);
@@ -164,9 +167,14 @@ private:
   TFtpReply Replace(const TFtpFile &file) {
     const std::string name = FileNameOf(file.ftpFile), beside = NameOnTheWay(name);
     const std::string rename = "RNFR " + beside, to = "RNTO " + name;
-    TFtpReply reply = Command(file.ftpFile, {rename, to});
-    // Some servers rename over no file: then the old one goes first, now that the new one is there.
-    if (reply.result == CURLE_QUOTE_ERROR) reply = Command(file.ftpFile, {"DELE " + name, rename, to});
+    TFtpReply reply{.result = CURLE_QUOTE_ERROR};
+    if (!deletesFirst_) reply = Command(file.ftpFile, {rename, to});
+    // Some servers rename over no file: then the old one goes first, now that the new one is there. A refusal costs a new
+    // login, so that is tried once only.
+    if (reply.result == CURLE_QUOTE_ERROR) {
+      reply = Command(file.ftpFile, {"*DELE " + name, rename, to});
+      deletesFirst_ = reply.Ok();
+    }
     if (reply.Refused() && (reply = Put(file, name)).Ok()) Command(file.ftpFile, {"*DELE " + beside});
     if (reply.Ok()) onTheWay_.erase(file.ftpFile);
     return reply;
@@ -307,6 +315,7 @@ private:
   std::set<std::string> onTheWay_; // new files that don't have their name yet
   int64_t sentBefore_ = 0, sizes_ = 0;
   bool isConnected_ = false, isReplacing_ = false, isLastWord_ = false;
+  bool deletesFirst_ = false; // the server renames over no file
   TFtpResult result_;
 };
 

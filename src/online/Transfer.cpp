@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <netinet/in.h>
 #include <new>
+#include <sys/select.h>
 #include <sys/socket.h>
 #include <utility>
 
@@ -25,6 +26,16 @@ void InitCurlOnce() {
 int SplitProxy(std::string_view proxy, std::string &host) {
   const size_t scheme = proxy.find("://");
   return ExtractHostAndPort(scheme == std::string_view::npos ? proxy : proxy.substr(scheme + 3), host);
+}
+
+/// Between two steps libcurl may have none, and forget to say that it goes on at once: an FTP server that has just told the
+/// port for a file would wait out the longest pause.
+bool HasSockets(CURLM *multi) {
+  fd_set reading, writing, failing;
+  for (fd_set *set : {&reading, &writing, &failing}) FD_ZERO(set);
+  int highest = -1;
+  curl_multi_fdset(multi, &reading, &writing, &failing, &highest);
+  return highest >= 0;
 }
 
 } // namespace
@@ -181,8 +192,8 @@ CURLcode TTransfer::Drive(CURLM *multi, const std::stop_token &stop) {
     }
     const auto left = TimeLeft();
     if (left <= 0ms) return CURLE_OPERATION_TIMEDOUT;
-    curl_multi_poll(multi, nullptr, 0, static_cast<int>(std::min<std::chrono::milliseconds>(left, 1s).count()),
-                    nullptr);
+    const std::chrono::milliseconds longest = HasSockets(multi) ? 1s : 1ms;
+    curl_multi_poll(multi, nullptr, 0, static_cast<int>(std::min(left, longest).count()), nullptr);
   }
   return CURLE_ABORTED_BY_CALLBACK;
 }

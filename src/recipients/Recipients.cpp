@@ -188,6 +188,7 @@ int TRecipients::Complete(TImportedList imported) {
     return -1;
   }
   TColumnPairs pairs(List(), source);
+  pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   Append(source, pairs);
   for (TEquivName &name : names) { // the column that it fills

@@ -356,9 +356,7 @@ void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bo
 }
 
 void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
-  std::vector<std::string> ids = ParseTokens(session_.Campaign.Preferences.Routing.Ids, ";");
-  std::erase_if(ids, [&](const std::string &known) { return EqualNoCase(known, id); });
-  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Routing.Ids = Joined(ids, ';'); });
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { deletefrom(settings.Routing.Ids, id); });
   if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
 }
 

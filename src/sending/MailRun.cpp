@@ -104,6 +104,8 @@ std::string TMailRun::Work() {
     isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
     SendAll();
+    if (!plan_.IsTest && !stopped_ && plan_.Maximum > 0 && Progress().Counts.Processed == 0)
+      status = Loc("qsSentMeanwhile");
     if (!plan_.IsTest && !stopped_ && hasDelivered_)
       SendNoticeCopy(client_, plan_.Notice, plan_.Message, Progress().Counts.Delivered);
   } catch (const EAbort &) {

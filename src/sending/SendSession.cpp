@@ -1,5 +1,6 @@
 #include "sending/SendSession.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ReceivedJournal.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
@@ -70,8 +71,16 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_ = {};
   view_.IsTest = test;
   view_.ScheduledTime = scheduled;
+  if (!MayStart(test)) return;
   SetStage(SendStage::Checking);
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
+}
+
+/// Another program, perhaps on another computer, may be sending the campaign.
+bool TSendSession::MayStart(bool test) {
+  if (test || !TReceivedJournal::IsInUse(session_.Campaign.Folder)) return true;
+  Refuse(Loc("qsSentElsewhere"));
+  return false;
 }
 
 void TSendSession::Checked(std::optional<TSendOrder> order) {
@@ -105,6 +114,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
     if (!error.empty()) Refuse(error);
     return GiveUp();
   }
+  if (!MayStart(order_.IsTest())) return GiveUp();
   routingId_.clear();
   if (IsRouted()) {
     if (!IsRoutingId(session_.Account.RoutID) || !routing_.Platform()) {

@@ -87,6 +87,7 @@ private:
   /// Empty when the send goes on, else why not.
   std::string PublishWebCopy();
   void Refuse(const std::string &text);
+  bool MayStart(bool test);
   void Register();
   void Registered(bool ok, const std::string &error);
   void Begin();

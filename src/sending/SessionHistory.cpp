@@ -64,6 +64,8 @@ bool WriteInterruptedSession(TCampaignDocument &campaign) {
   TSessionHistory history(campaign.History, false);
   history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
   history.HistoryWrite(LocFormat("qsSentResult", reached));
+  campaign.Preferences.SendCount += reached;
+  ++campaign.Preferences.SessionCount;
   if (const int count = static_cast<int>(doubtful.size()); count > 0)
     history.HistoryWrite(LocFormat("qsDoubtfulResult", count), doubtful);
   return true;

@@ -1,6 +1,7 @@
 #include "shared/FileTrees.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "shared/Folders.h"
 #include "shared/Strings.h"
@@ -208,6 +209,7 @@ bool DirectoryAccessCorrect(const std::string &folder) {
   const std::string path = AddEndSlash(folder) + "QV.txt";
   try {
     if (!DirectoryExists(folder)) return false;
+    const TFolderLock lock(folder); // another program may try it at the same moment
     WriteFile(path, line);
     const bool isSame = ReadFile(path) == line;
     DeleteFile(path);

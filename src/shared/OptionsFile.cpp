@@ -1,4 +1,5 @@
 #include "shared/OptionsFile.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include <mutex>
 
@@ -10,5 +11,5 @@ void TOptionsFile::Change(const std::function<void(TIni &options)> &edit) const 
   TIni options = Read();
   const std::string before = options.Text();
   edit(options);
-  if (options.Text() != before) options.SaveTo(path_);
+  if (options.Text() != before) WritePrivateFile(path_, options.Text()); // there are passwords in it
 }

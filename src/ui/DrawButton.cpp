@@ -32,6 +32,7 @@ void TDrawButton::paintEvent(QPaintEvent *) {
   initStyleOption(&option);
   QPainter painter(this);
   DrawToolButton(painter, option);
+  DrawToolFocus(painter, option);
 
   const bool under = toolButtonStyle() == Qt::ToolButtonTextUnderIcon;
   const auto inside = rect().adjusted(DrawButtonPadding, DrawButtonPadding, -DrawButtonPadding, -DrawButtonPadding);

@@ -132,8 +132,11 @@ void DrawToolButton(QPainter &painter, const QStyleOption &option) {
     else if (Has(option, QStyle::State_MouseOver))
       DrawBox(painter, box, IsDark() ? c.hover : c.border.lighter(104), {});
   }
+}
+
+void DrawToolFocus(QPainter &painter, const QStyleOption &option) {
   if (Has(option, QStyle::State_HasFocus) && Has(option, QStyle::State_KeyboardFocusChange))
-    DrawBox(painter, box, {}, c.accent, Size::Radius, 1.5);
+    DrawBox(painter, QRectF(option.rect).adjusted(1, 1, -1, -1), {}, Colors().accent, Size::Radius, 1.5);
 }
 
 void DrawField(QPainter &painter, const QStyleOption &option) {

@@ -19,6 +19,8 @@ void DrawChevron(QPainter &painter, const QRectF &area, Qt::ArrowType direction,
 void DrawPushButton(QPainter &painter, const QStyleOptionButton &option, const QWidget *widget);
 void DrawPushButtonLabel(QPainter &painter, const QStyleOptionButton &option, const QWidget *widget);
 void DrawToolButton(QPainter &painter, const QStyleOption &option);
+/// The ring of the keyboard around such a button.
+void DrawToolFocus(QPainter &painter, const QStyleOption &option);
 void DrawField(QPainter &painter, const QStyleOption &option);
 void DrawCheck(QPainter &painter, const QStyleOption &option);
 void DrawRadio(QPainter &painter, const QStyleOption &option);

@@ -13,11 +13,14 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QTextEdit>
+#include <QToolButton>
 #include <algorithm>
 
 namespace {
@@ -396,13 +399,15 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
       // The toolkit doesn't tell a button that the mouse left it while its menu was open.
       if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) label.state &= ~State_MouseOver;
       DrawToolButton(*painter, label);
+      DrawToolFocus(*painter, label);
       const auto area = label.rect;
       label.rect.setRight(area.right() - MenuArrowWidth);
       drawControl(CE_ToolButtonLabel, &label, painter, widget);
       const QRect arrow(area.right() - MenuArrowWidth - 2, area.y(), MenuArrowWidth, area.height());
       return DrawChevron(*painter, visualRect(option->direction, area, arrow), Qt::DownArrow, ArrowColor(option));
     }
-    break;
+    QProxyStyle::drawComplexControl(control, option, painter, widget);
+    return DrawToolFocus(*painter, *option); // also of a flat one, which draws no panel
   case CC_GroupBox:
     if (const auto given = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) {
       auto box = *given;
@@ -594,13 +599,26 @@ void TLookStyle::timerEvent(QTimerEvent *event) {
   if (bars.empty()) movement_.stop();
 }
 
+/// A text that was dragged quickly out of its field leaves the field scrolling by itself, which would drag the next one
+/// without a button, again and again, and nothing else would get a key or a click.
+static bool ScrollsWithoutButton(QObject *object, QEvent *event) {
+  return event->type() == QEvent::Timer && !(QApplication::mouseButtons() & Qt::LeftButton) &&
+         (qobject_cast<QPlainTextEdit *>(object) || qobject_cast<QTextEdit *>(object));
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
+  if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
   if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType() &&
       static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt && showMnemonics_ != press) {
     showMnemonics_ = press;
     const auto window = static_cast<QWidget *>(object)->window();
     for (const auto widget : window->findChildren<QWidget *>()) widget->update();
+  }
+  // By themselves only the space bar presses these buttons. The mouse gives them no focus.
+  if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) return button->click(), true;
   }
   return QProxyStyle::eventFilter(object, event);
 }

@@ -3,6 +3,8 @@
 #include <QButtonGroup>
 #include <QEvent>
 #include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QMenu>
 #include <QToolButton>
 
 namespace {
@@ -21,6 +23,21 @@ int WidthOf(const QToolButton &button, bool withText) {
   return like.sizeHint().width();
 }
 
+/// The arrow key opens the menu of a button, also one that does something else when it is pressed.
+class TMenuKey : public QObject {
+public:
+  using QObject::QObject;
+
+protected:
+  bool eventFilter(QObject *object, QEvent *event) override {
+    const auto button = qobject_cast<QToolButton *>(object);
+    if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Down || !button->menu())
+      return false;
+    button->showMenu();
+    return true;
+  }
+};
+
 bool AreOneChoice(const QToolButton &one, const QToolButton &other) {
   return one.group() && one.group() == other.group();
 }
@@ -36,6 +53,7 @@ TToolRow::TToolRow(QWidget *parent) : QFrame(parent), row_(new QHBoxLayout(this)
 void TToolRow::Add(QToolButton *button) {
   button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   button->setAutoRaise(true);
+  button->installEventFilter(new TMenuKey(button));
   row_->addWidget(button);
   buttons_.push_back(button);
   tips_.emplace_back();

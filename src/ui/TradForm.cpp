@@ -2,14 +2,29 @@
 #include "shared/Ask.h"
 #include "ui/NoDialogs.h"
 #include <QApplication>
+#include <QDialogButtonBox>
 #include <QKeyEvent>
+#include <QPushButton>
 #include <QScreen>
 #include <algorithm>
 #include <vector>
 
 namespace {
+
 std::vector<TTradForm *> tradForms;
+
+/// What the toolkit gets wrong about a button box that was filled before it came into its window.
+void MendKeyboard(const QWidget &form) {
+  for (QDialogButtonBox *box : form.findChildren<QDialogButtonBox *>())
+    box->setFocusProxy(nullptr); // the Tab key would only come to the button at the left
+  for (QPushButton *button : form.findChildren<QPushButton *>()) {
+    if (!button->isDefault()) continue;
+    button->setDefault(false); // else Enter stays with "Cancel" once the Tab key was there
+    button->setDefault(true);
+  }
 }
+
+} // namespace
 
 QWidget *TTradForm::WindowInUse() {
   QWidget *window = QApplication::activeModalWidget();
@@ -36,6 +51,7 @@ int TTradForm::ShowModal() {
   TNoDialogs::Check();
   closed_ = false;
   FitOnScreen();
+  MendKeyboard(*this);
   const int result = exec();
   return result == 0 ? Modal::Cancel : result;
 }
@@ -61,8 +77,14 @@ void TTradForm::done(int result) {
   QDialog::done(result);
 }
 
+/// Enter presses the button that has the focus, not the window's default one: "Don't send" must never send.
 void TTradForm::keyPressEvent(QKeyEvent *event) {
   if (event->matches(QKeySequence::Cancel)) closed_ = true;
+  const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  const auto focused = qobject_cast<QPushButton *>(focusWidget());
+  const QList<QPushButton *> buttons = findChildren<QPushButton *>();
+  if (isEnter && focused && std::any_of(buttons.begin(), buttons.end(), [](auto *b) { return b->isDefault(); }))
+    return focused->click();
   QDialog::keyPressEvent(event);
 }
 

@@ -1,6 +1,7 @@
 #include "workspace/Campaigns.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
@@ -56,6 +57,13 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
     if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
   }
   return "";
+}
+
+/// What another program has sent meanwhile is shown with the rest.
+void TakeOverSending(TWorkspace &workspace) {
+  const TSendHistory before = workspace.Campaign.History;
+  workspace.Campaign.TakeOverSending();
+  if (workspace.Campaign.History != before) emit workspace.Sending.HistoryChanged();
 }
 
 /// A campaign without rules begins with those that were saved last. True when there are any.
@@ -295,6 +303,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
+  TakeOverSending(w_);
   bool saved = w_.Recipients.TakeReachedFromDisk() && FitCharset() && SaveIntoFolder();
   if (const unsigned changes = saved ? 0 : campaign.Seen.ChangesIn(campaign.Folder)) {
     switch (AskAboutOther(changes)) {
@@ -353,6 +362,7 @@ bool TCampaigns::LookForOtherChanges() {
   }
   const unsigned changes = campaign.Seen.ChangesTo(now);
   const bool isAnswered = refused_ && !refused_->ChangesTo(now);
+  TakeOverSending(w_);
   if (!changes) campaign.Seen = now;
   refused_ = changes ? std::optional(now) : std::nullopt; // a save asks again
   if (!changes || isAnswered) return false;
@@ -537,7 +547,8 @@ std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> 
 }
 
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
-  for (const std::string &folder : {w_.Folders.Campaigns, w_.Folders.ApplicationData() + "Archive/"})
+  for (const std::string &folder :
+       {w_.Folders.Campaigns, w_.Folders.Archives, w_.Folders.ApplicationData() + "Archive/"})
     NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
   DropLeftWebCopies();

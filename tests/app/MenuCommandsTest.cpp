@@ -1,15 +1,20 @@
-// Each command of the menu bar, chosen on each page: it does something that the person sees, on what is shown, or it is
-// disabled.
+// Each command of the menu bar and of the pop-up menus, chosen on each page: it does something that the person sees, on
+// what is shown, or it is disabled. Keys change nothing that is hidden either.
 #include "RunningProgram.h"
 #include "app/Pages.h"
 #include "campaign/Campaign.h"
 #include "deliverability/Blacklists.h"
+#include "editor/windows/Editor.h"
 #include "recipients/Recipients.h"
 #include "support/OpenedFiles.h"
+#include <QAbstractScrollArea>
 #include <QClipboard>
+#include <QContextMenuEvent>
 #include <QDialog>
 #include <QMenu>
+#include <QShortcut>
 #include <QTest>
+#include <functional>
 #include <map>
 #include <set>
 
@@ -20,6 +25,7 @@ class TRefusal {
 public:
   TRefusal() {
     QObject::connect(&look_, &QTimer::timeout, [this] {
+      if (Waits) return;
       QWidget *window = QApplication::activeModalWidget();
       if (!window)
         for (QWidget *other : QApplication::topLevelWidgets())
@@ -34,6 +40,7 @@ public:
     look_.start(5);
   }
   int Windows = 0;
+  bool Waits = false;
 
 private:
   QTimer look_;
@@ -56,9 +63,11 @@ void AddMarks(const QMenu &menu, std::string &marks) {
 
 /// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match.
 bool MayChangeNothing(const std::string &name) {
-  static const std::set<std::string> names{"PasDeTri",        "TriCroissant", "TBXNoneIdx",       "TBXMarkBounces",
-                                           "TBXMarkAbuses",   "DedupBtn",     "TBXMarkInvalids",  "TBXMarkFiltered",
-                                           "TBXMarkAllRules", "TBXMarkNone",  "CheckListAllitem", "CheckListNoneitem"};
+  static const std::set<std::string> names{
+      "PasDeTri",         "TriCroissant",      "TBXNoneIdx",      "TBXMarkBounces",  "TBXMarkAbuses",
+      "DedupBtn",         "TBXMarkInvalids",   "TBXMarkFiltered", "TBXMarkAllRules", "TBXMarkNone",
+      "CheckListAllitem", "CheckListNoneitem", "aListAddAll",     "aListRemoveAll",  "aListRefresh",
+      "TriDecroissant",   "TriValeur",         "Espacenonscable1"};
   return names.contains(name);
 }
 
@@ -86,13 +95,41 @@ protected:
     for (const QAction *menu : program->Window.menuBar()->actions()) AddMarks(*menu->menu(), seen);
     return seen + QApplication::clipboard()->text().toStdString();
   }
-  /// Of all that is offered now, what wasn't chosen before on this page.
-  QAction *NextOf(std::set<std::string> &done) const {
-    std::vector<QPointer<QAction>> items;
+  using TItems = std::vector<QPointer<QAction>>;
+  TItems OfTheMenuBar() const {
+    TItems items;
     for (QAction *menu : program->Window.menuBar()->actions())
       if (menu->isEnabled() && menu->isVisible()) Collect(*menu->menu(), items);
+    return items;
+  }
+  /// What the right mouse button offers in each place that is seen.
+  TItems OfPopups() const {
+    TItems items;
+    for (QWidget *place : program->Window.centralWidget()->findChildren<QWidget *>()) {
+      if (!place->isVisible() || !place->isEnabled()) continue;
+      if (place->contextMenuPolicy() == Qt::ActionsContextMenu)
+        for (QAction *item : place->actions())
+          if (!item->isSeparator()) items.emplace_back(item);
+      const QPoint at(100, 10);
+      if (const auto design = qobject_cast<Editor *>(place)) emit design->ContextMenuWanted(design->mapToGlobal(at));
+      if (place->contextMenuPolicy() == Qt::CustomContextMenu) {
+        const auto area = qobject_cast<QAbstractScrollArea *>(place);
+        QWidget *clicked = area ? area->viewport() : place;
+        QTest::mouseClick(clicked, Qt::LeftButton, {}, at); // what is there is chosen
+        QContextMenuEvent click(QContextMenuEvent::Mouse, at, clicked->mapToGlobal(at));
+        QApplication::sendEvent(clicked, &click);
+      }
+      while (const auto menu = qobject_cast<QMenu *>(QApplication::activePopupWidget())) {
+        Collect(*menu, items);
+        menu->hide();
+      }
+    }
+    return items;
+  }
+  /// Of all that is offered now, what wasn't chosen before on this page.
+  static QAction *NextOf(const TItems &items, std::set<std::string> &done) {
     for (const auto &item : items)
-      if (item->isEnabled() && item->objectName() != "Quitter1" &&
+      if (item && item->isEnabled() && item->objectName() != "Quitter1" &&
           done.insert((item->objectName() + item->text()).toStdString()).second)
         return item;
     return nullptr;
@@ -102,21 +139,28 @@ protected:
     person.Then([&](QWidget &welcome) { Press(welcome, withCampaign ? Qt::Key_Return : Qt::Key_Escape); });
     program = std::make_unique<TRunningProgram>();
   }
-  void ChooseAllOn(const std::string &page);
+  void ChooseAllOn(const std::string &page, const std::function<TItems()> &offered, const std::string &tab = "");
+  void ExpectHiddenUnchanged(const std::string &page, const std::map<std::string, std::string> &before) const {
+    for (const auto &[other, content] : Contents())
+      EXPECT_TRUE(other == page || content == before.at(other)) << "changed the hidden page " << other;
+  }
   std::unique_ptr<TRunningProgram> program;
 };
 
-void MenuCommands::ChooseAllOn(const std::string &page) {
+void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TItems()> &offered,
+                               const std::string &tab) {
   TOpenedFiles desktop;
   TRefusal refusal;
   TMainForm &window = program->Window;
   std::set<std::string> done;
   for (;;) {
     program->Workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
-    ASSERT_TRUE(WaitUntil([&] { return window.ShowPage(page); })) << page; // a job may still run
+    ASSERT_TRUE(WaitUntil([&] { return window.ShowPage(page, tab); })) << page; // a job may still run
     TRunningProgram::Settle();
     QApplication::clipboard()->setText("new@shop.example");
-    const QPointer<QAction> item = NextOf(done);
+    refusal.Waits = true; // a pop-up menu is no window to give up
+    const QPointer<QAction> item = NextOf(offered(), done);
+    refusal.Waits = false;
     if (!item) break;
     const std::string name = item->objectName().toStdString();
     SCOPED_TRACE(page + ": " + name + " " + item->text().toStdString());
@@ -132,18 +176,55 @@ void MenuCommands::ChooseAllOn(const std::string &page) {
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
     if (desktop.HasOne()) desktop.Next();
     if (window.ActivePage() != page) continue; // it led to what it changes
-    for (const auto &[other, content] : Contents())
-      EXPECT_TRUE(other == page || content == before.at(other)) << "changed the hidden page " << other;
+    ExpectHiddenUnchanged(page, before);
   }
-  EXPECT_GT(done.size(), 10U);
+  EXPECT_GT(done.size(), 5U);
 }
 
 TEST_F(MenuCommands, ActOnWhatIsShownOrAreDisabled) {
   Start(true);
-  for (const auto &page : Pages()) ChooseAllOn(page.name);
+  for (const auto &page : Pages()) ChooseAllOn(page.name, [this] { return OfTheMenuBar(); });
+}
+
+TEST_F(MenuCommands, PopUpMenusActOnWhatIsShown) {
+  Start(true);
+  for (const auto &[page, tab] : std::vector<std::pair<const char *, const char *>>{{"nbpDestinataires", ""},
+                                                                                    {"nbpMessage", "tsWysiwyg"},
+                                                                                    {"nbpMessage", "tsSource"},
+                                                                                    {"nbpMessage", "tsText"},
+                                                                                    {"nbpFiltres", ""},
+                                                                                    {"nbpResultats", "tsResults"}})
+    ChooseAllOn(
+        page, [this] { return OfPopups(); }, tab);
+}
+
+TEST_F(MenuCommands, KeysChangeNothingThatIsHidden) {
+  Start(true);
+  std::set<QKeySequence> keys;
+  for (const QAction *item : program->Window.findChildren<QAction *>())
+    for (const QKeySequence &key : item->shortcuts())
+      if (item->objectName() != "Quitter1") keys.insert(key);
+  for (const QShortcut *shortcut : program->Window.findChildren<QShortcut *>()) keys.insert(shortcut->key());
+  EXPECT_TRUE(keys.contains(QKeySequence(Qt::Key_Delete)));
+  TOpenedFiles desktop;
+  TRefusal refusal;
+  for (const auto &page : Pages())
+    for (const QKeySequence &key : keys) {
+      program->Workspace.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
+      ASSERT_TRUE(WaitUntil([&] { return program->Window.ShowPage(page.name); })) << page.name;
+      TRunningProgram::Settle();
+      SCOPED_TRACE(std::string(page.name) + ": " + key.toString().toStdString());
+      const auto before = Contents();
+      QWidget *focus = QApplication::focusWidget();
+      QTest::keySequence(focus ? focus : &program->Window, key);
+      TRunningProgram::Settle();
+      WaitUntil([&] { return !QApplication::activeModalWidget(); });
+      if (desktop.HasOne()) desktop.Next();
+      if (program->Window.ActivePage() == page.name) ExpectHiddenUnchanged(page.name, before);
+    }
 }
 
 TEST_F(MenuCommands, WithoutACampaignDoSomethingOrAreDisabled) {
   Start(false);
-  ChooseAllOn("nbpDestinataires");
+  ChooseAllOn("nbpDestinataires", [this] { return OfTheMenuBar(); });
 }

@@ -81,7 +81,6 @@ TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
   MakeCampaign(folder, "a");
   WriteFile(archive, "older");
   EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive}), EFileError);
-  EXPECT_EQ(FreeArchiveFor(archives, "SPRING"), archives + "SPRING (1).tvz");
   EXPECT_THROW(ArchiveCampaign({.Folder = disk / "none", .Archive = archive, .Replace = true}), EFileError);
   EXPECT_EQ(ReadFile(archive), "older");
   ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});
@@ -186,6 +185,9 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
     ASSERT_TRUE(FileExists(archive) || FileExists(other / "Spring.tvz"));
   }
   EXPECT_GT(here * (rounds - here), 0);
-  DropLeftCampaigns(campaigns);
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1);
+  WriteFile(archive, packed);
+  for (const std::string &parent : {campaigns, archives}) {
+    DropLeftCampaigns(parent);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(parent), {}), 1) << parent;
+  }
 }

@@ -93,6 +93,33 @@ public:
   }
 };
 
+TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
+  const std::vector<THistoryNode> first = {{0, "Sent"}, {1, "Monday"}, {2, "9:00"}, {3, "300 messages"}};
+  document.History.Nodes = first;
+  document.Preferences.SendCount = 300;
+  ASSERT_TRUE(document.Save(folder, ask));
+  TCampaignDocument other;
+  document.Load(folder);
+  other.Load(folder);
+
+  other.History.Nodes.push_back({3, "1 more line of the platform"});
+  other.History.Nodes.insert(other.History.Nodes.end(),
+                             {{2, "10:00"}, {3, "20 messages"}, {1, "Tuesday"}, {2, "8:00"}});
+  other.Preferences.SendCount += 20;
+  other.Preferences.StartSendCmp = "202612260134";
+  ASSERT_TRUE(other.Save(folder, ask, &other.Seen));
+  document.History.Nodes.push_back({2, "11:00"});
+  document.Preferences.SendCount += 5;
+  for (int time = 0; time < 2; ++time) { // the second time there is nothing new
+    document.TakeOverSending();
+    EXPECT_THAT(document.History.Nodes,
+                ElementsAre(first[0], first[1], first[2], first[3], THistoryNode{2, "11:00"}, THistoryNode{2, "10:00"},
+                            THistoryNode{3, "20 messages"}, THistoryNode{1, "Tuesday"}, THistoryNode{2, "8:00"}));
+    EXPECT_EQ(document.Preferences.SendCount, 325);
+    EXPECT_EQ(document.Preferences.StartSendCmp, "202612260134");
+  }
+}
+
 TEST_F(CampaignDocument, AFileThatCantBeWrittenIsAskedFor) {
   const std::string header = folder + CampaignFile::Header, kept = disk / "kept";
   std::filesystem::rename(header, kept);
@@ -200,10 +227,7 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
 
 TEST_F(CampaignDocument, WhoWasReached) {
   EXPECT_FALSE(document.AllDestHaveReceived());
-  EXPECT_FALSE(document.OnlyTestsHaveReceived()) << "there is nobody";
   AddRecipients();
-  document.Preferences.TestEmails = "A@x.example";
-  EXPECT_TRUE(document.OnlyTestsHaveReceived());
   const struct {
     const char *value;
     bool sent;
@@ -211,7 +235,6 @@ TEST_F(CampaignDocument, WhoWasReached) {
   for (const auto &[value, sent] : cases) {
     document.Recipients.Get(1).SetField(1, value);
     EXPECT_EQ(document.AllDestHaveReceived(), sent) << value;
-    EXPECT_EQ(document.OnlyTestsHaveReceived(), !sent) << value;
   }
 }
 

@@ -1,8 +1,12 @@
 #include "campaign/ReceivedJournal.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <gmock/gmock.h>
+#include <memory>
+#include <thread>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -25,4 +29,21 @@ TEST(ReceivedJournal, AnnouncedPeopleCountAsReachedOnlyAfterAnotherStartOfTheMac
   EXPECT_THAT(TReceivedJournal::ReadAnnounced(folder.Path()), IsEmpty()) << "only the program died";
   WriteFile(announced, "another start\r\n" + killed.substr(killed.find('\n') + 1));
   EXPECT_THAT(TReceivedJournal::ReadAnnounced(folder.Path()), ElementsAre("a@x.example", "b@x.example"));
+}
+
+TEST(ReceivedJournal, TwoSendsOfOneCampaignAreToldFromASaveThatTakesAMoment) {
+  const TTemporaryFolder folder;
+  {
+    const TReceivedJournal first(folder.Path());
+    EXPECT_TRUE(TReceivedJournal::IsInUse(folder.Path()));
+    EXPECT_THROW(TReceivedJournal(folder.Path()), ETovarelle);
+  }
+  EXPECT_FALSE(TReceivedJournal::IsInUse(folder.Path()));
+  auto save = std::make_unique<TMergedJournal>(folder.Path() + CampaignFile::Received, 0);
+  ASSERT_TRUE(save->MayBeRemoved());
+  std::jthread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    save.reset();
+  });
+  EXPECT_NO_THROW(TReceivedJournal(folder.Path()));
 }

@@ -477,5 +477,15 @@ TEST_F(Recipients, ColumnsArePairedByPlace) {
   EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nc@x.example;C\n")), -1);
   dialogs.pair = [](TColumnPairs &) { return false; };
   EXPECT_EQ(recipients.Complete(Imported("Email;Nom\nc@x.example;C\n")), -1);
+
+  dialogs.pair = [](TColumnPairs &pairs) {
+    EXPECT_TRUE(pairs.AllNeededFieldsAssociated());
+    pairs.Choose(0, TColumnPairs::Nothing);
+    EXPECT_FALSE(pairs.AllNeededFieldsAssociated());
+    return false;
+  };
+  TImportedList contacts = Imported("Email;Nom\nc@x.example;C\n");
+  contacts.NeedsAddress = true;
+  EXPECT_EQ(recipients.Complete(std::move(contacts)), -1);
   EXPECT_EQ(List().GetCount(), 2);
 }

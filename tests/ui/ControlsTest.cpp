@@ -11,9 +11,12 @@
 #include <QCheckBox>
 #include <QDir>
 #include <QFileInfo>
+#include <QMimeData>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QTabBar>
 #include <QToolButton>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -49,6 +52,40 @@ TEST_F(TControlsTest, TabsHaveRoomForTextsThatCameWhileTheyWereHidden) {
   EXPECT_GT(tabs.tabBar()->tabRect(0).width(), narrow + 50);
 }
 
+/// Counts how often its text is dragged.
+class TDraggedText : public QPlainTextEdit {
+public:
+  mutable int Drags = 0;
+
+private:
+  QMimeData *createMimeDataFromSelection() const override {
+    ++Drags;
+    return QPlainTextEdit::createMimeDataFromSelection();
+  }
+};
+
+TEST_F(TControlsTest, ATextThatWasDraggedOutOfItsFieldIsDraggedOnce) {
+  QWidget window;
+  const auto text = new TDraggedText;
+  text->setPlainText("Strasbourg");
+  const auto column = new QVBoxLayout(&window);
+  column->addWidget(text);
+  column->addSpacing(200);
+  window.resize(300, 300);
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+  text->selectAll();
+  const QPoint start = text->viewport()->mapTo(&window, text->cursorRect().center() - QPoint(20, 0)), end(100, 280);
+  QTimer letGo;
+  QObject::connect(&letGo, &QTimer::timeout,
+                   [&] { QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, end); });
+  letGo.start(50);
+  QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, start);
+  QTest::mouseMove(window.windowHandle(), end);
+  QTest::qWait(500);
+  EXPECT_EQ(text->Drags, 1);
+}
+
 /// As an editor does.
 class TKeepsKeys : public QWidget {
   void keyPressEvent(QKeyEvent *event) override { event->accept(); }
@@ -69,6 +106,22 @@ TEST_F(TControlsTest, KeysChangeTheTabBeforeAnEditorGetsThem) {
     QTest::keyClick(tabs.currentWidget(), Qt::Key_Tab, modifiers);
     EXPECT_EQ(tabs.ActivePage(), active);
   }
+}
+
+TEST_F(TControlsTest, EnterPressesTheToolButtonThatHasTheFocus) {
+  QWidget window;
+  const auto button = new QToolButton(&window), other = new QToolButton(&window);
+  int pressed = 0;
+  QObject::connect(button, &QToolButton::clicked, [&] { ++pressed; });
+  window.show();
+  QApplication::setActiveWindow(&window);
+  button->setFocus();
+  Press(*button, Qt::Key_Return);
+  EXPECT_EQ(pressed, 1);
+  button->setEnabled(false);
+  other->setFocus();
+  Press(*other, Qt::Key_Return);
+  EXPECT_EQ(pressed, 1);
 }
 
 TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {

@@ -16,15 +16,38 @@
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "ui/dialogs/SoundForm.h"
 #include "ui/dialogs/TextReplaceForm.h"
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPushButton>
 #include <QSpinBox>
+#include <QTest>
+#include <QVBoxLayout>
 
 namespace {
 
 class TDialogsTest : public TWindowKitTest {};
+
+TEST_F(TDialogsTest, EnterPressesTheButtonWithTheFocus) {
+  TTradForm form("Question");
+  const auto column = new QVBoxLayout(&form);
+  const auto no = new QPushButton("Don't send"), yes = new QPushButton("Send");
+  column->addWidget(no);
+  column->addWidget(yes);
+  no->setAutoDefault(false);
+  yes->setDefault(true);
+  QStringList pressed;
+  for (QPushButton *button : {no, yes})
+    QObject::connect(button, &QPushButton::clicked, [&pressed, button] { pressed += button->text(); });
+  form.show();
+  for (QPushButton *button : {no, yes}) {
+    button->setFocus();
+    QTest::keyClick(button, Qt::Key_Return);
+  }
+  EXPECT_EQ(pressed, QStringList({"Don't send", "Send"}));
+}
 
 TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
   using TMake = std::function<std::unique_ptr<TTradForm>()>;
@@ -58,6 +81,35 @@ TEST_F(TDialogsTest, NothingIsCutOffInAnyLanguage) {
       EXPECT_EQ(CutOff(*shown), "") << shown->objectName().toStdString() << " in " << language;
     }
   }
+}
+
+TEST_F(TDialogsTest, TheTabKeyComesToEveryButtonAndEnterStaysWithTheFirst) {
+  struct TOrderForm : TTradForm {
+    TOrderForm() : TTradForm("OrderForm") {
+      const auto buttons = new QDialogButtonBox;
+      const auto ok = buttons->addButton("OK", QDialogButtonBox::AcceptRole);
+      ok->setDefault(true);
+      buttons->addButton("Cancel", QDialogButtonBox::RejectRole);
+      const auto column = new QVBoxLayout(this);
+      column->addWidget(new QLineEdit);
+      column->addWidget(buttons);
+      connect(buttons, &QDialogButtonBox::accepted, this, [this] { done(Modal::Ok); });
+    }
+  } form;
+  TPerson person;
+  person.Then([](QWidget &window) {
+    window.findChild<QLineEdit *>()->setFocus();
+    std::vector<std::string> reached;
+    for (int i = 0; i < 2; ++i) {
+      QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+      const auto button = qobject_cast<QPushButton *>(QApplication::focusWidget());
+      reached.push_back(button ? button->text().toStdString() : "");
+    }
+    EXPECT_THAT(reached, testing::ElementsAre("OK", "Cancel"));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+  });
+  EXPECT_EQ(form.ShowModal(), Modal::Ok);
 }
 
 TEST_F(TDialogsTest, ManyChoicesFitOnTheScreen) {

@@ -52,7 +52,7 @@ TAssocChp::TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const
 
   editor_->Prepare = [this](const QModelIndex &cell) {
     const auto field = static_cast<size_t>(tree_->topLevelItem(cell.row())->data(0, Qt::UserRole).toInt());
-    TPropertyEditLink::TCell choices{.Choices = {{-1, Loc("qsCRMNone")}},
+    TPropertyEditLink::TCell choices{.Choices = {{-1, Loc("qsNoFieldUpdate")}},
                                      .Chosen = choice_.Mapping.Fields[field].Source,
                                      .Hint = choice_.Mapping.Fields[field].Caption};
     for (size_t i = 0; i < choice_.Mapping.Sources.size(); ++i)
@@ -93,7 +93,7 @@ void TAssocChp::ShowSource(int row) {
   QTreeWidgetItem &item = *tree_->topLevelItem(row);
   const int source = choice_.Mapping.Fields[static_cast<size_t>(item.data(0, Qt::UserRole).toInt())].Source;
   const TSourceField chosen =
-      source < 0 ? TSourceField{Loc("qsCRMNone")} : choice_.Mapping.Sources[static_cast<size_t>(source)];
+      source < 0 ? TSourceField{Loc("qsNoFieldUpdate")} : choice_.Mapping.Sources[static_cast<size_t>(source)];
   item.setText(SourceColumn, Text(chosen.Caption));
   item.setIcon(SourceColumn, source < 0 ? QIcon() : GetPictureByContentID(chosen.Kind));
 }

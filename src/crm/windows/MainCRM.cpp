@@ -611,6 +611,7 @@ void TMainCRM::Export() {
     const TWaitCursor wait;
     people.List = RecipientsFromContacts(rows, form.Fields(), groups_);
     people.Source = Loc("qsCRMModule");
+    people.NeedsAddress = true;
   }
   TRecipients &recipients = workspace_.Recipients;
   int added = -1;
@@ -619,8 +620,11 @@ void TMainCRM::Export() {
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
-    if (mode == TRecipients::ImportMode::Complete) added = recipients.Complete(std::move(people));
-    else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
+    if (mode == TRecipients::ImportMode::Complete) {
+      added = recipients.Complete(std::move(people));
+      if (added > 0)
+        workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());
+    } else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
   }
   if (added > 0) recipients.OfferToClean();
   if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();

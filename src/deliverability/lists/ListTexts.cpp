@@ -1,4 +1,5 @@
 #include "deliverability/lists/ListTexts.h"
+#include "base/Paths.h"
 #include "deliverability/lists/ListFiles.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
@@ -9,6 +10,15 @@ namespace {
 std::string DateText(std::string_view value) { return value.size() == 8 ? InterfaceDate(ReadListDate(value)) : ""; }
 
 } // namespace
+
+std::string NameOfList(std::string_view path) {
+  for (const auto &[name, key] : {std::pair(ListName::DefaultEmails, "qsDefaultNameBlacklistEmails"),
+                                  {ListName::DefaultDomains, "qsDefaultNameBlacklistDomains"},
+                                  {ListName::Bounces, "qsDefaultNameBlacklistBounces"},
+                                  {ListName::Abuses, "qsDefaultNameBlacklistAbuses"}})
+    if (EqualNoCase(FileNameOf(path), name)) return Loc(key);
+  return ExtractFilenameNoExt(path);
+}
 
 std::string TListTexts::CalculateBounceField(ContentKind kind, std::string_view value) const {
   if (kind == ContentKind::BounceDate) return DateText(value);

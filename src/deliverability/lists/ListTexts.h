@@ -6,6 +6,9 @@
 #include <string>
 #include <string_view>
 
+/// What people call a list that the program keeps in this file.
+std::string NameOfList(std::string_view path);
+
 class TListTexts {
 public:
   /// Gives the name that people know a campaign by, for its id.

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -14,7 +15,7 @@ namespace {
 
 /// Names of lists in a sentence for the person, one a line.
 void AddName(std::string &names, const std::string &path, const std::string &reason = "") {
-  names += "\r\n" + ExtractFilenameNoExt(path) + (reason.empty() ? "" : " (" + reason + ")");
+  names += "\r\n" + NameOfList(path) + (reason.empty() ? "" : " (" + reason + ")");
 }
 
 } // namespace

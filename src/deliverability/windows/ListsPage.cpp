@@ -31,6 +31,28 @@
 namespace {
 constexpr int WatchInterval = 400; // milliseconds; a change is read at the second look
 constexpr int CausesOptions = 8;   // page of the options dialog
+
+/// With the names that people read.
+std::vector<TExportColumn> ColumnsToExport(const TListView &view) {
+  TListGrid &grid = view.Grid();
+  std::vector<TExportColumn> columns;
+  for (int i = 0; i < grid.GetColCount(); ++i) {
+    const TCol &col = *grid.GetCol(i);
+    const ContentKind kind = grid.Table().GetFieldContent(col.Field);
+    if (view.Part() == ListPart::Collected && kind == ContentKind::BounceCause) continue; // only the platform tells it
+    std::string name = col.GetVisible() ? col.Caption : GetColCaption(grid.Table(), col.Field, {});
+    if (view.Part() == ListPart::Collected && kind == ContentKind::CampaignId) name = Loc("qsSource");
+    columns.push_back({col.Field, name});
+  }
+  return columns;
+}
+
+std::function<void(TDataFieldCalculatorLibrary &)> RulesToExport(const TWorkspace &workspace) {
+  return [causes = workspace.Blacklists.Causes, campaigns = workspace.CampaignIds](TDataFieldCalculatorLibrary &rules) {
+    rules.RegisterCalculator(std::make_unique<TDataRuleExportGeneric>(causes, campaigns));
+  };
+}
+
 } // namespace
 
 TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace) {
@@ -150,37 +172,26 @@ QWidget *TListsPage::MakePool() {
 
 void TListsPage::ExportToDatabase(const TListView &view, bool markedOnly) {
   const TDataList &list = view.Grid().Table();
-  std::vector<TRow> rows;
+  std::vector<TRowId> rows;
   for (const TRow row : list.Rows())
-    if (row.GetFlag(markedOnly ? RowFlag::ShownMarked : RowFlag::Shown)) rows.push_back(row);
-  SQLExport(Workspace(), list, std::move(rows));
+    if (row.GetFlag(markedOnly ? RowFlag::ShownMarked : RowFlag::Shown)) rows.push_back(row.Id());
+  TDataExportEngine engine(list, ColumnsToExport(view));
+  RulesToExport(Workspace())(engine.Rules);
+  if (std::optional<TDataList> table = engine.ExportedTable(rows)) SQLExport(Workspace(), std::move(*table));
 }
 
 void TListsPage::Export(const TListView &view, ExportScope scope) {
   TListGrid &grid = view.Grid();
   const bool isBlacklist = view.Part() == ListPart::All && grid.Table().GetFieldByContent(ContentKind::AbuseType) < 0;
-  std::vector<TExportColumn> columns;
-  for (int i = 0; i < grid.GetColCount(); ++i) {
-    const TCol &col = *grid.GetCol(i);
-    const ContentKind kind = grid.Table().GetFieldContent(col.Field);
-    if (view.Part() == ListPart::Collected && kind == ContentKind::BounceCause) continue; // only the platform tells it
-    std::string name = col.GetVisible() ? col.Caption : GetColCaption(grid.Table(), col.Field, {});
-    if (view.Part() == ListPart::Collected && kind == ContentKind::CampaignId) name = Loc("qsSource");
-    columns.push_back({col.Field, name});
-  }
   TRememberedCriteria none;
-  MarkExportPlusExecute(Workspace(),
-                        {.Mode = isBlacklist                    ? MarkExportMode::Blacklist
-                                 : view.Part() == ListPart::All ? MarkExportMode::Abuses
-                                                                : MarkExportMode::Bounces,
-                         .Scope = scope,
-                         .Grid = grid,
-                         .Remembered = none,
-                         .Columns = std::move(columns),
-                         .RegisterRules = [causes = Workspace().Blacklists.Causes,
-                                           campaigns = Workspace().CampaignIds](TDataFieldCalculatorLibrary &rules) {
-                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGeneric>(causes, campaigns));
-                         }});
+  MarkExportPlusExecute(Workspace(), {.Mode = isBlacklist                    ? MarkExportMode::Blacklist
+                                              : view.Part() == ListPart::All ? MarkExportMode::Abuses
+                                                                             : MarkExportMode::Bounces,
+                                      .Scope = scope,
+                                      .Grid = grid,
+                                      .Remembered = none,
+                                      .Columns = ColumnsToExport(view),
+                                      .RegisterRules = RulesToExport(Workspace())});
 }
 
 // Collections

@@ -7,12 +7,6 @@ static_assert(offsetof(TBlock, Len) == 0, "the length comes first in the scoring
 
 namespace {
 
-bool SameFoldedBytes(const char *a, const char *b, int32_t count) {
-  for (int32_t i = 0; i < count; ++i)
-    if (a[i] != b[i] && !SameFolded(a[i], b[i])) return false;
-  return true;
-}
-
 bool FitsBuffer(TBlock buffer, int32_t count, int32_t limit) {
   return limit >= 0 && int64_t(buffer.Len) + count <= limit;
 }
@@ -66,11 +60,6 @@ void BlockToStr(TBlock block, std::string &text) { text.assign(block.View()); }
 
 void BlockToBuf(TBlock block, char *buffer) {
   if (IsNotEmptyBlock(block)) std::memcpy(buffer, block.Ptr, static_cast<size_t>(block.Len));
-}
-
-void OffsetBlock(TBlock &block, int32_t count) {
-  if (block.Ptr) block.Ptr += count;
-  block.Len = count >= 0 && count < block.Len ? block.Len - count : 0;
 }
 
 bool addBlockToBlock(TBlock &buffer, TBlock source, int32_t limit) {
@@ -164,18 +153,6 @@ bool BlockCompareBuf(TBlock block, const char *buffer, int32_t count) {
 bool BlockCompareStr(TBlock block, std::string_view text) {
   return text.empty() ? IsEmptyBlock(block) : BlockCompare(block, text);
 }
-
-bool BlockBegin(TBlock block, TBlock prefix) {
-  return block.Ptr && prefix.Ptr && block.Len >= prefix.Len && SameFoldedBytes(block.Ptr, prefix.Ptr, prefix.Len);
-}
-
-bool BlockBeginByBuf(TBlock block, const char *buffer, int32_t count) {
-  return count > 0 && BlockBegin(block, TBlock(buffer, count));
-}
-
-bool BlockBeginByStr(TBlock block, std::string_view prefix) { return BlockBeginByBlock(block, prefix); }
-
-bool BlockBeginByBlock(TBlock block, TBlock prefix) { return BlockBeginByBuf(block, prefix.Ptr, prefix.Len); }
 
 bool BlockCaseBegin(TBlock block, std::string_view prefix) {
   return IsNotEmptyBlock(block) && !prefix.empty() && prefix.size() <= static_cast<size_t>(block.Len) &&

@@ -52,7 +52,10 @@ void BlockToStr(TBlock block, std::string &text);
 void BlockToBuf(TBlock block, char *buffer);
 
 /// Moves the start by `count` bytes, even past the end: the block is then empty.
-void OffsetBlock(TBlock &block, int32_t count);
+inline void OffsetBlock(TBlock &block, int32_t count) {
+  if (block.Ptr) block.Ptr += count;
+  block.Len = count >= 0 && count < block.Len ? block.Len - count : 0;
+}
 /// Unchecked: the caller keeps offset + len within the source.
 inline void SubBlock(TBlock source, int32_t len, int32_t offset, TBlock &result) {
   result = TBlock(source.Ptr + offset, len);
@@ -86,6 +89,11 @@ void StrReplace(std::string &text, std::string_view old, std::string_view replac
 // Comparing (case-insensitive unless the name says Case)
 
 inline bool SameFolded(char a, char b) { return LowerNoAccentTable[a] == LowerNoAccentTable[b]; }
+inline bool SameFoldedBytes(const char *a, const char *b, int32_t count) {
+  for (int32_t i = 0; i < count; ++i)
+    if (a[i] != b[i] && !SameFolded(a[i], b[i])) return false;
+  return true;
+}
 
 /// Equal texts. A block without a pointer equals nothing.
 bool BlockCompare(TBlock a, TBlock b);
@@ -94,10 +102,14 @@ bool BlockCompareBuf(TBlock block, const char *buffer, int32_t count);
 bool BlockCompareStr(TBlock block, std::string_view text);
 
 /// An empty block is the beginning of every text, an empty string or buffer of none.
-bool BlockBegin(TBlock block, TBlock prefix);
-bool BlockBeginByBuf(TBlock block, const char *buffer, int32_t count);
-bool BlockBeginByStr(TBlock block, std::string_view prefix);
-bool BlockBeginByBlock(TBlock block, TBlock prefix);
+inline bool BlockBegin(TBlock block, TBlock prefix) {
+  return block.Ptr && prefix.Ptr && block.Len >= prefix.Len && SameFoldedBytes(block.Ptr, prefix.Ptr, prefix.Len);
+}
+inline bool BlockBeginByBuf(TBlock block, const char *buffer, int32_t count) {
+  return count > 0 && BlockBegin(block, TBlock(buffer, count));
+}
+inline bool BlockBeginByBlock(TBlock block, TBlock prefix) { return BlockBeginByBuf(block, prefix.Ptr, prefix.Len); }
+inline bool BlockBeginByStr(TBlock block, std::string_view prefix) { return BlockBeginByBlock(block, prefix); }
 /// BlockBegin for a block, BlockBeginByStr for any kind of string.
 template <class TText> bool BlockBeginBy(TBlock block, const TText &prefix) {
   if constexpr (std::is_same_v<TText, TBlock>) return BlockBegin(block, prefix);

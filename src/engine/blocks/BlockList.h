@@ -14,7 +14,9 @@ public:
   auto end() const { return blocks_.end(); }
   void Clear() { blocks_.clear(); }
   void Reserve(int32_t count) { blocks_.reserve(static_cast<size_t>(count)); }
-  void Delete(int32_t index) { blocks_.erase(blocks_.begin() + index); }
+  void Delete(int32_t index, int32_t count = 1) {
+    blocks_.erase(blocks_.begin() + index, blocks_.begin() + index + count);
+  }
 
   // `trim` trims the block first; without `allowEmpty` an empty block is refused. The result is the
   // listed block, valid until the list changes, or null when it was refused.

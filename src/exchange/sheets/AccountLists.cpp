@@ -23,13 +23,14 @@ constexpr ContentKind Kinds[] = {ContentKind::Email,        ContentKind::LastNam
 /// Codes between -1003 and -1000 are our own and say nothing to people.
 std::string ErrorOf(const TMailingListResult &result, const char *key, const char *keyWithCode) {
   if (result.Code == 0) return "";
+  const std::string why = result.Code == WrongPassword ? Loc("qsMailingListsWrongPassword") : result.ErrorText;
   const bool isOwn = result.Code >= TMailingListResult::NotWhole && result.Code <= TMailingListResult::NotRead;
-  return isOwn ? LocFormat(key, result.ErrorText) : LocFormat(keyWithCode, result.Code, result.ErrorText);
+  return isOwn ? LocFormat(key, why) : LocFormat(keyWithCode, result.Code, why);
 }
 
 TImportedList ListOf(const TMailingListResult &result, const std::string &name) {
   TImportedList imported;
-  imported.Source = "MailingLists \"" + name + "\"";
+  imported.Source = "MailingLists\"" + name + "\"";
   imported.List.SetLineFormat(std::string(std::size(Kinds) - 1, '\t'));
   imported.List.LoadFromText(result.ListText, {.Separator = '\t', .Header = HeaderLine::Absent});
   KnownContentUpdateFieldsDef(imported.List, false);

@@ -94,7 +94,7 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
 
 TDataList TSheetRows::TakeRows() {
   TDataList list;
-  hasValue_.resize(std::max<size_t>(names_.size(), 1), true);
+  hasValue_.assign(std::max<size_t>({names_.size(), hasValue_.size(), 1}), true);
   if (count_) list.LoadFromText(FilledColumns(text_), {.Separator = '\t', .Header = HeaderLine::Absent});
   return list;
 }

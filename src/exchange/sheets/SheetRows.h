@@ -24,7 +24,7 @@ public:
 
   /// What came in; `name` is what messages call the file.
   TImportedList TakeList(const std::string &name);
-  /// The same without a look at what the columns may hold: all rows, in their order.
+  /// The same without a look at what the columns may hold: all rows and columns, in their order.
   TDataList TakeRows();
 
 private:

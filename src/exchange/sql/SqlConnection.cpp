@@ -33,16 +33,21 @@ std::string Narrow(const SQLWCHAR *text, size_t length) {
   return result;
 }
 
-[[noreturn]] void Fail(SQLSMALLINT kind, SQLHANDLE handle) {
+/// What the driver says of the latest failure.
+std::string Diagnosis(SQLSMALLINT kind, SQLHANDLE handle, bool *isLost = nullptr) {
   std::string message;
   SQLWCHAR state[6], text[1024];
   SQLINTEGER native = 0;
   SQLSMALLINT length = 0;
   for (SQLSMALLINT i = 1;
-       SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i)
+       SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i) {
     message += (i > 1 ? "\r\n" : "") + Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
-  throw ETovarelle(message.empty() ? Loc("qsSQLNoAnswer") : message);
+    if (isLost) *isLost |= state[0] == '0' && state[1] == '8'; // of the connection
+  }
+  return message.empty() ? Loc("qsSQLNoAnswer") : message;
 }
+
+[[noreturn]] void Fail(SQLSMALLINT kind, SQLHANDLE handle) { throw ETovarelle(Diagnosis(kind, handle)); }
 
 /// It takes and gives texts in UTF-8 much faster than in UTF-16.
 bool IsMariaDb(std::string_view driver) { return PosFromNoCase("MariaDB", driver) != std::string_view::npos; }
@@ -116,6 +121,7 @@ public:
 
   const std::vector<std::string> &Names() const { return names_; }
   SQLSMALLINT TypeOf(size_t column) const { return columns_[column].SqlType; }
+  bool TakesNull(size_t column) const { return columns_[column].TakesNull; }
   /// False behind the last row.
   bool Next() {
     if (columns_.empty()) return false; // it was a command
@@ -146,6 +152,7 @@ private:
   struct TColumn {
     SQLSMALLINT Type = SQL_C_WCHAR, SqlType = SQL_VARCHAR;
     size_t Width = 0; // bytes of a value
+    bool TakesNull = true;
     std::vector<char> Room = {};
     std::vector<SQLLEN> Lengths = {};
   };
@@ -169,6 +176,7 @@ private:
       names_.push_back(Narrow(name, std::min<size_t>(static_cast<size_t>(length), std::size(name) - 1)));
       TColumn &column = columns_.emplace_back();
       column.SqlType = type;
+      column.TakesNull = nullable != SQL_NO_NULLS;
       const bool isDate = type == SQL_TYPE_DATE || type == SQL_TYPE_TIMESTAMP || type == SQL_DATETIME;
       if (isDate) column.Type = SQL_C_TYPE_TIMESTAMP, column.Width = sizeof(SQL_TIMESTAMP_STRUCT);
       else if (size == 0 || size > longest) hasLong = true;
@@ -323,7 +331,7 @@ std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &
   const TStatement statement(*this, request, {});
   std::vector<TColumn> columns;
   for (size_t i = 0; i < statement.Names().size(); ++i) {
-    TColumn &column = columns.emplace_back(TColumn{.Name = statement.Names()[i]});
+    TColumn &column = columns.emplace_back(TColumn{.Name = statement.Names()[i], .TakesNull = statement.TakesNull(i)});
     switch (statement.TypeOf(i)) {
     case SQL_BIT: column.Kind = Value::Bool; break;
     case SQL_TINYINT:
@@ -345,7 +353,7 @@ std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &
 }
 
 /// All of them or none. The values of a column stand one behind the other, each in a place as long as the longest.
-bool TSqlConnection::RunTogether(const std::string &command, std::span<const TValues> rows) {
+std::string TSqlConnection::RunTogether(const std::string &command, std::span<const TValues> rows) {
   const size_t count = rows.size(), columns = rows[0].size();
   std::vector<std::string> values(columns);
   std::vector<std::vector<SQLLEN>> lengths(columns, std::vector<SQLLEN>(count, SQL_NULL_DATA));
@@ -366,27 +374,37 @@ bool TSqlConnection::RunTogether(const std::string &command, std::span<const TVa
     values[column].resize(place * count);
     for (size_t row = 0; row < count; ++row)
       std::copy(texts[row].begin(), texts[row].end(), values[column].data() + row * place);
+    constexpr size_t longestOfWide = 4000 * sizeof(SQLWCHAR); // beyond it SQL Server and Oracle know another type
     SQLBindParameter(statement, static_cast<SQLUSMALLINT>(column + 1), SQL_PARAM_INPUT,
-                     speaksUtf8_ ? SQL_C_CHAR : SQL_C_WCHAR, speaksUtf8_ ? SQL_VARCHAR : SQL_WVARCHAR,
+                     speaksUtf8_ ? SQL_C_CHAR : SQL_C_WCHAR,
+                     speaksUtf8_               ? SQL_VARCHAR
+                     : longest > longestOfWide ? SQL_WLONGVARCHAR
+                                               : SQL_WVARCHAR,
                      speaksUtf8_ ? longest : longest / sizeof(SQLWCHAR), 0, values[column].data(),
                      static_cast<SQLLEN>(place), lengths[column].data());
   }
   std::vector<SQLWCHAR> text = Wide(command);
   const SQLRETURN result = SQLExecDirectW(statement, text.data(), SQL_NTS);
   const bool wentWell = SQL_SUCCEEDED(result) || result == SQL_NO_DATA;
+  bool isLost = false;
+  const std::string refusal = wentWell ? "" : Diagnosis(SQL_HANDLE_STMT, statement, &isLost);
+  if (isLost) throw ETovarelle(refusal); // no other row will do better
   SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
-  return wentWell;
+  return refusal;
 }
 
 /// A refused row is found by halves.
 void TSqlConnection::RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went,
                              size_t first) {
-  if (RunTogether(command, rows)) {
+  const std::string refusal = RunTogether(command, rows);
+  if (refusal.empty()) {
     std::fill_n(went.begin() + static_cast<std::ptrdiff_t>(first), rows.size(), true);
   } else if (rows.size() > 1) {
     const size_t half = rows.size() / 2;
     RunPart(command, rows.first(half), went, first);
     RunPart(command, rows.subspan(half), went, first + half);
+  } else if (refusal_.empty()) {
+    refusal_ = refusal;
   }
 }
 

@@ -50,12 +50,14 @@ public:
   /// well: a refused one leaves the others alone.
   using TValues = std::vector<std::optional<std::string>>;
   std::vector<bool> RunForEach(const std::string &command, const std::vector<TValues> &rows);
+  /// Why the first of the refused rows was refused.
+  const std::string &Refusal() const { return refusal_; }
   /// The columns of a request, without its rows.
   enum class Value { Text, Number, Date, Bool };
   struct TColumn {
     std::string Name;
     Value Kind = Value::Text;
-    bool IsKey = false;
+    bool IsKey = false, TakesNull = true;
   };
   std::vector<TColumn> Columns(const std::string &request);
   /// What follows changes nothing there, where the server has such a state.
@@ -65,11 +67,13 @@ public:
 
 private:
   class TStatement;
-  bool RunTogether(const std::string &command, std::span<const TValues> rows);
+  /// Empty when all went well, else what the driver says.
+  std::string RunTogether(const std::string &command, std::span<const TValues> rows);
   void RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went, size_t first);
   void *environment_ = nullptr, *connection_ = nullptr;
   std::mutex cancelling_;
   void *running_ = nullptr; // the statement, for Cancel
+  std::string refusal_;
   const SqlKind kind_;
   const bool speaksUtf8_;
 };

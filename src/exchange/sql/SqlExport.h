@@ -6,11 +6,16 @@
 
 struct TSqlExportResult {
   int Added = 0, Errors = 0, Updated = 0;
+  std::string Refusal = {}; // why the first one was refused, in the server's words
 };
 
 /// Columns for these fields, wide enough for every value; that of the addresses is the key. Throws ETovarelle.
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
                     const std::vector<int> &fields);
+
+/// The same at the end of a table that is there. Names that it has get a number.
+void AddColumns(TSqlConnection &connection, const std::string &table, const TDataList &list,
+                const std::vector<int> &fields);
 
 struct TSqlField {
   TSqlConnection::TColumn Column; // of the table
@@ -19,4 +24,4 @@ struct TSqlField {
 /// Into columns of any kind: values go in the form of their column, empty ones as NULL. A stopped export keeps what was
 /// written until then.
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
-                            const std::vector<TRow> &rows, TProgress *progress = nullptr);
+                            const TDataList &rows, TProgress *progress = nullptr);

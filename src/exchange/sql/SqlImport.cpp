@@ -1,6 +1,8 @@
 #include "exchange/sql/SqlImport.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListEntries.h"
 #include "exchange/sql/SqlTalk.h"
 #include "shared/Ciphers.h"
@@ -56,7 +58,9 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   } catch (const EAbort &) {
     return std::nullopt;
   } catch (const ETovarelle &error) {
-    session_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});
+    session_.Ask.Ask({.text = LocFormat("qsSQLReadError", choice.Table) + "||" + error.what(),
+                      .caption = Loc("qsImportCaption"),
+                      .picture = Picture::Error});
     return std::nullopt;
   }
   imported.Source = "SQL";
@@ -87,12 +91,14 @@ bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
 
 std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &infos, TAsk &ask) {
   std::string error;
+  bool isAsked = false; // the server
   try {
     const TSqlConnections connections(session_.Folders.ApplicationData());
     const TSqlSettings *settings = connections.Find(infos.Connection);
     if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
     if (!MayRun(infos, ask)) return std::nullopt;
     TImportedList imported;
+    isAsked = true;
     ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
       imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
     });
@@ -102,7 +108,7 @@ std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &info
   } catch (const ETovarelle &failure) {
     error = failure.what();
   }
-  ask.Tell(error, Picture::Error);
+  ask.Tell(isAsked ? LocFormat("qsSQLReadError", infos.Table) + "||" + error : error, Picture::Error);
   return std::nullopt;
 }
 
@@ -187,6 +193,21 @@ void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListIn
   });
 }
 
+std::string TSqlImports::FileOfRemembered(const std::string &path) const {
+  return AddEndSlash(session_.Folders.ApplicationData()) + "RenewedLists/" + FileNameOf(path) + ".txt";
+}
+
+void TSqlImports::Remember(const std::string &path, const std::vector<std::string> &entries) {
+  const std::string file = FileOfRemembered(path);
+  std::string text;
+  for (const std::string &entry : entries) text += entry + "\n";
+  try {
+    ForcePath(AddEndSlash(session_.Folders.ApplicationData()) + "RenewedLists/");
+    WritePrivateFile(file, text);
+  } catch (const EFileError &) { // all entries stay then
+  }
+}
+
 int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
   const std::optional<TAutoUpdateListInfos> infos = AutoUpdateOf(path);
   const std::optional<TImportedList> read = infos ? Fetch(*infos, ask) : std::nullopt;
@@ -197,10 +218,17 @@ int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
     const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
     if (entries.empty()) throw ETovarelle(Loc("qsNulResultImport")); // a list is never replaced by nothing
     const TBounceColumns columns = list.Columns();
-    if (!infos->Completion)
-      list.DeleteAll([&](const TRow &row) { return !list.HasSources() || !IsRoutingRow(row, columns); });
+    if (!infos->Completion) {
+      const std::string remembered = ReadFileIfExists(FileOfRemembered(path)).value_or("");
+      TEntrySet old;
+      for (const std::string &entry : StringToList(remembered, '\n')) old.Add(entry);
+      list.DeleteAll([&](const TRow &row) {
+        return old.Has(row.GetField(list.EntryColumn())) && !(list.HasSources() && IsRoutingRow(row, columns));
+      });
+    }
     const int count = list.Import(entries);
     list.Save();
+    Remember(path, entries);
     return count;
   } catch (const ETovarelle &error) {
     ask.Tell(error.what(), Picture::Error);

@@ -27,7 +27,7 @@ TContentSrcForm::TContentSrcForm(const std::string &form, const std::vector<TCho
     const auto button = new QPushButton;
     button->setObjectName(choice.name);
     button->setIcon(Icon(choice.icon));
-    button->setAutoDefault(false);
+    button->setAutoDefault(true); // Enter chooses it, not Cancel
     button->setProperty("plain", true);
     connect(button, &QPushButton::clicked, this, [this, choice] { done(static_cast<int>(choice.source)); });
     column->addWidget(button);

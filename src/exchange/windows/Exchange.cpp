@@ -12,6 +12,7 @@
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
+#include "shared/Strings.h"
 #include "templates/windows/SelectTemplate.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
@@ -37,6 +38,7 @@ public:
     ConnectImportAndExport();
     ConnectPreviews();
     OfferTemplates();
+    OfferText();
   }
 
 private:
@@ -102,29 +104,43 @@ private:
 
   bool SelectHtmlTemplate() { return TFormSelectTemplate(w_, templates_).Execute(import_); }
 
-  /// An empty page is the hardest start.
-  void OfferTemplates() {
-    const auto area = new QWidget; // a tip is shown and hidden with all tips, this one with the empty message
+  /// An empty page is the hardest start: a tip over it offers one, for as long as `isWanted`.
+  void Offer(const char *name, const char *icon, QBoxLayout *over, int position, const std::function<bool()> &isWanted,
+             const std::function<void()> &accepted) {
+    const auto area = new QWidget; // a tip is shown and hidden with all tips, this one with the empty page
     const auto column = new QVBoxLayout(area);
     column->setContentsMargins(0, 0, 0, 0);
     const auto hint = new TDrawHintZone(area);
-    hint->setObjectName("hzTemplates");
-    hint->SetIcon("layout");
+    hint->setObjectName(name);
+    hint->SetIcon(icon);
     column->addWidget(hint);
     (new TFormTexts(area, "MessageExchange"))->Fill();
-    connect(hint, &TDrawHintZone::LinkClicked, this, [this] {
-      PostOnce(this, "templates", [this] {
-        page_.Commit();
-        if (SelectHtmlTemplate()) Show("tsWysiwyg");
-      });
-    });
-    const auto design = static_cast<QVBoxLayout *>(page_.Design().layout());
-    design->insertWidget(0, area);
-    design->setStretch(1, 1);
-    const auto show = [this, area] { area->setVisible(IsOpen() && !w_.Campaign.Content.HasHtml()); };
+    connect(hint, &TDrawHintZone::LinkClicked, this, [this, name, accepted] { PostOnce(this, name, accepted); });
+    over->insertWidget(position, area);
+    const auto show = [this, area, isWanted] { area->setVisible(IsOpen() && isWanted()); };
     connect(&w_.Campaign, &TCampaign::Opened, area, show);
     connect(&w_.Campaign, &TCampaign::ContentChanged, area, show);
     show();
+  }
+
+  void OfferTemplates() {
+    const auto design = static_cast<QBoxLayout *>(page_.Design().layout());
+    Offer(
+        "hzTemplates", "layout", design, 0, [this] { return !w_.Campaign.Content.HasHtml(); },
+        [this] {
+          page_.Commit();
+          if (SelectHtmlTemplate()) Show("tsWysiwyg");
+        });
+    design->setStretch(1, 1);
+  }
+
+  void OfferText() {
+    const auto text = page_.findChild<QWidget *>("TextMemo");
+    const auto column = static_cast<QBoxLayout *>(text->parentWidget()->layout());
+    Offer(
+        "hzText", "text-aa", column, column->indexOf(text),
+        [this] { return w_.Campaign.Content.HasHtml() && TrimView(w_.Campaign.Content.GetText()).empty(); },
+        [this] { page_.Commands().Action("TBXConvertToText")->trigger(); });
   }
 
   void ImportText() {

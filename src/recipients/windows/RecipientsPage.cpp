@@ -111,7 +111,8 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
             [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
     const auto update = [this, action, source = source] {
       const Offer offer = OfferOf(source);
-      action->setEnabled(offer == Offer::Open && Workspace().Campaign.IsOpen());
+      // The contacts can also begin a campaign.
+      action->setEnabled(offer == Offer::Open && (Workspace().Campaign.IsOpen() || source == RecipientSource::Crm));
       const bool isOfOtherProgram = source == RecipientSource::AddressBook ||
                                     source == RecipientSource::WindowsContacts || source == RecipientSource::Outlook ||
                                     source == RecipientSource::Quillamet;
@@ -286,8 +287,9 @@ void TRecipientsPage::ShowCounts() {
 
 void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::string &path) {
   TWorkspace &workspace = Workspace();
-  if (!workspace.Campaign.IsOpen() || OfferOf(source) != Offer::Open) return;
+  if (OfferOf(source) != Offer::Open) return;
   if (source == RecipientSource::Crm) return ShowCRMModule();
+  if (!workspace.Campaign.IsOpen()) return;
   emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;
   const TRecipients::ImportMode mode = recipients.AddorReplaceDests();

@@ -63,15 +63,3 @@ bool TMapSelection::HasTown(const TMapPoint &place, int area) const {
            return selection.Circle && selection.Circle->Has(place);
          });
 }
-
-TMapBounds TMapSelection::Bounds() const {
-  TMapBounds bounds;
-  for (const TSelection &selection : selections_) {
-    for (const int area : selection.Areas) bounds.Add(map_->Areas[static_cast<size_t>(area)].Bounds);
-    if (!selection.Circle) continue;
-    const TMapPoint &center = selection.Circle->Center;
-    const double radius = selection.Circle->Kilometers * KilometerAt(center);
-    bounds.Add(TMapBounds{center.X - radius, center.Y - radius, center.X + radius, center.Y + radius});
-  }
-  return bounds;
-}

@@ -33,8 +33,6 @@ public:
   const TMapCircle *ActiveCircle() const;
   /// A town there, which lies in this area, is selected.
   bool HasTown(const TMapPoint &place, int area) const;
-  /// What all selections cover.
-  TMapBounds Bounds() const;
 
 private:
   struct TSelection {

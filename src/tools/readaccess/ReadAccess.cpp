@@ -6,9 +6,11 @@
 //                            each: t text, d date ("2011-03-13 14:10:00"), b 0 or 1, n number, m money; then the rows
 //
 // Everything is UTF-8, with tabs between columns. Ends with 0, or 1 when the file can't be read.
+#include <cinttypes>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <glib.h> // not within the next one
 #include <malloc.h>
 #include <mdbtools.h>
@@ -63,9 +65,20 @@ int ListTables(MdbHandle *file) {
   return 0;
 }
 
-struct TBoundColumn {
-  std::vector<char> Value;
-  int Length = 0;
+/// The library makes texts of amounts digit by digit, which takes longer than all the rest.
+void WriteMoney(const MdbHandle &file, const MdbColumn &column) {
+  constexpr int64_t unit = 10'000;
+  int64_t amount = 0;
+  const int start = column.cur_value_start;
+  if (column.cur_value_len != sizeof amount || start < 0 || start > MDB_PGSIZE - column.cur_value_len) return;
+  std::memcpy(&amount, file.pg_buf + start, sizeof amount);
+  std::printf("%s%" PRId64 ".%04" PRId64, amount < 0 ? "-" : "", std::abs(amount / unit), std::abs(amount % unit));
+}
+
+struct TReadColumn {
+  const MdbColumn *Column;
+  char Kind;
+  std::vector<char> Value; // none for money
 };
 
 int ReadRows(MdbHandle *file, char *name) {
@@ -73,8 +86,7 @@ int ReadRows(MdbHandle *file, char *name) {
   if (!table || !mdb_read_columns(table)) return 1;
   mdb_rewind_table(table);
   std::string names, kinds;
-  std::vector<TBoundColumn> columns;
-  columns.reserve(table->num_cols); // the library keeps their addresses
+  std::vector<TReadColumn> columns;
   std::printf("%u\n", table->num_rows);
   for (unsigned i = 0; i < table->num_cols; ++i) {
     const auto &column = *static_cast<MdbColumn *>(g_ptr_array_index(table->columns, i));
@@ -84,15 +96,15 @@ int ReadRows(MdbHandle *file, char *name) {
     Write(column.name);
     if (!columns.empty()) kinds += '\t';
     kinds += kind;
-    TBoundColumn &bound = columns.emplace_back();
-    bound.Value.resize(LongestValue);
-    mdb_bind_column(table, static_cast<int>(i) + 1, bound.Value.data(), &bound.Length);
+    columns.push_back({&column, kind, std::vector<char>(kind == 'm' ? 0 : LongestValue)});
+    if (kind != 'm') mdb_bind_column(table, static_cast<int>(i) + 1, columns.back().Value.data(), nullptr);
   }
   std::printf("\n%s\n", kinds.c_str());
   while (mdb_fetch_row(table)) {
     for (size_t i = 0; i < columns.size(); ++i) {
       if (i) std::putchar('\t');
-      Write(columns[i].Value.data());
+      if (columns[i].Kind == 'm') WriteMoney(*file, *columns[i].Column);
+      else Write(columns[i].Value.data());
     }
     std::putchar('\n');
   }

@@ -6,7 +6,7 @@ TGridModel::TGridModel(TCustomGrille &grid) : QAbstractTableModel(&grid), grid_(
 
 QVariant TGridModel::data(const QModelIndex &index, int role) const {
   const TCol *col = grid_.ColOfSection(index.column());
-  if (!col || index.row() >= rows_) return {};
+  if (!col || index.row() >= filled_) return {};
   if (role == Qt::CheckStateRole && grid_.IsCheckCol(*col))
     return grid_.IsChecked(*col, index.row()) ? Qt::Checked : Qt::Unchecked;
   if ((role == Qt::DisplayRole || role == Qt::EditRole) && !grid_.IsCheckCol(*col))
@@ -40,6 +40,7 @@ Qt::ItemFlags TGridModel::flags(const QModelIndex &index) const {
 }
 
 void TGridModel::SetRows(int rows) {
+  filled_ = rows;
   if (rows > rows_) {
     beginInsertRows({}, rows_, rows - 1);
     rows_ = rows;
@@ -64,5 +65,3 @@ void TGridModel::RemoveSection(int section, const std::function<void()> &change)
   --columns_;
   endRemoveColumns();
 }
-
-void TGridModel::Refresh(int row) { emit dataChanged(index(row, 0), index(row, columns_ - 1)); }

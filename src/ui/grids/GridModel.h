@@ -21,9 +21,9 @@ public:
   /// `change` adds or removes the column that the section shows.
   void InsertSection(int section, const std::function<void()> &change);
   void RemoveSection(int section, const std::function<void()> &change);
-  void Refresh(int row);
 
 private:
   TCustomGrille &grid_;
   int rows_ = 0, columns_ = 1;
+  int filled_ = 0; ///< rows that still have content: screen readers ask while the others go
 };

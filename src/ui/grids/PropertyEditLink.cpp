@@ -1,7 +1,9 @@
 #include "ui/grids/PropertyEditLink.h"
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <algorithm>
 
 TPropertyEditLink::TPropertyEditLink(QAbstractItemView &view, int column)
     : QStyledItemDelegate(&view), view_(view), column_(column) {
@@ -14,12 +16,32 @@ TPropertyEditLink::TPropertyEditLink(QAbstractItemView &view, int column)
 
 /// From whichever column: the others only tell what the choice is for.
 bool TPropertyEditLink::eventFilter(QObject *object, QEvent *event) {
+  if (object == list_ && BelongsToView(*event)) return true;
   if (object != &view_) return QStyledItemDelegate::eventFilter(object, event);
   if (event->type() != QEvent::KeyPress) return false;
   const int key = static_cast<QKeyEvent *>(event)->key();
   if (key != Qt::Key_F2 && key != Qt::Key_Space) return false;
   EditSelected();
-  if (list_) list_->setFocus();
+  if (!list_) return true;
+  list_->setFocus();
+  list_->showPopup();
+  return true;
+}
+
+/// While the choices are folded up, keys and the wheel go through the rows: else who looks at them would change them.
+bool TPropertyEditLink::BelongsToView(QEvent &event) {
+  if ((event.type() != QEvent::Wheel && event.type() != QEvent::KeyPress) || list_->view()->isVisible()) return false;
+  if (event.type() == QEvent::Wheel) {
+    event.ignore(); // the view gets it
+    return true;
+  }
+  const auto &key = static_cast<const QKeyEvent &>(event);
+  constexpr int keys[] = {Qt::Key_Up,   Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown,
+                          Qt::Key_Home, Qt::Key_End,  Qt::Key_Tab,    Qt::Key_Backtab};
+  if (key.modifiers() & Qt::AltModifier || std::ranges::find(keys, key.key()) == std::end(keys)) return false;
+  EndEdit();
+  view_.setFocus();
+  QApplication::sendEvent(&view_, &event);
   return true;
 }
 

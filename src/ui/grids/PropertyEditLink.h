@@ -48,6 +48,8 @@ protected:
   bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
+  bool BelongsToView(QEvent &event);
+
   QAbstractItemView &view_;
   const int column_;
   mutable QPointer<QComboBox> list_; // while it is open

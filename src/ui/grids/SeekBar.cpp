@@ -172,17 +172,3 @@ void TSeekBar::keyPressEvent(QKeyEvent *event) {
   if (event->key() == Qt::Key_Escape) emit Closed();
   else QFrame::keyPressEvent(event);
 }
-
-TSeekBar::TState TSeekBar::GetState() const {
-  return {text_->text(), space_->currentIndex(), kind_->currentIndex(), action_->currentIndex(),
-          isVisibleTo(parentWidget())};
-}
-
-void TSeekBar::SetState(const TState &state) {
-  const QScopedValueRollback restoring(isRestoring_, true);
-  text_->setText(state.Text);
-  space_->setCurrentIndex(state.Space);
-  kind_->setCurrentIndex(state.Kind);
-  action_->setCurrentIndex(state.Action);
-  setVisible(state.Shown);
-}

@@ -20,15 +20,6 @@ public:
   /// False when nothing was found.
   bool SeekDest(bool fromStart);
 
-  /// What is typed and chosen, to be kept and put back. Putting it back doesn't search.
-  struct TState {
-    QString Text;
-    int Space = 0, Kind = 0, Action = 0;
-    bool Shown = false;
-  };
-  TState GetState() const;
-  void SetState(const TState &state);
-
 signals:
   void Marked();
   void Closed();

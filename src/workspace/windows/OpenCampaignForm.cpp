@@ -1,6 +1,8 @@
 #include "workspace/windows/OpenCampaignForm.h"
+#include "base/Files.h"
 #include "exchange/sheets/ListSources.h"
 #include "shared/Ask.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
@@ -113,12 +115,16 @@ void TOpenCampaignForm::ArchiveMarked() {
 }
 
 void AddCampaignSource(TWorkspace &workspace) {
-  workspace.Sources.Add(
-      RecipientSource::Archive, {.Read = [&workspace](const TListRequest &request) -> std::optional<TImportedList> {
-        const std::string chosen =
-            request.File.empty() ? TOpenCampaignForm(workspace, TOpenCampaignForm::Purpose::TakeRecipients).Execute()
-                                 : request.File;
-        if (chosen.empty()) return std::nullopt;
-        return TCampaignArchives(workspace).ReadRecipients(chosen);
-      }});
+  const auto read = [&workspace](const TListRequest &request) -> std::optional<TImportedList> {
+    const std::string chosen = request.File.empty()
+                                   ? TOpenCampaignForm(workspace, TOpenCampaignForm::Purpose::TakeRecipients).Execute()
+                                   : request.File;
+    if (chosen.empty()) return std::nullopt;
+    return TCampaignArchives(workspace).ReadRecipients(chosen);
+  };
+  const auto isThereArchives = [&workspace] {
+    const std::string &folder = workspace.Folders.Archives;
+    return DirectoryExists(folder) && !GetFiles(folder, "*.tvz").empty() ? Offer::Open : Offer::Greyed;
+  };
+  workspace.Sources.Add(RecipientSource::Archive, {.Read = read, .OfferNow = isThereArchives});
 }

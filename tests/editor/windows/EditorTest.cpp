@@ -120,6 +120,20 @@ TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
     return "<!--[if mso]><v:roundrect href=\"" + address + "\" style=\"width:9px\"><center>" + text +
            "</center></v:roundrect><![endif]--><a id=\"a\" href=\"" + address + "\">" + text + "</a>";
   };
+  const auto split = [](const std::string &address, const std::string &text) {
+    return "<!--[if mso]><v:rect href=\"" + address + "\"><center><![endif]--><a id=\"a\" href=\"" + address +
+           "\" title=\"" + text + "\">" + text + "</a><!--[if mso]></center></v:rect><![endif]-->";
+  };
+  const auto picture = [](const std::string &address) {
+    return "<!--[if mso]><img src=\"" + address + "\" width=9><![endif]--><img id=\"a\" src=\"" + address + "\">";
+  };
+  const auto background = [](const std::string &address) {
+    return "<table><tr><td id=\"a\" background=\"" + address + "\"><!--[if mso]><v:rect><v:fill src=\"" + address +
+           "\" /></v:rect><![endif]-->x</td></tr></table>";
+  };
+  const auto nested = [&](const std::string &inside) {
+    return open + "<div><table><tr><td>" + inside + "</td></tr></table></div>" + close;
+  };
   const std::tuple<std::string, const char *, std::string> cases[] = {
       {"<p>x</p>" + open + "<p id=a>1</p>" + close + "<p>y</p>", "a.previousSibling.remove(), a.remove()",
        "<p>x</p><p>y</p>"},
@@ -134,6 +148,11 @@ TEST_F(TEditorTest, WhatOnlyOutlookReadsGoesAlong) {
       {button("https://e.org/?a=1&amp;b", "Buy"), "a.href = 'https://e.org/?c&d', a.firstChild.data = 'Sell <it>'",
        button("https://e.org/?c&amp;d", "Sell &lt;it&gt;")},
       {"<p>x</p>" + button("https://e.org/", "Buy"), "a.remove()", "<p>x</p>"},
+      {split("old", "Buy"), "a.setAttribute('href', 'new'), a.firstChild.data = 'Sell'", split("new", "Sell")},
+      {picture("old.png"), "a.src = 'new.png'", picture("new.png")},
+      {"<p>x</p>" + picture("old.png"), "a.remove()", "<p>x</p>"},
+      {background("old.png"), "a.setAttribute('background', 'new.png')", background("new.png")},
+      {nested(open + "<p id=a>1</p>" + close), "a.previousSibling.remove()", nested("<p id=a>1</p>")},
   };
   editor.SourceOptions.IndentSource = false;
   for (const auto &[source, edit, edited] : cases) {
@@ -170,6 +189,51 @@ TEST_F(TEditorTest, WhatIsTypedBesideAColumnCanBeSeen) {
   GoTo("|");
   Type("ab");
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"font-size:0\"><span style=\"font-size: 15px;\">ab</span><div"));
+}
+
+/// The engine takes a link away with its text, and writes beside it at its ends.
+TEST_F(TEditorTest, AButtonGetsAnotherText) {
+  const auto button = [](const char *text) {
+    return std::string("<div>x</div><div style=\"font-size:0\"><a href=\"https://e.org/\" "
+                       "style=\"display:inline-block;font-size:13px\">") +
+           text + "</a></div>";
+  };
+  Show(button("\n Buy\n "));
+  GoTo("Buy");
+  Type("Now or");
+  EXPECT_EQ(Edited(), button("\n Now or\n "));
+  Show(button("Buy <b>now</b>"));
+  Eval("(() => { const a = document.links[0]; getSelection().setBaseAndExtent(a.firstChild, 0, a.parentNode, 1) })()");
+  Type("Sell it");
+  EXPECT_EQ(Edited(), button("Sell it"));
+  GoTo("Sell it", Behind);
+  Type("!");
+  EXPECT_EQ(Edited(), button("Sell it!"));
+  GoTo("Sell it!");
+  Press(Qt::Key_Delete);
+  Type("ab");
+  EXPECT_EQ(Edited(), button("ab")) << "first deleted, then written";
+  Press(Qt::Key_Backspace);
+  Press(Qt::Key_Backspace);
+  EXPECT_EQ(Eval("document.links.length").toInt(), 0);
+  editor.Undo();
+  EXPECT_EQ(Eval("document.links.length").toInt(), 1);
+  editor.SelectElement(Eval("editor.describe(document.links[0]).id").toInt());
+  editor.SetSelText("pasted");
+  EXPECT_EQ(Edited(), button("pasted"));
+
+  Show("<p>See <a href=\"https://e.org/\">here</a></p>");
+  GoTo("here");
+  Type("it");
+  GoTo("See");
+  GoTo("it", Behind);
+  Type(" now");
+  EXPECT_EQ(Edited(), "<p>See <a href=\"https://e.org/\">it</a>&nbsp;now</p>")
+      << "beside a link of a text one goes on without it";
+  GoTo("it");
+  Press(Qt::Key_Delete);
+  Type("me");
+  EXPECT_EQ(Edited(), "<p>See me&nbsp;now</p>");
 }
 
 TEST_F(TEditorTest, AnotherPictureForgetsTheSizesOfTheOldOne) {

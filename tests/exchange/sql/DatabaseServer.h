@@ -8,7 +8,7 @@
 
 class TDatabaseServer {
 public:
-  static constexpr const char *Password = "a'b\"c`d]e}f;g é";
+  static constexpr const char *Password = "a'b\"c`d]e}f;g éΩ";
 
   TDatabaseServer() {
     const std::string data = disk_ / "data";
@@ -21,8 +21,11 @@ public:
                                              "--socket=" + (disk_ / "socket"), "--skip-name-resolve"},
                     disk_ / "log");
     WaitForPort(Port, *server_, disk_ / "log");
+    // For connections that don't say so. The driver asks once in a process.
+    setenv("MYSQL_TCP_PORT", std::to_string(Port).c_str(), 1);
+    setenv("MYSQL_UNIX_PORT", (disk_ / "socket").c_str(), 1);
     Run("CREATE DATABASE shop CHARACTER SET utf8mb4");
-    Run("CREATE USER 'owner'@'%' IDENTIFIED BY 'a\\'b\"c`d]e}f;g é'");
+    Run("CREATE USER 'owner'@'%' IDENTIFIED BY 'a\\'b\"c`d]e}f;g éΩ'");
     Run("GRANT ALL ON shop.* TO 'owner'@'%'");
   }
 

@@ -24,19 +24,20 @@ void Run(const TSqlSettings &settings, const std::string &table, const std::stri
   TDataList list = std::move(ReadSqlList({.Connection = settings, .Table = table, .Request = request}, nullptr).List);
   Tell("read", list.GetCount(), start);
   if (newTable.empty()) return;
-  std::vector<TRow> rows;
-  for (const TRow row : list.Rows()) rows.push_back(row);
   const int email = list.Fields().FindByCaption("email");
   if (email >= 0) list.Fields()[email].Content = ContentKind::Email; // the key
   std::vector<int> all;
   for (int field = 0; field < list.GetfieldCount(); ++field) all.push_back(field);
+  const std::string last = QuotedColumn(connection.Kind(), list.getFieldCaption(all.back()));
   for (const char *what : {"added", "updated"}) {
+    if (what == std::string_view("updated")) // rows that are the same already would cost nothing
+      connection.Rows("UPDATE " + QuotedTable(connection.Kind(), newTable) + " SET " + last + " = NULL");
     start = TClock::now();
     if (what == std::string_view("added")) CreateNewTable(connection, newTable, list, all);
     std::vector<TSqlField> fields;
     for (const TSqlConnection::TColumn &column : DescribeTable(connection, newTable))
       fields.push_back({column, all.at(fields.size())});
-    const TSqlExportResult result = ExportRows(connection, newTable, fields, rows);
+    const TSqlExportResult result = ExportRows(connection, newTable, fields, list);
     Tell(what, result.Added + result.Updated, start);
   }
 }

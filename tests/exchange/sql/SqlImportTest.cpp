@@ -8,6 +8,7 @@
 #include "recipients/Placeholders.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -146,8 +147,14 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   imports.SetAutoUpdate(path, list->Refresh);
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
   EXPECT_TRUE(session.Person.Asked.empty()) << "the person has typed it here: " << session.Person.Asked.back();
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("a@x.example"), testing::Not(HasSubstr("b@x"))));
+
+  // Who has left the table leaves the list; who has come there otherwise stays, such as people who unsubscribed.
+  server->Run("DELETE FROM shop.stop WHERE email = 'a@x.example'");
+  server->Run("INSERT INTO shop.stop VALUES ('c@x.example','')");
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
   const std::string renewed = ReadFile(path);
-  EXPECT_THAT(renewed, AllOf(HasSubstr("a@x.example"), testing::Not(HasSubstr("b@x"))));
+  EXPECT_THAT(renewed, AllOf(HasSubstr("old@x.example"), HasSubstr("c@x.example"), testing::Not(HasSubstr("a@x"))));
 
   server->Run("UPDATE shop.stop SET note = '||'");
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1) << "nobody is left";
@@ -178,6 +185,7 @@ TEST_F(SqlImport, ConnectionsKeepTheirPasswordsSecret) {
   EXPECT_FALSE(connections.IsFreeName("SHOP"));
   EXPECT_FALSE(connections.IsFreeName(" "));
   EXPECT_THAT(ReadFile(data + "Options.Ini"), testing::Not(HasSubstr("a'b")));
+  EXPECT_EQ(std::filesystem::status(data + "Options.Ini").permissions(), std::filesystem::perms(0600));
   const TSqlConnections again(data);
   ASSERT_TRUE(again.Find("sHOP"));
   EXPECT_EQ(again.Find("shop")->Password, TDatabaseServer::Password);
@@ -188,9 +196,7 @@ TSqlExportResult Export(TSqlConnection &connection, const std::string &table, co
   std::vector<TSqlField> fields;
   for (const TSqlConnection::TColumn &column : DescribeTable(connection, table))
     if (const int field = list.Fields().FindByCaption(column.Name); field >= 0) fields.push_back({column, field});
-  std::vector<TRow> rows;
-  for (const TRow row : list.Rows()) rows.push_back(row);
-  return ExportRows(connection, table, fields, rows);
+  return ExportRows(connection, table, fields, list);
 }
 
 TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
@@ -203,6 +209,8 @@ TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
   CreateNewTable(connection, "new `one`", list, {0, 1, 2});
   TSqlExportResult result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(100, 0, 0));
+  AddColumns(connection, "new `one`", list, {1});
+  EXPECT_THAT(ListColumns(connection, "new `one`"), ElementsAre("Email", "Nom", "Note", "Nom (1)"));
   list.AddLine("new@x.example;Zoé;");
   result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
@@ -213,20 +221,29 @@ TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
 TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   server->Run(
       "CREATE TABLE shop.kinds (id INT PRIMARY KEY, born DATE, seen DATETIME, sum DECIMAL(10,2), active BIT(1), "
-      "flag TINYINT, kept VARCHAR(10), CHECK (flag < 5))");
-  server->Run("INSERT INTO shop.kinds VALUES (1,'1980-02-01','2011-03-13 14:10:05',-1234.5,1,1,'x'),"
-              "(2,NULL,NULL,NULL,0,NULL,'y')");
+      "flag TINYINT, kept VARCHAR(10), note TEXT NOT NULL, CHECK (flag < 5))");
+  server->Run("INSERT INTO shop.kinds VALUES (1,'1980-02-01','2011-03-13 14:10:05',-1234.5,1,1,'x','two\\nlines '),"
+              "(2,NULL,NULL,NULL,0,NULL,'y','')");
   TSqlConnection connection(server->Settings());
-  const std::string request = "SELECT id, born, seen, sum, active, flag FROM kinds";
+  const std::string request = "SELECT id, born, seen, sum, active, flag, note FROM kinds",
+                    whole = "SELECT *, HEX(note) FROM kinds";
   TDataList list = ReadSqlList(Choice(request), nullptr).List;
-  const std::vector<std::string> before = Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List);
+  const std::vector<std::string> before = Lines(ReadSqlList(Choice(whole), nullptr).List);
   EXPECT_EQ(Export(connection, "kinds", list).Updated, 2);
-  EXPECT_EQ(Lines(ReadSqlList(Choice("SELECT * FROM kinds"), nullptr).List), before);
+  EXPECT_EQ(Lines(ReadSqlList(Choice(whole), nullptr).List), before);
+
+  list.Get(0).SetField(5, "2"); // the text beside it keeps its line break
   list.AddLine("3\t\t\t\t\t9"); // refused
   list.AddLine("4\t\t\t\t\t4");
+  list.AddLine("4\t\t\t\t\t3"); // once more
   const TSqlExportResult result = Export(connection, "kinds", list);
-  EXPECT_EQ(result.Added, 1);
-  EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM kinds")[0][0], "3");
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 1, 3));
+  EXPECT_THAT(result.Refusal, HasSubstr("kinds"));
+  list.Clear();
+  for (int i = 10; i < 3010; ++i) list.AddLine(std::to_string(i) + "\t\t\t\t\t9");
+  EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
+  EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
+            (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
 }
 
 } // namespace

@@ -110,6 +110,24 @@ TEST_F(Exchange, AnEmptyMessageOffersTemplates) {
   EXPECT_FALSE(hint->isVisible());
 }
 
+TEST_F(Exchange, AnEmptyTextVersionOffersTheWordsOfTheMessage) {
+  page->ShowTab("tsText");
+  const auto hint = page->findChild<TDrawHintZone *>("hzText");
+  ASSERT_TRUE(hint);
+  Content().SetSource("<p>Winter sale</p>");
+  Content().SetText("Other words");
+  EXPECT_FALSE(hint->isVisible());
+  Content().SetText("");
+  EXPECT_TRUE(hint->isVisible());
+  emit hint->LinkClicked("");
+  ASSERT_TRUE(WaitUntil([&] { return !Content().GetText().empty(); }));
+  EXPECT_THAT(Content().GetText(), testing::HasSubstr("Winter sale"));
+  EXPECT_FALSE(hint->isVisible());
+  Content().SetText("");
+  Content().SetSource("");
+  EXPECT_FALSE(hint->isVisible()) << "there is nothing to take them from";
+}
+
 TEST_F(Exchange, TagsAreShownButNoPartOfTheMessage) {
   page->ShowTab("tsWysiwyg");
   Editor &editor = page->Design().Editor();

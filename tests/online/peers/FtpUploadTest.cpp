@@ -72,6 +72,42 @@ TEST_F(FtpUpload, OverwritesWhereTheServerCanNotRename) {
   EXPECT_THAT(FilesOf(server), ElementsAre("page"));
 }
 
+/// Counts how often nothing happened for as long as libcurl waits at most.
+class TPauses : public TProgress {
+public:
+  int Count = 0;
+  bool Step(int64_t, int64_t) override {
+    const auto now = std::chrono::steady_clock::now();
+    Count += now - std::exchange(last_, now) >= std::chrono::milliseconds(990);
+    return true;
+  }
+  void Say(std::string_view) override {}
+  std::stop_token Stop() const override { return {}; }
+
+private:
+  std::chrono::steady_clock::time_point last_ = std::chrono::steady_clock::now();
+};
+
+TEST_F(FtpUpload, ManyFilesWaitForNothing) {
+  // This server writes and renames over no file. A killed program has left one.
+  const std::string log = folder / "log";
+  const TFtpPeer server("<Directory />\nAllowOverwrite off\n</Directory>\nLogFormat name %m\nExtendedLog " + log +
+                        " AUTH name");
+  std::vector<TFtpFile> files;
+  for (int i = 0; i < 100; ++i) files.push_back({folder / "new", std::to_string(i) + ".php"});
+  WriteFile(server.Folder() + "7.part.php", "half");
+  TPauses pauses;
+  for (const char *content : {"first", "second"}) {
+    WriteFile(folder / "new", content);
+    EXPECT_EQ(FtpUploadTogether(To(server.Port(), ""), files, pauses).State, FtpState::Done);
+    EXPECT_EQ(FilesOf(server).size(), files.size());
+    EXPECT_EQ(ReadFile(server.Folder() + "99.php"), content);
+  }
+  EXPECT_LE(pauses.Count, 2) << "a busy machine may make one";
+  const std::string logins = ReadFile(log);
+  EXPECT_LE(std::ranges::count(logins, 'P'), 4) << logins; // "PASS"; the first refusal costs another one
+}
+
 TEST_F(FtpUpload, AFailedUploadLeavesTheOldFile) {
   const TFtpPeer server("MaxStoreFileSize 1 Kb");
   WriteFile(server.Folder() + "page", "old");

@@ -5,6 +5,7 @@
 #include "ui/grids/KeyView.h"
 #include "workspace/Campaigns.h"
 #include <QClipboard>
+#include <QComboBox>
 #include <QDropEvent>
 #include <QHeaderView>
 #include <QLineEdit>
@@ -243,7 +244,8 @@ TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
       QString::fromStdString(std::string(List().Get(0).GetField(List().GetFieldByContent(ContentKind::Md5)))));
   QTest::qWait(20);
   EXPECT_FALSE(next->isEnabled()) << "nobody sees the keys";
-  bar.SetState({"", 0, 0, 1, true});
+  text->clear();
+  bar.findChild<QComboBox *>("cbSeekAction")->setCurrentIndex(1);
   QTest::keyClicks(text, "bob");
   QTest::qWait(20);
   EXPECT_EQ(Marked(), 0);

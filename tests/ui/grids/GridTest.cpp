@@ -343,6 +343,33 @@ TEST_F(TGridTest, PaintingIsTakenOver) {
   EXPECT_EQ(picture.pixelColor(grid.viewport()->mapTo(&grid, CellAt(0, 1))), QColor(Qt::red));
 }
 
+/// A screen reader asks for the cell that was chosen while its row still goes.
+TEST(CustomGrille, NobodyReadsRowsThatWentAlready) {
+  std::vector<std::string> rows{"one", "two", "three", "four"};
+  bool wasBeyond = false;
+  TCustomGrille grid;
+  grid.AddCol("Name");
+  grid.OnGetStringCell = [&](const TCol &, int row) {
+    wasBeyond |= row >= static_cast<int>(rows.size());
+    return wasBeyond ? "" : rows[static_cast<size_t>(row)];
+  };
+  grid.show();
+  grid.SetRowCount(4);
+  grid.SetSelectedRow(3);
+  QString read;
+  QObject::connect(grid.selectionModel(), &QItemSelectionModel::selectionChanged,
+                   [&read](const QItemSelection &chosen, const QItemSelection &left) {
+                     for (const QModelIndex &cell : left.indexes() + chosen.indexes()) read = cell.data().toString();
+                   });
+  rows.resize(1);
+  grid.SetRowCount(1);
+  EXPECT_FALSE(wasBeyond);
+  rows.emplace_back("new");
+  grid.SetRowCount(2);
+  grid.SetSelectedRow(1);
+  EXPECT_EQ(read, "new");
+}
+
 TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
   QTreeWidget tree;
   tree.setColumnCount(2);
@@ -368,6 +395,34 @@ TEST(PropertyEditLink, ChoicesOpenFromTheWholeRow) {
   QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
   EXPECT_NE(tree.findChild<QComboBox *>("Choices"), nullptr) << "also of the row that is chosen already";
   EXPECT_EQ(item->text(0), "Address");
+}
+
+TEST(PropertyEditLink, WhoWalksThroughTheRowsChangesNothing) {
+  QTreeWidget tree;
+  tree.setColumnCount(2);
+  for (const char *name : {"Address", "Name"}) {
+    const auto item = new QTreeWidgetItem(&tree, {name, ""});
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+  }
+  TPropertyEditLink editor(tree, 1);
+  int chosen[] = {1, 1};
+  editor.Prepare = [&](const QModelIndex &cell) {
+    return TPropertyEditLink::TCell{.Choices = {{0, "None"}, {1, "First"}, {2, "Second"}},
+                                    .Chosen = chosen[cell.row()]};
+  };
+  editor.Chosen = [&](const QModelIndex &cell, int id) { chosen[cell.row()] = id; };
+  tree.show();
+  const auto press = [&](Qt::Key key) {
+    editor.EditSelected();
+    QTest::keyClick(tree.findChild<QComboBox *>("Choices"), key);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return tree.currentIndex().row();
+  };
+  tree.setCurrentItem(tree.topLevelItem(0), 0);
+  EXPECT_EQ(press(Qt::Key_Down), 1);
+  EXPECT_EQ(press(Qt::Key_Up), 0);
+  EXPECT_EQ(press(Qt::Key_End), 1);
+  EXPECT_THAT(chosen, testing::Each(1));
 }
 
 } // namespace

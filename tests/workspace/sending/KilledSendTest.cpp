@@ -94,6 +94,10 @@ TEST(KilledSend, TwoProgramsOnOneFolderMailNobodyTwice) {
   TCampaignDocument campaign;
   campaign.Load(folder);
   EXPECT_EQ(campaign.SentCount(), people) << "neither has written over what the other knew";
+  EXPECT_EQ(campaign.Preferences.SendCount, people);
+  EXPECT_THAT(campaign.History.Nodes, testing::Contains(THistoryNode{3, LocFormat("qsSentResult", people)}));
+  const std::string told = ReadFile(disk / "one") + ReadFile(disk / "other");
+  EXPECT_TRUE(told.find(Loc("qsSentElsewhere")) != told.npos || told.find(Loc("qsSentMeanwhile")) != told.npos) << told;
 }
 
 TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {

@@ -537,7 +537,7 @@ TEST_F(SendSession, ABlacklistThatCantBeReadStopsTheSendWithItsName) {
   workspace->Blacklists.Load();
   WriteFile(list, "#TABDEF\t1\t9\t7\r\nEmail\tStr\t12\r\n#END\r\n#DEFLATE\r\ncut off");
   EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked, Contains(HasSubstr("DefaultEmails")));
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("Blocked addresses"), Not(HasSubstr("%s")))));
   EXPECT_THAT(server.Mails(), IsEmpty());
 }
 

@@ -166,6 +166,10 @@
     observer.observe(document, {childList: true, subtree: true, characterData: true, characterDataOldValue: true,
       attributes: true, attributeOldValue: true});
   };
+  editor.beginStep = () => {
+    close();
+    editor.lastSelection = selection();
+  };
   editor.flush = flush;
   editor.settle = settle;
 })(globalThis.editor ||= {});

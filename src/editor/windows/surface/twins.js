@@ -1,6 +1,7 @@
 // What only Outlook reads stands in comments, "<!--[if mso]> ... <![endif]-->": people don't see it, but whatever they do to
 // the message has to happen there too. One comment may open a table that another one closes; when one of them goes, the
-// tags of the other go along. Another may hold a second form of a button (v:roundrect), which follows the visible one.
+// tags of the other go along. Another may hold a second form of a button (v:roundrect) or of a picture, which follows the
+// visible one.
 (editor => {
   const isConditional = comment => /^\s*\[(if\b|endif)|<!\[endif\]/i.test(comment.data);
   const Void = /^(area|br|col|hr|img|input|link|meta|o:\w+|v:(fill|stroke|imagedata)|w:\w+)$/;
@@ -8,7 +9,7 @@
   const decode = html => new DOMParser().parseFromString(html, 'text/html').documentElement.textContent;
   const encode = text => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
   const plain = text => text.replace(/\s+/g, ' ').trim();
-  let comments = [], buttons = [], odd = new WeakMap();
+  let comments = [], buttons = [], pictures = [], titles = [], odd = new WeakMap();
 
   // The tags that a comment brings into the page: [{at, to, name, closes}]. Those of "<!--[if !mso]><!-->" are the comment itself.
   function tagsOf({data}) {
@@ -22,6 +23,8 @@
     }
     return tags;
   }
+
+  const parentOf = comment => document.body.contains(comment) ? comment.parentNode : document.body;
 
   // Tags whose other half is missing, and pairs in two comments with nothing between them.
   function lonely() {
@@ -41,7 +44,8 @@
           continue;
         }
         let at = open.length - 1;
-        while (at >= 0 && open[at].tag.name !== tag.name) --at;
+        // What lies between the two of a pair is whole, so that they stand side by side.
+        while (at >= 0 && (open[at].tag.name !== tag.name || parentOf(open[at].node) !== parentOf(node))) --at;
         if (at < 0) {
           add(node, tag);
           continue;
@@ -68,23 +72,41 @@
     }
   }
 
+  const valueOf = (tag, name) => {
+    const found = new RegExp(`\\s${name}\\s*=\\s*("([^"]*)"|'([^']*)'|([^\\s"'>]+))`, 'i').exec(tag);
+    return found && decode(found[2] ?? found[3] ?? found[4]).trim();
+  };
+  const withValue = (tag, name, value) =>
+    tag.replace(new RegExp(`(\\s${name}\\s*=\\s*)("[^"]*"|'[^']*'|[^\\s"'>]+)`, 'i'), (_, start) => `${start}"${encode(value)}"`);
+  const change = (comment, from, to) => {
+    const data = comment.data.replace(from, () => to);
+    if (data === comment.data) return;
+    if (/<[\w/]/.test(data)) comment.data = data;
+    else comment.remove();
+  };
+  // Of those that fit the next one, else the last before.
+  const nearest = (comment, fits) =>
+    fits.find(e => comment.compareDocumentPosition(e) & Node.DOCUMENT_POSITION_FOLLOWING) || fits.at(-1);
+
   // Buttons
 
-  function shapesOf(comment) {
-    return [...comment.data.matchAll(ShapeParts)].flatMap(([html]) => {
-      const href = /\shref\s*=\s*("([^"]*)"|'([^']*)')/i.exec(html);
-      return href ? [{html, href: decode(href[2] ?? href[3]).trim(), text: plain(decode(html))}] : [];
-    });
+  // Whole shapes with their text, and the tags of links that another comment closes or that are around a shape.
+  function shapesOf({data}) {
+    const shapes = [];
+    const rest = data.replace(ShapeParts, html => (shapes.push({html, text: plain(decode(html))}), ' '));
+    for (const [html] of rest.matchAll(/<(a|v:\w+)\b[^>]*>/gi)) shapes.push({html, text: null});
+    return shapes.map(shape => ({...shape, href: valueOf(shape.html, 'href')})).filter(shape => shape.href);
   }
 
   function findButtons() {
-    buttons = [];
     const links = [...document.querySelectorAll('a[href]')], used = new Set();
     for (const comment of comments)
       for (const {href, text} of shapesOf(comment)) {
-        const fits = links.filter(a => !used.has(a) && a.getAttribute('href').trim() === href && plain(a.textContent) === text);
-        const link = fits.find(a => comment.compareDocumentPosition(a) & Node.DOCUMENT_POSITION_FOLLOWING) || fits.pop();
-        if (link) used.add(link), buttons.push({comment, link, href, text});
+        const link = nearest(comment, links.filter(a => a.getAttribute('href').trim() === href &&
+                                                   (text === null || (!used.has(a) && plain(a.textContent) === text))));
+        if (!link) continue;
+        if (text !== null) used.add(link);
+        buttons.push({comment, link, href, text});
       }
   }
 
@@ -93,18 +115,58 @@
       if (!comment.isConnected) continue;
       const shape = shapesOf(comment).find(shape => shape.href === href && shape.text === text);
       if (!shape) continue;
-      const set = html => comment.data = comment.data.replace(shape.html, () => html);
       if (!link.isConnected) {
-        set('');
-        if (!/<[\w/]/.test(comment.data)) comment.remove();
+        if (text !== null) change(comment, shape.html, '');
         continue;
       }
-      const newHref = link.getAttribute('href').trim(), newText = plain(link.textContent);
-      let html = shape.html;
-      if (newHref !== href) html = html.replace(/(\shref\s*=\s*)("[^"]*"|'[^']*')/i, (_, name) => `${name}"${encode(newHref)}"`);
-      if (newText !== text && newText)
-        html = html.replace(/>([^<>]+)</g, (part, inside) => plain(decode(inside)) === text ? `>${encode(newText)}<` : part);
-      if (html !== shape.html) set(html);
+      const newHref = link.getAttribute('href')?.trim() ?? href, newText = plain(link.textContent);
+      let html = newHref === href ? shape.html : withValue(shape.html, 'href', newHref);
+      if (text !== null && newText !== text && newText) {
+        const end = html.lastIndexOf('</v:'), parts = html.slice(0, end).split(/(<[^>]*>)/);
+        const written = parts.map((part, i) => i % 2 || !plain(decode(part)) ? -1 : i).filter(i => i >= 0);
+        for (const i of written) parts[i] = i === written[0] ? encode(newText) : '';
+        html = parts.join('') + html.slice(end);
+      }
+      if (html !== shape.html) change(comment, shape.html, html);
+    }
+  }
+
+  // Pictures and backgrounds
+
+  const PictureTags = /<(img|v:image|v:fill|v:imagedata)\b[^>]*>/gi;
+  const addressOf = {
+    src: e => editor.original(e.getAttribute('src') || '').trim(),
+    background: e => editor.original(e.getAttribute('background') || '').trim(),
+    style: e => /url\(\s*(["']?)(.*?)\1\s*\)/i.exec(editor.original(e.getAttribute('style') || ''))?.[2] || '',
+  };
+
+  function findPictures() {
+    const tags = comments.flatMap(comment => [...comment.data.matchAll(PictureTags)].map(([html]) => ({comment, html, address: valueOf(html, 'src')})));
+    if (!tags.length) return;
+    const shown = [['img[src]', 'src'], ['[background]', 'background'], ['[style*="url("]', 'style']].flatMap(([selector, place]) =>
+      [...document.querySelectorAll(selector)].map(element => ({element, place, address: addressOf[place](element)})));
+    for (const {comment, html, address} of tags) {
+      const fits = shown.filter(other => address && other.address === address), element = nearest(comment, fits.map(fit => fit.element));
+      if (element) pictures.push({comment, html, address, ...fits.find(fit => fit.element === element)});
+    }
+  }
+
+  function followPictures() {
+    for (const {comment, html, address, element, place} of pictures) {
+      const now = element.isConnected ? addressOf[place](element) : '';
+      if (now === address || !comment.isConnected) continue;
+      if (now) change(comment, html, withValue(html, 'src', now));
+      else if (/^<(img|v:image)\b/i.test(html)) change(comment, html, '');
+    }
+  }
+
+  // A link may repeat its text in what is shown over it.
+  const findTitles = () => [...document.querySelectorAll('a[title]')].map(link => ({link, text: plain(link.textContent)}))
+    .filter(({link, text}) => text && plain(link.title) === text);
+  function followTitles() {
+    for (const {link, text} of titles) {
+      const now = plain(link.textContent);
+      if (link.isConnected && now && now !== text) link.title = now;
     }
   }
 
@@ -114,15 +176,19 @@
     const walk = document.createTreeWalker(document, NodeFilter.SHOW_COMMENT);
     while (walk.nextNode()) if (isConditional(walk.currentNode)) comments.push(walk.currentNode);
     odd = new WeakMap();
-    if (!comments.length) return void(buttons = []);
+    buttons = [], pictures = [], titles = findTitles();
+    if (!comments.length) return;
     for (const [node, tags] of lonely()) odd.set(node, tags.map(tag => keyOf(node, tag)));
     findButtons();
+    findPictures();
   };
 
   // Brings the comments to where the page is. `removed`: some nodes have gone.
   editor.followTwins = removed => {
-    if (!comments.length) return;
+    if (!comments.length && !titles.length) return;
+    followTitles();
     followButtons();
+    followPictures();
     if (removed) mendPairs();
     editor.rememberTwins();
   };

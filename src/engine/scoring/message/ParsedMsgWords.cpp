@@ -44,7 +44,8 @@ void TParsedMsg::ParseWords() {
   ParseBlockWords(FromBox.Name, NameWords, nullptr);
   BuildLinesAdn();
   EmailList.Deduplicate();
-  while (BodyWords.Count() >= MostBodyWords) BodyWords.Delete(BodyWords.Count() / 2);
+  if (BodyWords.Count() >= MostBodyWords) // beginning and end tell most
+    BodyWords.Delete(MostBodyWords / 2, BodyWords.Count() - MostBodyWords + 1);
   AddSenderWords();
   ForgetRuleValues();
 }

@@ -124,7 +124,7 @@ void TFormMarkExport::UpdateWizardButtons() {
     next_->setText(LocText("qsOk"));
     return;
   }
-  const bool isLast = page >= FileStep || (page == FormatStep && !format_->Format());
+  const bool isLast = page >= FileStep; // a database has its own window, which follows
   previous_->setText(LocText("qsPreviousPage"));
   next_->setText(LocText(isLast ? "qsStart" : "qsNextPage"));
   previous_->setEnabled(page == FileStep || (page == FormatStep && request_.Scope == ExportScope::Criteria));
@@ -297,11 +297,7 @@ void TFormMarkExport::Run() {
   if (ShowModal() != Modal::Ok) return;
   if (request_.Mode == MarkExportMode::Mark && request_.Remembered.GroupsByMark && request_.ShowMarked)
     return request_.ShowMarked();
-  if (forDatabase_) {
-    std::vector<TRow> rows;
-    for (const TRow row : forDatabase_->Rows()) rows.push_back(row);
-    return SQLExport(workspace_, *forDatabase_, std::move(rows));
-  }
+  if (forDatabase_) return SQLExport(workspace_, std::move(*forDatabase_));
   if (!file_ || !file_->IsOpenedAtEnd()) return;
   TExportOptions options;
   file_->Apply(options);

@@ -1,9 +1,12 @@
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "data/DataContents.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Messages.h"
+#include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/PropertyEditLink.h"
@@ -20,10 +23,20 @@
 
 namespace {
 constexpr int TargetColumn = 0, SourceColumn = 1;
+
+/// Where they differ from those of the form, in the order of Pairing.
+struct TTexts {
+  const char *Caption, *Message, *Headers, *Hint;
+};
+constexpr TTexts textsOf[] = {
+    {"", "", "qsFormAddDestsHeaders", "qsFormAddDestsComboboxHint"},
+    {"qsPairsRefreshCaption", "qsPairsRefreshMessage", "qsFormAddDestsHeaders", "qsPairsRefreshHint"},
+    {"qsPairsExportCaption", "qsPairsExportMessage", "qsPairsExportHeaders", "qsPairsExportHint"},
+    {"qsPairsExportCaption", "qsPairsNewTableMessage", "qsPairsExportHeaders", "qsPairsExportHint"}};
 } // namespace
 
-TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
-    : TTradForm("FormAddDests"), pairs_(pairs), tree_(new QTreeWidget),
+TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
+    : TTradForm("FormAddDests"), pairs_(pairs), purpose_(purpose), tree_(new QTreeWidget),
       editor_(new TPropertyEditLink(*tree_, SourceColumn)), hideChosen_(new QCheckBox) {
   const auto message = new QLabel;
   message->setObjectName("LabelMessage");
@@ -34,7 +47,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   tree_->setUniformRowHeights(true);
   tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
   tree_->header()->setSectionResizeMode(QHeaderView::Stretch);
-  tree_->setMinimumSize(560, 280);
+  tree_->setMinimumSize(560, 200);
   hideChosen_->setObjectName("cbHideAlreadySets");
   const auto buttons = new QDialogButtonBox;
   const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
@@ -47,16 +60,17 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   column->setSpacing(Space::Row);
   column->addWidget(message);
   QWidget *tools = MakeTools();
-  tools->setVisible(mayAddColumns);
+  tools->setVisible(purpose != Pairing::Refresh);
   column->addWidget(tools);
   column->addWidget(tree_, 1);
   column->addWidget(hideChosen_);
   column->addWidget(buttons);
 
-  editor_->Prepare = [this](const QModelIndex &cell) {
+  const TTexts &texts = textsOf[static_cast<size_t>(purpose)];
+  editor_->Prepare = [this, hint = texts.Hint](const QModelIndex &cell) {
     TPropertyEditLink::TCell choices{.Choices = {{TColumnPairs::Nothing, SourceName(TColumnPairs::Nothing)}},
                                      .Chosen = pairs_.Pairs()[static_cast<size_t>(cell.row())].Source,
-                                     .Hint = LocFormat("qsFormAddDestsComboboxHint", TargetName(cell.row()))};
+                                     .Hint = LocFormat(hint, TargetName(cell.row()))};
     for (const int field : pairs_.Choices(cell.row(), !hideChosen_->isChecked()))
       choices.Choices.push_back(
           {field, SourceName(field), GetPictureByContentID(pairs_.Source().GetFieldContent(field))});
@@ -71,13 +85,19 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, bool mayAddColumns)
   connect(hideChosen_, &QCheckBox::toggled, editor_, &TPropertyEditLink::EditSelected);
   connect(buttons, &QDialogButtonBox::accepted, this, [this] {
     editor_->EndEdit();
-    done(Modal::Ok);
+    if (pairs_.AllNeededFieldsAssociated()) done(Modal::Ok);
+    else PostOnce(this, "needed", [this] { TellNeeded(); });
   });
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
   TradControls();
-  tree_->setHeaderLabels(QString::fromStdString(Loc("qsFormAddDestsHeaders")).split("\r\n"));
+  if (*texts.Caption) {
+    setWindowTitle(QString::fromStdString(Loc(texts.Caption)));
+    message->setText(QString::fromStdString(Loc(texts.Message)));
+  }
+  tree_->setHeaderLabels(QString::fromStdString(Loc(texts.Headers)).split("\r\n"));
   ShowPairs(0);
   tree_->setFocus();
+  resize(610, 560);
 }
 
 QWidget *TFormAddDests::MakeTools() {
@@ -126,7 +146,9 @@ std::string TFormAddDests::SourceName(int field) const {
 }
 
 std::string TFormAddDests::TargetName(int row) const {
-  const int target = pairs_.Pairs()[static_cast<size_t>(row)].Target;
+  const auto [target, source] = pairs_.Pairs()[static_cast<size_t>(row)];
+  if (target == TColumnPairs::New && purpose_ != Pairing::Add && source != TColumnPairs::Nothing)
+    return SourceName(source); // as it will be called
   return target == TColumnPairs::New ? Loc("qsNewColToAdd") : pairs_.Target().getFieldCaption(target);
 }
 
@@ -141,10 +163,20 @@ void TFormAddDests::ShowPairs(int current) {
   Update();
 }
 
+void TFormAddDests::Emphasize(int pair) {
+  emphasized_.push_back(pair);
+  ShowPair(pair);
+}
+
 void TFormAddDests::ShowPair(int row) {
   const TColumnPairs::TPair &pair = pairs_.Pairs()[static_cast<size_t>(row)];
   QTreeWidgetItem &item = *tree_->topLevelItem(row);
   item.setText(TargetColumn, QString::fromStdString(TargetName(row)));
+  if (std::find(emphasized_.begin(), emphasized_.end(), row) != emphasized_.end()) {
+    QFont bold = tree_->font();
+    bold.setWeight(QFont::DemiBold);
+    item.setFont(TargetColumn, bold);
+  }
   item.setText(SourceColumn, QString::fromStdString(SourceName(pair.Source)));
   item.setIcon(TargetColumn, pair.Target == TColumnPairs::New
                                  ? QIcon()
@@ -152,6 +184,11 @@ void TFormAddDests::ShowPair(int row) {
   item.setIcon(SourceColumn, pair.Source == TColumnPairs::Nothing
                                  ? QIcon()
                                  : GetPictureByContentID(pairs_.Source().GetFieldContent(pair.Source)));
+}
+
+void TFormAddDests::TellNeeded() {
+  ModalMessage(Loc("qsCRMAssocNeeded") + "\n" + TDataContents::NameFromContent(ContentKind::Email),
+               windowTitle().toStdString());
 }
 
 /// The choices open by themselves, when the view has done with the click.

@@ -130,16 +130,17 @@ void TSQLConfigForm::ShowPage(int page) {
 
 void TSQLConfigForm::Update() {
   const bool isFirst = pages_->currentIndex() == ConnectPage;
+  const QString request = request_->toPlainText();
+  const bool isRefused = !hasPreview_ && request.toStdString() == seen_;
   next_->setEnabled(isFirst ? !connection_->Settings().Name.empty()
-                            : hasPreview_ && !request_->toPlainText().trimmed().isEmpty());
+                            : !isLooking_ && !isRefused && !request.trimmed().isEmpty());
 }
 
 void TSQLConfigForm::Next() {
   if (pages_->currentIndex() == ConnectPage) return Connect();
   const std::string request = request_->toPlainText().toStdString();
-  // What is kept for later sends is tried once, and its columns must be known.
-  if (saved_ && request != seen_) {
-    isSaving_ = true;
+  if (request != seen_) { // a faulty one is shown here, where the person can mend it
+    isChosen_ = true;
     return ShowPreview(request);
   }
   done(Modal::Ok);
@@ -162,20 +163,24 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
   hasPreview_ = false;
   rows_->Clear();
   error_->clear();
+  isLooking_ = !tables_->currentText().isEmpty();
   Update();
-  if (tables_->currentText().isEmpty()) return;
+  if (!isLooking_) return;
   preview_ = PreviewTable(session_.Jobs, settings_, tables_->currentText().toStdString(), request,
                           [this](TSqlPreview &preview) {
+                            isLooking_ = false;
                             hasPreview_ = preview.Error.empty();
                             columns_ = std::move(preview.Columns);
                             error_->setText(QString::fromStdString(preview.Error));
-                            if (!preview.Request.empty())
+                            if (preview.Request != request_->toPlainText().toStdString()) // the cursor stays
                               request_->setPlainText(QString::fromStdString(preview.Request));
                             static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
                             rows_->RecreateCols();
                             seen_ = request_->toPlainText().toStdString();
                             Update();
-                            if (std::exchange(isSaving_, false) && hasPreview_) done(Modal::Ok);
+                            if (!std::exchange(isChosen_, false)) return;
+                            if (hasPreview_) done(Modal::Ok);
+                            else request_->setFocus();
                           });
 }
 
@@ -197,6 +202,7 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
   synchro_->setChecked(true);
   synchro_->hide();
   edit_->setChecked(true);
+  connection_->setFocus();
   return Run();
 }
 
@@ -235,7 +241,7 @@ void EditRecipientsUpdate(TSession &session, TSqlImports &imports) {
       if (const int column = source.Fields().FindByCaption(from);
           column >= 0 && list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target) == to)
         pairs.Choose(pair, column);
-  if (TFormAddDests(pairs, false).ShowModal() != Modal::Ok) return;
+  if (TFormAddDests(pairs, Pairing::Refresh).ShowModal() != Modal::Ok) return;
   infos.Mapping.clear();
   bool hasAddresses = false;
   for (const TColumnPairs::TPair &pair : pairs.Pairs()) {

@@ -38,10 +38,10 @@ private:
   TSqlConnections connections_;
   TSqlSettings settings_; // those that are connected
   TJobHandle preview_;
-  bool hasPreview_ = false;
+  bool hasPreview_ = false, isLooking_ = false;
   std::vector<std::string> columns_; // of the preview
   std::string seen_;                 // the request of the preview
-  bool isSaving_ = false;            // as soon as the preview is there
+  bool isChosen_ = false;            // when the preview is there without a fault
   std::optional<TAutoUpdateListInfos> saved_;
   QStackedWidget *pages_;
   TSqlConnectionPage *connection_;

@@ -28,6 +28,14 @@ void AddOnce(QComboBox &list, const std::string &text) {
   if (!item.isEmpty() && list.findText(item) < 0) list.addItem(item);
 }
 
+/// Drivers of other names say which server they are for.
+void AddDriver(QComboBox &list, const std::string &driver) {
+  const bool isMySql = IsMySQLDriver(driver) && PosFromNoCase("MySQL", driver) == std::string::npos;
+  const bool isSqlServer = IsSQLDriver(driver) && PosFromNoCase("SQL Server", driver) == std::string::npos;
+  const std::string shown = isMySql ? "MySQL (" + driver + ")" : isSqlServer ? "SQL Server (" + driver + ")" : driver;
+  list.addItem(QString::fromStdString(shown), QString::fromStdString(driver));
+}
+
 } // namespace
 
 QComboBox *TSqlConnectionPage::List(const char *name) {
@@ -54,8 +62,7 @@ TSqlConnectionPage::TSqlConnectionPage(TSqlConnections &connections)
   delete_->setIcon(Icon("trash"));
   delete_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   for (const std::string &driver : GetDriverODBCList())
-    if (IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver))
-      driver_->addItem(QString::fromStdString(driver));
+    if (IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver)) AddDriver(*driver_, driver);
   for (const char *key : {"qsSQLServerLogin", "qsSQLWindowsLogin"}) login_->addItem(QString::fromStdString(Loc(key)));
   for (const TSqlSettings &settings : connections.Items()) {
     AddOnce(*server_, settings.Server);
@@ -99,12 +106,12 @@ TSqlConnectionPage::TSqlConnectionPage(TSqlConnections &connections)
 
 /// Somebody new to it can fill in the fields at once.
 void TSqlConnectionPage::BeginFirst() {
-  connections_.Put({.Name = Loc("qsNewConnection"), .Driver = driver_->currentText().toStdString()});
+  connections_.Put({.Name = Loc("qsNewConnection"), .Driver = driver_->currentData().toString().toStdString()});
 }
 
 TSqlSettings TSqlConnectionPage::Settings() const {
   return {.Name = shown_,
-          .Driver = driver_->currentText().toStdString(),
+          .Driver = driver_->currentData().toString().toStdString(),
           .Server = TextOf(*server_),
           .Database = TextOf(*database_),
           .User = TextOf(*user_),
@@ -139,7 +146,9 @@ void TSqlConnectionPage::ShowConnection() {
   const TSqlSettings *found = connections_.Find(names_->currentText().toStdString());
   const TSqlSettings settings = found ? *found : TSqlSettings();
   shown_ = settings.Name;
-  if (found) driver_->setCurrentIndex(driver_->findText(QString::fromStdString(settings.Driver)));
+  const QString driver = QString::fromStdString(settings.Driver);
+  if (found && driver_->findData(driver) < 0) AddDriver(*driver_, settings.Driver); // it isn't installed any more
+  if (found) driver_->setCurrentIndex(driver_->findData(driver));
   server_->setEditText(QString::fromStdString(settings.Server));
   database_->setEditText(QString::fromStdString(settings.Database));
   login_->setCurrentIndex(settings.WindowsLogin);
@@ -189,6 +198,9 @@ void TSqlConnectionPage::EnableControls() {
   login_->setEnabled(isThere && kind == SqlKind::SqlServer);
   user_->setEnabled(usesPassword);
   password_->setEnabled(usesPassword);
+  if (const auto label = findChild<QLabel *>("lblServers"))
+    label->setText(QString::fromStdString(
+        Loc(kind == SqlKind::Oracle ? "qsServiceNameNetwork" : "SQLConfigForm.lblServers.Caption")));
   server_->lineEdit()->setPlaceholderText(kind == SqlKind::Oracle  ? ""
                                           : kind == SqlKind::MySql ? "shop.example.com:3306"
                                                                    : "shop.example.com:1433");

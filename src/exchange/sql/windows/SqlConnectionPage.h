@@ -23,6 +23,9 @@ public:
   /// Connects with the fields as they stand and gives the tables. None when that failed: then the person knows why.
   std::optional<std::vector<std::string>> ConnectAndListTables(TAsk &ask);
 
+protected:
+  void showEvent(QShowEvent *) override { EnableControls(); } // the window's texts are there
+
 signals:
   void Changed();
 

@@ -3,6 +3,7 @@
 #include "data/ColumnPairs.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sql/SqlTables.h"
+#include "exchange/sql/SqlTalk.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -17,25 +18,16 @@
 #include <QStackedWidget>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <atomic>
 
 namespace {
 
 enum ExportPage { ServerPage, TablePage };
 
-/// What the program keeps for itself stays here.
-std::vector<int> FieldsToExport(const TDataList &list) {
-  std::vector<int> fields;
-  for (int field = 0; field < list.GetfieldCount(); ++field)
-    if (!list.Fields()[field].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                         ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      fields.push_back(field);
-  return fields;
-}
-
 } // namespace
 
-TSqlExportForm::TSqlExportForm(TSession &session, const TDataList &list, std::vector<TRow> rows)
-    : TTradForm("SqlExportForm"), session_(session), list_(list), rows_(std::move(rows)),
+TSqlExportForm::TSqlExportForm(TSession &session, TDataList list)
+    : TTradForm("SqlExportForm"), session_(session), list_(std::make_shared<TDataList>(std::move(list))),
       connections_(session.Folders.ApplicationData()), pages_(new QStackedWidget),
       connection_(new TSqlConnectionPage(connections_)), isNew_(new QRadioButton), isThere_(new QRadioButton),
       name_(new QLineEdit), tables_(new QComboBox), previous_(new QPushButton), next_(new QPushButton) {
@@ -71,6 +63,8 @@ TSqlExportForm::TSqlExportForm(TSession &session, const TDataList &list, std::ve
   connect(previous_, &QPushButton::clicked, this, [this] { ShowPage(ServerPage); });
   connect(next_, &QPushButton::clicked, this, [this] { PostOnce(this, "next", [this] { Next(); }); });
   TradControls();
+  name_->setAccessibleName(isNew_->text().remove('&'));
+  tables_->setAccessibleName(isThere_->text().remove('&'));
   connection_->setFocus();
   ShowPage(ServerPage);
 }
@@ -93,8 +87,6 @@ QWidget *TSqlExportForm::MakeTablePage() {
   connect(isNew_, &QRadioButton::toggled, this, [this](bool isNew) {
     name_->setEnabled(isNew);
     tables_->setEnabled(!isNew);
-    name_->setAccessibleName(isNew_->text());
-    tables_->setAccessibleName(isThere_->text());
   });
   return page;
 }
@@ -129,29 +121,74 @@ std::string TSqlExportForm::CheckNewName(const std::string &name) const {
   return tables_->findText(table, Qt::MatchFixedString) >= 0 ? Loc("qsSQLExportTableNameExists") : "";
 }
 
-std::optional<std::vector<TSqlField>>
+/// Of a new table, which has no columns yet, and of one that is there.
+std::optional<TSqlExportForm::TPaired>
 TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) const {
   TDataList table; // with the columns of the database
   for (const TSqlConnection::TColumn &column : columns)
     table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
-  TColumnPairs pairs(table, list_);
-  std::vector<TSqlField> fields;
-  if (TFormAddDests(pairs, false).ShowModal() != Modal::Ok) return std::nullopt;
-  for (const TColumnPairs::TPair &pair : pairs.Pairs())
-    if (pair.Source != TColumnPairs::Nothing)
-      fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
-  const auto isFed = [&](const TSqlConnection::TColumn &column) {
-    return !column.IsKey || std::any_of(fields.begin(), fields.end(),
-                                        [&](const TSqlField &field) { return field.Column.Name == column.Name; });
+  TColumnPairs pairs(table, *list_);
+  if (columns.empty()) pairs.AddAllCols();
+  const auto isKey = [&](const TColumnPairs::TPair &pair) {
+    return pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey;
   };
-  if (!std::all_of(columns.begin(), columns.end(), isFed)) {
+  for (;;) {
+    TFormAddDests form(pairs, columns.empty() ? Pairing::NewTable : Pairing::Export);
+    for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair)
+      if (isKey(pairs.Pairs()[static_cast<size_t>(pair)])) form.Emphasize(pair);
+    if (form.ShowModal() != Modal::Ok) return std::nullopt;
+    const auto lacksSource = [&](const auto &pair) { return isKey(pair) && pair.Source == TColumnPairs::Nothing; };
+    if (std::none_of(pairs.Pairs().begin(), pairs.Pairs().end(), lacksSource)) break;
     ErrorMessage(Loc("qsSQLExportOrpheanKeys"));
-    return std::nullopt;
   }
+  TPaired paired;
+  for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
+    if (pair.Source == TColumnPairs::Nothing) continue;
+    if (pair.Target == TColumnPairs::New) paired.Added.push_back(pair.Source);
+    else paired.Fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
+  }
+  if (pairs.IsEmpty()) return std::nullopt;
+  if (columns.empty()) return paired;
   const bool hasKey = std::any_of(columns.begin(), columns.end(), [](const auto &column) { return column.IsKey; });
   const char *const question = hasKey ? "qsSQLConfirmExportToExistingTable" : "qsSQLDupesMayAppear";
-  if (fields.empty() || !session_.Ask.Confirm(Loc(question))) return std::nullopt;
-  return fields;
+  return session_.Ask.Confirm(Loc(question)) ? std::optional(paired) : std::nullopt;
+}
+
+/// The columns of a table, after those for more fields of the list were made; without any the table is new.
+std::vector<TSqlConnection::TColumn> TSqlExportForm::Columns(const TSqlSettings &settings, const std::string &table,
+                                                             bool isNew, const std::vector<int> &added) {
+  const auto columns = std::make_shared<std::vector<TSqlConnection::TColumn>>();
+  session_.Ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
+    TalkToServer(
+        [=, list = list_](TSqlTalk &talk) {
+          TSqlConnection &connection = talk.Connect(settings);
+          if (!added.empty()) (isNew ? CreateNewTable : AddColumns)(connection, table, *list, added);
+          *columns = DescribeTable(connection, table);
+        },
+        &progress);
+  });
+  return std::move(*columns);
+}
+
+std::optional<TSqlExportResult> TSqlExportForm::Write(const TSqlSettings &settings, const std::string &table,
+                                                      const std::vector<TSqlField> &fields) {
+  struct TWritten {
+    TSqlExportResult Result;
+    std::atomic<bool> IsThere = false;
+  };
+  const auto written = std::make_shared<TWritten>();
+  try {
+    session_.Ask.RunWithProgress(LocFormat("qsSQLWriting", table), true, [&](TProgress &progress) {
+      TalkToServer(
+          [=, list = list_](TSqlTalk &talk) {
+            written->Result = ExportRows(talk.Connect(settings), table, fields, *list, &talk);
+            written->IsThere = true;
+          },
+          &progress);
+    });
+  } catch (const EAbort &) { // what was written until then stays
+  }
+  return written->IsThere ? std::optional(written->Result) : std::nullopt;
 }
 
 void TSqlExportForm::Export() {
@@ -160,33 +197,26 @@ void TSqlExportForm::Export() {
   const std::string typed = Trim(name_->text().toStdString());
   if (const std::string error = isNew ? CheckNewName(typed) : ""; !error.empty()) return ErrorMessage(error);
   const std::string table = isNew ? NewTable(settings.Kind(), typed) : tables_->currentText().toStdString();
-  TSqlExportResult result;
   try {
     std::vector<TSqlConnection::TColumn> columns;
-    std::optional<std::vector<TSqlField>> fields;
-    const auto describe = [&] {
-      session_.Ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &) {
-        TSqlConnection connection(settings);
-        if (isNew) CreateNewTable(connection, table, list_, FieldsToExport(list_));
-        columns = DescribeTable(connection, table);
-      });
-    };
-    describe();
-    if (isNew) {
-      fields.emplace();
-      for (const int field : FieldsToExport(list_)) fields->push_back({columns.at(fields->size()), field});
-    } else {
-      fields = AskFields(columns);
+    if (!isNew) columns = Columns(settings, table, false, {});
+    std::optional<TPaired> paired = AskFields(columns);
+    if (!paired) return;
+    if (!paired->Added.empty()) {
+      columns = Columns(settings, table, isNew, paired->Added);
+      const size_t first = columns.size() - std::min(columns.size(), paired->Added.size()); // they stand at the end
+      for (size_t i = first; i < columns.size(); ++i) paired->Fields.push_back({columns[i], paired->Added[i - first]});
     }
-    if (!fields) return;
-    session_.Ask.RunWithProgress(LocFormat("qsSQLWriting", table), true, [&](TProgress &progress) {
-      TSqlConnection connection(settings);
-      result = ExportRows(connection, table, *fields, rows_, &progress);
-    });
+    const std::optional<TSqlExportResult> result = Write(settings, table, paired->Fields);
+    if (!result) return ErrorMessage(Loc("qsSQLExportInterrupted"));
+    const std::string report = LocFormat("qsSQLExportReport", result->Added, result->Errors, result->Updated);
+    session_.Ask.Tell(report + (result->Refusal.empty() ? "" : "||" + result->Refusal),
+                      result->Errors ? Picture::Error : Picture::Information);
+  } catch (const EAbort &) {
+    return;
   } catch (const ETovarelle &error) {
     return ErrorMessage(error.what());
   }
-  session_.Ask.Tell(LocFormat("qsSQLExportReport", result.Added, result.Errors, result.Updated));
   done(Modal::Ok);
 }
 
@@ -195,6 +225,4 @@ void TSqlExportForm::Run() {
   connection_->SaveAll();
 }
 
-void SQLExport(TSession &session, const TDataList &list, std::vector<TRow> rows) {
-  TSqlExportForm(session, list, std::move(rows)).Run();
-}
+void SQLExport(TSession &session, TDataList list) { TSqlExportForm(session, std::move(list)).Run(); }

@@ -4,6 +4,7 @@
 #include "exchange/sql/SqlExport.h"
 #include "session/Session.h"
 #include "ui/TradForm.h"
+#include <memory>
 
 class QComboBox;
 class QLineEdit;
@@ -15,23 +16,31 @@ class TSqlConnectionPage;
 class TSqlExportForm : public TTradForm {
   Q_OBJECT
 public:
-  TSqlExportForm(TSession &session, const TDataList &list, std::vector<TRow> rows);
+  TSqlExportForm(TSession &session, TDataList list);
   ~TSqlExportForm() override;
   /// Asks and writes, and tells what came of it.
   void Run();
 
 private:
+  struct TPaired {
+    std::vector<TSqlField> Fields;
+    std::vector<int> Added; // fields of the list that get new columns
+  };
   QWidget *MakeTablePage();
   void ShowPage(int page);
   void Next();
   void Export();
   std::string CheckNewName(const std::string &name) const;
+  std::vector<TSqlConnection::TColumn> Columns(const TSqlSettings &settings, const std::string &table, bool isNew,
+                                               const std::vector<int> &added);
+  /// None when it ended without the server's answer.
+  std::optional<TSqlExportResult> Write(const TSqlSettings &settings, const std::string &table,
+                                        const std::vector<TSqlField> &fields);
   /// None when the person gives up.
-  std::optional<std::vector<TSqlField>> AskFields(const std::vector<TSqlConnection::TColumn> &columns) const;
+  std::optional<TPaired> AskFields(const std::vector<TSqlConnection::TColumn> &columns) const;
 
   TSession &session_;
-  const TDataList &list_;
-  const std::vector<TRow> rows_;
+  const std::shared_ptr<const TDataList> list_; // shared with a thread that waits for a silent server
   TSqlConnections connections_;
   QStackedWidget *pages_;
   TSqlConnectionPage *connection_;
@@ -41,4 +50,5 @@ private:
   QPushButton *previous_, *next_;
 };
 
-void SQLExport(TSession &session, const TDataList &list, std::vector<TRow> rows);
+/// All rows of the list.
+void SQLExport(TSession &session, TDataList list);
