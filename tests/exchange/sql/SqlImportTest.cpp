@@ -209,6 +209,8 @@ TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
   CreateNewTable(connection, "new `one`", list, {0, 1, 2});
   TSqlExportResult result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(100, 0, 0));
+  AddColumns(connection, "new `one`", list, {1});
+  EXPECT_THAT(ListColumns(connection, "new `one`"), ElementsAre("Email", "Nom", "Note", "Nom (1)"));
   list.AddLine("new@x.example;Zoé;");
   result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
