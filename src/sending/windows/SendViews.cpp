@@ -42,6 +42,7 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
       if (box.starts_with("Edit_utm_")) AddSystemVariables(menu, insert);
     };
     page->OnBeforeNavigate2([this](const std::string &address) { return SendwbBeforeNavigate2(address); });
+    connect(&workspace.Campaign, &TCampaign::FlushEdits, page, &TIE4WebBrowser::AwaitKeys);
   }
   const auto refresh = [this] {
     if (!isTaking_) PostOnce(this, "UpdateSendPage", [this] { UpdateSendPage(); });
@@ -148,7 +149,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
-    return most > 0 && most < people - sent ? left + " " + LocFormat("qsSendStopsAfter", most) : left;
+    return most > 0 && most < people - sent ? left + ". " + LocFormat("qsSendStopsAfter", most) : left;
   };
   page.Text("qsSendpage2_14", label());
 }
