@@ -41,7 +41,8 @@ std::string Diagnosis(SQLSMALLINT kind, SQLHANDLE handle, bool *isLost = nullptr
   SQLSMALLINT length = 0;
   for (SQLSMALLINT i = 1;
        SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i) {
-    message += (i > 1 ? "\r\n" : "") + Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
+    const std::string line = Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
+    if (message.find(line) == std::string::npos) message += (message.empty() ? "" : "\r\n") + line; // FreeTDS repeats
     if (isLost) *isLost |= state[0] == '0' && state[1] == '8'; // of the connection
   }
   return message.empty() ? Loc("qsSQLNoAnswer") : message;
