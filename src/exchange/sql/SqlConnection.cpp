@@ -43,7 +43,7 @@ std::string Diagnosis(SQLSMALLINT kind, SQLHANDLE handle, bool *isLost = nullptr
        SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i) {
     const std::string line = Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
     if (message.find(line) == std::string::npos) message += (message.empty() ? "" : "\r\n") + line; // FreeTDS repeats
-    if (isLost) *isLost |= state[0] == '0' && state[1] == '8'; // of the connection
+    if (isLost) *isLost |= state[0] == '0' && state[1] == '8';                                      // of the connection
   }
   return message.empty() ? Loc("qsSQLNoAnswer") : message;
 }

@@ -208,7 +208,8 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
 
 void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports) {
   sources.Add(RecipientSource::Sql, {.Read = [&](const TListRequest &request) -> std::optional<TImportedList> {
-                                       const std::optional<TSqlChoice> choice = TSQLConfigForm(session).Run(request.OffersRefresh);
+                                       const std::optional<TSqlChoice> choice =
+                                           TSQLConfigForm(session).Run(request.OffersRefresh);
                                        return choice ? imports.Import(*choice) : std::nullopt;
                                      },
                                      .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});
