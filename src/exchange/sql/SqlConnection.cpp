@@ -285,10 +285,16 @@ TSqlConnection::~TSqlConnection() {
 }
 
 void TSqlConnection::ReadOnly() {
-  if (kind_ == SqlKind::MySql) TStatement(*this, "START TRANSACTION READ ONLY", {});
-  if (kind_ != SqlKind::Oracle) return;
+  if (kind_ == SqlKind::MySql) { // of a single transaction "DROP TABLE" would get out
+    try {
+      TStatement(*this, "SET SESSION TRANSACTION READ ONLY", {});
+    } catch (const ETovarelle &) { // a server of before 2013; a lost connection shows at once
+    }
+    return;
+  }
+  // What SQL Server does nevertheless is undone at the end.
   SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
-  TStatement(*this, "SET TRANSACTION READ ONLY", {});
+  if (kind_ == SqlKind::Oracle) TStatement(*this, "SET TRANSACTION READ ONLY", {});
 }
 
 void TSqlConnection::Cancel() {
