@@ -10,6 +10,7 @@ public:
   TNoDialogs &operator=(const TNoDialogs &) = delete;
   /// Throws std::logic_error inside such a call.
   static void Check();
+  static bool AreForbidden() { return depth_ > 0; }
 
 private:
   static inline int depth_ = 0;

@@ -23,6 +23,7 @@
 namespace {
 
 constexpr int LongestWait = 3000;   // milliseconds without a word to the person, for the page to answer
+constexpr int LongestKeys = 1000;   // for keys to arrive at a page that isn't at work
 constexpr int EditPause = 700;      // after the last key, before the source is taken
 constexpr int LongestTyping = 5000; // without such a pause: what a page that breaks down takes along
 constexpr int QuietTime = 30'000;   // after which a breakdown has nothing to do with the last one
@@ -200,6 +201,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     if (!std::exchange(modified_, true)) emit ModifiedChanged();
   } else if (kind == "resized") {
     emit ImageResized(value["id"].toInt(), value["width"].toInt(), value["height"].toInt());
+  } else if (kind == "mark") {
+    if (afterKeys_) std::exchange(afterKeys_, {})();
   } else if (kind == "hover") {
     emit LinkHovered(value.toString());
   } else if (kind == "dblclick") {
@@ -304,7 +307,13 @@ std::optional<std::string> Editor::GetSource(const TWait &wait) {
     if (loop) loop->quit();
   };
   connect(this, &Editor::Restarted, &loop, end); // its answer won't come
-  GetSource([end](const std::string &) { end(); });
+  const auto ask = [this, end, isAsked = std::make_shared<bool>(false)] {
+    if (!std::exchange(*isAsked, true)) GetSource([end](const std::string &) { end(); });
+  };
+  if (ready_ && isTouched_ && PressMark(focusProxy())) {
+    afterKeys_ = ask;
+    QTimer::singleShot(LongestKeys, &loop, ask); // another page may have come meanwhile
+  } else ask();
   QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
   if (!*isThere) loop.exec(QEventLoop::ExcludeUserInputEvents);
   if (!*isThere && wait)

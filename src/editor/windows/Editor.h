@@ -239,7 +239,8 @@ private:
   std::vector<QString> scripts_;
   std::map<std::string, std::function<void(const QJsonValue &)>> told_;
   std::vector<std::function<void()>> waiting_; // for the page
-  bool isTouched_ = false;                     // keys or commands are on their way to the page
+  std::function<void()> afterKeys_;
+  bool isTouched_ = false; // keys or commands are on their way to the page
   bool ready_ = false, modified_ = false, isMapped_ = false, showBorders_ = true, showDetails_ = false,
        isForeignDrag_ = false;
   // The engine may drop a load that comes while another begins: the next one waits until the page is there.

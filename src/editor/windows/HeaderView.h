@@ -22,6 +22,7 @@ public:
   void Find(const std::string &, bool, bool, std::function<void(bool)> then) override { then(false); }
   void FocusView() override { setFocus(); }
   void ShowContent() override;
+  void Commit() override { AwaitKeys(); }
   void TBXClearHeaderClick();
   /// The keyboard is in a text field.
   bool IsInText() const { return isInText_; }

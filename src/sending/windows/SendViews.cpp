@@ -42,6 +42,7 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
       if (box.starts_with("Edit_utm_")) AddSystemVariables(menu, insert);
     };
     page->OnBeforeNavigate2([this](const std::string &address) { return SendwbBeforeNavigate2(address); });
+    connect(&workspace.Campaign, &TCampaign::FlushEdits, page, &TIE4WebBrowser::AwaitKeys);
   }
   const auto refresh = [this] {
     if (!isTaking_) PostOnce(this, "UpdateSendPage", [this] { UpdateSendPage(); });

@@ -4,14 +4,17 @@
 #include "ui/Messages.h"
 #include "ui/NoDialogs.h"
 #include "ui/web/PageServer.h"
+#include <QApplication>
 #include <QFile>
 #include <QJsonDocument>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
+#include <QWidget>
 #include <algorithm>
 
 namespace {
@@ -64,6 +67,15 @@ bool TRequestFilter::IsAllowed(const QUrl &url) const {
 
 void TRequestFilter::interceptRequest(QWebEngineUrlRequestInfo &info) {
   if (!IsAllowed(info.requestUrl())) info.block(true);
+}
+
+bool PressMark(QWidget *page) {
+  if (!page || !page->hasFocus()) return false;
+  for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+    QKeyEvent key(type, Qt::Key_F24, Qt::NoModifier);
+    QApplication::sendEvent(page, &key);
+  }
+  return true;
 }
 
 TBrowserPage::TBrowserPage(PageKind kind, QObject *parent)

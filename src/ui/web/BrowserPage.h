@@ -67,3 +67,7 @@ private:
   int asking_ = 0;
   bool hasRefused_ = false;
 };
+
+/// Scripts overtake keys on their way to a page. This one, "F24", means nothing and arrives behind all that was typed; false
+/// when the page hasn't got the keyboard.
+bool PressMark(QWidget *page);

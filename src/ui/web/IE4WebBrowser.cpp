@@ -4,12 +4,15 @@
 #include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/NoDialogs.h"
 #include <QAuthenticator>
 #include <QContextMenuEvent>
 #include <QDesktopServices>
+#include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QMenu>
+#include <QPointer>
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineScript>
@@ -20,6 +23,7 @@ QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
+constexpr int LongestWait = 3000;                   // milliseconds for a page to tell what was typed
 constexpr int HighestPicture = 30000;
 
 bool IsBlank(const QImage &picture) {
@@ -98,7 +102,9 @@ void TIE4WebBrowser::End(bool loaded) {
   watch_->stop();
   isSent_ = false;
   state_ = loaded ? Loaded : Failed;
+  marks_ = 0;
   if (!loaded) TellFailure();
+  if (focusProxy()) focusProxy()->installEventFilter(this);
   ShowHintZones(THintZones::Instance().AreShown());
   Change(std::exchange(changes_, {}));
   for (const auto &then : std::exchange(waiting_, {})) then(loaded);
@@ -155,6 +161,29 @@ void TIE4WebBrowser::RunScript(const std::string &script, std::function<void(con
       if (view) QTimer::singleShot(0, view, [then, result] { then(QJsonValue::fromVariant(result)); });
     });
   });
+}
+
+bool TIE4WebBrowser::eventFilter(QObject *object, QEvent *event) {
+  isTouched_ |= event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
+  return QWebEngineView::eventFilter(object, event);
+}
+
+void TIE4WebBrowser::AwaitKeys() {
+  if (TNoDialogs::AreForbidden() || state_ != Loaded || !std::exchange(isTouched_, false)) return;
+  const bool isMarked = PressMark(focusProxy());
+  isTouched_ = false;
+  marks_ += isMarked;
+  QEventLoop loop;
+  const std::function<void()> look = [this, &look, loop = QPointer(&loop)] {
+    RunScript("__program.marks()", [this, &look, loop](const TPageValue &marks) {
+      if (!loop) return;
+      if (marks.Integer() >= marks_) loop->quit();
+      else look();
+    });
+  };
+  look();
+  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
+  loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
 void TIE4WebBrowser::CallEvent(const std::string &property, const std::vector<TPageValue> &arguments,

@@ -36,6 +36,8 @@ public:
   /// Calls the function that the page has stored in a property of window.external.
   void CallEvent(const std::string &property, const std::vector<TPageValue> &arguments = {},
                  std::function<void(bool done, const TPageValue &result)> then = {});
+  /// Waits until the page has told what was typed in it: keys are on their way for a moment.
+  void AwaitKeys();
   /// The whole page as a picture, `width` pixels wide, also of a view that nobody sees. Empty when it failed.
   void TakePicture(int width, std::function<void(const QImage &)> then);
 
@@ -62,6 +64,7 @@ signals:
 
 protected:
   void contextMenuEvent(QContextMenuEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
   void changeEvent(QEvent *event) override;
   void resizeEvent(QResizeEvent *event) override;
 
@@ -82,6 +85,8 @@ private:
   QTimer *watch_;
   TState state_ = Empty, before_ = Empty; // now, and before the page wanted to go elsewhere
   bool isSent_ = false;                   // the program had something loaded
+  bool isTouched_ = false;                // keys may be on their way
+  int marks_ = 0;                         // behind keys, since the page was loaded
   int timeout_ = 60000;
   TPageChanges changes_;
   std::vector<std::function<void(bool)>> waiting_;

@@ -58,8 +58,16 @@
     }
   });
   Object.defineProperty(window, 'external', {value: external, configurable: true});
+  // A key that means nothing comes behind all that was typed.
+  let marks = 0;
+  addEventListener('keydown', event => {
+    if (event.key !== 'F24') return;
+    event.stopImmediatePropagation();
+    ++marks;
+  }, true);
   Object.defineProperty(window, '__program', {value: {
     change,
+    marks: () => marks,
     fire(name, args) {
       const run = stored[name.toLowerCase()];
       if (!run) throw new Error('no function in external.' + name);

@@ -121,6 +121,30 @@ TEST_F(TBrowserTest, ChangesArriveAsGivenAlsoBeforeThePageIsThere) {
   EXPECT_EQ(Read(browser, "[...document.getElementById('list').options].map(o => o.value).join()").Text(), "a,b,-1");
 }
 
+TEST_F(TBrowserTest, WhatWasTypedIsToldBeforeItIsSaved) {
+  TIE4WebBrowser browser(PageKind::Program);
+  std::string told;
+  const auto external = MakeExternal();
+  external->AddMethod("Told", [&](TPageCall &call) {
+    told = call[0].Text();
+    return "";
+  });
+  browser.SetExternal(external);
+  browser.Navigate2("calls.html");
+  ASSERT_TRUE(Loads(browser));
+  browser.resize(300, 200);
+  browser.show();
+  Read(browser, "document.body.innerHTML = '<input>'; const box = document.querySelector('input'); "
+                "box.oninput = () => external.Told(box.value); box.focus(); 0");
+  browser.setFocus();
+  std::string typed;
+  for (const char letter : std::string("abcdefghijklmnopqrst")) {
+    QTest::keyClick(browser.focusProxy(), letter);
+    browser.AwaitKeys();
+    ASSERT_EQ(told, typed += letter);
+  }
+}
+
 TEST_F(TBrowserTest, AStoredFunctionIsCalledOrItsFailureTold) {
   TIE4WebBrowser browser(PageKind::Program);
   browser.SetExternal(MakeExternal());

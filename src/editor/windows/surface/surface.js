@@ -493,6 +493,7 @@
   // The program reads the clipboard itself: what comes in has to be cleaned first.
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', asText); }, true);
   document.addEventListener('keydown', event => {
+    if (event.key === 'F24') return tell('mark'); // it came behind all that was typed
     const key = event.key.toLowerCase();
     asText = event.ctrlKey && event.shiftKey && key === 'v';
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
