@@ -180,7 +180,7 @@ void TRecipientCommands::DeleteChosenRows() {
   if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
   const int next = std::min(place, Grid().GetRowCount() - 1);
   // A cell would be emptied by the next press of the same key.
-  areRows && next >= 0 ? Grid().SelectRows(next, next) : Grid().SetSelectedRow(next);
+  areRows &&next >= 0 ? Grid().SelectRows(next, next) : Grid().SetSelectedRow(next);
   emit Edited();
 }
 
