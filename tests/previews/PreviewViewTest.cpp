@@ -13,6 +13,7 @@
 #include <QPixmap>
 #include <QPushButton>
 #include <QtTest>
+#include <cstdlib>
 #include <gmock/gmock.h>
 
 class PreviewView : public TWindowTest {
@@ -79,6 +80,8 @@ TEST_F(PreviewView, ArrowsWalkTheGridAndAPictureOpensWhenItIsThere) {
 }
 
 TEST_F(PreviewView, APreviewComesFromTheClickToItsPictures) {
+  if (std::system("bwrap --unshare-all --ro-bind / / true 2> /dev/null") != 0)
+    GTEST_SKIP() << "this system locks in no programs";
   const TServicePeer service;
   service.LetIn(workspace.Folders.ApplicationData());
   TCheats cheats;

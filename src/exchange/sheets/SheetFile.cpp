@@ -13,11 +13,20 @@ namespace {
 
 enum class SheetKind { None, Xlsx, Xls, Access, Dbf };
 
+/// Also one that is damaged: its reader then says so.
+bool IsXlsx(const std::string &path) {
+  try {
+    return TZippedXml(path).Has("xl/workbook.xml");
+  } catch (const ETovarelle &) {
+    return ExtensionOf(path).starts_with("xls");
+  }
+}
+
 SheetKind KindOf(const std::string &path) {
   char bytes[32] = {};
   std::ifstream(path, std::ios::binary).read(bytes, sizeof bytes);
   const std::string_view start(bytes, sizeof bytes);
-  if (start.starts_with("PK\x03\x04") && TZippedXml(path).Has("xl/workbook.xml")) return SheetKind::Xlsx;
+  if (start.starts_with("PK\x03\x04") && IsXlsx(path)) return SheetKind::Xlsx;
   if (start.starts_with("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1")) return SheetKind::Xls;
   if (start.substr(4).starts_with("Standard Jet DB") || start.substr(4).starts_with("Standard ACE DB"))
     return SheetKind::Access;
@@ -27,13 +36,7 @@ SheetKind KindOf(const std::string &path) {
 
 } // namespace
 
-bool IsSheetFile(const std::string &path) {
-  try {
-    return KindOf(path) != SheetKind::None;
-  } catch (const ETovarelle &) {
-    return false;
-  }
-}
+bool IsSheetFile(const std::string &path) { return KindOf(path) != SheetKind::None; }
 
 std::unique_ptr<TSheetFile> OpenSheetFile(const std::string &path) {
   switch (KindOf(path)) {

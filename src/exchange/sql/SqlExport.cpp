@@ -57,6 +57,17 @@ std::string Joined(const std::vector<std::string> &parts, const char *between) {
   return fmt::format("{}", fmt::join(parts, between));
 }
 
+/// Of a new column: text with room for every value.
+std::string TypeFor(SqlKind kind, const TDataList &list, int field, bool isKey) {
+  constexpr size_t shortest = 50, shortestKey = 255, longest = 1000;
+  size_t length = isKey ? shortestKey : shortest;
+  for (const TRow row : list.Rows()) length = std::max(length, CharacterCount(row.GetField(field)));
+  if (length > longest && !isKey)
+    return kind == SqlKind::SqlServer ? "NVARCHAR(MAX)" : kind == SqlKind::MySql ? "LONGTEXT" : "CLOB";
+  const char *const type = kind == SqlKind::SqlServer ? "NVARCHAR" : kind == SqlKind::MySql ? "VARCHAR" : "VARCHAR2";
+  return fmt::format("{}({}){}", type, length, isKey ? " NOT NULL PRIMARY KEY" : "");
+}
+
 /// The commands for one table, and the rows that it has. Of those only what differs is written: values that stay keep what
 /// a list doesn't show, such as line breaks.
 class TWriter {
@@ -196,29 +207,34 @@ private:
 
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
                     const std::vector<int> &fields) {
-  constexpr size_t shortest = 50, longest = 1000;
   const SqlKind kind = connection.Kind();
-  const char *const type = kind == SqlKind::SqlServer ? "NVARCHAR" : kind == SqlKind::MySql ? "VARCHAR" : "VARCHAR2";
-  const char *const longType = kind == SqlKind::SqlServer ? "NVARCHAR(MAX)"
-                               : kind == SqlKind::MySql   ? "LONGTEXT"
-                                                          : "CLOB";
   std::vector<std::string> columns;
-  for (const int field : fields) {
-    size_t length = shortest;
-    for (const TRow row : list.Rows()) length = std::max(length, CharacterCount(row.GetField(field)));
-    const bool isKey = list.GetFieldContent(field) == ContentKind::Email;
-    std::string column = QuotedColumn(kind, list.getFieldCaption(field)) + " ";
-    column += length > longest && !isKey ? longType
-                                         : fmt::format("{}({})", type, isKey ? std::max<size_t>(length, 255) : length);
-    columns.push_back(column + (isKey ? " NOT NULL PRIMARY KEY" : ""));
-  }
+  for (const int field : fields)
+    columns.push_back(QuotedColumn(kind, list.getFieldCaption(field)) + " " +
+                      TypeFor(kind, list, field, list.GetFieldContent(field) == ContentKind::Email));
   connection.Rows("CREATE TABLE " + QuotedTable(kind, table) + " (" + Joined(columns, ", ") + ")" +
                   (kind == SqlKind::MySql ? " CHARACTER SET utf8mb4" : ""));
 }
 
+void AddColumns(TSqlConnection &connection, const std::string &table, const TDataList &list,
+                const std::vector<int> &fields) {
+  const SqlKind kind = connection.Kind();
+  std::vector<std::string> names = ListColumns(connection, table);
+  for (const int field : fields) {
+    const std::string wanted = list.getFieldCaption(field);
+    std::string name = wanted;
+    const auto isName = [&](const std::string &other) { return LowerText(other) == LowerText(name); };
+    for (int number = 1; std::any_of(names.begin(), names.end(), isName); ++number)
+      name = fmt::format("{} ({})", wanted, number);
+    names.push_back(name);
+    connection.Rows("ALTER TABLE " + QuotedTable(kind, table) + " ADD " + QuotedColumn(kind, name) + " " +
+                    TypeFor(kind, list, field, false));
+  }
+}
+
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
                             const TDataList &rows, TProgress *progress) {
-  constexpr int together = 10'000;
+  constexpr int first = 1000, together = 10'000;
   if (connection.Kind() == SqlKind::Oracle)
     connection.Rows("ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = "
                     "'YYYY-MM-DD HH24:MI:SS' NLS_NUMERIC_CHARACTERS = '.,'");
@@ -226,8 +242,12 @@ TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table
   const int count = rows.GetCount();
   for (int i = 0; i < count; ++i) {
     writer.Add(rows.Rows()[i]);
-    if ((i + 1) % together && i + 1 < count) continue;
+    if ((i + 1) % together && i + 1 != first && i + 1 < count) continue;
     writer.Flush();
+    if (i + 1 == first && writer.Result.Errors == first) { // one by one the others would take hours to be refused, too
+      writer.Result.Errors = count;
+      break;
+    }
     if (progress && !progress->Step(i + 1, count)) break;
   }
   writer.Result.Refusal = connection.Refusal();

@@ -13,6 +13,10 @@ struct TSqlExportResult {
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
                     const std::vector<int> &fields);
 
+/// The same at the end of a table that is there. Names that it has get a number.
+void AddColumns(TSqlConnection &connection, const std::string &table, const TDataList &list,
+                const std::vector<int> &fields);
+
 struct TSqlField {
   TSqlConnection::TColumn Column; // of the table
   int Field = -1;                 // of the list

@@ -91,7 +91,8 @@ QPoint TFieldPanels::PlaceOf(size_t index) const {
 
 void TFieldPanels::Place() {
   const int columns = Ceil(static_cast<int>(panels_.size()), cells_.Rows); // of a locked form there may be more now
-  widget()->resize(std::max(columns, 1) * cell_.width(), cells_.Rows * cell_.height());
+  const QSize size(std::max(columns, 1) * cell_.width(), cells_.Rows * cell_.height());
+  widget()->resize(isDragging_ ? size.expandedTo(viewport()->size()) : size); // a field is seen wherever it is dragged
   QWidget *before = nullptr;
   for (size_t i = 0; i < panels_.size(); ++i) {
     if (panels_[i] != dragged_ || !isDragging_) panels_[i]->setGeometry({PlaceOf(i), cell_});
@@ -162,6 +163,7 @@ void TFieldPanels::Drag(TFieldPanel &panel, QPoint mouse) {
     panel.setAutoFillBackground(true);
     panel.setFrameStyle(QFrame::Panel | QFrame::Raised);
     panel.raise();
+    Place();
   }
   panel.move(place);
   ensureVisible(place.x() + cell_.width() / 2, place.y() + cell_.height() / 2, cell_.width() / 2 + EdgeScroll,

@@ -213,7 +213,9 @@ void TPersonForm::ShowRow(const TRow &row) {
 /// What was typed is the former person's; one that got no value was none.
 void TPersonForm::Leave() {
   StoreAll();
-  if (new_) recipients_.DropIfEmpty(std::exchange(new_, TRow()));
+  if (!new_) return;
+  recipients_.DropIfEmpty(std::exchange(new_, TRow()));
+  emit Edited(); // the page counts people
 }
 
 void TPersonForm::StoreAll() {

@@ -48,4 +48,12 @@ TEST_F(ListSources, ReadingEndsEarlyWithWhatThereIsOrWithNothing) {
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }
 
+TEST_F(ListSources, ADownloadThatWasCutOffIsToldAsDamaged) {
+  const std::string whole = disk / "people.xlsx", half = disk / "half.xlsx";
+  WriteWorkbook(whole, {{"People", "<row><c t=\"str\"><v>a@x.example</v></c></row>"}});
+  WriteFile(half, ReadFile(whole).substr(0, static_cast<size_t>(FileSize(whole) / 2)));
+  EXPECT_FALSE(sources.Read(RecipientSource::Text, {.File = half}));
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(LocFormat("qsSheetDamaged", "half.xlsx")));
+}
+
 } // namespace

@@ -1,11 +1,67 @@
-// How long lists take to come in, and with --print what they bring:
+// How long lists take to come in, beside the program that others read such files with, when it is installed (mdb-export,
+// xlsx2csv), and with --print what they bring:
 //   build/benchmarks/sheets_benchmark [--print] FILE...
 #include "base/Errors.h"
+#include "base/Paths.h"
 #include "exchange/sheets/SheetFile.h"
 #include "shared/Loc.h"
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <fmt/format.h>
+#include <functional>
+
+namespace {
+
+double Seconds(const std::function<void()> &work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+std::string Quoted(const std::string &text) { return "'" + text + "'"; }
+
+/// Empty when nobody else reads such a file.
+std::string OtherReader(const std::string &path, const std::string &table) {
+  const std::string kind = ExtensionOf(path);
+  if (kind == "accdb" || kind == "mdb") return "mdb-export " + Quoted(path) + " " + Quoted(table);
+  return kind == "xlsx" ? "xlsx2csv -n " + Quoted(table) + " " + Quoted(path) : "";
+}
+
+/// Both in turn, so that whatever else the machine does slows both down.
+void Compare(const std::string &path, const std::string &table, bool prints) {
+  constexpr int runs = 7;
+  const std::string other = OtherReader(path, table), silent = other + " >/dev/null 2>&1";
+  std::vector<double> ours, others;
+  TImportedList imported;
+  for (int run = 0; run < runs; ++run) {
+    ours.push_back(Seconds([&] {
+      TSheetRows rows;
+      const auto file = OpenSheetFile(path);
+      file->Tables(); // people choose one of them
+      file->Read(table, rows);
+      imported = rows.TakeList(path);
+    }));
+    int status = other.empty();
+    const double took = Seconds([&] { status = status || std::system(silent.c_str()); });
+    if (!status) others.push_back(took);
+  }
+  const auto middle = [](std::vector<double> &times) {
+    std::ranges::sort(times);
+    return times[times.size() / 2];
+  };
+  fmt::print("{} \"{}\": {} rows, {} columns, {:.2f} s", path, table, imported.List.GetCount(),
+             imported.List.GetfieldCount(), middle(ours));
+  if (!others.empty())
+    fmt::print(", {:.2f} of the time of {}", middle(ours) / middle(others), other.substr(0, other.find(' ')));
+  fmt::print("\n");
+  if (!prints) return;
+  fmt::print("{}\n", imported.List.Fields().Header('|'));
+  for (const TRow row : imported.List.Rows()) fmt::print("{}\n", row.TabLine());
+}
+
+} // namespace
 
 int main(int count, char **arguments) {
   SetLanguage("fr");
@@ -17,19 +73,7 @@ int main(int count, char **arguments) {
       continue;
     }
     try {
-      const auto start = std::chrono::steady_clock::now();
-      const auto file = OpenSheetFile(arguments[i]);
-      for (const std::string &table : file->Tables()) {
-        TSheetRows rows;
-        file->Read(table, rows);
-        const TImportedList imported = rows.TakeList(arguments[i]);
-        const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-        fmt::print("{} \"{}\": {} rows, {} columns, {:.2f} s since the start\n", arguments[i], table,
-                   imported.List.GetCount(), imported.List.GetfieldCount(), took.count());
-        if (!prints) continue;
-        fmt::print("{}\n", imported.List.Fields().Header('|'));
-        for (const TRow row : imported.List.Rows()) fmt::print("{}\n", row.TabLine());
-      }
+      for (const std::string &table : OpenSheetFile(arguments[i])->Tables()) Compare(arguments[i], table, prints);
     } catch (const ETovarelle &error) {
       fmt::print("{}: {}\n", arguments[i], error.what());
     }

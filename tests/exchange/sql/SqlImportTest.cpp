@@ -209,6 +209,8 @@ TEST_F(SqlImport, ANewTableIsFilledAndThenRenewed) {
   CreateNewTable(connection, "new `one`", list, {0, 1, 2});
   TSqlExportResult result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(100, 0, 0));
+  AddColumns(connection, "new `one`", list, {1});
+  EXPECT_THAT(ListColumns(connection, "new `one`"), ElementsAre("Email", "Nom", "Note", "Nom (1)"));
   list.AddLine("new@x.example;Zoé;");
   result = Export(connection, "new `one`", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 100));
@@ -237,6 +239,9 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   const TSqlExportResult result = Export(connection, "kinds", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 1, 3));
   EXPECT_THAT(result.Refusal, HasSubstr("kinds"));
+  list.Clear();
+  for (int i = 10; i < 3010; ++i) list.AddLine(std::to_string(i) + "\t\t\t\t\t9");
+  EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
   EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
 }

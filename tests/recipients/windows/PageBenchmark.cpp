@@ -1,6 +1,7 @@
 // What a person waits for on the recipients page with a long list: each step until the page is painted again.
 // Run by hand: build/benchmarks/recipients_page_benchmark [rows]
 #include "base/Files.h"
+#include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
 #include "recipients/windows/RecipientCommands.h"
@@ -19,6 +20,7 @@
 #include <QLineEdit>
 #include <chrono>
 #include <cstdio>
+#include <utility>
 
 int main(int argc, char **argv) {
   const int rows = argc > 1 ? std::atoi(argv[1]) : 1'000'000;
@@ -40,12 +42,22 @@ int main(int argc, char **argv) {
     work();
     QCoreApplication::processEvents();
     page.grab();
-    std::printf("  %-28s %6.0f ms\n", name,
-                std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    const double took = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    std::printf("  %-28s %6.0f ms\n", name, took);
+    return took;
   };
   const auto run = [&](const char *name) { return [&page, name] { page.findChild<QAction *>(name)->trigger(); }; };
   std::printf("%d rows\n", rows);
-  step("import", [&] { workspace.Recipients.SrcSelectText(home / "list.txt"); });
+  const auto import = [&] { workspace.Recipients.SrcSelectText(home / "list.txt"); };
+  const double imported = step("import", import);
+  WriteFile(home / "more.txt", MakeLargeList(rows / 10));
+  TRecipientDialogs *dialogs = std::exchange(workspace.Recipients.Dialogs, nullptr); // the proposed pairs are taken
+  const double added = step("add a tenth as many", [&] {
+    workspace.Recipients.Complete(ReadListFile(home / "more.txt", "", windows.ask).value());
+  });
+  workspace.Recipients.Dialogs = dialogs;
+  std::printf("  adding them took %.2f of the time of the import\n", added / imported);
+  step("import again", import);
   step("choose a row", [&] { grid.SetSelectedRow(rows / 2); });
   step("edit an address", [&] { grid.SetCellText(*grid.EmailCol(), 7, "somebody@example.com"); });
   step("edit a thousand addresses", [&] {

@@ -172,8 +172,12 @@ TEST_F(PersonForm, KeysGoFromFieldToFieldAndOnToANewPerson) {
   EXPECT_EQ(Grid().GetSelectedRow(), 1);
   press(Qt::Key_Escape);
   EXPECT_TRUE(Grid().hasFocus());
+  QString status;
+  QObject::connect(page.get(), &TRecipientsPage::StatusChanged, page.get(),
+                   [&](const QString &text) { status = text; });
   Grid().SetSelectedRow(3);
   Settle();
+  EXPECT_THAT(status.toStdString(), HasSubstr("3")) << "who was dropped doesn't count";
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl")) << "nobody stays who got no value";
   EXPECT_EQ(Grid().GetCurrentRow().GetField(1), "Carl");
 }

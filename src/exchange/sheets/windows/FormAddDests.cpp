@@ -31,11 +31,12 @@ struct TTexts {
 constexpr TTexts textsOf[] = {
     {"", "", "qsFormAddDestsHeaders", "qsFormAddDestsComboboxHint"},
     {"qsPairsRefreshCaption", "qsPairsRefreshMessage", "qsFormAddDestsHeaders", "qsPairsRefreshHint"},
-    {"qsPairsExportCaption", "qsPairsExportMessage", "qsPairsExportHeaders", "qsPairsExportHint"}};
+    {"qsPairsExportCaption", "qsPairsExportMessage", "qsPairsExportHeaders", "qsPairsExportHint"},
+    {"qsPairsExportCaption", "qsPairsNewTableMessage", "qsPairsExportHeaders", "qsPairsExportHint"}};
 } // namespace
 
 TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
-    : TTradForm("FormAddDests"), pairs_(pairs), tree_(new QTreeWidget),
+    : TTradForm("FormAddDests"), pairs_(pairs), purpose_(purpose), tree_(new QTreeWidget),
       editor_(new TPropertyEditLink(*tree_, SourceColumn)), hideChosen_(new QCheckBox) {
   const auto message = new QLabel;
   message->setObjectName("LabelMessage");
@@ -46,7 +47,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   tree_->setUniformRowHeights(true);
   tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
   tree_->header()->setSectionResizeMode(QHeaderView::Stretch);
-  tree_->setMinimumSize(560, 320);
+  tree_->setMinimumSize(560, 200);
   hideChosen_->setObjectName("cbHideAlreadySets");
   const auto buttons = new QDialogButtonBox;
   const auto ok = buttons->addButton("", QDialogButtonBox::AcceptRole);
@@ -59,7 +60,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   column->setSpacing(Space::Row);
   column->addWidget(message);
   QWidget *tools = MakeTools();
-  tools->setVisible(purpose == Pairing::Add);
+  tools->setVisible(purpose != Pairing::Refresh);
   column->addWidget(tools);
   column->addWidget(tree_, 1);
   column->addWidget(hideChosen_);
@@ -96,6 +97,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
   tree_->setHeaderLabels(QString::fromStdString(Loc(texts.Headers)).split("\r\n"));
   ShowPairs(0);
   tree_->setFocus();
+  resize(610, 560);
 }
 
 QWidget *TFormAddDests::MakeTools() {
@@ -144,7 +146,9 @@ std::string TFormAddDests::SourceName(int field) const {
 }
 
 std::string TFormAddDests::TargetName(int row) const {
-  const int target = pairs_.Pairs()[static_cast<size_t>(row)].Target;
+  const auto [target, source] = pairs_.Pairs()[static_cast<size_t>(row)];
+  if (target == TColumnPairs::New && purpose_ != Pairing::Add && source != TColumnPairs::Nothing)
+    return SourceName(source); // as it will be called
   return target == TColumnPairs::New ? Loc("qsNewColToAdd") : pairs_.Target().getFieldCaption(target);
 }
 
@@ -160,16 +164,19 @@ void TFormAddDests::ShowPairs(int current) {
 }
 
 void TFormAddDests::Emphasize(int pair) {
-  QTreeWidgetItem &item = *tree_->topLevelItem(pair);
-  QFont bold = tree_->font();
-  bold.setWeight(QFont::DemiBold);
-  item.setFont(TargetColumn, bold);
+  emphasized_.push_back(pair);
+  ShowPair(pair);
 }
 
 void TFormAddDests::ShowPair(int row) {
   const TColumnPairs::TPair &pair = pairs_.Pairs()[static_cast<size_t>(row)];
   QTreeWidgetItem &item = *tree_->topLevelItem(row);
   item.setText(TargetColumn, QString::fromStdString(TargetName(row)));
+  if (std::find(emphasized_.begin(), emphasized_.end(), row) != emphasized_.end()) {
+    QFont bold = tree_->font();
+    bold.setWeight(QFont::DemiBold);
+    item.setFont(TargetColumn, bold);
+  }
   item.setText(SourceColumn, QString::fromStdString(SourceName(pair.Source)));
   item.setIcon(TargetColumn, pair.Target == TColumnPairs::New
                                  ? QIcon()

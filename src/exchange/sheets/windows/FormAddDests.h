@@ -9,8 +9,8 @@ class QCheckBox;
 class QTreeWidget;
 class TPropertyEditLink;
 
-/// What the columns are paired for. Only added people bring new columns.
-enum class Pairing { Add, Refresh, Export };
+/// What the columns are paired for. A refresh brings no new columns.
+enum class Pairing { Add, Refresh, Export, NewTable };
 
 class TFormAddDests : public TTradForm {
   Q_OBJECT
@@ -31,6 +31,8 @@ private:
   std::string TargetName(int row) const;
 
   TColumnPairs &pairs_;
+  const Pairing purpose_;
+  std::vector<int> emphasized_;
   QTreeWidget *tree_;
   TPropertyEditLink *editor_;
   QCheckBox *hideChosen_;

@@ -24,16 +24,6 @@ namespace {
 
 enum ExportPage { ServerPage, TablePage };
 
-/// What the program keeps for itself stays here.
-std::vector<int> FieldsToExport(const TDataList &list) {
-  std::vector<int> fields;
-  for (int field = 0; field < list.GetfieldCount(); ++field)
-    if (!list.Fields()[field].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                         ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      fields.push_back(field);
-  return fields;
-}
-
 } // namespace
 
 TSqlExportForm::TSqlExportForm(TSession &session, TDataList list)
@@ -131,41 +121,48 @@ std::string TSqlExportForm::CheckNewName(const std::string &name) const {
   return tables_->findText(table, Qt::MatchFixedString) >= 0 ? Loc("qsSQLExportTableNameExists") : "";
 }
 
-std::optional<std::vector<TSqlField>>
+/// Of a new table, which has no columns yet, and of one that is there.
+std::optional<TSqlExportForm::TPaired>
 TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) const {
   TDataList table; // with the columns of the database
   for (const TSqlConnection::TColumn &column : columns)
     table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
   TColumnPairs pairs(table, *list_);
-  std::vector<TSqlField> fields;
+  if (columns.empty()) pairs.AddAllCols();
+  const auto isKey = [&](const TColumnPairs::TPair &pair) {
+    return pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey;
+  };
   for (;;) {
-    TFormAddDests form(pairs, Pairing::Export);
+    TFormAddDests form(pairs, columns.empty() ? Pairing::NewTable : Pairing::Export);
     for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair)
-      if (columns[static_cast<size_t>(pairs.Pairs()[static_cast<size_t>(pair)].Target)].IsKey) form.Emphasize(pair);
+      if (isKey(pairs.Pairs()[static_cast<size_t>(pair)])) form.Emphasize(pair);
     if (form.ShowModal() != Modal::Ok) return std::nullopt;
-    const auto lacksSource = [&](const TColumnPairs::TPair &pair) {
-      return columns[static_cast<size_t>(pair.Target)].IsKey && pair.Source == TColumnPairs::Nothing;
-    };
+    const auto lacksSource = [&](const auto &pair) { return isKey(pair) && pair.Source == TColumnPairs::Nothing; };
     if (std::none_of(pairs.Pairs().begin(), pairs.Pairs().end(), lacksSource)) break;
     ErrorMessage(Loc("qsSQLExportOrpheanKeys"));
   }
-  for (const TColumnPairs::TPair &pair : pairs.Pairs())
-    if (pair.Source != TColumnPairs::Nothing)
-      fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
+  TPaired paired;
+  for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
+    if (pair.Source == TColumnPairs::Nothing) continue;
+    if (pair.Target == TColumnPairs::New) paired.Added.push_back(pair.Source);
+    else paired.Fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
+  }
+  if (pairs.IsEmpty()) return std::nullopt;
+  if (columns.empty()) return paired;
   const bool hasKey = std::any_of(columns.begin(), columns.end(), [](const auto &column) { return column.IsKey; });
   const char *const question = hasKey ? "qsSQLConfirmExportToExistingTable" : "qsSQLDupesMayAppear";
-  if (fields.empty() || !session_.Ask.Confirm(Loc(question))) return std::nullopt;
-  return fields;
+  return session_.Ask.Confirm(Loc(question)) ? std::optional(paired) : std::nullopt;
 }
 
-std::vector<TSqlConnection::TColumn> TSqlExportForm::MakeOrDescribe(const TSqlSettings &settings,
-                                                                    const std::string &table, bool isNew) {
+/// The columns of a table, after those for more fields of the list were made; without any the table is new.
+std::vector<TSqlConnection::TColumn> TSqlExportForm::Columns(const TSqlSettings &settings, const std::string &table,
+                                                             bool isNew, const std::vector<int> &added) {
   const auto columns = std::make_shared<std::vector<TSqlConnection::TColumn>>();
   session_.Ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
     TalkToServer(
         [=, list = list_](TSqlTalk &talk) {
           TSqlConnection &connection = talk.Connect(settings);
-          if (isNew) CreateNewTable(connection, table, *list, FieldsToExport(*list));
+          if (!added.empty()) (isNew ? CreateNewTable : AddColumns)(connection, table, *list, added);
           *columns = DescribeTable(connection, table);
         },
         &progress);
@@ -201,16 +198,16 @@ void TSqlExportForm::Export() {
   if (const std::string error = isNew ? CheckNewName(typed) : ""; !error.empty()) return ErrorMessage(error);
   const std::string table = isNew ? NewTable(settings.Kind(), typed) : tables_->currentText().toStdString();
   try {
-    const std::vector<TSqlConnection::TColumn> columns = MakeOrDescribe(settings, table, isNew);
-    std::optional<std::vector<TSqlField>> fields;
-    if (isNew) {
-      fields.emplace();
-      for (const int field : FieldsToExport(*list_)) fields->push_back({columns.at(fields->size()), field});
-    } else {
-      fields = AskFields(columns);
+    std::vector<TSqlConnection::TColumn> columns;
+    if (!isNew) columns = Columns(settings, table, false, {});
+    std::optional<TPaired> paired = AskFields(columns);
+    if (!paired) return;
+    if (!paired->Added.empty()) {
+      columns = Columns(settings, table, isNew, paired->Added);
+      const size_t first = columns.size() - std::min(columns.size(), paired->Added.size()); // they stand at the end
+      for (size_t i = first; i < columns.size(); ++i) paired->Fields.push_back({columns[i], paired->Added[i - first]});
     }
-    if (!fields) return;
-    const std::optional<TSqlExportResult> result = Write(settings, table, *fields);
+    const std::optional<TSqlExportResult> result = Write(settings, table, paired->Fields);
     if (!result) return ErrorMessage(Loc("qsSQLExportInterrupted"));
     const std::string report = LocFormat("qsSQLExportReport", result->Added, result->Errors, result->Updated);
     session_.Ask.Tell(report + (result->Refusal.empty() ? "" : "||" + result->Refusal),

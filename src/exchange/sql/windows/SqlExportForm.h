@@ -22,18 +22,22 @@ public:
   void Run();
 
 private:
+  struct TPaired {
+    std::vector<TSqlField> Fields;
+    std::vector<int> Added; // fields of the list that get new columns
+  };
   QWidget *MakeTablePage();
   void ShowPage(int page);
   void Next();
   void Export();
   std::string CheckNewName(const std::string &name) const;
-  std::vector<TSqlConnection::TColumn> MakeOrDescribe(const TSqlSettings &settings, const std::string &table,
-                                                      bool isNew);
+  std::vector<TSqlConnection::TColumn> Columns(const TSqlSettings &settings, const std::string &table, bool isNew,
+                                               const std::vector<int> &added);
   /// None when it ended without the server's answer.
   std::optional<TSqlExportResult> Write(const TSqlSettings &settings, const std::string &table,
                                         const std::vector<TSqlField> &fields);
   /// None when the person gives up.
-  std::optional<std::vector<TSqlField>> AskFields(const std::vector<TSqlConnection::TColumn> &columns) const;
+  std::optional<TPaired> AskFields(const std::vector<TSqlConnection::TColumn> &columns) const;
 
   TSession &session_;
   const std::shared_ptr<const TDataList> list_; // shared with a thread that waits for a silent server

@@ -56,10 +56,17 @@ int main(int argc, char **argv) {
     TDataList table;
     table.LoadFromText("id;email;prenom;inscrit;achats;actif\n1;;;;;\n", {.Separator = ';'});
     TColumnPairs exported(table, list), refreshed(list, table);
-    TFormAddDests exports(exported, Pairing::Export), refreshes(refreshed, Pairing::Refresh);
+    const TDataList none;
+    TColumnPairs made(none, list);
+    made.AddAllCols();
+    TFormAddDests exports(exported, Pairing::Export), refreshes(refreshed, Pairing::Refresh),
+        creates(made, Pairing::NewTable);
+    exports.Emphasize(1);
     exports.show();
     Save(exports, folder + "7-export-pairs.png");
     refreshes.show();
     Save(refreshes, folder + "8-refresh-pairs.png");
+    creates.show();
+    Save(creates, folder + "9-new-table-pairs.png");
   });
 }
