@@ -29,7 +29,8 @@ TSQLConfigForm::TSQLConfigForm(TSession &session)
     : TTradForm("SQLConfigForm"), session_(session), connections_(session.Folders.ApplicationData()),
       pages_(new QStackedWidget), connection_(new TSqlConnectionPage(connections_)), tables_(new QComboBox),
       request_(new QPlainTextEdit), edit_(new QToolButton), refresh_(new QToolButton), rows_(new TDataView),
-      error_(new QLabel), count_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton), next_(new QPushButton) {
+      error_(new QLabel), count_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton),
+      next_(new QPushButton) {
   const auto first = new QWidget;
   const auto fields = new QVBoxLayout(first);
   fields->setContentsMargins(0, 0, 0, 0);
@@ -170,7 +171,9 @@ void TSQLConfigForm::CountRows() {
   count_->clear();
   if (tables_->currentText().isEmpty()) return;
   counting_ = CountTable(session_.Jobs, settings_, tables_->currentText().toStdString(), [this](int &count) {
-    if (count >= 0) count_->setText(QString::fromStdString(LocFormat("qsNbRecords", InterfaceLocale().toString(count).toStdString())));
+    if (count >= 0)
+      count_->setText(
+          QString::fromStdString(LocFormat("qsNbRecords", InterfaceLocale().toString(count).toStdString())));
   });
 }
 
