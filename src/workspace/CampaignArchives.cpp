@@ -88,6 +88,15 @@ bool IsOfSameCampaign(const std::string &archive, const std::string &folder) {
 
 std::string NameOf(const std::string &archive) { return ExtractFilenameNoExt(archive); }
 
+/// Nobody knows the folder in which a campaign is being unpacked.
+std::string WhatFailed(const EFileError &error, const std::string &campaignsFolder) {
+  const std::string &path = error.Path();
+  if (!path.starts_with(campaignsFolder)) return error.what();
+  const std::string below = path.substr(campaignsFolder.size());
+  const bool isUnpacked = IsSaveLeftover(below.substr(0, below.find('/')));
+  return isUnpacked ? EFileError(campaignsFolder, error.SystemError()).what() : error.what();
+}
+
 } // namespace
 
 // Into the archive
@@ -251,6 +260,9 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       campaign.MoveTo(target);
     });
   } catch (const EAbort &) {
+    return "";
+  } catch (const EFileError &error) {
+    w_.Ask.Tell(LocFormat("qsUnarchiveError", WhatFailed(error, w_.Folders.Campaigns)), Picture::Error);
     return "";
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsUnarchiveError", error.what()), Picture::Error);

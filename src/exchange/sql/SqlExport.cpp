@@ -234,7 +234,7 @@ void AddColumns(TSqlConnection &connection, const std::string &table, const TDat
 
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
                             const TDataList &rows, TProgress *progress) {
-  constexpr int together = 10'000;
+  constexpr int first = 1000, together = 10'000;
   if (connection.Kind() == SqlKind::Oracle)
     connection.Rows("ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = "
                     "'YYYY-MM-DD HH24:MI:SS' NLS_NUMERIC_CHARACTERS = '.,'");
@@ -242,8 +242,12 @@ TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table
   const int count = rows.GetCount();
   for (int i = 0; i < count; ++i) {
     writer.Add(rows.Rows()[i]);
-    if ((i + 1) % together && i + 1 < count) continue;
+    if ((i + 1) % together && i + 1 != first && i + 1 < count) continue;
     writer.Flush();
+    if (i + 1 == first && writer.Result.Errors == first) { // one by one the others would take hours to be refused, too
+      writer.Result.Errors = count;
+      break;
+    }
     if (progress && !progress->Step(i + 1, count)) break;
   }
   writer.Result.Refusal = connection.Refusal();

@@ -149,7 +149,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
-    return most > 0 && most < people - sent ? left + " " + LocFormat("qsSendStopsAfter", most) : left;
+    return most > 0 && most < people - sent ? left + ". " + LocFormat("qsSendStopsAfter", most) : left;
   };
   page.Text("qsSendpage2_14", label());
 }

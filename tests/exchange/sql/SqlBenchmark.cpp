@@ -28,7 +28,10 @@ void Run(const TSqlSettings &settings, const std::string &table, const std::stri
   if (email >= 0) list.Fields()[email].Content = ContentKind::Email; // the key
   std::vector<int> all;
   for (int field = 0; field < list.GetfieldCount(); ++field) all.push_back(field);
+  const std::string last = QuotedColumn(connection.Kind(), list.getFieldCaption(all.back()));
   for (const char *what : {"added", "updated"}) {
+    if (what == std::string_view("updated")) // rows that are the same already would cost nothing
+      connection.Rows("UPDATE " + QuotedTable(connection.Kind(), newTable) + " SET " + last + " = NULL");
     start = TClock::now();
     if (what == std::string_view("added")) CreateNewTable(connection, newTable, list, all);
     std::vector<TSqlField> fields;

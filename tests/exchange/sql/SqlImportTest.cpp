@@ -104,7 +104,8 @@ TEST_F(SqlImport, ARequestRunsAsItWasTyped) {
   EXPECT_EQ(rows.Count(), 2);
   EXPECT_EQ(connection.Rows("SELECT email FROM many").size(), 4u) << "a look at two rows limits no later request";
   connection.ReadOnly();
-  EXPECT_THROW(connection.Rows("DELETE FROM many"), ETovarelle);
+  for (const char *request : {"DELETE FROM many", "DROP TABLE many", "TRUNCATE many"})
+    EXPECT_THROW(connection.Rows(request), ETovarelle) << request;
 }
 
 TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
@@ -239,6 +240,9 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   const TSqlExportResult result = Export(connection, "kinds", list);
   EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 1, 3));
   EXPECT_THAT(result.Refusal, HasSubstr("kinds"));
+  list.Clear();
+  for (int i = 10; i < 3010; ++i) list.AddLine(std::to_string(i) + "\t\t\t\t\t9");
+  EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
   EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
 }
