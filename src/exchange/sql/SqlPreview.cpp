@@ -20,7 +20,13 @@ TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::st
                 TSheetRows rows;
                 connection.Read(seen->Request, rows, firstRows);
                 seen->Columns = rows.Names();
-                seen->Rows = rows.TakeList(table).List;
+                seen->Rows = rows.TakeRows();
+                TFieldList &fields = seen->Rows.Fields();
+                for (int i = 0; i < static_cast<int>(seen->Columns.size()); ++i) {
+                  const std::string &name = seen->Columns[static_cast<size_t>(i)];
+                  if (i < fields.GetCount()) fields[i].FName = name;
+                  else seen->Rows.InsertColumn(-1, FieldType::Str, ContentKind::None, name);
+                }
               },
               &job);
           preview = std::move(*seen);

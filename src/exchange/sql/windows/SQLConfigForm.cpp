@@ -184,7 +184,8 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
                           });
 }
 
-std::optional<TSqlChoice> TSQLConfigForm::Run() {
+std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
+  synchro_->setVisible(offersRefresh);
   const bool isChosen = ShowModal() == Modal::Ok;
   preview_.Drop();
   connection_->SaveAll();
@@ -200,15 +201,15 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
   saved_ = saved;
   connection_->Choose(saved.Connection);
   synchro_->setChecked(true);
-  synchro_->hide();
   edit_->setChecked(true);
   connection_->setFocus();
-  return Run();
+  return Run(false);
 }
 
 void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports) {
-  sources.Add(RecipientSource::Sql, {.Read = [&](const TListRequest &) -> std::optional<TImportedList> {
-                                       const std::optional<TSqlChoice> choice = TSQLConfigForm(session).Run();
+  sources.Add(RecipientSource::Sql, {.Read = [&](const TListRequest &request) -> std::optional<TImportedList> {
+                                       const std::optional<TSqlChoice> choice =
+                                           TSQLConfigForm(session).Run(request.OffersRefresh);
                                        return choice ? imports.Import(*choice) : std::nullopt;
                                      },
                                      .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});

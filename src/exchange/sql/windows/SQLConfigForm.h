@@ -21,7 +21,7 @@ public:
   explicit TSQLConfigForm(TSession &session);
   ~TSQLConfigForm() override;
   /// None when the person gave up. The connections are kept in any case.
-  std::optional<TSqlChoice> Run();
+  std::optional<TSqlChoice> Run(bool offersRefresh = true);
   /// The same for a list that is fetched again and again, beginning with what it is fetched by now.
   std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved);
 
