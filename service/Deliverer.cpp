@@ -124,7 +124,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   if (setup.Sender.empty()) setup.Sender = message->Sender();
   TPass pass{session, std::move(message), TDeliveryRecord(files.Record(), session.Recipients), TSPAM(setup)};
   pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
-  pass.delivered = pass.record.Count(Delivery::Sent);
+  pass.delivered = pass.record.Count(Delivery::Sent) + pass.record.Count(Delivery::InDoubt);
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
   pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
@@ -154,13 +154,26 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
       if (pass.isStopped) return Outcome::Done;
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
-    TakeRefusals(pass);
+    if (!thread_.get_stop_token().stop_requested()) TakeRefusals(pass); // else they get another try
   } catch (...) {
     count();
     throw;
   }
   count();
-  return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
+  if (pass.record.Count(Delivery::Waiting) > 0) return Outcome::Later;
+  TellDoubts(pass, recipients.Pieces().front());
+  return Outcome::Done;
+}
+
+/// Before the files go.
+void TDeliverer::TellDoubts(const TPass &pass, std::string_view lines) {
+  if (pass.record.Count(Delivery::InDoubt) == 0) return;
+  for (int64_t number = -1; number < pass.session.Recipients; ++number) { // the columns come first
+    const std::string_view line = lines.substr(0, lines.find("\r\n"));
+    if (number >= 0 && pass.record.Get(number) == Delivery::InDoubt)
+      store_.AddDoubt(pass.session.Id, line.substr(0, line.find('\t')));
+    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
+  }
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.
@@ -185,7 +198,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   pass.message->Fill(line, pass.built);
   std::vector<TDelivery> deliveries = {{std::string(line.substr(0, line.find('\t')))}};
   const TDelivery &delivery = deliveries.front();
-  pass.client.AtEnd = [&] { pass.record.Set(number, Delivery::Sent); };
+  pass.client.AtEnd = [&] { pass.record.Set(number, Delivery::InDoubt); };
   std::string error;
   try {
     pass.client.send(deliveries, pass.built);
@@ -196,6 +209,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     throw;
   }
   if (delivery.State == DeliveryState::Delivered || delivery.State == DeliveryState::Unconfirmed) {
+    if (delivery.State == DeliveryState::Delivered) pass.record.Set(number, Delivery::Sent);
     ++pass.delivered;
     pass.failures = 0;
     return TakeRefusals(pass);

@@ -2,8 +2,8 @@
 // last line of a message leaves, and what the program wrote survives its death at any moment: nobody gets a message twice.
 //
 // A machine that goes down may lose the latest bytes. So a group of recipients is announced before the first of them is
-// written to, and is on the disk by then. After another start of the machine all who were announced count as reached,
-// unless their byte says more.
+// written to, and is on the disk by then. After another start of the machine all who were announced are in doubt, unless
+// their byte says more. Nobody in doubt is written to again.
 //
 // The file: the machine's start (40 bytes), first and last number of the group (8 each), then the bytes.
 #pragma once
@@ -12,9 +12,10 @@
 
 enum class Delivery : uint8_t {
   Waiting = 0,
-  Sent = 1,    // also while its answer is missing
+  Sent = 1,
   Refused = 2, // the address will never work
   LeftOut = 3, // the person has unsubscribed meanwhile
+  InDoubt = 4, // sent, but the answer is missing
 };
 
 class TDeliveryRecord {

@@ -41,6 +41,10 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE hits ADD COLUMN place TEXT NOT NULL DEFAULT '';
 )",
+    // 6: who may not have got the message of a session: the mail server never confirmed it.
+    R"(
+  CREATE TABLE doubts(session TEXT NOT NULL, address TEXT NOT NULL, PRIMARY KEY(session, address)) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -37,7 +37,7 @@ struct TUploadFile {
 };
 
 /// As the program reads it; see routing/RoutingRecords.h there.
-std::string SectionOf(const TSessionRow &session) {
+std::string SectionOf(const TSessionRow &session, const std::vector<std::string> &doubts) {
   enum { Waiting = -1, Sending = 1, Stopped = 2, Scheduled = 3 };
   const bool waits = session.Stage == SessionStage::Confirmed, isStopped = session.Stage == SessionStage::Stopped;
   const bool hasEnded = isStopped || session.Stage == SessionStage::Done;
@@ -53,6 +53,7 @@ std::string SectionOf(const TSessionRow &session) {
                   session.Recipients, session.Bounced, percent);
   if (waits) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped) text += fmt::format("reason={}\r\n", cancelledByUser);
+  if (!doubts.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(doubts, " "));
   return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
 }
 
@@ -169,7 +170,7 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
   for (const std::string &id : ids)
     if (const auto session = store_.Find(id);
         session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
-      text += SectionOf(*session);
+      text += SectionOf(*session, store_.Doubts(session->Id));
   SetText(response, text);
 }
 

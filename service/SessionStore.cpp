@@ -111,6 +111,19 @@ void TSessionStore::AddBounce(std::string_view id, std::string_view address, std
   database_.Prepare("INSERT OR REPLACE INTO bounces VALUES(?, ?, ?)").Run(id, address, cause);
 }
 
+void TSessionStore::AddDoubt(std::string_view id, std::string_view address) {
+  const std::lock_guard lock(mutex_);
+  database_.Prepare("INSERT OR IGNORE INTO doubts VALUES(?, ?)").Run(id, address);
+}
+
+std::vector<std::string> TSessionStore::Doubts(std::string_view id) {
+  const std::lock_guard lock(mutex_);
+  TStatement rows = database_.Prepare("SELECT address FROM doubts WHERE session = ?");
+  std::vector<std::string> addresses;
+  for (bool row = rows.Run(id); row; row = rows.Next()) addresses.emplace_back(rows.Text(0));
+  return addresses;
+}
+
 bool TSessionStore::HasUnsubscribed(std::string_view recipient, int64_t since) {
   const std::lock_guard lock(mutex_);
   return database_.Prepare("SELECT 1 FROM unsubscriptions WHERE recipient = ? AND time >= ?").Run(recipient, since);

@@ -53,6 +53,9 @@ public:
   std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
   void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
   void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
+  /// People who may not have got the message.
+  void AddDoubt(std::string_view id, std::string_view address);
+  std::vector<std::string> Doubts(std::string_view id);
   /// `recipient`: as hits name people.
   bool HasUnsubscribed(std::string_view recipient, int64_t since);
   /// Before the first message leaves. False when the session was stopped: then none may.

@@ -2,12 +2,14 @@
 #include "base/Errors.h"
 #include "base/FolderLock.h"
 #include "base/LargePages.h"
+#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
 #include <random>
@@ -20,7 +22,8 @@
 // Only plain system calls here, each of which the tests make fail or end the process at.
 namespace {
 
-// A file beside its target: ".new-<process>-<number>". The process tells Recover whether somebody still writes it.
+// A file beside its target: ".new-<process>-<number>". The process tells whether somebody still writes it. The upper half
+// of the number names the computer, since the folder may be shared.
 constexpr std::string_view besidePrefix = ".new-";
 constexpr std::string_view listName = ".replace";
 constexpr std::string_view listHead = "files to replace\n", listEnd = "end\n";
@@ -99,25 +102,30 @@ bool IsBesideName(std::string_view name) {
   return name.starts_with(besidePrefix) && name.find('/') == std::string_view::npos;
 }
 
-/// False when the process that made this file beside its target may still be writing it.
-bool IsLeftover(std::string_view besideName) {
-  const int process = std::atoi(std::string(besideName.substr(besidePrefix.size())).c_str());
-  return process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH;
-}
-
 void DropLeftovers(const std::string &folder, int depth = 0) {
   DIR *entries = opendir(folder.c_str());
   if (!entries) return;
   std::vector<std::string> folders;
   while (const dirent *entry = readdir(entries)) {
     const std::string name = entry->d_name;
-    if (IsBesideName(name) && IsLeftover(name)) unlink((folder + name).c_str());
+    if (IsLeftBehind(folder + name)) unlink((folder + name).c_str());
     else if (entry->d_type == DT_DIR && name != "." && name != "..") folders.push_back(folder + name + "/");
   }
   closedir(entries);
   if (depth < 8)
     for (const std::string &below : folders) DropLeftovers(below, depth + 1);
 }
+
+/// 0 when the system doesn't tell.
+uint64_t NumberOfComputer() {
+  uint32_t number = 0;
+  char id[64];
+  const THandle handle("/etc/machine-id", O_RDONLY);
+  const ssize_t length = handle < 0 ? 0 : read(handle, id, sizeof id);
+  for (ssize_t i = 0; i < length; ++i) number = number * 31 + static_cast<unsigned char>(id[i]);
+  return number;
+}
+const uint64_t thisComputer = NumberOfComputer();
 
 } // namespace
 
@@ -128,8 +136,21 @@ void SyncFolder(const std::string &folder) {
 }
 
 std::string NewFileBeside(const std::string &folder) {
-  static std::atomic<unsigned> count = std::random_device()();
-  return folder + std::string(besidePrefix) + std::to_string(getpid()) + "-" + std::to_string(count++);
+  static std::atomic<uint32_t> count = std::random_device()();
+  return folder + std::string(besidePrefix) + std::to_string(getpid()) + "-" +
+         std::to_string(thisComputer << 32 | count++);
+}
+
+bool IsLeftBehind(const std::string &path) {
+  constexpr int64_t day = 24 * 60 * 60;
+  const std::string name = FileNameOf(path);
+  if (!IsBesideName(name)) return false;
+  char *end = nullptr;
+  const long process = std::strtol(name.c_str() + besidePrefix.size(), &end, 10);
+  const uint64_t computer = *end == '-' ? std::strtoull(end + 1, nullptr, 10) >> 32 : 0;
+  if (process <= 0) return false;
+  if (computer != 0 && computer != thisComputer) return std::time(nullptr) - FileTime(path) / 1'000'000'000 > day;
+  return process != getpid() && kill(static_cast<pid_t>(process), 0) != 0 && errno == ESRCH;
 }
 
 bool IsSaveLeftover(std::string_view path) {

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
+#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
@@ -18,7 +19,6 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <signal.h>
 #include <unistd.h>
 
 namespace {
@@ -185,15 +185,9 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
 }
 
 void DropLeftCampaigns(const std::string &parent) {
-  constexpr std::string_view head = ".new-"; // as NewFileBeside names them, with the process that made it
   std::error_code error;
   std::vector<std::string> left;
-  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
-    const std::string name = entry->path().filename().string();
-    if (!IsSaveLeftover(name) || !name.starts_with(head)) continue;
-    const int process = std::atoi(name.c_str() + head.size());
-    if (process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH)
-      left.push_back(entry->path().string());
-  }
+  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
+    if (IsLeftBehind(entry->path().string())) left.push_back(entry->path().string());
   for (const std::string &path : left) DelTree(path);
 }

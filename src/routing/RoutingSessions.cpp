@@ -218,6 +218,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   Put(session);
   // Whoever is to be freed must be so before nobody asks for the session any more.
   if (Follow(session) && EqualNoCase(answer.ReadString(id, "finished"), "true")) {
+    if (const std::vector<std::string> people = StringToList(answer.ReadString(id, "indoubt"), ' '); !people.empty())
+      WriteHistory(id, LocFormat("qsDoubtfulResult", static_cast<int>(people.size())), people);
     const TFinishedRoutingID missing;
     records_.AddFinished({.Id = id,
                           .Date = session.Date,
@@ -277,7 +279,9 @@ void TRoutingSessions::CountSent(int more) {
 
 void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector<std::string> &people) {
   CountSent(-static_cast<int>(people.size()));
-  WriteHistory(session);
+  const bool byUser = session.Reason == cancelledByUser;
+  WriteHistory(session.Id, LocFormat(byUser ? "qsUnlockUserCancelSession" : "qsUnlockModerationCancelSession",
+                                     InterfaceDateTime(TDateTime::Now())));
   statistics_ =
       tracking_.TestUrl({.Url = LocUrl("~qvserviceUpdate") + "?StatID=" + UrlStr(session_.Campaign.Preferences.StatId) +
                                 "&ROUTID=" + UrlStr(session.Id),
@@ -286,17 +290,17 @@ void TRoutingSessions::Stopped(const TRoutingSession &session, const std::vector
 }
 
 /// Behind the lines of its session, which name its id.
-void TRoutingSessions::WriteHistory(const TRoutingSession &session) {
+void TRoutingSessions::WriteHistory(const std::string &id, const std::string &line,
+                                    const std::vector<std::string> &details) {
   auto &nodes = session_.Campaign.History.Nodes;
-  const auto named = std::find_if(nodes.begin(), nodes.end(), [&](const THistoryNode &node) {
-    return node.Text.find(session.Id) != std::string::npos;
-  });
+  const auto named = std::find_if(nodes.begin(), nodes.end(),
+                                  [&](const THistoryNode &node) { return node.Text.find(id) != std::string::npos; });
   if (named == nodes.end()) return;
   auto end = named;
   while (end != nodes.end() && end->Depth >= named->Depth) ++end;
-  const bool byUser = session.Reason == cancelledByUser;
-  nodes.insert(end, {named->Depth, LocFormat(byUser ? "qsUnlockUserCancelSession" : "qsUnlockModerationCancelSession",
-                                             InterfaceDateTime(TDateTime::Now()))});
+  std::vector<THistoryNode> added = {{named->Depth, line}};
+  for (const std::string &detail : details) added.push_back({named->Depth + 1, detail});
+  nodes.insert(end, added.begin(), added.end());
   session_.Campaign.SetDirty(true);
 }
 

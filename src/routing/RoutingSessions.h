@@ -100,7 +100,7 @@ private:
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
-  void WriteHistory(const TRoutingSession &session);
+  void WriteHistory(const std::string &id, const std::string &line, const std::vector<std::string> &details = {});
   void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();

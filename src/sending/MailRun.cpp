@@ -15,9 +15,9 @@ namespace {
 
 constexpr size_t LargestBatch = 100;
 constexpr int RelayAgrees = 250;
-/// Enough to be announced while as many others are written to; a machine that goes down costs at most two such groups
-/// their message.
-constexpr size_t AnnouncedGroup = 250;
+/// Enough to be announced while as many others are written to, also on a disk that takes 10 ms to flush and a server that
+/// takes a thousand messages a second; a machine that goes down costs at most two such groups their message.
+constexpr size_t AnnouncedGroup = 100;
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};

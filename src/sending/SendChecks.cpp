@@ -258,12 +258,14 @@ bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers
   return false;
 }
 
+/// Whoever was only kept back by those lists may get the message. Who has got it already doesn't get it twice for a test.
 void TSendChecks::DelDatasForTestEmails() {
   TCampaign &campaign = session_.Campaign;
   const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
   campaign.Recipients.BeginUpdate();
   for (const TRow row : campaign.Recipients.Rows())
-    if (order_.Tests.IsTestEmail(row.GetField(email))) campaign.Reached.SetState(row, SentState::NotSent);
+    if (order_.Tests.IsTestEmail(row.GetField(email)) && campaign.Reached.IsBarred(row))
+      campaign.Reached.SetState(row, SentState::NotSent);
   campaign.Recipients.EndUpdate();
   rooms_.DeleteDatasOf(order_.Tests.Items());
 }

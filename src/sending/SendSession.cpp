@@ -34,6 +34,11 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
     view_ = {};
     emit ProgressChanged();
   });
+  // The platform tells of a session long after it was handed over.
+  connect(&routing, &TRoutingSessions::Changed, this, [this, known = size_t{0}]() mutable {
+    const size_t lines = session_.Campaign.History.Nodes.size();
+    if (std::exchange(known, lines) != lines) emit HistoryChanged();
+  });
 }
 
 TSendSession::~TSendSession() { EndAtOnce(); }

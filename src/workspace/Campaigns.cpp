@@ -184,7 +184,7 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
 
 /// The machine went down while the campaign was being sent: some people may have got the message or not.
 void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
-  constexpr size_t shown = 20;
+  constexpr size_t shown = 10; // the question stays in sight
   TReceivedJournal::Settle(folder);
   const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
   if (people.empty()) return;

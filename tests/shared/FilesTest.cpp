@@ -107,3 +107,21 @@ TEST(FileSet, AListFromAnotherMachineCantReachOutOfTheFolder) {
   EXPECT_EQ(ReadFile(folder / "precious"), "old");
   EXPECT_THROW(TFileSet(folder / "campaign").Put("../precious", "evil"), EFileError);
 }
+
+TEST(Files, WhatAnotherComputerWritesIsNoLeftover) {
+  const TTemporaryFolder folder;
+  constexpr std::string_view endedProcess = "4194305"; // above the highest that Linux gives
+  const std::string own = NewFileBeside(folder.Path());
+  const std::string number = own.substr(own.rfind('-') + 1);
+  const std::string elsewhere = std::to_string(std::stoull(number) ^ 1ULL << 40);
+  const auto path = [&](const std::string &of) { return folder / (".new-" + std::string(endedProcess) + "-" + of); };
+  for (const std::string &file : {own, path(number), path(elsewhere)}) WriteFile(file, "x");
+  TFileSet::Recover(folder.Path());
+  EXPECT_TRUE(FileExists(own)) << "this program is at work";
+  EXPECT_FALSE(FileExists(path(number)));
+  EXPECT_TRUE(FileExists(path(elsewhere)));
+  std::filesystem::last_write_time(path(elsewhere),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(25));
+  TFileSet::Recover(folder.Path());
+  EXPECT_FALSE(FileExists(path(elsewhere)));
+}

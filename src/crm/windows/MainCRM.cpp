@@ -78,6 +78,7 @@ bool TMainCRM::Open() {
   Reload();
   LoadPreferences();
   Update();
+  grid_->setFocus();
   return true;
 }
 

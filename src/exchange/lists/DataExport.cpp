@@ -1,28 +1,16 @@
 #include "exchange/lists/DataExport.h"
+#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include "data/ColumnNames.h"
 #include "shared/Strings.h"
 #include <filesystem>
-#include <signal.h>
-#include <unistd.h>
-
-namespace {
-
-/// Its process is gone: a file beside its target is called ".new-<process>-<number>".
-bool IsOfNobody(const std::string &name) {
-  if (!IsSaveLeftover(name) || !name.starts_with(".new-")) return false;
-  const int process = std::atoi(name.c_str() + 5);
-  return process > 0 && process != getpid() && kill(process, 0) != 0 && errno == ESRCH;
-}
-
-} // namespace
 
 void TDataExportPlugin::OpenFile(const std::string &path) {
   const std::string folder = FolderOf(path);
   ForcePath(folder);
   std::error_code ignored;
   for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
-    if (IsOfNobody(entry.path().filename().string())) std::filesystem::remove(entry.path(), ignored);
+    if (IsLeftBehind(entry.path().string())) std::filesystem::remove(entry.path(), ignored);
   file_.emplace(path);
 }
 

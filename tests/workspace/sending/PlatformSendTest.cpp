@@ -9,6 +9,7 @@
 #include "sending/SendSession.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
+#include <atomic>
 #include <fstream>
 #include <map>
 #include <random>
@@ -125,6 +126,23 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     ASSERT_EQ(direct.size(), routed.size());
     for (const auto &[address, message] : direct) ASSERT_EQ(routed.at(address), message) << charset;
   }
+}
+
+TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToAgain) {
+  MakeList(4);
+  std::atomic<int> tries = 0;
+  server.OnMessage = [&](const TMailServer::TMail &mail) {
+    return mail.Recipients.front() == Address(2) && ++tries ? "-" : "";
+  };
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  WaitForEnd();
+  const std::string told = LocFormat("qsDoubtfulResult", 1) + "\r\n\t\t\t\t" + Address(2);
+  EXPECT_TRUE(WaitUntil([&] {
+    workspace->RoutingSessions.Refresh();
+    return campaign().History.ToText().find(told) != std::string::npos;
+  })) << campaign().History.ToText();
+  EXPECT_EQ(tries, 1);
 }
 
 TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {

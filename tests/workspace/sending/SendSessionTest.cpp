@@ -306,6 +306,17 @@ TEST_F(SendSession, ResultsOfTestsGoWhenTheyDontCount) {
   EXPECT_EQ(list().Get(1).GetField(column), "");
 }
 
+TEST_F(SendSession, ATestBringsNobodyTheCampaignASecondTime) {
+  MakeList(3);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) {
+    preferences.TestEmails = Address(1);
+    preferences.Tracking.Options = 3;
+  });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1"));
+}
+
 TEST_F(SendSession, ATestAddressCanComeIntoTheListFirst) {
   MakeList(1);
   campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = "me@example.org"; });
