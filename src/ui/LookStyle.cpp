@@ -171,13 +171,10 @@ bool HasMenuArrow(const QStyleOption *option) {
          !(button->features & QStyleOptionToolButton::MenuButtonPopup);
 }
 
-/// The button shows its text beside its picture.
+/// The button shows its text, if it has any, beside its picture.
 const QStyleOptionToolButton *WithText(const QStyleOption *option) {
   const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option);
-  return button && button->toolButtonStyle == Qt::ToolButtonTextBesideIcon && !button->icon.isNull() &&
-                 !button->text.isEmpty()
-             ? button
-             : nullptr;
+  return button && button->toolButtonStyle == Qt::ToolButtonTextBesideIcon && !button->icon.isNull() ? button : nullptr;
 }
 
 } // namespace
@@ -478,7 +475,8 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     break;
   case CT_ToolButton:
     if (const auto button = WithText(option)) {
-      const int text = button->fontMetrics.size(Qt::TextShowMnemonic, button->text).width();
+      const int text =
+          button->text.isEmpty() ? -ToolGap : button->fontMetrics.size(Qt::TextShowMnemonic, button->text).width();
       const bool separate = button->features & QStyleOptionToolButton::MenuButtonPopup; // an arrow to press on its own
       const int after = separate ? ToolPadding + pixelMetric(PM_MenuButtonIndicator, option, widget) : ToolPadding;
       size.setWidth(ToolPadding + button->iconSize.width() + ToolGap + text + after);
@@ -537,6 +535,7 @@ int TLookStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
   case PM_ButtonIconSize:
   case PM_TabBarIconSize:
   case PM_ListViewIconSize: return Size::Icon;
+  case PM_MenuButtonIndicator: return 14; // near its button
   case PM_ToolBarIconSize: return 20;
   case PM_ToolBarItemSpacing: return 2;
   case PM_ToolBarItemMargin: return 4;

@@ -37,6 +37,8 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   list_->setSelectionMode(QAbstractItemView::ContiguousSelection);
   list_->setColumnCount(2);
   list_->setMinimumWidth(420);
+  list_->header()->setStretchLastSection(false);
+  list_->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
   const auto add = new QPushButton;
   add->setObjectName("Button2");
   apply_ = new QPushButton;
@@ -159,7 +161,20 @@ void TViewFilter::Refresh() {
     if (!filter.Active) item->setForeground(TextColumn, Colors().disabledText);
   }
   list_->resizeColumnToContents(JoinColumn);
+  ResizeFiltreOptionColumn();
   Update();
+}
+
+/// Whole sentences: the end of one can say "never".
+void TViewFilter::ResizeFiltreOptionColumn() {
+  list_->resizeColumnToContents(TextColumn);
+  const int room = list_->viewport()->width() - list_->columnWidth(JoinColumn);
+  list_->setColumnWidth(TextColumn, std::max(list_->columnWidth(TextColumn), room));
+}
+
+void TViewFilter::resizeEvent(QResizeEvent *event) {
+  TTradForm::resizeEvent(event);
+  ResizeFiltreOptionColumn();
 }
 
 int TViewFilter::Selected() const {

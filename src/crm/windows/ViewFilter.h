@@ -26,6 +26,7 @@ signals:
 
 protected:
   bool event(QEvent *event) override;
+  void resizeEvent(QResizeEvent *event) override;
   void LanguageChanged() override;
 
 private:
@@ -39,6 +40,7 @@ private:
   void ChangeJointure();
   bool Confirm(const char *text, const char *title);
   void Update();
+  void ResizeFiltreOptionColumn();
 
   TCRM &crm_;
   TCrmGroups &groups_;

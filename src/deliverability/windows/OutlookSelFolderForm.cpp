@@ -34,6 +34,7 @@ TFormOutlookSelFolder::TFormOutlookSelFolder(TCollections &collections, std::uni
   add("BtnCheckNone", [this] { CheckAll(Qt::Unchecked); });
   buttons->addStretch();
   ok_ = add("BtnOK", [this] { Collect(); });
+  ok_->setDefault(true);
   ok_->setEnabled(false);
   add("BtnCancel", [this] { reject(); });
   const auto column = new QVBoxLayout(this);

@@ -28,7 +28,10 @@ void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withText
   }
 }
 
-void TEditorToolBar::AddWidget(QWidget *widget) { row_->addWidget(widget); }
+void TEditorToolBar::AddWidget(QWidget *widget) {
+  row_->addWidget(widget);
+  row_->addSpacing(Space::Tight);
+}
 
 QToolButton *TEditorToolBar::AddMenu(const char *name, QMenu *menu) {
   const auto button = new QToolButton;

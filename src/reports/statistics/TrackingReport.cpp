@@ -221,6 +221,14 @@ std::string TTrackingReport::ListTable(const std::string &row) const {
   return table;
 }
 
+/// A page of the online service has no address of the sender's: the message holds a word in its place.
+std::string TTrackingReport::ShownAddress(const TMapHitRec &link) const {
+  const auto listed = std::ranges::find(setup_.LinksList, link.LinkId, &TLinkResult::LinkId);
+  const bool isServicePage = link.Kind == LinkKind::Unsubscribe && listed != setup_.LinksList.end() &&
+                             listed->Address.find(link.Address) == std::string::npos;
+  return isServicePage ? "" : link.Address;
+}
+
 std::string TTrackingReport::LinkTable(const std::string &row, const TPageState &state) const {
   std::string table;
   size_t rows = 0;
@@ -228,7 +236,7 @@ std::string TTrackingReport::LinkTable(const std::string &row, const TPageState 
     const TMapHitRec &link = figures_.Links[i];
     const auto &total = figures_.Counts.Links[i];
     table += FormatRowTemplate(row, {RowColour(state, rows++), StringToHtml(link.Caption), NumberText(total.Hits),
-                                     NumberText(total.People), StringToHtml(link.Address)});
+                                     NumberText(total.People), StringToHtml(ShownAddress(link))});
   }
   return table;
 }

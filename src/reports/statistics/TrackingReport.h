@@ -101,6 +101,7 @@ public:
 private:
   std::string Expand(std::string_view text, TPageState &state) const;
   std::string ListTable(const std::string &row) const;
+  std::string ShownAddress(const TMapHitRec &link) const;
   std::string LinkTable(const std::string &row, const TPageState &state) const;
   std::string FrameTable(const std::vector<std::string> &parts, const TPageState &state) const;
   void BuildBoardChart(const TReportPainter &painter) const;

@@ -26,6 +26,13 @@ QLabel *LabelFor(const char *name, QWidget *field) {
   return label;
 }
 
+QLabel *Hint(const char *name) {
+  const auto hint = LabelFor(name, nullptr);
+  hint->setWordWrap(true);
+  hint->setForegroundRole(QPalette::PlaceholderText);
+  return hint;
+}
+
 } // namespace
 
 TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
@@ -51,13 +58,17 @@ TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
   fields->setVerticalSpacing(Space::Near);
   AddServiceKey(*fields);
   AddLinksAddress(*fields);
-  fields->addItem(new QSpacerItem(0, Space::Group));
+  fields->addItem(new QSpacerItem(0, Space::Tight));
   fields->addRow(proxy_);
   fields->addRow(active_);
   fields->addRow(LabelFor("ProxyLoginLabel", login_), login_);
   fields->addRow(LabelFor("ProxyPasswordLabel", password_), password_);
-  fields->addItem(new QSpacerItem(0, Space::Group));
-  fields->addRow(LabelFor("TimeOutLabel", timeOut_), timeOut_);
+  fields->addItem(new QSpacerItem(0, Space::Tight));
+  const auto wait = new QHBoxLayout; // its long name would take the room of the fields above
+  wait->addWidget(LabelFor("TimeOutLabel", timeOut_));
+  wait->addWidget(timeOut_);
+  wait->addStretch();
+  fields->addRow(wait);
   const auto enable = [this](bool on) {
     login_->setEnabled(on);
     password_->setEnabled(on);
@@ -82,22 +93,18 @@ void TConnectionOptionsPage::AddServiceKey(QFormLayout &fields) {
   row->setSpacing(Space::Tight);
   row->addWidget(serviceKey_);
   row->addWidget(copy);
-  const auto hint = LabelFor("ServiceKeyHint", nullptr);
-  hint->setWordWrap(true);
   fields.addRow(LabelFor("ServiceKeyLabel", serviceKey_));
   fields.addRow(row);
-  fields.addRow(hint);
+  fields.addRow(Hint("ServiceKeyHint"));
 }
 
 /// Known only once the service has answered.
 void TConnectionOptionsPage::AddLinksAddress(QFormLayout &fields) {
   linksAddress_->setObjectName("LinksAddress");
   linksAddress_->setEnabled(!linksAddress_->text().isEmpty());
-  const auto hint = LabelFor("LinksAddressHint", nullptr);
-  hint->setWordWrap(true);
   fields.addRow(LabelFor("LinksAddressLabel", linksAddress_));
   fields.addRow(linksAddress_);
-  fields.addRow(hint);
+  fields.addRow(Hint("LinksAddressHint"));
 }
 
 std::string TConnectionOptionsPage::KeyInField() const { return serviceKey_->text().trimmed().toStdString(); }

@@ -19,12 +19,16 @@ int main(int argc, char **argv) {
     workspace.Contents.AddRule(reference, content, {true, "Email", SeekKind::NotEqual, ""});
     Save(frame, folder + "frame.png");
     TTextForSomeForm some(workspace.Contents, "");
+    some.show();
     Save(some, folder + "some.png");
     TFAddOptionSUB rule(workspace.Contents, reference, content);
+    rule.show();
     Save(rule, folder + "rule.png");
     TFEditRefTextSUB contents(workspace, reference);
+    contents.show();
     Save(contents, folder + "contents.png");
     TContentEdit signature(workspace, {"", "Shop", "<b>Eva</b><br>Shop", "Eva"});
+    signature.show();
     Save(signature, folder + "signature.png");
   });
 }

@@ -207,6 +207,15 @@ TEST_F(Report, PagesAreWholeInEachLanguage) {
   EXPECT_THAT(painter.Pies, testing::Each("LinkPie"));
 }
 
+TEST_F(Report, OnlyAnUnsubscribeLinkOfTheSendersOwnHasAnAddress) {
+  WriteHits(Hit("202406031000", 'a', 2));
+  for (const auto &[listed, isOwn] :
+       {std::pair("Unsubscribe (http://a.example/bye)", true), {"Unsubscribe (On an unsubscribe page)", false}}) {
+    setup.LinksList = {{.LinkId = 2, .Kind = LinkKind::Unsubscribe, .Address = listed}};
+    EXPECT_EQ(Page(Counted(), ReportPage::Links).find("http://a.example/bye") != std::string::npos, isOwn) << listed;
+  }
+}
+
 TEST_F(Report, WhatOnlyThePlatformKnowsIsNotMadeUp) {
   setup.NPAI = 10, setup.Abuses = 5;
   EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "not known");
