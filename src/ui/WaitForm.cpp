@@ -54,6 +54,7 @@ TWaitForm::TWaitForm(const std::string &caption, Ending ending)
   buttons->addWidget(stop_ = AddButton("StopBut", "qsCancel"));
   connect(stop_, &QPushButton::clicked, this, &TWaitForm::Stop);
   column->addLayout(buttons);
+  stop_->setFocus(); // a key pressed too early must not cut off a list unnoticed
 }
 
 QPushButton *TWaitForm::AddButton(const char *name, const char *text) {

@@ -3,14 +3,36 @@
 #include "support/OffscreenProgram.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include <QApplication>
 #include <QDir>
+#include <QKeyEvent>
+#include <QTimer>
 #include <QWidget>
 #include <functional>
+#include <memory>
 
 /// `wait`: milliseconds until the window has drawn all.
 inline void Save(QWidget &widget, const QString &path, int wait = 400) {
   WaitUntil([] { return false; }, wait);
   widget.grab().save(path);
+}
+
+/// Makes a picture of each box that the work opens. The last one is closed, the others get the answer that they propose.
+inline void SaveBoxes(const QString &path, int boxes, const std::function<void()> &work) {
+  const auto context = std::make_unique<QObject>();
+  const std::function<void(int)> next = [&](int number) {
+    QTimer::singleShot(500, context.get(), [&, number] {
+      QWidget *const box = QApplication::activeModalWidget();
+      if (!box) return next(number);
+      Save(*box, path + (number > 1 ? QString::number(number) : "") + ".png", 100);
+      if (number == boxes) return void(box->close());
+      next(number + 1);
+      QKeyEvent press(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+      QApplication::sendEvent(box, &press);
+    });
+  };
+  next(1);
+  work();
 }
 
 /// `take` makes the pictures; `folder` begins the name of each, `own` is a folder on the disk for what it needs besides.

@@ -78,7 +78,9 @@ bool TRuleFields::eventFilter(QObject *popup, QEvent *event) {
   list->hide();
   QWidget *target = QApplication::widgetAt(place);
   if (!target) return true;
-  if (target->focusPolicy() & Qt::ClickFocus) target->setFocus(Qt::MouseFocusReason);
+  QWidget *field = target; // a text box is clicked on its inner part, which takes no focus itself
+  while (!(field->focusPolicy() & Qt::ClickFocus) && !field->isWindow()) field = field->parentWidget();
+  if (!field->isWindow()) field->setFocus(Qt::MouseFocusReason);
   QMouseEvent press(QEvent::MouseButtonPress, target->mapFromGlobal(mouse->globalPosition()), mouse->globalPosition(),
                     mouse->button(), mouse->buttons(), mouse->modifiers());
   QApplication::sendEvent(target, &press);

@@ -39,7 +39,8 @@ bool TContactImports::Run(const std::string &name, const char *problem, const TW
 }
 
 void TContactImports::ImportFrom(RecipientSource source) {
-  const auto imported = workspace_.Sources.Read(source, {.Start = workspace_.Campaign.Preferences.LastImportFile});
+  const auto imported = workspace_.Sources.Read(
+      source, {.Start = workspace_.Campaign.Preferences.LastImportFile, .OffersRefresh = false});
   if (!imported) return;
   const std::string name = imported->Source.starts_with('/') ? FileNameOf(imported->Source) : imported->Source;
   const auto choice = TAssocChp(crm_, groups_, imported->List, name).Execute();

@@ -68,15 +68,15 @@ void TAccessFile::Read(const std::string &table, TSheetRows &rows) {
   std::vector<std::string> command = ReaderCommand(path_);
   command.push_back(table);
   TReadingProcess process(command);
-  const auto wait = [&rows] { return rows.WantsMore(rows.Count(), 0); };
+  int64_t done = 0, total = 0;
+  const auto wait = [&] { return rows.WantsMore(done, total); };
   std::string_view line;
-  const int64_t total = process.ReadLine(line, wait) ? converttoint(line) : 0;
+  if (process.ReadLine(line, wait)) total = converttoint(line);
   if (process.ReadLine(line, wait)) rows.SetNames(StringToList(line, '\t'));
   std::string kinds;
   if (process.ReadLine(line, wait))
     for (size_t i = 0; i < line.size(); i += 2) kinds += line[i];
   const TCellFormat number, money("0.00");
-  int64_t done = 0;
   for (bool wantsMore = true; wantsMore && process.ReadLine(line, wait);) {
     int column = 0;
     for (const char kind : kinds) {

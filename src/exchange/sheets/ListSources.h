@@ -33,8 +33,9 @@ enum class RecipientSource {
 };
 
 struct TListRequest {
-  std::string File = {};  // asked for when empty, where the source reads files
-  std::string Start = {}; // where that question begins: a folder or the last file
+  std::string File = {};     // asked for when empty, where the source reads files
+  std::string Start = {};    // where that question begins: a folder or the last file
+  bool OffersRefresh = true; // the list may be fetched again before each send
 };
 
 /// What a source is on this machine at the moment.

@@ -41,8 +41,9 @@ std::string Diagnosis(SQLSMALLINT kind, SQLHANDLE handle, bool *isLost = nullptr
   SQLSMALLINT length = 0;
   for (SQLSMALLINT i = 1;
        SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, state, &native, text, std::size(text), &length)); ++i) {
-    message += (i > 1 ? "\r\n" : "") + Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
-    if (isLost) *isLost |= state[0] == '0' && state[1] == '8'; // of the connection
+    const std::string line = Narrow(text, std::min<size_t>(static_cast<size_t>(length), std::size(text) - 1));
+    if (message.find(line) == std::string::npos) message += (message.empty() ? "" : "\r\n") + line; // FreeTDS repeats
+    if (isLost) *isLost |= state[0] == '0' && state[1] == '8';                                      // of the connection
   }
   return message.empty() ? Loc("qsSQLNoAnswer") : message;
 }
@@ -284,10 +285,16 @@ TSqlConnection::~TSqlConnection() {
 }
 
 void TSqlConnection::ReadOnly() {
-  if (kind_ == SqlKind::MySql) TStatement(*this, "START TRANSACTION READ ONLY", {});
-  if (kind_ != SqlKind::Oracle) return;
+  if (kind_ == SqlKind::MySql) { // of a single transaction "DROP TABLE" would get out
+    try {
+      TStatement(*this, "SET SESSION TRANSACTION READ ONLY", {});
+    } catch (const ETovarelle &) { // a server of before 2013; a lost connection shows at once
+    }
+    return;
+  }
+  // What SQL Server does nevertheless is undone at the end.
   SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
-  TStatement(*this, "SET TRANSACTION READ ONLY", {});
+  if (kind_ == SqlKind::Oracle) TStatement(*this, "SET TRANSACTION READ ONLY", {});
 }
 
 void TSqlConnection::Cancel() {

@@ -60,7 +60,7 @@ public:
     bool IsKey = false, TakesNull = true;
   };
   std::vector<TColumn> Columns(const std::string &request);
-  /// What follows changes nothing there, where the server has such a state.
+  /// What follows changes nothing there.
   void ReadOnly();
   /// From another thread: ends a request that the server is working on.
   void Cancel();

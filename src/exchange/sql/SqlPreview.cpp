@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
+#include <stdexcept>
 
 TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table, const std::string &request,
                         std::function<void(TSqlPreview &)> onEnd) {
@@ -20,13 +21,40 @@ TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::st
                 TSheetRows rows;
                 connection.Read(seen->Request, rows, firstRows);
                 seen->Columns = rows.Names();
-                seen->Rows = rows.TakeList(table).List;
+                seen->Rows = rows.TakeRows();
+                TFieldList &fields = seen->Rows.Fields();
+                for (int i = 0; i < static_cast<int>(seen->Columns.size()); ++i) {
+                  const std::string &name = seen->Columns[static_cast<size_t>(i)];
+                  if (i < fields.GetCount()) fields[i].FName = name;
+                  else seen->Rows.InsertColumn(-1, FieldType::Str, ContentKind::None, name);
+                }
               },
               &job);
           preview = std::move(*seen);
         } catch (const ETovarelle &error) {
           preview.Request = request;
           preview.Error = error.what();
+        }
+      },
+      {.OnEnd = std::move(onEnd)});
+}
+
+TJobHandle CountTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,
+                      std::function<void(int &)> onEnd) {
+  return jobs.Start<int>(
+      [=](TJob &job, int &count) {
+        count = -1;
+        const auto counted = std::make_shared<std::string>();
+        try {
+          TalkToServer(
+              [=](TSqlTalk &talk) {
+                TSqlConnection &connection = talk.Connect(settings);
+                *counted = connection.Rows("SELECT COUNT(*) FROM " + QuotedTable(connection.Kind(), table)).at(0).at(0);
+              },
+              &job);
+          count = std::stoi(*counted);
+        } catch (const ETovarelle &) {
+        } catch (const std::logic_error &) { // no number, or more than anybody takes
         }
       },
       {.OnEnd = std::move(onEnd)});

@@ -8,7 +8,7 @@
 namespace {
 using TClock = std::chrono::steady_clock;
 constexpr auto LookInterval = std::chrono::milliseconds(20);
-constexpr auto LongestSilence = std::chrono::seconds(120);
+constexpr auto LongestLogin = std::chrono::seconds(20), LongestSilence = std::chrono::seconds(120);
 constexpr auto TimeToStop = std::chrono::milliseconds(500), TimeToCancel = std::chrono::milliseconds(1500);
 } // namespace
 
@@ -16,6 +16,7 @@ TSqlConnection &TSqlTalk::Connect(const TSqlSettings &settings) {
   auto connection = std::make_shared<TSqlConnection>(settings);
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
+  IsConnected = true;
   return *connection_;
 }
 
@@ -56,11 +57,12 @@ void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progre
     shared->Talk.HasEnded = true;
   }).detach();
   int64_t done = 0;
-  bool isCancelled = false;
+  bool isCancelled = false, wasConnected = false;
   for (auto heard = TClock::now(), asked = TClock::time_point(); !talk.HasEnded;
        std::this_thread::sleep_for(LookInterval)) {
     if (std::exchange(done, talk.Done.load()) != talk.Done) heard = TClock::now();
-    if (TClock::now() - heard > LongestSilence) throw ETovarelle(Loc("qsSQLNoAnswer"));
+    if (talk.IsConnected != wasConnected) heard = TClock::now(), wasConnected = true;
+    if (TClock::now() - heard > (wasConnected ? LongestSilence : LongestLogin)) throw ETovarelle(Loc("qsSQLNoAnswer"));
     if (!progress) continue;
     if (!progress->Step(done, talk.Total)) talk.IsStopped = true;
     if (progress->IsEnough()) talk.HasEnough = true;

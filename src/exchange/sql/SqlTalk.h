@@ -23,7 +23,7 @@ public:
   bool IsEnough() const override { return HasEnough; }
 
   std::atomic<int64_t> Done = 0, Total = 0;
-  std::atomic<bool> IsStopped = false, HasEnough = false, HasEnded = false;
+  std::atomic<bool> IsConnected = false, IsStopped = false, HasEnough = false, HasEnded = false;
 
 private:
   std::mutex mutex_;

@@ -6,6 +6,7 @@
 #include "contents/windows/ContentTabs.h"
 #include "contents/windows/EditRefTextSUB.h"
 #include "contents/windows/FrameSubstitution.h"
+#include "contents/windows/RuleFields.h"
 #include "contents/windows/RuleGrid.h"
 #include "contents/windows/TextForSomeForm.h"
 #include "editor/windows/DesignView.h"
@@ -21,11 +22,14 @@
 #include <QAction>
 #include <QClipboard>
 #include <QComboBox>
+#include <QCompleter>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QToolButton>
+#include <QVBoxLayout>
 #include <Qsci/qsciscintilla.h>
 #include <gmock/gmock.h>
 
@@ -174,6 +178,28 @@ TEST_F(Contents, AreMadeStepByStepWithMouseAndKeyboard) {
   references->setFocus();
   QTest::keyClick(references, Qt::Key_Delete);
   ASSERT_TRUE(WaitUntil([&] { return references->count() == 0; }));
+}
+
+TEST_F(Contents, AClickBesideTheSuggestionsReachesTheTextThatItMeant) {
+  QWidget window;
+  const auto fields = new TRuleFields(workspace->Contents);
+  const auto text = new QPlainTextEdit;
+  const auto column = new QVBoxLayout(&window);
+  column->addWidget(fields);
+  column->addWidget(text);
+  fields->Show({true, "City", SeekKind::Equal, ""});
+  window.resize(700, 600);
+  window.show();
+  QApplication::setActiveWindow(&window);
+  const auto value = static_cast<QLineEdit *>(Find(window, "EValue"));
+  value->setFocus();
+  QTest::keyClicks(value, "a");
+  QWidget *list = value->completer()->popup();
+  ASSERT_TRUE(list->isVisible());
+  QWidget *inside = text->viewport();
+  QTest::mouseClick(list, Qt::LeftButton, {}, list->mapFromGlobal(inside->mapToGlobal(QPoint(20, 350))));
+  EXPECT_FALSE(list->isVisible());
+  EXPECT_TRUE(text->hasFocus());
 }
 
 TEST_F(Contents, AQuestionWithoutAColumnIsNoRule) {

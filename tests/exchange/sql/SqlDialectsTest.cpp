@@ -1,4 +1,5 @@
 // The statements for SQL Server and Oracle, run by MariaDB in their modes.
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "exchange/sql/DatabaseServer.h"
 #include "exchange/sql/SqlExport.h"
@@ -55,7 +56,8 @@ TEST_P(SqlDialect, ATableIsMadeListedReadAndRenewed) {
   TSqlSettings settings = server->Settings();
   settings.Driver = dialect.Driver;
   settings.Server = settings.Kind() == SqlKind::Oracle ? "shop" : "127.0.0.1";
-  TSqlConnection connection(settings);
+  std::optional<TSqlConnection> opened(settings);
+  TSqlConnection &connection = *opened;
 
   TDataList list;
   list.LoadFromText("Email;Prénom \"x\" `y` ]z;né;prix\nann@x.example;Ζωή 'O' ]};13/03/2011;-12,5\n"
@@ -89,6 +91,12 @@ TEST_P(SqlDialect, ATableIsMadeListedReadAndRenewed) {
   ASSERT_EQ(read.GetCount(), 2);
   EXPECT_EQ(read.Get(0).TabLine(), "ann@x.example\tΖωή 'O' ]}\t13/03/2011\t-12,5\t13/03/2011\t-12,50");
   EXPECT_EQ(read.Get(1).GetField(5), "7,00");
+  try {
+    connection.Rows("DELETE FROM " + std::string(dialect.QuotedTable));
+  } catch (const ETovarelle &) { // Oracle refuses it at once
+  }
+  opened.emplace(settings);
+  EXPECT_EQ(opened->Rows("SELECT 1 FROM " + std::string(dialect.QuotedTable)).size(), 2u) << "it was only read";
 }
 
 INSTANTIATE_TEST_SUITE_P(

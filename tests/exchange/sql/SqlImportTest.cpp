@@ -104,7 +104,8 @@ TEST_F(SqlImport, ARequestRunsAsItWasTyped) {
   EXPECT_EQ(rows.Count(), 2);
   EXPECT_EQ(connection.Rows("SELECT email FROM many").size(), 4u) << "a look at two rows limits no later request";
   connection.ReadOnly();
-  EXPECT_THROW(connection.Rows("DELETE FROM many"), ETovarelle);
+  for (const char *request : {"DELETE FROM many", "DROP TABLE many", "TRUNCATE many"})
+    EXPECT_THROW(connection.Rows(request), ETovarelle) << request;
 }
 
 TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {

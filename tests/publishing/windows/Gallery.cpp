@@ -6,9 +6,11 @@
 #include "publishing/windows/Publishing.h"
 #include "publishing/windows/WebCopyEdit.h"
 #include "support/WaitUntil.h"
+#include "ui/BoxAsk.h"
 #include <QAction>
 #include <QMenu>
 #include <QTimer>
+#include <thread>
 
 int main(int argc, char **argv) {
   TRawServer web([](TRawServer::TConnection &connection, const std::string &request) {
@@ -64,5 +66,16 @@ int main(int argc, char **argv) {
       edit.show();
       Save(edit, folder + (advanced ? "webcopy-all.png" : "webcopy.png"));
     }
+
+    TBoxAsk ask;
+    SaveBoxes(folder + "progress", 1, [&] {
+      ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
+        progress.Say(LocFormat("qsSendFileToSite", "grille12.php", sites.Sites[0].NickName));
+        while (progress.Step(40, 100)) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      });
+    });
+    for (const char *text : {"qsWebCopySendWarning", "qsWebCopyTestWarning"})
+      SaveBoxes(folder + text, 1,
+                [&] { ask.Ask({.text = Loc(text), .buttons = Buttons::YesNo, .picture = Picture::Question}); });
   });
 }

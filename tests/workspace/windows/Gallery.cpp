@@ -6,32 +6,8 @@
 #include "workspace/CampaignArchives.h"
 #include "workspace/windows/ArchiveReport.h"
 #include "workspace/windows/OpenCampaignForm.h"
-#include <QApplication>
 #include <QComboBox>
-#include <QTest>
-#include <QTimer>
 #include <thread>
-
-namespace {
-
-/// Makes a picture of each box that the work opens, and answers it: the last one without an answer, the others with what they propose.
-void SaveBoxes(const QString &path, int boxes, const std::function<void()> &work) {
-  const auto context = std::make_unique<QObject>();
-  const std::function<void(int)> next = [&](int number) {
-    QTimer::singleShot(500, context.get(), [&, number] {
-      QWidget *const box = QApplication::activeModalWidget();
-      if (!box) return next(number);
-      Save(*box, path + (number > 1 ? QString::number(number) : "") + ".png", 100);
-      if (number == boxes) return void(box->close());
-      next(number + 1);
-      QTest::keyClick(box, Qt::Key_Return);
-    });
-  };
-  next(1);
-  work();
-}
-
-} // namespace
 
 int main(int argc, char **argv) {
   return MakeGallery(argc, argv, [&](TWindowWorkspace &windows, const QString &folder, const std::string &) {

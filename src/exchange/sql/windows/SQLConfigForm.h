@@ -21,7 +21,7 @@ public:
   explicit TSQLConfigForm(TSession &session);
   ~TSQLConfigForm() override;
   /// None when the person gave up. The connections are kept in any case.
-  std::optional<TSqlChoice> Run();
+  std::optional<TSqlChoice> Run(bool offersRefresh = true);
   /// The same for a list that is fetched again and again, beginning with what it is fetched by now.
   std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved);
 
@@ -32,12 +32,13 @@ private:
   void Next();
   void Connect();
   void ShowPreview(const std::string &request);
+  void CountRows();
   void Update();
 
   TSession &session_;
   TSqlConnections connections_;
   TSqlSettings settings_; // those that are connected
-  TJobHandle preview_;
+  TJobHandle preview_, counting_;
   bool hasPreview_ = false, isLooking_ = false;
   std::vector<std::string> columns_; // of the preview
   std::string seen_;                 // the request of the preview
@@ -49,7 +50,7 @@ private:
   QPlainTextEdit *request_;
   QToolButton *edit_, *refresh_;
   TDataView *rows_;
-  QLabel *error_;
+  QLabel *error_, *count_;
   QCheckBox *synchro_;
   QPushButton *previous_, *next_;
 };
