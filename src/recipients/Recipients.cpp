@@ -342,10 +342,18 @@ void TRecipients::OfferToClean() {
   if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
+/// A colleague who changes the message writes the list too, as it was.
+bool TRecipients::IsWrittenAnewOnly() const {
+  constexpr int64_t MostToCompare = 8 << 20; // bytes, while the person waits
+  const std::string path = List().GetFileName();
+  return !List().IsDirty() && FileSize(path) <= MostToCompare && ReadFileIfExists(path) == List().Text();
+}
+
 void TRecipients::DVDestFileChangeTimer() {
   if (isAsking_ || !campaign_.IsOpen() || !List().GetChangedFromDisk()) return;
   const int64_t time = FileTime(List().GetFileName());
   if (std::exchange(seenFileTime_, time) != time) return;
+  if (IsWrittenAnewOnly()) return List().ClearChangedFromDisk();
   const QScopedValueRollback asking(isAsking_, true);
   emit campaign_.FlushEdits(); // a cell that is being edited counts too
   const bool losesEdits = List().IsDirty();

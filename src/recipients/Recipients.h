@@ -128,6 +128,7 @@ private:
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();
   bool TakeFlags();
+  bool IsWrittenAnewOnly() const;
 
   TAsk &ask_;
   TRow current_;

@@ -413,6 +413,17 @@ TEST_F(Recipients, AChangeByAnotherProgramIsAskedAboutOnceItIsWritten) {
   EXPECT_TRUE(campaign.IsDirty());
 }
 
+TEST_F(Recipients, AListWrittenAnewAsItWasIsNoChange) {
+  Open("Email\tVille\r\na@x.example\tBrême\r\n");
+  const std::string list = campaign.Recipients.Text();
+  Open(list);
+  WriteFile(listFile, list);
+  Touch(listFile);
+  for (int i = 0; i < 3; ++i) recipients.DVDestFileChangeTimer();
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_FALSE(campaign.IsDirty());
+}
+
 TEST_F(Recipients, UnsavedEditsAreNotLostWithoutAWord) {
   Open("Email\r\na@x.example\r\n");
   Type(0, "Email", "mine@x.example");
