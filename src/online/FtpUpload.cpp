@@ -92,9 +92,9 @@ public:
     return result_;
   }
 
-  void Delete() {
+  bool Delete() {
     isLastWord_ = true;
-    Command(upload_.ftpFile, {"*DELE " + FileNameOf(upload_.ftpFile)});
+    return Command(upload_.ftpFile, {"DELE " + FileNameOf(upload_.ftpFile)}).Ok();
   }
 
 private:
@@ -352,8 +352,8 @@ TFtpResult FtpUploadTogether(const TFtpUpload &site, const std::vector<TFtpFile>
   return TFtpSession(progress, site, {}, connection).Run(files);
 }
 
-void FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
-  TFtpSession(progress, upload, {}, connection).Delete();
+bool FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
+  return TFtpSession(progress, upload, {}, connection).Delete();
 }
 
 TFtpAddress ParseFTPURL(std::string_view url) {
