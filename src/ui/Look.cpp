@@ -110,6 +110,8 @@ QPalette ListPaletteOf(const TColors &c) {
   auto palette = PaletteOf(c);
   palette.setColor(QPalette::Highlight, c.accentSoft);
   palette.setColor(QPalette::HighlightedText, c.text);
+  palette.setColor(QPalette::Disabled, QPalette::Highlight, c.panel);
+  palette.setColor(QPalette::Disabled, QPalette::HighlightedText, c.disabledText);
   return palette;
 }
 

@@ -45,9 +45,13 @@ void CheckKilled(const std::string &name, const std::function<void(const std::st
     DeleteFile(path + "-journal");
     std::ofstream(path, std::ios::binary) << file;
   };
-  const auto start = steady_clock::now();
-  change(path);
-  const auto whole = duration_cast<microseconds>(steady_clock::now() - start);
+  microseconds whole = microseconds::max(); // the shortest of three: a busy machine makes single ones long
+  for (int i = 0; i < 3; ++i) {
+    restore();
+    const auto start = steady_clock::now();
+    change(path);
+    whole = std::min(whole, duration_cast<microseconds>(steady_clock::now() - start));
+  }
   const std::string after = Content(path);
   restore();
   const std::string before = Content(path);

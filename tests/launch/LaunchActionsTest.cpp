@@ -238,7 +238,7 @@ TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
   workspace->Blacklists.SqlLists = &lists;
   LetServiceBe("http://127.0.0.1:1");
   EXPECT_THAT(Between(Run(), "qsLaunchActionBlacklistsUpdate", "qsLaunchActionDownloadTracking"),
-              HasSubstr("\n     >Customers: 3 entries\n     >No such table\n     >Staff: not updated\n"));
+              HasSubstr("\n     >Customers: 3 entries\n     >No such table\n     >Staff: not refreshed\n"));
 }
 
 TEST_F(Launch, WhatFailedIsDoneByTheNextStart) {

@@ -14,6 +14,7 @@
 TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode)
     : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
   const auto tools = new TToolRow;
+  tools->layout()->setContentsMargins(0, 0, 0, 0); // the page has some
   for (QAction *command : tree_->Commands()) {
     const auto button = new QToolButton;
     button->setDefaultAction(command);

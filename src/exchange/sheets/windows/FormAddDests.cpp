@@ -102,6 +102,7 @@ TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)
 
 QWidget *TFormAddDests::MakeTools() {
   const auto tools = new TToolRow;
+  tools->layout()->setContentsMargins(0, 0, 0, 0); // the page has some
   const auto action = [this](const char *name, auto run) {
     const auto made = new QAction(this);
     made->setObjectName(name);
