@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int AnswerTime = 3000;  // milliseconds
+constexpr int AnswerTime = 3000;   // milliseconds
 constexpr int LongestWait = 15000; // for an instance that is busy, or ending; the disk may still take in its memory
 constexpr int LongestHandOver = 1 << 20;
 // A message is the parameters, each ended by a zero byte, and one more zero byte. The answer is one byte.
