@@ -13,7 +13,9 @@
 TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
   setObjectName("TBXCampagne");
   auto &campaigns = workspace.Campaigns;
-  Add("TBXNewCampaign", "file-plus", [&] { campaigns.NewCampaignCommand(); })->setShortcut(QKeySequence::New);
+  Add("TBXNewCampaign", "file-plus", [&] {
+    if (campaigns.NewCampaignCommand()) emit Begun();
+  })->setShortcut(QKeySequence::New);
   Add("TBXOpenCampaign", "folder-open", [&] { campaigns.LoadCampaign(); })->setShortcut(QKeySequence::Open);
   addSeparator();
   Add("TBXSaveCampaign", "floppy-disk", [&] {

@@ -11,6 +11,10 @@ public:
   explicit TCampaignMenu(TWorkspace &workspace);
   QAction *Quit() const { return quit_; }
 
+signals:
+  /// There is a new campaign, of which nothing is written yet.
+  void Begun();
+
 private:
   QAction *Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu = nullptr);
   void MruUpdateMenu();

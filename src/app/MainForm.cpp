@@ -108,6 +108,10 @@ TMainForm::TMainForm(TWorkspace &workspace)
   UpdateAppCaption();
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
+  connect(campaignMenu_, &TCampaignMenu::Begun, this, [this] {
+    ShowPage("nbpMessage", "tsHeader");
+    ShowFirstPage();
+  });
   connect(sideBar_, &TSideBar::PageWanted, this,
           [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
   FlagsChanged();
@@ -213,7 +217,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"first page",
        [this] {
          workspace_.Flags.SetAppFlag(AppFlag::LastStartStep, true);
-         ShowPage(workspace_.Options.DestFirst ? "nbpDestinataires" : "nbpMessage");
+         ShowFirstPage();
        }},
       {"daily jobs", [this, parameters] { LaunchOnStartActions(parameters); }},
       {"campaign", [this, parameters] { workspace_.Campaigns.OpenAtStart(parameters); }},
@@ -276,6 +280,8 @@ bool TMainForm::ShowPage(const std::string &page, const std::string &tab) {
   }
   return false;
 }
+
+void TMainForm::ShowFirstPage() { ShowPage(workspace_.Options.DestFirst ? "nbpDestinataires" : "nbpMessage"); }
 
 bool TMainForm::ShowPage(int index) {
   const bool busy = workspace_.Flags.GetAppFlag(AppFlag::Sending) || workspace_.Flags.GetAppFlag(AppFlag::Blocking);

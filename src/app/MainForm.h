@@ -70,6 +70,7 @@ private:
   // Pages
   TMainPage *Page() const;
   bool ShowPage(int index);
+  void ShowFirstPage();
   void FocusPage();
   void NbMainPageChanged();
   void NameTables();

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "online/DesktopProxy.h"
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
 #include "shared/Machine.h"
@@ -91,9 +92,9 @@ public:
     return result_;
   }
 
-  void Delete() {
+  bool Delete() {
     isLastWord_ = true;
-    Command(upload_.ftpFile, {"*DELE " + FileNameOf(upload_.ftpFile)});
+    return Command(upload_.ftpFile, {"DELE " + FileNameOf(upload_.ftpFile)}).Ok();
   }
 
 private:
@@ -229,14 +230,19 @@ private:
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> list{nullptr, curl_slist_free_all};
   };
 
-  void SetUp(TTransfer &transfer, const std::string &path) const {
+  void SetUp(TTransfer &transfer, const std::string &path) {
     const bool viaProxy = !upload_.FtpProxyServer.empty();
     std::string url = "ftp://" + (viaProxy ? upload_.FtpProxyServer : upload_.HostName) + ":" +
                       std::to_string(viaProxy ? upload_.FtpProxyPort : upload_.Port) + "/";
     // "%2F" makes a path absolute: without it, it begins in the folder of the login.
     url +=
         path.starts_with('/') ? "%2F" + HTTPEncode(std::string_view(path).substr(1), false) : HTTPEncode(path, false);
-    transfer.SetUrl(url, Stop());
+    // The desktop is asked once: its answer costs as much as a small file.
+    if (!isProxyKnown_) {
+      desktopProxy_ = DesktopProxyFor(url, Stop());
+      isProxyKnown_ = !Stop().stop_requested();
+    }
+    transfer.SetUrl(url, desktopProxy_);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
@@ -315,6 +321,8 @@ private:
   std::set<std::string> onTheWay_; // new files that don't have their name yet
   int64_t sentBefore_ = 0, sizes_ = 0;
   bool isConnected_ = false, isReplacing_ = false, isLastWord_ = false;
+  std::optional<std::string> desktopProxy_;
+  bool isProxyKnown_ = false;
   bool deletesFirst_ = false; // the server renames over no file
   TFtpResult result_;
 };
@@ -344,8 +352,8 @@ TFtpResult FtpUploadTogether(const TFtpUpload &site, const std::vector<TFtpFile>
   return TFtpSession(progress, site, {}, connection).Run(files);
 }
 
-void FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
-  TFtpSession(progress, upload, {}, connection).Delete();
+bool FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection) {
+  return TFtpSession(progress, upload, {}, connection).Delete();
 }
 
 TFtpAddress ParseFTPURL(std::string_view url) {

@@ -94,8 +94,8 @@ struct TFtpFile {
 /// When it is stopped or fails before that, the server has what it had.
 TFtpResult FtpUploadTogether(const TFtpUpload &site, const std::vector<TFtpFile> &files, TProgress &progress,
                              TFtpConnection *connection = nullptr);
-/// Deletes `ftpFile`, if it is there.
-void FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection = nullptr);
+/// Deletes `ftpFile`. False when it isn't there.
+bool FtpDelete(const TFtpUpload &upload, TProgress &progress, TFtpConnection *connection = nullptr);
 
 /// "ftp://user:password@host:21/path"; other addresses give empty texts. Percent escapes are decoded.
 struct TFtpAddress {

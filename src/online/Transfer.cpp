@@ -72,8 +72,12 @@ void TTransfer::SetUrl(const std::string &url) {
 }
 
 void TTransfer::SetUrl(const std::string &url, const std::stop_token &stop) {
+  SetUrl(url, DesktopProxyFor(Replace(url, " ", "%20"), stop));
+}
+
+void TTransfer::SetUrl(const std::string &url, const std::optional<std::string> &desktopProxy) {
   SetUrl(url);
-  proxy_ = DesktopProxyFor(url_, stop).value_or("");
+  proxy_ = desktopProxy.value_or("");
   if (!proxy_.empty()) Set(CURLOPT_PROXY, proxy_);
 }
 

@@ -53,6 +53,8 @@ public:
   void SetUrl(const std::string &url);
   /// The address is reached as the system says.
   void SetUrl(const std::string &url, const std::stop_token &stop);
+  /// The same with what DesktopProxyFor has told for another address of this server.
+  void SetUrl(const std::string &url, const std::optional<std::string> &desktopProxy);
   void AddHeader(const std::string &line);
   /// Lines as callers hold them, separated by CR LF.
   void AddHeaders(std::string_view lines);

@@ -169,6 +169,7 @@ public:
       WriteQuickly(folder / page.Code().GetPageName(), page.Page(last, gone));
       files.push_back({folder / page.Code().GetPageName(), page.Code().GetPageName()});
       result = Upload(files, progress);
+      if (result.State == FtpState::Done) DropGridsAfter(last, progress);
     });
     return result.State == FtpState::Done ? "" : result.LastFtpError;
   }
@@ -182,6 +183,16 @@ private:
     TFtpResult result = FtpUploadTogether(login_, remote, named, &connection_);
     if (result.State == FtpState::Cancelled) result.LastFtpError = Loc("qsNetErrorStopped");
     return result;
+  }
+
+  /// Those of a longer list hold people whom somebody may have deleted since.
+  void DropGridsAfter(int last, TProgress &progress) {
+    constexpr int most = 10'000; // should a server say yes to everything
+    TFtpUpload grid = login_;
+    for (int number = last + 1; number < last + most && !progress.Stop().stop_requested(); ++number) {
+      grid.ftpFile = site_.HostFolder + folder_ + TWebCopyCode(copy_.PageType).GetGridFileName(number);
+      if (!FtpDelete(grid, progress, &connection_)) return;
+    }
   }
 
   /// Empty when no stranger will read the addresses there.

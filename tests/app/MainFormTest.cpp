@@ -109,6 +109,19 @@ TEST_F(TMainFormTest, PagesAreChosenAtTheLeftUnlessASendRuns) {
   EXPECT_TRUE(program.Window.ShowPage("nbpResultats"));
 }
 
+TEST_F(TMainFormTest, ANewCampaignBeginsOnTheFirstPage) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  ASSERT_TRUE(program.Window.ShowPage("nbpMessage", "tsLinks"));
+  person.Then([](QWidget &question) { Click(question, "OkBut"); }); // an empty one
+  person.Then(Name("Summer"));
+  program.Window.findChild<QAction *>("TBXNewCampaign")->trigger();
+  program.Settle();
+  EXPECT_EQ(program.Workspace.Campaign.Name(), "Summer");
+  EXPECT_EQ(program.Window.ActivePage(), "nbpDestinataires");
+}
+
 TEST_F(TMainFormTest, DeletingTheOpenCampaignLeadsToAnother) {
   TPerson person;
   person.Then(BeginANewOne);

@@ -155,6 +155,7 @@ TEST_F(WebCopy, LinksThatWereMailedSurviveASortedList) {
     EXPECT_EQ(opened, static_cast<int>(links.size())) << isNew;
     for (const int row : {0, 499}) EXPECT_EQ(Open(LinkOf(row)).Status, 200) << "who is mailed now";
   }
+  EXPECT_THAT(Files(), Not(Contains("grille2.php"))) << "with people who were deleted";
 }
 
 TEST_F(WebCopy, OnlyASiteThatRunsThePageGetsAddresses) {

@@ -201,6 +201,24 @@ TEST_F(TDialogsTest, TheTabKeyGoesFromTheListOfOptionsIntoThePage) {
   TFormOptionsAffichage({{0, "qsOk", "gear", make}}, 0).Run();
 }
 
+TEST_F(TDialogsTest, WhoIsSentToAPageOfTheOptionsStandsInTheFieldThatItIsAbout) {
+  int applied = 0;
+  const auto make = [&] {
+    const auto page = new TCountingPage(applied, true, false);
+    new QLineEdit(page);
+    const auto field = new QLineEdit(page);
+    field->setObjectName("Field");
+    page->setFocusProxy(field);
+    return page;
+  };
+  TPerson person;
+  person.Then([](QWidget &window) {
+    EXPECT_EQ(window.focusWidget()->objectName(), "Field");
+    Press(window, Qt::Key_Escape);
+  });
+  TFormOptionsAffichage({{0, "qsOk", "gear", make}}, 0).Run();
+}
+
 TEST_F(TDialogsTest, ASavedFileGetsTheExtensionOfItsKind) {
   TPerson person;
   const auto save = [&](const char *name) {

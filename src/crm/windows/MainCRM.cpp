@@ -578,7 +578,9 @@ void TMainCRM::ShowFilters() {
         if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table))
           workspace_.Ask.Tell(Loc("qsCRMMsgErrorFilterContact") + "\n" + crm_.LastError(), Picture::Error);
         ShowRows();
-        if (filterWindow_) filterWindow_->Say(marked_->text());
+        if (!filterWindow_) return;
+        filterWindow_->Say(marked_->text());
+        filterWindow_->activateWindow(); // a wait has taken the keys to the manager, which Escape would close
       });
     });
   }

@@ -1,5 +1,7 @@
 #include "editor/windows/FontBox.h"
+#include <QAbstractItemView>
 #include <QFontDatabase>
+#include <QPainter>
 #include <QStyledItemDelegate>
 
 namespace {
@@ -15,7 +17,16 @@ public:
 protected:
   void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override {
     QStyledItemDelegate::initStyleOption(option, index);
-    option->font = QFont(index.data().toString(), EntryPoints);
+    const QString family = index.data().toString();
+    const bool signs =
+        QFontDatabase::writingSystems(family).contains(QFontDatabase::Symbol); // nobody reads a name in them
+    option->font = QFont(signs ? option->font.family() : family, EntryPoints);
+  }
+  void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override {
+    if (!index.data().toString().isEmpty()) return QStyledItemDelegate::paint(painter, option, index);
+    const int middle = option.rect.center().y(); // between what recipients have and the others
+    painter->setPen(option.palette.color(QPalette::Mid));
+    painter->drawLine(option.rect.left(), middle, option.rect.right(), middle);
   }
   QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &) const override {
     return {option.fontMetrics.averageCharWidth() * 30, option.fontMetrics.height() * 3 / 2};
@@ -41,6 +52,7 @@ TFontBox::TFontBox() {
   addItems(others);
   setItemDelegate(new TFontDelegate(this));
   setMaxVisibleItems(20);
+  view()->setMinimumWidth(view()->sizeHintForColumn(0)); // whole names
   setFixedWidth(180);
 }
 

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
+#include <stdexcept>
 
 TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table, const std::string &request,
                         std::function<void(TSqlPreview &)> onEnd) {
@@ -33,6 +34,27 @@ TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::st
         } catch (const ETovarelle &error) {
           preview.Request = request;
           preview.Error = error.what();
+        }
+      },
+      {.OnEnd = std::move(onEnd)});
+}
+
+TJobHandle CountTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,
+                      std::function<void(int &)> onEnd) {
+  return jobs.Start<int>(
+      [=](TJob &job, int &count) {
+        count = -1;
+        const auto counted = std::make_shared<std::string>();
+        try {
+          TalkToServer(
+              [=](TSqlTalk &talk) {
+                TSqlConnection &connection = talk.Connect(settings);
+                *counted = connection.Rows("SELECT COUNT(*) FROM " + QuotedTable(connection.Kind(), table)).at(0).at(0);
+              },
+              &job);
+          count = std::stoi(*counted);
+        } catch (const ETovarelle &) {
+        } catch (const std::logic_error &) { // no number, or more than anybody takes
         }
       },
       {.OnEnd = std::move(onEnd)});

@@ -12,3 +12,6 @@ struct TSqlPreview {
 /// A connection of its own: a look that nobody waits for any more disturbs no other.
 [[nodiscard]] TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,
                                       const std::string &request, std::function<void(TSqlPreview &)> onEnd);
+/// How many rows the table has, which may take a server a while; negative when it doesn't tell.
+[[nodiscard]] TJobHandle CountTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table,
+                                    std::function<void(int &)> onEnd);

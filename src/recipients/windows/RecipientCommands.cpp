@@ -90,6 +90,7 @@ void TRecipientCommands::AddRowCommands() {
   Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
   QAction *remove = Add("TBXDelete", "backspace", [this] { DVDoDelete(); });
   remove->setShortcut(Qt::Key_Delete);
+  remove->setAutoRepeat(false); // one press, one person
   remove->setAutoRepeat(false); // a key held a moment too long would take one person after another
   Add("TBXCut", "scissors", [this] {
     if (!DoInText("cut")) DVDoCut();
@@ -177,7 +178,9 @@ void TRecipientCommands::DeleteChosenRows() {
   const bool areRows = Grid().GetSelectMode() == SelectMode::Rows;
   const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
   if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
-  Grid().SetSelectedRow(std::min(place, Grid().GetRowCount() - 1));
+  const int next = std::min(place, Grid().GetRowCount() - 1);
+  // A cell would be emptied by the next press of the same key.
+  areRows &&next >= 0 ? Grid().SelectRows(next, next) : Grid().SetSelectedRow(next);
   emit Edited();
 }
 

@@ -229,7 +229,10 @@ void TProgressView::SetSuiviValue(const char *element, const std::string &text) 
 
 /// The end of a send is an event; what is under way is a line.
 void TProgressView::ShowEnd(const std::string &status) {
-  if (status.empty()) return ShowAction("");
+  if (status.empty()) {
+    ShowAction("");
+    return ShowWhetherEmpty();
+  }
   const TSendView &view = workspace_.Sending.View();
   ShowAction(status != "OK" ? Loc("qsSessionAborted") : LocFormat("qsSentResult", view.Mail.Counts.Delivered));
   action_->setFont(Face(Type::Heading));

@@ -59,6 +59,8 @@ TFormOptionsAffichage::TFormOptionsAffichage(const std::vector<TOptionsEntry> &e
   connect(list_, &QListWidget::currentRowChanged, this, &TFormOptionsAffichage::ShowPage);
   const auto wanted = std::ranges::find(entries_, number, &TOptionsEntry::number);
   list_->setCurrentRow(wanted == entries_.end() ? 0 : int(wanted - entries_.begin()));
+  if (const TOptionsPage *page = pages_[size_t(list_->currentRow())]; page->focusProxy())
+    page->focusProxy()->setFocus();
   resize(820, 560);
 }
 

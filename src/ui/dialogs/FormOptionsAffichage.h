@@ -10,6 +10,7 @@ class QLabel;
 class QListWidget;
 class QStackedWidget;
 
+/// Its focus proxy, if it has one, is the field for which people are sent to the page.
 class TOptionsPage : public QWidget {
   Q_OBJECT
 public:

@@ -7,10 +7,13 @@
 #include "ui/NoDialogs.h"
 #include <QAuthenticator>
 #include <QContextMenuEvent>
+#include <QCoreApplication>
 #include <QDesktopServices>
+#include <QDialog>
 #include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QPointer>
 #include <QTimer>
@@ -163,7 +166,17 @@ void TIE4WebBrowser::RunScript(const std::string &script, std::function<void(con
   });
 }
 
+/// Escape leaves a dialog, also while its page has the keyboard.
+static bool LeavesDialog(QWidget &window, const QEvent &event) {
+  return event.type() == QEvent::KeyPress && static_cast<const QKeyEvent &>(event).matches(QKeySequence::Cancel) &&
+         qobject_cast<QDialog *>(&window);
+}
+
 bool TIE4WebBrowser::eventFilter(QObject *object, QEvent *event) {
+  if (LeavesDialog(*window(), *event)) {
+    QCoreApplication::postEvent(window(), event->clone());
+    return true;
+  }
   isTouched_ |= event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
   return QWebEngineView::eventFilter(object, event);
 }

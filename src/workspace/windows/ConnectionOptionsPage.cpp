@@ -102,6 +102,8 @@ void TConnectionOptionsPage::AddServiceKey(QFormLayout &fields) {
 void TConnectionOptionsPage::AddLinksAddress(QFormLayout &fields) {
   linksAddress_->setObjectName("LinksAddress");
   linksAddress_->setEnabled(!linksAddress_->text().isEmpty());
+  linksAddress_->selectAll();
+  if (linksAddress_->isEnabled()) setFocusProxy(linksAddress_);
   fields.addRow(LabelFor("LinksAddressLabel", linksAddress_));
   fields.addRow(linksAddress_);
   fields.addRow(Hint("LinksAddressHint"));

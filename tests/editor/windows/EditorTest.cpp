@@ -236,6 +236,24 @@ TEST_F(TEditorTest, AButtonGetsAnotherText) {
   EXPECT_EQ(Edited(), "<p>See me&nbsp;now</p>");
 }
 
+TEST_F(TEditorTest, ALongTextIsThereAtOnce) {
+  constexpr int Lines = 2'000;
+  std::string lines;
+  for (int i = 0; i < Lines; ++i) lines += "line " + std::to_string(i) + "\n";
+  Show("<p id=a><b>one</b></p>");
+  GoTo("one", Behind);
+  editor.SetSelText(lines);
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p><b>line 1999</b></p>"));
+  EXPECT_EQ(Eval("document.querySelectorAll('#a').length").toInt(), 1);
+  editor.Undo();
+  EXPECT_EQ(Edited(), "<p id=a><b>one</b></p>");
+  std::string html;
+  for (int i = 0; i < Lines; ++i) html += "<p>line " + std::to_string(i) + "</p>";
+  GoTo("one", Behind);
+  editor.InsertHTML(html);
+  EXPECT_THAT(Edited(), testing::AllOf(testing::HasSubstr("<p>line 0</p>"), testing::HasSubstr("<p>line 1999</p>")));
+}
+
 TEST_F(TEditorTest, AnotherPictureForgetsTheSizesOfTheOldOne) {
   const std::string source =
       "<img id=\"a\" src=\"https://e.org/a.png\" srcset=\"https://e.org/a.png 1x, https://e.org/b.png?x=1&amp;y 2x\">";
@@ -534,6 +552,8 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   EXPECT_THAT(Paste(file), testing::HasSubstr("<img src=\"" + included + "my%20photo.png\""));
   text.setText("a < b\n{City}");
   EXPECT_THAT(Paste(text), testing::HasSubstr("<p>texta &lt; b</p><p>{City}</p>"));
+  text.setText("a\n\nb  c\r\nd");
+  EXPECT_THAT(Paste(text), testing::HasSubstr("<p>texta</p><p><br></p><p>b&nbsp; c</p><p>d</p>"));
   QMimeData other;
   other.setUrls({QUrl("file:///home/ann/prices.txt")});
   other.setText("/home/ann/prices.txt");

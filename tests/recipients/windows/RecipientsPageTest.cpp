@@ -224,6 +224,8 @@ TEST_F(RecipientsPage, NobodyIsDeletedByASlip) {
   Run("TBXDelete");
   QCoreApplication::processEvents();
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Carl"));
+  Run("TBXDelete"); // the same key once more means the next person, not a cell
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann"));
 }
 
 TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {

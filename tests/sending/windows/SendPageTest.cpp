@@ -352,6 +352,18 @@ TEST_F(SendPage, ATestTellsSoonThatTheServerIsntThere) {
   EXPECT_LT(time.elapsed(), 5000);
 }
 
+TEST_F(SendPage, BeforeTheFirstSendASentenceSaysWhatComesThere) {
+  page->ShowTab("tsSuivi");
+  const auto *action = page->findChild<QLabel *>("PanelstAction");
+  const auto isEmpty = [&] {
+    return action->text().toStdString() == Loc("qsSuiviNothingYet") &&
+           !page->findChild<QWidget *>("SuiviNormalwb")->isVisible();
+  };
+  EXPECT_TRUE(WaitUntil(isEmpty));
+  emit workspace->Sending.Ended(""); // one that didn't begin
+  EXPECT_TRUE(isEmpty());
+}
+
 // Pages of the online service
 
 TEST_F(SendPage, TheServiceNamesHidesAndRetargetsButtons) {

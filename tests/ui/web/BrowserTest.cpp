@@ -264,6 +264,18 @@ TEST_F(TBrowserTest, APageThatMayNotGoElsewhereStays) {
   EXPECT_EQ(Read(content, "document.title").Text(), "Mine");
 }
 
+TEST_F(TBrowserTest, EscapeLeavesADialogFromItsPage) {
+  QDialog dialog;
+  TIE4WebBrowser browser(PageKind::Content, &dialog);
+  browser.ShowHtml("<input autofocus>", {});
+  dialog.show();
+  ASSERT_TRUE(Loads(browser));
+  QTest::keyClick(browser.focusProxy(), Qt::Key_A);
+  EXPECT_TRUE(dialog.isVisible());
+  QTest::keyClick(browser.focusProxy(), Qt::Key_Escape);
+  EXPECT_TRUE(WaitUntil([&] { return !dialog.isVisible(); }));
+}
+
 TEST_F(TBrowserTest, APictureShowsThePageToItsEnd) {
   TIE4WebBrowser browser(PageKind::Content);
   browser.resize(640, 800);

@@ -28,6 +28,8 @@
     return paragraph;
   }
 
+  editor.paragraphOf = paragraphOf;
+
   function selected() {
     const range = document.getSelection().getRangeAt(0), found = new Set();
     const root = range.commonAncestorContainer;

@@ -358,11 +358,53 @@
         if (e.hasAttribute(name)) e.setAttribute(name, inPage(name, e.getAttribute(name)));
     return fragment.innerHTML;
   };
+  // Beside each other the engine brings a thousand elements in one by one, which takes seconds, and its own command minutes.
+  const MostBeside = 100;
+  function asOne(all) {
+    if (all.childNodes.length <= MostBeside) return all;
+    const one = document.createElement('div');
+    one.append(all);
+    return one;
+  }
+  function insertHtml(html) {
+    const all = document.createElement('template');
+    all.innerHTML = html;
+    if (all.content.childNodes.length <= MostBeside) return run('insertHTML', html);
+    run('insertHTML', '<hr id="place-4a7">');
+    const one = asOne(all.content);
+    document.getElementById('place-4a7').replaceWith(one);
+    selection().selectAllChildren(one);
+    selection().collapseToEnd();
+  }
   const into = html => editor.step(() => {
     emptyIfAll(true);
-    run('insertHTML', isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
+    insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
     reveal();
   });
+  // Lines of a text become paragraphs like the one they come into. The engine takes minutes to write a thousand of them: it
+  // writes the first and the last, whose copies hold those between.
+  function writeLines(value) {
+    const lines = value.split(/\r\n|\r|\n/);
+    run('insertText', lines[0]);
+    if (lines.length < 2) return;
+    const around = [], first = selection().focusNode;
+    for (let e = first.parentElement; first.nodeType === 3 && e.matches('a,b,big,code,em,font,i,s,small,span,strong,u'); e = e.parentElement)
+      if (e.localName !== 'a') around.unshift(e);
+    run('insertParagraph');
+    if (lines.at(-1)) run('insertText', lines.at(-1));
+    const at = selection().focusNode, block = editor.paragraphOf(at) || at, all = document.createDocumentFragment();
+    block.removeAttribute?.('id');
+    for (const line of lines.slice(1, -1)) {
+      const paragraph = block.cloneNode(false);
+      let inner = paragraph;
+      for (const e of around) inner = inner.appendChild(e.cloneNode(false));
+      if (line.trim()) inner.textContent = line.replace(/\t/g, '    ').replace(/^ | (?= )| $/g, '\u00a0');
+      else inner.append(document.createElement('br'));
+      all.append(paragraph);
+    }
+    block.before(block.localName === 'li' ? all : asOne(all));
+    reveal();
+  }
   const text = value => value.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
@@ -378,7 +420,7 @@
       emptyIfAll(true);
       const link = /\n/.test(value) ? null : chosenLink();
       if (link) writeOver(link, value);
-      else isTiny() ? into(text(value)) : run('insertText', value);
+      else isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
     }),
     InsertHTML: into,
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
@@ -392,8 +434,8 @@
         for (const e of fragment.content.querySelectorAll(rule.selectorText))
           for (const name of rule.style)
             if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
-      for (const e of fragment.content.querySelectorAll('[style]')) withoutInitials(e);
       }
+      for (const e of fragment.content.querySelectorAll('[style]')) withoutInitials(e);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
       into(fragment.innerHTML);
     },

@@ -5,6 +5,7 @@
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
+#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
@@ -28,7 +29,8 @@ TSQLConfigForm::TSQLConfigForm(TSession &session)
     : TTradForm("SQLConfigForm"), session_(session), connections_(session.Folders.ApplicationData()),
       pages_(new QStackedWidget), connection_(new TSqlConnectionPage(connections_)), tables_(new QComboBox),
       request_(new QPlainTextEdit), edit_(new QToolButton), refresh_(new QToolButton), rows_(new TDataView),
-      error_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton), next_(new QPushButton) {
+      error_(new QLabel), count_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton),
+      next_(new QPushButton) {
   const auto first = new QWidget;
   const auto fields = new QVBoxLayout(first);
   fields->setContentsMargins(0, 0, 0, 0);
@@ -71,12 +73,15 @@ QWidget *TSQLConfigForm::MakeImportPage() {
   rows_->setObjectName("PreviewDatabase");
   rows_->SetOptions(goColSize | goLines);
   error_->setObjectName("lblError");
+  count_->setObjectName("lblNbEntries");
+  count_->setForegroundRole(QPalette::PlaceholderText);
   error_->setTextFormat(Qt::PlainText);
   error_->setWordWrap(true);
   synchro_->setObjectName("cbSynchro");
   const auto tables = new QHBoxLayout;
   tables->addWidget(label);
   tables->addWidget(tables_, 1);
+  tables->addWidget(count_);
   tables->addWidget(edit_);
   tables->addWidget(refresh_);
   const auto column = new QVBoxLayout(page);
@@ -87,7 +92,10 @@ QWidget *TSQLConfigForm::MakeImportPage() {
   column->addWidget(rows_, 1);
   column->addWidget(error_);
   column->addWidget(synchro_);
-  connect(tables_, &QComboBox::activated, this, [this] { ShowPreview(""); });
+  connect(tables_, &QComboBox::activated, this, [this] {
+    ShowPreview("");
+    CountRows();
+  });
   connect(refresh_, &QToolButton::clicked, this, [this] { ShowPreview(request_->toPlainText().toStdString()); });
   connect(edit_, &QToolButton::toggled, this, [this](bool shown) {
     request_->setVisible(shown);
@@ -156,6 +164,17 @@ void TSQLConfigForm::Connect() {
   ShowPage(ImportPage);
   (saved_ ? static_cast<QWidget *>(request_) : tables_)->setFocus();
   ShowPreview(saved_ ? saved_->Request : "");
+  CountRows();
+}
+
+void TSQLConfigForm::CountRows() {
+  count_->clear();
+  if (tables_->currentText().isEmpty()) return;
+  counting_ = CountTable(session_.Jobs, settings_, tables_->currentText().toStdString(), [this](int &count) {
+    if (count >= 0)
+      count_->setText(
+          QString::fromStdString(LocFormat("qsNbRecords", InterfaceLocale().toString(count).toStdString())));
+  });
 }
 
 /// Without a request that of the whole table.
@@ -188,6 +207,7 @@ std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
   synchro_->setVisible(offersRefresh);
   const bool isChosen = ShowModal() == Modal::Ok;
   preview_.Drop();
+  counting_.Drop();
   connection_->SaveAll();
   if (!isChosen) return std::nullopt;
   return TSqlChoice{.Connection = settings_,

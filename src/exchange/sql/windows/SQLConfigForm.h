@@ -32,12 +32,13 @@ private:
   void Next();
   void Connect();
   void ShowPreview(const std::string &request);
+  void CountRows();
   void Update();
 
   TSession &session_;
   TSqlConnections connections_;
   TSqlSettings settings_; // those that are connected
-  TJobHandle preview_;
+  TJobHandle preview_, counting_;
   bool hasPreview_ = false, isLooking_ = false;
   std::vector<std::string> columns_; // of the preview
   std::string seen_;                 // the request of the preview
@@ -49,7 +50,7 @@ private:
   QPlainTextEdit *request_;
   QToolButton *edit_, *refresh_;
   TDataView *rows_;
-  QLabel *error_;
+  QLabel *error_, *count_;
   QCheckBox *synchro_;
   QPushButton *previous_, *next_;
 };
