@@ -149,7 +149,8 @@ bool TCampaigns::NewCampaignCommand(CopiedPeople people) {
   if (question.Campaigns.empty()) return NewCampaign();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
   if (!chosen) return false;
-  return chosen->empty() ? NewCampaign() : CreateNewCampaignFromAnotherOne(w_.Folders.Campaigns + *chosen + "/", nullptr, people);
+  return chosen->empty() ? NewCampaign()
+                         : CreateNewCampaignFromAnotherOne(w_.Folders.Campaigns + *chosen + "/", nullptr, people);
 }
 
 bool TCampaigns::LoadCampaign(std::string folder) {
@@ -409,7 +410,8 @@ bool TCampaigns::SaveCampaignAs() {
                    .CanceledKey = "qsSaveAsCanceled"});
 }
 
-bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list, CopiedPeople people) {
+bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
+                                                 CopiedPeople people) {
   if (!DirtyWork()) return false;
   std::string folder;
   {
