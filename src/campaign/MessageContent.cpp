@@ -290,6 +290,13 @@ void TMessageContent::SetText(std::string_view text) {
   if (OnChange) OnChange(TextChanged);
 }
 
+void TMessageContent::SetBoth(std::string_view html, std::string_view text) {
+  const bool isKnown = !textOf_.empty(), isOlder = IsTextOlder();
+  SetSource(html);
+  SetText(text);
+  textOf_ = !isKnown ? "" : isOlder ? "older" : DigestOfText(source_);
+}
+
 bool TMessageContent::IsTextOlder() const {
   if (!hasHtml_ || TrimView(text_).empty() || textOf_.empty()) return false;
   const std::string now = EditorHtml2Text(source_, true);

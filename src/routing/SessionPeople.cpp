@@ -1,6 +1,7 @@
 #include "routing/SessionPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
@@ -68,6 +69,13 @@ std::string SessionWorkFolder(const std::string &campaignFolder) {
   return campaignFolder + std::string(sessionsFolder) + "Work/";
 }
 
+/// Another program may be handing over the campaign just now: each has a folder of its own there.
 void DeleteSessionWork(const std::string &campaignFolder) {
-  std::filesystem::remove_all(SessionWorkFolder(campaignFolder));
+  const std::filesystem::path work = SessionWorkFolder(campaignFolder);
+  std::error_code none;
+  std::vector<std::filesystem::path> left;
+  for (const auto &entry : std::filesystem::directory_iterator(work, none))
+    if (!IsSaveLeftover(entry.path().string()) || IsLeftBehind(entry.path().string())) left.push_back(entry.path());
+  for (const std::filesystem::path &path : left) std::filesystem::remove_all(path);
+  std::filesystem::remove(work, none); // unless somebody works there
 }

@@ -7,6 +7,7 @@
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
@@ -18,7 +19,7 @@ TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
         DropHeadersOf(engine, plan.Message.HeaderLines);
         return std::move(plan);
       }()),
-      work_(SessionWorkFolder(plan_.CampaignFolder)) {
+      work_(NewFileBeside(SessionWorkFolder(plan_.CampaignFolder)) + "/") {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
 }
 
@@ -52,6 +53,7 @@ std::string TPlatformRun::Work() {
   journal_.reset();
   ShowPercent(-1);
   try {
+    DelTree(work_);
     DeleteSessionWork(plan_.CampaignFolder);
   } catch (const std::exception &) {
     // The next campaign that is opened tries again.

@@ -76,8 +76,8 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_ = {};
   view_.IsTest = test;
   view_.ScheduledTime = scheduled;
-  if (!MayStart(test)) return;
   SetStage(SendStage::Checking);
+  if (!MayStart(test)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
 

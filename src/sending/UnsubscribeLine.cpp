@@ -48,11 +48,11 @@ void AddUnsubscribeLine(TCampaign &campaign) {
     campaign.ChangePreferences([](TCampaignPreferences &settings) {
       settings.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::Service);
     });
-  if (!HasLine(content)) content.SetSource(WithLine(content.GetSource()));
-  content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
   const std::string text = content.GetText();
-  if (!TrimView(text).empty() && !content.HaveYourUnsubscribeLinkInText())
-    content.SetText(TrimRightChars(text, "\r\n") + LineOfText());
+  const bool needsLine = !TrimView(text).empty() && !content.HaveYourUnsubscribeLinkInText();
+  content.SetBoth(HasLine(content) ? content.GetSource() : WithLine(content.GetSource()),
+                  needsLine ? TrimRightChars(text, "\r\n") + LineOfText() : text);
+  content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
 }
 
 void AddUnsubscribeLine(TMessageSnapshot &message) {

@@ -1,13 +1,16 @@
 // What the program shows of its sessions at the platform, and what becomes of their people.
 #include "routing/RoutingSessions.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "peers/RawServer.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "support/TemporaryFolder.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -190,4 +193,17 @@ TEST_F(RoutingSessions, AScheduledOneTellsItsTimeLeft) {
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::DelayedSessions), HasSubstr("authID=x"));
   sessions.DeleteFromRoutIDs("1-11");
   EXPECT_FALSE(FileExists(Folder() + CampaignFile::DelayedSessions));
+}
+
+TEST(SessionWork, ThatOfAnotherProgramStays) {
+  const TTemporaryFolder campaign;
+  const std::string work = SessionWorkFolder(campaign.Path()), used = NewFileBeside(work) + "/";
+  ForcePath(used);
+  WriteFile(work + "Recipients.txt", "left by an older version");
+  DeleteSessionWork(campaign.Path());
+  EXPECT_TRUE(DirectoryExists(used));
+  EXPECT_FALSE(FileExists(work + "Recipients.txt"));
+  std::filesystem::remove(used);
+  DeleteSessionWork(campaign.Path());
+  EXPECT_FALSE(DirectoryExists(work));
 }

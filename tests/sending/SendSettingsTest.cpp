@@ -276,7 +276,11 @@ TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {
   content.SaveIncludedIni(stored);
   content.Load("<p>Spring</p>" + link, stored, TCampaignPreferences::CurrentVersion);
   EXPECT_THAT(Faults(), ElementsAre("ContentAdviceTextOlder"));
+  content.SetBoth("<p>Spring</p><p>Unsubscribe</p>" + link, "Our winter. Unsubscribe");
+  EXPECT_THAT(Faults(), ElementsAre("ContentAdviceTextOlder")) << "a line that the program adds makes it no newer";
   content.SetText("Our spring");
+  EXPECT_THAT(Faults(), IsEmpty());
+  content.SetBoth("<p>Spring</p><p>Goodbye</p>" + link, "Our spring. Goodbye");
   EXPECT_THAT(Faults(), IsEmpty());
 }
 

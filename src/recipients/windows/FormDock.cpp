@@ -5,9 +5,11 @@
 #include "shared/OptionsFile.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
 #include <QActionGroup>
 #include <QMenu>
+#include <algorithm>
 
 namespace {
 
@@ -17,7 +19,7 @@ constexpr QSize SmallestList(217, 120); // what stays of the list
 } // namespace
 
 TFormDock::TFormDock(TWorkspace &workspace, QWidget &list, TPersonForm &form)
-    : workspace_(workspace), form_(form), menu_(new QMenu(this)) {
+    : workspace_(workspace), list_(list), form_(form), menu_(new QMenu(this)) {
   list.setMinimumSize(SmallestList.expandedTo(list.minimumSize()));
   addWidget(&list);
   addWidget(&form);
@@ -70,6 +72,8 @@ void TFormDock::Show(FormPlace place) {
   form_.setVisible(place != FormPlace::Hidden);
   if (place == FormPlace::Hidden) return;
   setOrientation(IsAtSide() ? Qt::Horizontal : Qt::Vertical);
+  if (const TToolRow *tools = list_.findChild<TToolRow *>()) // its pictures keep their size
+    list_.setMinimumWidth(std::max(SmallestList.width(), tools->minimumSizeHint().width()));
   const int index = place == FormPlace::Left || place == FormPlace::Top ? 0 : 1;
   insertWidget(index, &form_);
   setStretchFactor(index, 0);

@@ -30,6 +30,7 @@ private:
   void ReadSize();
 
   TWorkspace &workspace_;
+  QWidget &list_;
   TPersonForm &form_;
   QMenu *menu_;
   FormPlace place_ = FormPlace::Hidden;

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ReceivedJournal.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
@@ -304,6 +305,21 @@ TEST_F(SendSession, ResultsOfTestsGoWhenTheyDontCount) {
   EXPECT_EQ(campaign().Content.Links.FindId(0)->Hits, 4);
   EXPECT_EQ(list().Get(0).GetField(column), "1");
   EXPECT_EQ(list().Get(1).GetField(column), "");
+}
+
+TEST_F(SendSession, WhileAnotherProgramSendsTheCampaignOnlyTestsLeave) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = Address(1); });
+  {
+    const TReceivedJournal other(Folder());
+    EXPECT_EQ(Send(), "");
+    EXPECT_THAT(ask.Asked, Contains(Loc("qsSentElsewhere")));
+    EXPECT_THAT(server.Mails(), IsEmpty());
+    EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  }
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Mails().size(), 3u);
 }
 
 TEST_F(SendSession, ATestBringsNobodyTheCampaignASecondTime) {
