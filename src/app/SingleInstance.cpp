@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int AnswerTime = 3000; // milliseconds; also what the first instance may need to begin to listen
+constexpr int AnswerTime = 3000;   // milliseconds
+constexpr int LongestWait = 15000; // for an instance that is busy, or ending; the disk may still take in its memory
 constexpr int LongestHandOver = 1 << 20;
 // A message is the parameters, each ended by a zero byte, and one more zero byte. The answer is one byte.
 constexpr char Received = 1;
@@ -107,17 +108,20 @@ void TSingleInstance::Read(QLocalSocket &client) {
   QTimer::singleShot(0, this, [this, parameters] { emit HandedOver(parameters); });
 }
 
-bool TSingleInstance::ActivateFirstInstance(const std::vector<std::string> &parameters) const {
+TSingleInstance::Start TSingleInstance::BeginOrHandOver(const std::vector<std::string> &parameters) {
+  const auto message = HandOverMessage(parameters);
   QElapsedTimer time;
-  time.start();
-  QLocalSocket first;
-  for (;;) {
+  for (time.start(); !time.hasExpired(LongestWait); QThread::msleep(50)) {
+    if (BeginFirstInstance()) return Start::First;
+    QLocalSocket first;
     first.connectToServer(QFile::decodeName(socketFile_.c_str()));
-    if (first.waitForConnected(AnswerTime)) break;
-    if (time.hasExpired(AnswerTime)) return false;
-    QThread::msleep(50); // it is starting too and doesn't listen yet
+    if (!first.waitForConnected(AnswerTime)) continue; // it is starting too and doesn't listen yet, or is gone
+    if (!BelongsToUs(first)) return Start::Unanswered;
+    first.write(message);
+    if (first.waitForReadyRead(LongestWait))
+      return first.read(1) == QByteArray(1, Received) ? Start::HandedOver : Start::Unanswered;
+    // Said once only: a busy instance reads it later.
+    if (first.state() == QLocalSocket::ConnectedState) return Start::Unanswered;
   }
-  if (!BelongsToUs(first)) return false;
-  first.write(HandOverMessage(parameters));
-  return first.waitForReadyRead(AnswerTime) && first.read(1) == QByteArray(1, Received);
+  return Start::Unanswered;
 }

@@ -1,5 +1,6 @@
 // One program a person: a second start hands its parameters to the first one, whose window comes to the front, and
-// ends. Two program files of different names don't know each other.
+// ends. One that is just ending answers nobody: the later start waits until it is gone and takes its place. Two program
+// files of different names don't know each other.
 //
 // The first instance holds a lock in the person's runtime folder, which the system takes back when it dies, and
 // listens on a socket beside it. Each side makes sure that the other belongs to the same person.
@@ -24,16 +25,17 @@ public:
   /// Empty when the system has none that is safe.
   static std::string RuntimeFolder();
 
-  /// True when no other instance runs: from now on later ones find this one.
-  bool BeginFirstInstance();
-  /// Called by a later instance. Less than two parameters only raise the window. False when nobody answered.
-  bool ActivateFirstInstance(const std::vector<std::string> &parameters) const;
+  enum class Start { First, HandedOver, Unanswered };
+  /// Becomes the first instance, which later ones find from now on, or gives these parameters to the one that runs. Less
+  /// than two parameters only raise its window.
+  Start BeginOrHandOver(const std::vector<std::string> &parameters);
 
 signals:
   /// A later instance was started. Comes from the event loop, with no call of others on the stack.
   void HandedOver(const std::vector<std::string> &parameters);
 
 private:
+  bool BeginFirstInstance();
   void TakeConnection();
   void Read(QLocalSocket &client);
   std::string lockFile_, socketFile_;

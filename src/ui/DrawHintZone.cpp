@@ -1,5 +1,4 @@
 #include "ui/DrawHintZone.h"
-#include "shared/Loc.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -17,7 +16,8 @@ constexpr int Around = Space::Row;
 } // namespace
 
 TDrawHintZone::TDrawHintZone(QWidget *parent)
-    : QFrame(parent), picture_(new QLabel), text_(new THtmlLabel), close_(new QToolButton) {
+    : QFrame(parent), picture_(new QLabel), text_(new THtmlLabel), close_(new QToolButton),
+      language_([this] { NameClose(); }) {
   const auto row = new QHBoxLayout(this);
   row->setContentsMargins(Around + Space::Row, Space::Near, Around + Space::Near, Space::Near + Around);
   row->setSpacing(Space::Row);
@@ -29,14 +29,18 @@ TDrawHintZone::TDrawHintZone(QWidget *parent)
   close_->setObjectName("CloseHintZone");
   close_->setIcon(Icon("x", Tone::Muted));
   close_->setAutoRaise(true);
-  const auto hide = QString::fromStdString(Loc("qsHideTips"));
-  close_->setAccessibleName(hide);
-  close_->setToolTip(hide);
+  NameClose();
   DrawPicture();
   connect(text_, &QLabel::linkActivated, this, &TDrawHintZone::LinkClicked);
   connect(close_, &QToolButton::clicked, this, [] { THintZones::Instance().ShowAllHintZones(false); });
   connect(&THintZones::Instance(), &THintZones::Changed, this, &QWidget::setVisible);
   setVisible(THintZones::Instance().AreShown());
+}
+
+void TDrawHintZone::NameClose() {
+  const auto hide = QString::fromStdString(Loc("qsHideTips"));
+  close_->setAccessibleName(hide);
+  close_->setToolTip(hide);
 }
 
 void TDrawHintZone::SetIcon(const std::string &name) {

@@ -1,6 +1,7 @@
 // A help zone: a few sentences with a picture, which a person can close. Closing one closes all; the help
 // button of the main window brings them back.
 #pragma once
+#include "shared/Loc.h"
 #include "ui/HtmlLabel.h"
 #include <QFrame>
 
@@ -25,8 +26,10 @@ protected:
 
 private:
   void DrawPicture();
+  void NameClose();
   QLabel *picture_;
   THtmlLabel *text_;
   QToolButton *close_;
   std::string icon_ = "lightbulb";
+  TLanguageObserver language_;
 };

@@ -142,14 +142,15 @@ bool TCampaigns::NewCampaign(std::string folder, bool mustName) {
   return Open(folder, true);
 }
 
-bool TCampaigns::NewCampaignCommand() {
+bool TCampaigns::NewCampaignCommand(CopiedPeople people) {
   TNewOrExisting question{
       Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
   if (question.Campaigns.empty()) return NewCampaign();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
   if (!chosen) return false;
-  return chosen->empty() ? NewCampaign() : CreateNewCampaignFromAnotherOne(w_.Folders.Campaigns + *chosen + "/");
+  return chosen->empty() ? NewCampaign()
+                         : CreateNewCampaignFromAnotherOne(w_.Folders.Campaigns + *chosen + "/", nullptr, people);
 }
 
 bool TCampaigns::LoadCampaign(std::string folder) {
@@ -409,7 +410,8 @@ bool TCampaigns::SaveCampaignAs() {
                    .CanceledKey = "qsSaveAsCanceled"});
 }
 
-bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list) {
+bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
+                                                 CopiedPeople people) {
   if (!DirtyWork()) return false;
   std::string folder;
   {
@@ -422,6 +424,7 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   return MakeCopy(document, source, folder, [&] {
     document.Load(source);
     if (list) document.Recipients = *list;
+    if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
     ForcePath(folder);
     for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);

@@ -21,15 +21,18 @@ public:
 
   /// Without a folder it asks for a name. With `mustName` there will be a campaign, whatever is answered.
   bool NewCampaign(std::string folder = "", bool mustName = false);
+  /// The people of a campaign that is copied: a copy for others never holds them, not even for a moment.
+  enum class CopiedPeople { All, Nobody };
   /// The command of the menu: asks whether the new campaign begins empty or as a copy.
-  bool NewCampaignCommand();
+  bool NewCampaignCommand(CopiedPeople people = CopiedPeople::All);
   bool SaveCampaign();
   /// A copy that was never sent, under a new name; it is the open campaign then.
   bool SaveCampaignAs();
   /// Without a path it lets the person choose. An archive comes back as a folder first.
   bool LoadCampaign(std::string folder = "");
   /// A new campaign with the message and the recipients of another, or with the given list.
-  bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr);
+  bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr,
+                                       CopiedPeople people = CopiedPeople::All);
   /// A new campaign for the marked people: an empty one, or with the message of the open one.
   bool CreateFromMark(const TRowView &view);
   /// Asks first. True when the program goes on with the same campaign as before.

@@ -11,12 +11,12 @@
 namespace {
 
 using TParameters = std::vector<std::string>;
+using TStart = TSingleInstance::Start;
 
 /// A later start of the program; it runs beside, since it waits for an answer.
-std::future<bool> StartAgain(const TTemporaryFolder &folder, const TParameters &parameters) {
+std::future<TStart> StartAgain(const TTemporaryFolder &folder, const TParameters &parameters) {
   return std::async(std::launch::async, [&folder, parameters] {
-    TSingleInstance later(folder.Path(), "Program");
-    return !later.BeginFirstInstance() && later.ActivateFirstInstance(parameters);
+    return TSingleInstance(folder.Path(), "Program").BeginOrHandOver(parameters);
   });
 }
 
@@ -25,7 +25,7 @@ std::future<bool> StartAgain(const TTemporaryFolder &folder, const TParameters &
 TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
   const TTemporaryFolder folder;
   TSingleInstance first(folder.Path(), "Program");
-  ASSERT_TRUE(first.BeginFirstInstance());
+  ASSERT_EQ(first.BeginOrHandOver({}), TStart::First);
   std::vector<TParameters> handedOver;
   QObject::connect(&first, &TSingleInstance::HandedOver,
                    [&](const TParameters &parameters) { handedOver.push_back(parameters); });
@@ -36,7 +36,7 @@ TEST(SingleInstance, LaterStartsHandTheirParametersOver) {
        {TParameters{}, {"campaign"}, {"/old/a.mlg"}, {"-QM", "", "/lists/Été 1.csv"}, {"-QM", large}}) {
     auto later = StartAgain(folder, parameters);
     EXPECT_TRUE(WaitUntil([&] { return later.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
-    EXPECT_TRUE(later.get());
+    EXPECT_EQ(later.get(), TStart::HandedOver);
   }
   EXPECT_TRUE(WaitUntil([&] { return handedOver.size() == 5; }));
   EXPECT_THAT(handedOver, testing::ElementsAre(TParameters{}, TParameters{}, TParameters{"/old/a.mlg"},
@@ -52,12 +52,23 @@ TEST(SingleInstance, KnowsOnlyItsOwnNameAndTheLiving) {
   const pid_t killed = fork();
   if (killed == 0) {
     TSingleInstance first(folder.Path(), "Program");
-    first.BeginFirstInstance();
+    first.BeginOrHandOver({});
     _exit(0);
   }
   waitpid(killed, nullptr, 0);
   ASSERT_TRUE(FileExists(folder / "APPLICATION-PROGRAM.lock"));
   TSingleInstance next(folder.Path(), "Program"), other(folder.Path(), "Other program");
-  EXPECT_TRUE(next.BeginFirstInstance());
-  EXPECT_TRUE(other.BeginFirstInstance());
+  EXPECT_EQ(next.BeginOrHandOver({}), TStart::First);
+  EXPECT_EQ(other.BeginOrHandOver({}), TStart::First);
+}
+
+TEST(SingleInstance, TakesThePlaceOfOneThatIsEnding) {
+  const TTemporaryFolder folder;
+  auto ending = std::make_unique<TSingleInstance>(folder.Path(), "Program");
+  ASSERT_EQ(ending->BeginOrHandOver({}), TStart::First);
+  auto later = StartAgain(folder, {"-QM", "/lists/1.csv"});
+  // The window is closed already, so that no event loop reads what the later start says.
+  EXPECT_EQ(later.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+  ending.reset();
+  EXPECT_EQ(later.get(), TStart::First);
 }

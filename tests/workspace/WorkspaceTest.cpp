@@ -93,6 +93,16 @@ TEST_F(Workspace, CopiesAreNamedAfterTheirSource) {
   EXPECT_EQ(ReadFile(Folder("Spring 2") + CampaignFile::Journal), "");
 }
 
+TEST_F(Workspace, ACopyForOtherPeopleHoldsNobody) {
+  MakeSentCampaign("Spring");
+  ask.AnswerText("For others");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring"), nullptr, TCampaigns::CopiedPeople::Nobody));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("For others"))) << "as after a power cut";
+  EXPECT_EQ(Campaign().Recipients.GetCount(), 0);
+  EXPECT_GE(Campaign().Recipients.Fields().FindByCaption("Email"), 0);
+  EXPECT_TRUE(Campaign().Content.HasHtml());
+}
+
 TEST_F(Workspace, CancelStopsACopyToo) {
   MakeSentCampaign("Spring");
   Campaign().Content.SetText("changed");

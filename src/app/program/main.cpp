@@ -66,7 +66,8 @@ int Run(TApplication &application) {
   }
   TSingleInstance instance(TSingleInstance::RuntimeFolder(),
                            FileNameOf(QCoreApplication::applicationFilePath().toStdString()));
-  if (!instance.BeginFirstInstance()) return instance.ActivateFirstInstance(Parameters()) ? 0 : 1;
+  if (const auto start = instance.BeginOrHandOver(Parameters()); start != TSingleInstance::Start::First)
+    return start == TSingleInstance::Start::HandedOver ? 0 : 1;
 
   THintZones::Instance().Remember(settings);
   TBoxAsk ask;

@@ -619,7 +619,7 @@ void TMainCRM::Export() {
   TRecipients &recipients = workspace_.Recipients;
   int added = -1;
   if (form.Target() == ExportTarget::NewCampaign) {
-    if (!workspace_.Campaigns.NewCampaignCommand()) return;
+    if (!workspace_.Campaigns.NewCampaignCommand(TCampaigns::CopiedPeople::Nobody)) return;
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
