@@ -215,8 +215,7 @@ private:
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
                              .defaultButton = Modal::No};
-    return session_.Ask.Ask(question).button == Modal::Yes ? ""
-                                                           : LocFormat("qsSiteWebAddressWrong", site_.HostWebFolder);
+    return session_.Ask.Ask(question).button == Modal::Yes ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
   }
 
   TSession &session_;

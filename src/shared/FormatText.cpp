@@ -1,4 +1,5 @@
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include <algorithm>
 #include <cstdio>
 #include <optional>
@@ -60,6 +61,8 @@ std::string RealText(TPlace place, double value) {
 
 std::string IntegerText(const TPlace &place, long long value) {
   if (place.kind == 'f' || place.kind == 'g') return RealText(place, static_cast<double>(value));
+  const bool isPlain = place.flags.empty() && place.width == 0 && place.precision < 0;
+  if (place.kind == 'd' && isPlain) return NumberText(value);
   return PrintNumber(place, place.kind == 'x' ? "llx" : place.kind == 'X' ? "llX" : "lld", value);
 }
 

@@ -172,7 +172,7 @@ TEST_F(WebCopy, OnlyASiteThatRunsThePageGetsAddresses) {
   for (const std::string &address : {nobody, elsewhere.Url()}) {
     Site().HostWebFolder = address;
     session.Person.Answer(Modal::No);
-    EXPECT_NE(Publish(), "") << address;
+    EXPECT_EQ(Publish(), LocFormat("qsWebCopyNotSeen", address));
     EXPECT_THAT(Files(), IsEmpty()) << address;
   }
   session.Person.Answer(Modal::Yes);

@@ -18,6 +18,14 @@ TEST(FormatText, FillsPlacesInOrder) {
   EXPECT_EQ(Filled("%d %.1f", 2.6, 2), "3 2.0");
 }
 
+TEST(FormatText, GroupsTheDigitsOfCountsAlone) {
+  for (const auto &[language, text] : {std::pair("fr", "12\u00A0345"), {"us", "12,345"}, {"de", "12.345"}}) {
+    SetLanguage(language);
+    EXPECT_EQ(Filled("%d", 12345), text) << language;
+    EXPECT_EQ(Filled("%u %.4d %5d", 12345, 12345, 12345), "12345 12345 12345") << language;
+  }
+}
+
 TEST(FormatText, KeepsWhatIsNoPlace) {
   EXPECT_EQ(Filled("100 % of %s, 50%% sure, %", "all"), "100 % of all, 50% sure, %");
   EXPECT_EQ(Filled("%s", "%s|%d"), "%s|%d") << "a value is no format";

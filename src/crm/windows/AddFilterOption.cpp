@@ -246,7 +246,9 @@ void TAddFilterOption::Take() {
 void TAddFilterOption::Accept() {
   if (const std::string problem = Problem(); !problem.empty())
     return void(crm_.Ask().Ask(
-        {.text = Loc(problem), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Question}));
+        {.text = Loc(problem) + (least_ && most_->value() < least_->value() ? "\n\n" + Loc("qsCRMMostBelowLeast") : ""),
+         .caption = Loc("qsDialogCaptionAttention"),
+         .picture = Picture::Question}));
   Take();
   done(Modal::Ok);
 }

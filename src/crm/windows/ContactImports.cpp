@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "crm/windows/AssocChp.h"
 #include "crm/windows/CampaignDialogs.h"
+#include "recipients/windows/ImportFileName.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "workspace/Campaigns.h"
@@ -42,7 +43,8 @@ void TContactImports::ImportFrom(RecipientSource source) {
   const auto imported = workspace_.Sources.Read(
       source, {.Start = workspace_.Campaign.Preferences.LastImportFile, .OffersRefresh = false});
   if (!imported) return;
-  const std::string name = imported->Source.starts_with('/') ? FileNameOf(imported->Source) : imported->Source;
+  const std::string name =
+      imported->Source.starts_with('/') ? FileNameOf(imported->Source) : SourceName(imported->Source);
   const auto choice = TAssocChp(crm_, groups_, imported->List, name).Execute();
   if (!choice) return;
   Run(name, "qsCRMImportContactError", [&](TProgress &progress, TImportCounts &counts) {

@@ -8,8 +8,6 @@
 #include <QPainter>
 #include <iterator>
 
-namespace {
-
 std::string SourceName(const std::string &tag) {
   constexpr std::string_view mailingLists = "MailingLists";
   constexpr std::pair<const char *, const char *> known[] = {{"QM", "qsQuillametItem"},
@@ -24,8 +22,6 @@ std::string SourceName(const std::string &tag) {
     return LocFormat("qsMailingLists", tag.substr(std::min(mailingLists.size(), tag.size())));
   return tag;
 }
-
-} // namespace
 
 TImportFileName::TImportFileName(QWidget *parent) : QWidget(parent) {
   setObjectName("PNLImportFileName");

@@ -3,11 +3,14 @@
 #include <QWidget>
 #include <string>
 
+/// What people call it. `tag` is what the campaign keeps: a file, or the name of another source.
+std::string SourceName(const std::string &tag);
+
 class TImportFileName : public QWidget {
   Q_OBJECT
 public:
   explicit TImportFileName(QWidget *parent = nullptr);
-  /// Hidden without a source. `tag` is what the campaign keeps: a file, or the name of another source.
+  /// Hidden without a source.
   void SetLastImportedDestFileName(const std::string &tag);
   QString Text() const;
   QSize sizeHint() const override;

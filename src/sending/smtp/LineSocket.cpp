@@ -113,11 +113,13 @@ void TLineSocket::Connect(const std::string &host, int port) {
       const int on = 1, wholeMessage = 1 << 20;
       setsockopt(handle_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
       setsockopt(handle_, SOL_SOCKET, SO_SNDBUF, &wholeMessage, sizeof wholeMessage);
+      hasConnected_ = true;
       return;
     }
     lastError = SystemErrorText(error);
     Close();
   }
+  if (hasConnected_) throw ESocketError(LocFormat("qsSmtpServerLost", host, lastError)); // the port was right
   throw ESocketError(LocFormat("qsSmtpNoConnection", host, port, lastError));
 }
 

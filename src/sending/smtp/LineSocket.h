@@ -90,4 +90,5 @@ private:
   std::string input_;
   size_t inputFrom_ = 0;
   bool lostEnd_ = false;
+  bool hasConnected_ = false; // once, since it was made
 };

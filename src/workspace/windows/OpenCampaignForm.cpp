@@ -90,7 +90,12 @@ void TOpenCampaignForm::FillList() {
   ok_->setEnabled(!frame_->IsEmpty());
 }
 
-std::string TOpenCampaignForm::Execute() { return ShowModal() == Modal::Ok ? frame_->GetSelection() : ""; }
+std::string TOpenCampaignForm::Execute() {
+  const bool isChosen = ShowModal() == Modal::Ok;
+  // It often closes together with a report or a question above it: the desktop may then give the keyboard to nobody.
+  if (parentWidget()) parentWidget()->activateWindow();
+  return isChosen ? frame_->GetSelection() : "";
+}
 
 void TOpenCampaignForm::OkButClick() {
   if (frame_->IsEmpty()) return;
