@@ -33,8 +33,8 @@ void TLinkResultsGrid::resizeEvent(QResizeEvent *event) {
 
 void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links, bool isPeople) {
   links_ = std::move(links);
-  const std::string captions[] = {Loc("qsObjectName"), Loc("qsLinkColumn"), Loc(isPeople ? "qsPeopleColumn" : "qsHitsColumn"),
-                                  Loc("qsShareColumn")};
+  const std::string captions[] = {Loc("qsObjectName"), Loc("qsLinkColumn"),
+                                  Loc(isPeople ? "qsPeopleColumn" : "qsHitsColumn"), Loc("qsShareColumn")};
   for (int i = 0; i < GetColCount(); ++i) GetCol(i)->Caption = captions[GetCol(i)->Tag];
   UpdateCols();
   SetRowCount(static_cast<int>(links_.size()));
