@@ -466,6 +466,10 @@ TEST_F(TEditorTest, ADeletedSectionLeavesNoBand) {
   remove(line, "Offer", "Offer");
   Press(Qt::Key_Delete);
   EXPECT_EQ(Edited(), page(""));
+  Show(page(line));
+  GoTo("Offer", Behind);
+  for (int i = 0; i < 7; ++i) Press(Qt::Key_Backspace);
+  EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 3) << "one letter after the other, and once too often";
   remove(cells, "Offer", "Offer");
   Press(Qt::Key_Backspace);
   EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 4);

@@ -305,10 +305,14 @@
     const left = around.find(e => e.isConnected);
     if (left) removeBand(left, true);
     around = [];
+    cleared = clears ? place() : null;
   }, true);
 
-  // A section that has lost all its lines, or is deleted once more when it is empty, leaves no coloured band behind. Cells
-  // beside others stay, and so do pictures in the background.
+  // A section whose lines are deleted together leaves no coloured band behind, one of a single line when the key is pressed
+  // once more. Cells beside others stay, and so do pictures in the background.
+  let clears = false, cleared = null; // a selection, and where it was
+  let isHeld = false; // the key
+  document.addEventListener('keydown', event => isHeld = event.repeat, true);
   let around = []; // the elements around lines that are deleted, from inside
   function removeBand(from, all) {
     const isEmpty = e => !e.textContent.trim() && !e.querySelector('img,hr,input,iframe,video');
@@ -356,7 +360,8 @@
       around = [];
       if (/\S\s*\n\s*\S/.test(String(selection())))
         for (let e = selection().getRangeAt(0).commonAncestorContainer; e; e = e.parentElement) around.push(e);
-      if (selection().isCollapsed && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
+      clears = !selection().isCollapsed;
+      if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
       return rememberButton();
     }
     if (event.inputType !== 'insertText' || !event.data) return;
