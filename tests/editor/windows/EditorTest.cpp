@@ -447,9 +447,10 @@ TEST_F(TEditorTest, ADeletedSectionLeavesNoBand) {
   const auto remove = [&](const std::string &section, const char *first, const char *last) {
     Show(page(section));
     GoTo(last);
-    Eval(QString("(() => { const s = getSelection(), n = s.focusNode, o = s.focusOffset; const w = "
-                 "document.createTreeWalker(document.body, 4); for (let t; t = w.nextNode();) if (t.data.includes('%1')) "
-                 "return s.setBaseAndExtent(t, t.data.indexOf('%1'), n, o) })()")
+    Eval(QString(
+             "(() => { const s = getSelection(), n = s.focusNode, o = s.focusOffset; const w = "
+             "document.createTreeWalker(document.body, 4); for (let t; t = w.nextNode();) if (t.data.includes('%1')) "
+             "return s.setBaseAndExtent(t, t.data.indexOf('%1'), n, o) })()")
              .arg(first));
     Press(Qt::Key_Delete);
   };
@@ -469,7 +470,8 @@ TEST_F(TEditorTest, ADeletedSectionLeavesNoBand) {
   Show(page(line));
   GoTo("Offer", Behind);
   for (int i = 0; i < 7; ++i) Press(Qt::Key_Backspace);
-  EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 3) << "one letter after the other, and once too often";
+  EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 3)
+      << "one letter after the other, and once too often";
   remove(cells, "Offer", "Offer");
   Press(Qt::Key_Backspace);
   EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 4);

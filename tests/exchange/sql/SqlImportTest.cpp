@@ -249,7 +249,8 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
 
 TEST_F(SqlImport, ChangedTextsKeepTheirLineBreaks) {
   server->Run("CREATE TABLE shop.letters (id INT PRIMARY KEY, note TEXT, town VARCHAR(20))");
-  server->Run("INSERT INTO shop.letters VALUES (1,'Tür 3\\r\\nHof\\n\\nKöln','x'),(2,'a\\nb','x'),(3,'a\\nb','x'),(4,'a b','x')");
+  server->Run("INSERT INTO shop.letters VALUES (1,'Tür "
+              "3\\r\\nHof\\n\\nKöln','x'),(2,'a\\nb','x'),(3,'a\\nb','x'),(4,'a b','x')");
   TSqlConnection connection(server->Settings());
   TDataList list = ReadSqlList(Choice("SELECT id, note, town FROM letters"), nullptr).List;
   ASSERT_EQ(list.Get(0).GetField(1), "Tür 3 Hof  Köln");
