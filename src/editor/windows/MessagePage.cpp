@@ -300,7 +300,8 @@ void TMessagePage::ConnectSeek() {
       "aSeekPrev", [this] { Seek()->Previous(); }, isOpen);
   for (const auto &[name, keys] : {std::pair("aShowSeek", QKeySequence(Qt::CTRL | Qt::Key_F)),
                                    {"aSeekNext", QKeySequence(Qt::Key_F3)},
-                                   {"aSeekPrev", QKeySequence(Qt::SHIFT | Qt::Key_F3)}}) {
+                                   {"aSeekPrev", QKeySequence(Qt::SHIFT | Qt::Key_F3)},
+                                   {"TBXLink", QKeySequence(Qt::CTRL | Qt::Key_K)}}) {
     commands_->Action(name)->setShortcut(keys);
     commands_->Action(name)->setShortcutContext(Qt::WidgetShortcut);
   }
@@ -308,13 +309,13 @@ void TMessagePage::ConnectSeek() {
 }
 
 /// The list of recipients has the same keys, and its menu is there on every page: so these are taken before the window
-/// looks for a command with them.
+/// looks for a command with them. In fields of text the key of links would delete the rest of the line.
 bool TMessagePage::eventFilter(QObject *object, QEvent *event) {
   const bool isAsked = event->type() == QEvent::ShortcutOverride, isPressed = event->type() == QEvent::KeyPress;
   const auto widget = isAsked || isPressed ? qobject_cast<QWidget *>(object) : nullptr;
   if (!widget || !isVisible() || !isAncestorOf(widget)) return TMainPage::eventFilter(object, event);
   const QKeyCombination keys = static_cast<QKeyEvent *>(event)->keyCombination();
-  for (const char *name : {"aShowSeek", "aSeekNext", "aSeekPrev"}) {
+  for (const char *name : {"aShowSeek", "aSeekNext", "aSeekPrev", "TBXLink"}) {
     QAction *action = commands_->Action(name);
     if (action->shortcut() != QKeySequence(keys)) continue;
     event->accept();

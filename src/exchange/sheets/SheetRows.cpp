@@ -9,19 +9,29 @@ namespace {
 constexpr int RowsOfStep = 1 << 8;
 
 /// A value with a quote in front would be taken for a quoted one.
-void AppendCell(std::string &line, std::string_view value) {
+void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = false) {
   const bool isQuoted = value.starts_with('"');
   if (isQuoted) line += '"';
   for (size_t i = 0; i < value.size(); ++i) {
     const char c = value[i];
     if (c == '\r' && i + 1 < value.size() && value[i + 1] == '\n') continue;
-    line += c == '\r' || c == '\n' || c == '\t' || c == '\0' ? ' ' : c;
+    if (c == '\n' && keepsBreaks) line += i && value[i - 1] == '\r' ? TSheetRows::WindowsBreak : TSheetRows::Break;
+    else line += c == '\r' || c == '\n' || c == '\t' || c == '\0' ? ' ' : c;
     if (isQuoted && c == '"') line += '"';
   }
   if (isQuoted) line += '"';
 }
 
 } // namespace
+
+std::string TSheetRows::WithBreaks(std::string_view value) {
+  std::string text;
+  for (const char c : value) {
+    if (c == WindowsBreak) text += '\r';
+    text += c == WindowsBreak || c == Break ? '\n' : c;
+  }
+  return text;
+}
 
 void TSheetRows::Cell(int column, std::string_view value) {
   if (value.empty() || column < column_) return;
@@ -30,7 +40,7 @@ void TSheetRows::Cell(int column, std::string_view value) {
   hasValue_[index] = true;
   text_.append(static_cast<size_t>(column - column_), '\t');
   column_ = column;
-  AppendCell(text_, value);
+  AppendCell(text_, value, keepsBreaks_);
 }
 
 bool TSheetRows::EndRow(int64_t done, int64_t total) {

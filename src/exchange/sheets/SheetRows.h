@@ -13,7 +13,11 @@ public:
 
   /// For tables that name their columns, before the first row. Else the rows may begin with names, or a title.
   void SetNames(const std::vector<std::string> &names) { names_ = names; }
-  /// Cells come from left to right; those that are left out are empty. Line breaks and tabs become blanks.
+  /// Cells come from left to right; those that are left out are empty. Line breaks and tabs become blanks, or with
+  /// KeepBreaks breaks become marks of one letter, which WithBreaks turns back.
+  void KeepBreaks() { keepsBreaks_ = true; }
+  static constexpr char Break = '\x1F', WindowsBreak = '\x1E';
+  static std::string WithBreaks(std::string_view value);
   void Cell(int column, std::string_view value);
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
@@ -39,4 +43,5 @@ private:
   int column_ = 0; // of the present row
   int count_ = 0;
   int seen_ = 0; // empty rows too
+  bool keepsBreaks_ = false;
 };

@@ -48,6 +48,19 @@ std::optional<std::string> ValueOf(const TSqlConnection::TColumn &column, std::s
   }
 }
 
+bool IsBreak(char c) { return c == TSheetRows::Break || c == TSheetRows::WindowsBreak; }
+
+/// The list shows a blank for each line break: in front of what was changed and behind it they come back.
+std::string WithBreaksOf(const std::string &old, std::string text) {
+  const auto isSame = [](char before, char now) { return before == now || (now == ' ' && IsBreak(before)); };
+  const size_t most = std::min(old.size(), text.size());
+  size_t front = 0, back = 0;
+  for (; front < most && isSame(old[front], text[front]); ++front) text[front] = old[front];
+  for (; back < most - front && isSame(old[old.size() - back - 1], text[text.size() - back - 1]); ++back)
+    text[text.size() - back - 1] = old[old.size() - back - 1];
+  return TSheetRows::WithBreaks(text);
+}
+
 /// MySQL takes the text "1" for the bits of that letter.
 std::string PlaceFor(SqlKind kind, const TSqlField &field) {
   return kind == SqlKind::MySql && field.Column.Kind == TSqlConnection::Value::Bool ? "CAST(? AS UNSIGNED)" : "?";
@@ -69,7 +82,7 @@ std::string TypeFor(SqlKind kind, const TDataList &list, int field, bool isKey) 
 }
 
 /// The commands for one table, and the rows that it has. Of those only what differs is written: values that stay keep what
-/// a list doesn't show, such as line breaks.
+/// a list doesn't show. Texts that change keep their line breaks.
 class TWriter {
 public:
   TWriter(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields)
@@ -84,6 +97,7 @@ public:
     insert_ = "INSERT INTO " + table_ + " (" + columns + ") VALUES (" + Joined(places, ", ") + ")";
     if (!hasKey_) return;
     TSheetRows known;
+    known.KeepBreaks();
     connection.Read("SELECT " + columns + " FROM " + table_, known);
     known_ = known.TakeRows();
     for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(Values(known_.Rows()[i], true)), i);
@@ -98,9 +112,11 @@ public:
       }
     const auto [place, isNew] = places_.emplace(hasKey_ ? KeyOf(values) : "", Changed);
     if (isNew || !hasKey_) inserts_.push_back(std::move(values));
-    else if (TWhich differing = Differing(values, place->second); !IsNone(differing))
-      updates_.push_back({std::move(differing), std::move(values)}), place->second = Changed;
-    else ++Result.Updated;
+    else if (TWhich differing = Differing(values, place->second); !IsNone(differing)) {
+      if (place->second != Changed) KeepBreaks(values, known_.Rows()[place->second]);
+      updates_.push_back({std::move(differing), std::move(values)});
+      place->second = Changed;
+    } else ++Result.Updated;
   }
 
   /// New rows first: one of them may stand in the list a second time.
@@ -132,10 +148,18 @@ private:
 
   TValues Values(const TRow &row, bool isKnown) const {
     TValues values;
-    for (size_t i = 0; i < fields_.size(); ++i)
-      values.push_back(ValueOf(fields_[i].Column, row.GetField(isKnown ? static_cast<int>(i) : fields_[i].Field),
-                               connection_.Kind()));
+    for (size_t i = 0; i < fields_.size(); ++i) {
+      std::string shown(row.GetField(isKnown ? static_cast<int>(i) : fields_[i].Field));
+      if (isKnown) std::replace_if(shown.begin(), shown.end(), IsBreak, ' ');
+      values.push_back(ValueOf(fields_[i].Column, shown, connection_.Kind()));
+    }
     return values;
+  }
+
+  void KeepBreaks(TValues &values, const TRow &known) const {
+    for (size_t i = 0; i < fields_.size(); ++i)
+      if (values[i] && fields_[i].Column.Kind == TSqlConnection::Value::Text && !fields_[i].Column.IsKey)
+        values[i] = WithBreaksOf(Trim(known.GetField(static_cast<int>(i))), *values[i]);
   }
 
   std::string KeyOf(const TValues &values) const {

@@ -414,6 +414,76 @@ TEST_F(TEditorTest, InputMethodsAndEmojiArrive) {
   EXPECT_EQ(Edited(), "<p>text</p>");
 }
 
+TEST_F(TEditorTest, ComposedLettersComeIntoTheLink) {
+  const auto compose = [this](const char *before, const char *text) {
+    QInputMethodEvent composing(before, {}), done;
+    done.setCommitString(text);
+    QApplication::sendEvent(editor.focusProxy(), &composing);
+    QApplication::sendEvent(editor.focusProxy(), &done);
+  };
+  for (const char *style : {"", " style=\"display:inline-block\""}) {
+    const auto page = [&](const char *text) {
+      return std::string("<p>See <a href=\"https://e.org/\"") + style + ">" + text + "</a></p>";
+    };
+    Show(page("here"));
+    GoTo("here");
+    compose("^", "ê");
+    EXPECT_TRUE(WaitUntil([&] { return Edited() == page("ê"); }, 3000)) << Edited();
+    Type("t");
+    compose("´", "é");
+    EXPECT_TRUE(WaitUntil([&] { return Edited() == page("êté"); }, 3000)) << Edited();
+    Type("s");
+    EXPECT_EQ(Edited(), page("êtés"));
+    GoTo("êtés");
+    compose("^", "");
+    EXPECT_TRUE(WaitUntil([&] { return Edited() == page("êtés"); }, 3000)) << Edited();
+  }
+}
+
+TEST_F(TEditorTest, ADeletedSectionLeavesNoBand) {
+  const auto page = [](const std::string &section) {
+    return "<table><tr><td>Above</td></tr>" + section + "<tr><td>Below</td></tr></table>";
+  };
+  const auto remove = [&](const std::string &section, const char *first, const char *last) {
+    Show(page(section));
+    GoTo(last);
+    Eval(QString(
+             "(() => { const s = getSelection(), n = s.focusNode, o = s.focusOffset; const w = "
+             "document.createTreeWalker(document.body, 4); for (let t; t = w.nextNode();) if (t.data.includes('%1')) "
+             "return s.setBaseAndExtent(t, t.data.indexOf('%1'), n, o) })()")
+             .arg(first));
+    Press(Qt::Key_Delete);
+  };
+  const std::string lines = "<tr><td bgcolor=\"#ffcc00\"><p>Offer</p><p>Today</p></td></tr>",
+                    line = "<tr><td bgcolor=\"#ffcc00\">Offer</td></tr>",
+                    cells = "<tr bgcolor=\"#ffcc00\"><td>Offer</td><td>5</td></tr>";
+  remove(lines, "Offer", "Today");
+  EXPECT_EQ(Edited(), page(""));
+  editor.Undo();
+  EXPECT_EQ(Edited(), page(lines));
+  remove(line, "Offer", "Offer");
+  Type("New");
+  EXPECT_EQ(Edited(), page("<tr><td bgcolor=\"#ffcc00\">New</td></tr>")) << "one line is often written anew";
+  remove(line, "Offer", "Offer");
+  Press(Qt::Key_Delete);
+  EXPECT_EQ(Edited(), page(""));
+  Show(page(line));
+  GoTo("Offer", Behind);
+  for (int i = 0; i < 7; ++i) Press(Qt::Key_Backspace);
+  EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 3)
+      << "one letter after the other, and once too often";
+  remove(cells, "Offer", "Offer");
+  Press(Qt::Key_Backspace);
+  EXPECT_EQ(Eval("document.querySelectorAll('td').length").toInt(), 4);
+}
+
+TEST_F(TEditorTest, TheKeyOfLinksDeletesNothing) {
+  Show("<p>text</p>");
+  GoTo("text", Before);
+  Press(Qt::Key_K, Qt::ControlModifier);
+  EXPECT_EQ(Edited(), "<p>text</p>");
+}
+
 TEST_F(TEditorTest, PicturesAreResizedByTheirCorners) {
   Show("<body style='margin:0'><img style='display:block' width=100 height=50 alt=x>");
   QTest::qWait(100); // until it is painted

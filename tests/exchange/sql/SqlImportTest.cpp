@@ -247,4 +247,20 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
 }
 
+TEST_F(SqlImport, ChangedTextsKeepTheirLineBreaks) {
+  server->Run("CREATE TABLE shop.letters (id INT PRIMARY KEY, note TEXT, town VARCHAR(20))");
+  server->Run("INSERT INTO shop.letters VALUES (1,'Tür "
+              "3\\r\\nHof\\n\\nKöln','x'),(2,'a\\nb','x'),(3,'a\\nb','x'),(4,'a b','x')");
+  TSqlConnection connection(server->Settings());
+  TDataList list = ReadSqlList(Choice("SELECT id, note, town FROM letters"), nullptr).List;
+  ASSERT_EQ(list.Get(0).GetField(1), "Tür 3 Hof  Köln");
+  list.Get(0).SetField(1, "Tür 3 Garten  Köln");
+  list.Get(1).SetField(1, "a b c");
+  list.Get(2).SetField(1, "b");
+  list.Get(3).SetField(1, "a b c");
+  EXPECT_EQ(Export(connection, "letters", list).Updated, 4);
+  EXPECT_EQ(connection.Rows("SELECT note FROM letters ORDER BY id"),
+            (std::vector<std::vector<std::string>>{{"Tür 3\r\nGarten\n\nKöln"}, {"a\nb c"}, {"b"}, {"a b c"}}));
+}
+
 } // namespace

@@ -300,14 +300,70 @@
     return link.isConnected && textsOf(link).length ? link : null;
   }
   document.addEventListener('input', event => {
-    if (emptied && event.inputType.startsWith('delete')) Object.assign(emptied, place());
+    if (!event.inputType.startsWith('delete')) return;
+    if (emptied) Object.assign(emptied, place());
+    const left = around.find(e => e.isConnected);
+    if (left) removeBand(left, true);
+    around = [];
+    cleared = clears ? place() : null;
+  }, true);
+
+  // A section whose lines are deleted together leaves no coloured band behind, one of a single line when the key is pressed
+  // once more. Cells beside others stay, and so do pictures in the background.
+  let clears = false, cleared = null; // a selection, and where it was
+  let isHeld = false; // the key
+  document.addEventListener('keydown', event => isHeld = event.repeat, true);
+  let around = []; // the elements around lines that are deleted, from inside
+  function removeBand(from, all) {
+    const isEmpty = e => !e.textContent.trim() && !e.querySelector('img,hr,input,iframe,video');
+    const isAlone = e => [...e.parentElement.children].every(other => other === e || other.localName === 'br');
+    let band = null, isColoured = false;
+    for (let e = from; e && e !== document.body && isEmpty(e); e = e.parentElement) {
+      const {backgroundColor, backgroundImage} = getComputedStyle(e);
+      if (backgroundImage !== 'none') return false;
+      isColoured ||= !/^(transparent|rgba\(.*, 0\))$/.test(backgroundColor);
+      band = e;
+      if (!all && !isAlone(e)) break;
+    }
+    if (!isColoured || /^(td|th)$/.test(band.localName)) return false;
+    for (const direction of ['backward', 'forward'])
+      if (band.contains(selection().focusNode)) selection().modify('move', direction, 'character');
+    band.remove();
+    return true;
+  }
+
+  // An input method writes by itself, and only afterwards its text can come into the link that it was meant for.
+  let composing = null; // {link: chosen, text: of it}
+  document.addEventListener('compositionstart', () => {
+    const link = chosenLink() || emptiedButton(), {node} = place();
+    const at = link || (node?.nodeType === 3 && node.parentElement.closest('a[href]'));
+    composing = at && (link || isHere(written) || isButton(at)) ? {link, text: link?.textContent, written} : null;
+    if (composing) editor.beginStep();
+  }, true);
+  document.addEventListener('compositionend', event => {
+    const {link, text, written: before} = composing || {}, isLost = link && !(link.isConnected && link.textContent === text);
+    if (!composing || !(event.data || isLost)) return composing = null;
+    composing = null;
+    editor.undo();
+    editor.beginStep();
+    if (before) written = before;
+    if (!event.data) return selection().collapseToEnd(); // the engine still deletes what is selected
+    if (link) writeOver(link, event.data);
+    else if (!writeInLink(event.data)) run('insertText', event.data);
   }, true);
 
   document.addEventListener('beforeinput', event => {
     if (event.isComposing || !event.cancelable) return;
     const deletes = event.inputType.startsWith('delete');
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
-    if (deletes) return rememberButton();
+    if (deletes) {
+      around = [];
+      if (/\S\s*\n\s*\S/.test(String(selection())))
+        for (let e = selection().getRangeAt(0).commonAncestorContainer; e; e = e.parentElement) around.push(e);
+      clears = !selection().isCollapsed;
+      if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
+      return rememberButton();
+    }
     if (event.inputType !== 'insertText' || !event.data) return;
     const link = chosenLink() || emptiedButton();
     if (link) writeOver(link, event.data);
@@ -538,6 +594,7 @@
     if (event.key === 'F24') return tell('mark'); // it came behind all that was typed
     const key = event.key.toLowerCase();
     asText = event.ctrlKey && event.shiftKey && key === 'v';
+    if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();
     if (key === 'z' && !event.shiftKey) editor.undo();
