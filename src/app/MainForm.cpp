@@ -226,7 +226,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          workspace_.Flags.SetAppFlag(AppFlag::Started, true);
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
-      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend(); }},
+      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend([this] { ShowPage("nbpEnvoi"); }); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
 }

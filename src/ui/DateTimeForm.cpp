@@ -64,6 +64,7 @@ TDateTimeForm::TDateTimeForm(bool notBeforeToday, int days, const std::string &h
   calendar_->setObjectName("Calendar");
   calendar_->setLocale(InterfaceLocale());
   calendar_->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
+  calendar_->setDateEditEnabled(false); // its field for typed digits knows no dates that are out of reach
   calendar_->setSelectedDate(now.date());
   if (notBeforeToday) calendar_->setMinimumDate(now.date());
   if (days > 0) calendar_->setMaximumDate(now.date().addDays(days - 1));

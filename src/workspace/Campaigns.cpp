@@ -608,7 +608,7 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 
-void TCampaigns::RecallPlannedSend() {
+void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
   ForgetPlannedSend(w_.Settings);
@@ -623,5 +623,6 @@ void TCampaigns::RecallPlannedSend() {
                            .defaultButton = Modal::No};
   if (w_.Ask.Ask(question).button != Modal::Yes) return;
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
+  if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);
 }

@@ -62,7 +62,8 @@ public:
   /// The campaign that the command line names, else the last one.
   void OpenAtStart(const std::vector<std::string> &parameters);
   /// A send that waited here when the program ended: asks whether it is still wanted. Opens dialogs.
-  void RecallPlannedSend();
+  /// `onBegin` comes before it begins again: then no page can be chosen any more.
+  void RecallPlannedSend(const std::function<void()> &onBegin = {});
   /// What another start of the program handed over, line by line: a campaign for a list ("-QM", "-QN").
   void HandOver(const std::vector<std::string> &lines);
 

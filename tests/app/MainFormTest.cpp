@@ -2,6 +2,7 @@
 #include "app/EndOfSession.h"
 #include "base/Files.h"
 #include "editor/windows/HeaderView.h"
+#include "sending/PlannedSend.h"
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
 #include "ui/web/IE4WebBrowser.h"
@@ -107,6 +108,26 @@ TEST_F(TMainFormTest, PagesAreChosenAtTheLeftUnlessASendRuns) {
   EXPECT_FALSE(program.Window.close());
   program.Workspace.Flags.SetAppFlag(AppFlag::Sending, false);
   EXPECT_TRUE(program.Window.ShowPage("nbpResultats"));
+}
+
+TEST_F(TMainFormTest, APlannedSendThatBeginsAgainIsInView) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  {
+    TRunningProgram program;
+    RememberPlannedSend(program.Workspace.Settings,
+                        {program.Workspace.Campaign.Folder, IncMinute(TDateTime::Now(), 60)});
+    EXPECT_TRUE(program.Window.close());
+  }
+  std::string page;
+  person.Then([](QWidget &question) { Click(question, "YesBut"); });
+  TRunningProgram again;
+  person.Then([&](QWidget &next) { // the checks before a send
+    page = again.Window.ActivePage();
+    next.close();
+  });
+  EXPECT_TRUE(WaitUntil([&] { return !page.empty(); }));
+  EXPECT_EQ(page, "nbpEnvoi");
 }
 
 TEST_F(TMainFormTest, ANewCampaignBeginsOnTheFirstPage) {

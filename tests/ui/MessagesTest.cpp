@@ -143,6 +143,12 @@ TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {
   });
   EXPECT_FALSE(AskUserForDateTime(when, true, 30, "When?"));
   EXPECT_EQ(when.date(), QDate::currentDate().addDays(1));
+  person_.Then([](QWidget &box) { // who types the time at once
+    QTest::keyClicks(box.focusWidget(), "03:35");
+    EXPECT_TRUE(Find(box, "Calendar")->findChildren<QLabel *>().isEmpty()) << "a field for dates opened";
+    Click(box, "CancelBut");
+  });
+  AskUserForDateTime(when, true, 30, "When?");
   // One day is all there is: neither arrow leads out of it.
   person_.Then([](QWidget &box) {
     Press(box, Qt::Key_Left);
