@@ -141,6 +141,19 @@ TIni ReadCampaignIni(const std::string &path) {
   return {};
 }
 
+/// These with what another program has added to the stored ones, and without what it has taken from them.
+std::string JoinRoutingIds(std::string ids, const std::string &stored, const std::string &before) {
+  const std::vector<std::string> now = StringToList(stored, ';'), former = StringToList(before, ';');
+  for (const std::string &id : former)
+    if (std::ranges::find(now, id) == now.end()) deletefrom(ids, id);
+  for (const std::string &id : now)
+    if (std::ranges::find(former, id) == former.end()) {
+      deletefrom(ids, id); // once
+      ids += ";" + id;
+    }
+  return CleanUpRoutIDs(ids);
+}
+
 std::string EmailField(const TDataList &recipients) {
   const int column = recipients.GetFieldByContent(ContentKind::Email);
   return column < 0 ? "{Email}" : "{" + recipients.getFieldCaption(column) + "}";
@@ -252,6 +265,10 @@ void TCampaignDocument::TakeOverSending() {
   History.TakeOver(now.History, before.History);
   Preferences.SendCount += std::max(now.SendCount - before.SendCount, 0);
   Preferences.SessionCount += std::max(now.SessionCount - before.SessionCount, 0);
+  TCampaignPreferences::TRouting &routing = Preferences.Routing;
+  routing.Ids = JoinRoutingIds(routing.Ids, now.RoutingIds, before.RoutingIds);
+  routing.TestIds = JoinRoutingIds(routing.TestIds, now.TestRoutingIds, before.TestRoutingIds);
+  if (routing.LastIdDate == before.LastRoutingDate) routing.LastIdDate = now.LastRoutingDate;
   if (!Preferences.StartSendCmp.empty() || !before.StartSendCmp.empty()) return;
   Preferences.StartSendCmp = now.StartSendCmp;
   Preferences.StartSendZone = now.StartSendZone;

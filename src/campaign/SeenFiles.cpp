@@ -20,6 +20,7 @@ constexpr TSeenFile SeenNames[] = {
 
 /// What changes though nobody has edited anything.
 bool IsCounted(const std::string &section, const std::string &key) {
+  if (section == "Routing") return key == "IDs" || key == "TestIDs" || key == "LastID_Date";
   return section == "History" || key == "DestCount" || key == "StartSendCmp" || key == "StartSendZone";
 }
 
@@ -65,6 +66,9 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
     sending.SessionCount = static_cast<int>(settings.ReadInteger("History", "SessionCount"));
     sending.StartSendCmp = settings.ReadString("Others", "StartSendCmp");
     sending.StartSendZone = settings.ReadString("Others", "StartSendZone");
+    sending.RoutingIds = settings.ReadString("Routing", "IDs");
+    sending.TestRoutingIds = settings.ReadString("Routing", "TestIDs");
+    sending.LastRoutingDate = settings.ReadString("Routing", "LastID_Date");
     sending.History =
         TSendHistory::FromText(ReadFileIfExists(folder + CampaignFile::History).value_or("")).value_or(TSendHistory());
   } catch (const EFileError &) {

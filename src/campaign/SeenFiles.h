@@ -20,6 +20,7 @@ public:
     TSendHistory History;
     int SendCount = 0, SessionCount = 0;
     std::string StartSendCmp, StartSendZone;
+    std::string RoutingIds, TestRoutingIds, LastRoutingDate; // as in TCampaignPreferences
   };
   TSending Sending;
   static TSending SendingIn(const std::string &folder);

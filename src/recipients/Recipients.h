@@ -129,6 +129,8 @@ private:
   void ReloadFromDisk();
   bool TakeFlags();
   bool IsWrittenAnewOnly() const;
+  bool TakeSentOnly();
+  bool TakeQuietly();
 
   TAsk &ask_;
   TRow current_;

@@ -97,6 +97,7 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
   const std::vector<THistoryNode> first = {{0, "Sent"}, {1, "Monday"}, {2, "9:00"}, {3, "300 messages"}};
   document.History.Nodes = first;
   document.Preferences.SendCount = 300;
+  document.Preferences.Routing.Ids = "gone;kept";
   ASSERT_TRUE(document.Save(folder, ask));
   TCampaignDocument other;
   document.Load(folder);
@@ -107,9 +108,14 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
                              {{2, "10:00"}, {3, "20 messages"}, {1, "Tuesday"}, {2, "8:00"}});
   other.Preferences.SendCount += 20;
   other.Preferences.StartSendCmp = "202612260134";
+  other.Preferences.Routing.Ids = "kept;theirs";
+  other.Preferences.Routing.TestIds = "theirs";
+  other.Preferences.Routing.LastIdDate = "26/12/2026";
   ASSERT_TRUE(other.Save(folder, ask, &other.Seen));
   document.History.Nodes.push_back({2, "11:00"});
   document.Preferences.SendCount += 5;
+  document.Preferences.Routing.Ids = "gone;kept;mine";
+  EXPECT_EQ(document.Seen.ChangesIn(folder), 0u) << "nobody's text";
   for (int time = 0; time < 2; ++time) { // the second time there is nothing new
     document.TakeOverSending();
     EXPECT_THAT(document.History.Nodes,
@@ -117,6 +123,9 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
                             THistoryNode{3, "20 messages"}, THistoryNode{1, "Tuesday"}, THistoryNode{2, "8:00"}));
     EXPECT_EQ(document.Preferences.SendCount, 325);
     EXPECT_EQ(document.Preferences.StartSendCmp, "202612260134");
+    EXPECT_EQ(document.Preferences.Routing.Ids, "kept;mine;theirs");
+    EXPECT_EQ(document.Preferences.Routing.TestIds, "theirs");
+    EXPECT_EQ(document.Preferences.Routing.LastIdDate, "26/12/2026");
   }
 }
 

@@ -424,6 +424,36 @@ TEST_F(Recipients, AListWrittenAnewAsItWasIsNoChange) {
   EXPECT_FALSE(campaign.IsDirty());
 }
 
+TEST_F(Recipients, WhomAColleagueHasSentToIsTakenOverWithoutAQuestion) {
+  Open("Email\tEnvoyé\r\na@x.example\t\r\nb@x.example\t1\r\nc@x.example\t\r\n");
+  Open(std::string(campaign.Recipients.Text()));
+  const auto write = [&](const char *a, const char *b, const std::string &c) {
+    TDataList theirs = campaign.Recipients;
+    const int sent = theirs.GetFieldByContent(ContentKind::Sent);
+    theirs.Get(0).SetField(sent, a);
+    theirs.Get(1).SetField(sent, b);
+    theirs.Get(2).SetField(theirs.GetFieldByContent(ContentKind::Email), c);
+    WriteFile(listFile, theirs.Text());
+    Touch(listFile);
+    for (int i = 0; i < 3; ++i) recipients.DVDestFileChangeTimer();
+  };
+  write("1", "2", "c@x.example");
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
+  EXPECT_FALSE(campaign.IsDirty());
+  ask.Answer(Modal::No);
+  write("1", "", "c@x.example");
+  EXPECT_THAT(ask.Asked, SizeIs(1)) << "somebody would get it twice";
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
+  ask.Answer(Modal::No);
+  write("1", "2", "other@x.example");
+  EXPECT_THAT(ask.Asked, SizeIs(2));
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
+  Type(0, "Email", "d@x.example");
+  Type(2, "Email", "a@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "2", "1")) << "the person is known";
+}
+
 TEST_F(Recipients, UnsavedEditsAreNotLostWithoutAWord) {
   Open("Email\r\na@x.example\r\n");
   Type(0, "Email", "mine@x.example");
