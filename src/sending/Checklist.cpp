@@ -7,6 +7,7 @@
 #include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -167,16 +168,16 @@ int TChecklist::SendParams(std::string_view section) const {
 std::string TChecklist::ReplaceText(std::string_view text) const {
   std::string shown(text);
   const auto put = [&](std::string_view mark, const std::string &value) { shown = Replace(shown, mark, value); };
-  put("%UNLOCKEDDESTCOUNT%", std::to_string(unsent_));
-  put("%DESTCOUNTTEST%", std::to_string(tests_));
-  put("%DESTCOUNT%", std::to_string(people_));
+  put("%UNLOCKEDDESTCOUNT%", NumberText(unsent_));
+  put("%DESTCOUNTTEST%", NumberText(tests_));
+  put("%DESTCOUNT%", NumberText(people_));
   // Nobody is left: those who were taken out are the reason.
   const std::string_view colour = people_ == 0 && faults_.All() > 0 ? Bad : Careful;
-  put("%FLT%", Marked(colour, std::to_string(faults_.Filtered)));
-  put("%INV%", Marked(colour, std::to_string(faults_.Invalid)));
-  put("%DOB%", Marked(colour, std::to_string(faults_.Duplicates)));
-  put("%NPAI%", Marked(colour, std::to_string(faults_.Bounces)));
-  put("%ABUSES%", Marked(colour, std::to_string(faults_.Abuses)));
+  put("%FLT%", Marked(colour, NumberText(faults_.Filtered)));
+  put("%INV%", Marked(colour, NumberText(faults_.Invalid)));
+  put("%DOB%", Marked(colour, NumberText(faults_.Duplicates)));
+  put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
+  put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%PROBLEM%", HtmlToText(built_.Problem));
