@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/FolderLock.h"
 #include "base/LargePages.h"
-#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include <algorithm>
 #include <atomic>

@@ -82,6 +82,9 @@ private:
 std::string NewFileBeside(const std::string &folder);
 /// True for what an interrupted save left behind and for what is being written: no part of any content.
 bool IsSaveLeftover(std::string_view path);
+/// Of these only what a killed program has left: nobody writes there any more. A program on another computer that shares
+/// the folder can't be asked: it gets a day.
+bool IsLeftBehind(const std::string &path);
 
 bool FileExists(const std::string &path);
 bool DirectoryExists(const std::string &path);

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
-#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"

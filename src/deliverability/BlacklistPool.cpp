@@ -5,6 +5,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/RenewedEntries.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
@@ -280,6 +281,7 @@ bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<vo
   close();
   try {
     ::DeleteFile(item.FileName);
+    SetRenewedEntries(item.FileName, {});
   } catch (const ETovarelle &error) {
     Tell(error.what());
     return false;

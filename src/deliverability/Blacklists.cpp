@@ -6,6 +6,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
@@ -225,12 +226,16 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   list.Shown.KeepGroups();
   list.Edited.Rows.BeginUpdate();
   if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
-  const int count = list.Edited.Import(read.Entries);
+  std::vector<std::string> added;
+  const int count = list.Edited.Import(read.Entries, &added);
   list.Edited.Rows.EndUpdate();
   if (SqlLists && source == RecipientSource::Sql) {
     imported->Refresh.Completion = mode == ImportMode::Complete;
     SqlLists->SetAutoUpdate(list.Edited.Path(), imported->Refresh);
-    if (imported->Refresh.IsPresent()) SqlLists->Remember(list.Edited.Path(), read.Entries);
+    try {
+      if (imported->Refresh.IsPresent()) SetRenewedEntries(list.Edited.Path(), added);
+    } catch (const EFileError &) { // all entries stay then
+    }
   }
   Refresh(list);
   if (!read.Unread.empty())

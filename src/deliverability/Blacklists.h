@@ -28,9 +28,6 @@ public:
   /// Renews one and gives the number of its entries, -1 when that failed. With an `ask` that may be used there it can run
   /// on any thread.
   virtual int SqlImportUpdate(const std::string &path, TAsk &ask) = 0;
-  /// These entries came from the database. A renewal that replaces them leaves the others alone, such as people who have
-  /// unsubscribed.
-  virtual void Remember(const std::string &path, const std::vector<std::string> &entries) = 0;
   /// From now on the list is renewed so; not any more when `infos` names no list.
   virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };

@@ -261,7 +261,7 @@ int TEditedList::DeleteAll(const TPart &part) {
   return deleted;
 }
 
-int TEditedList::Import(const std::vector<std::string> &entries) {
+int TEditedList::Import(const std::vector<std::string> &entries, std::vector<std::string> *added) {
   const bool areDomains = Kind() == ListKind::Domains;
   const int column = EntryColumn(), sourceColumn = Columns().Source;
   const std::string source(HasSources() ? ListSource::File : "");
@@ -275,6 +275,7 @@ int TEditedList::Import(const std::vector<std::string> &entries) {
     if (entry.empty() || (!areDomains && !IsEmail(entry))) continue;
     ++used;
     if (!known.Add(entry)) continue;
+    if (added) added->push_back(entry);
     const TRow row = NewRow(-1, entry);
     if (HasSources()) row.SetField(sourceColumn, source);
   }

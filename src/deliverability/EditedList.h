@@ -54,8 +54,9 @@ public:
   /// Also the other rows of the same addresses. Returns how many rows are gone.
   int Delete(const std::vector<TRow> &rows, const TPart &part);
   int DeleteAll(const TPart &part);
-  /// Entries read from a file; those that are there already stay alone. Returns how many were of use.
-  int Import(const std::vector<std::string> &entries);
+  /// Entries read from a file; those that are there already stay alone. Returns how many were of use; `added` gets the
+  /// new ones.
+  int Import(const std::vector<std::string> &entries, std::vector<std::string> *added = nullptr);
 
   /// Goes up when any number of rows may have come or changed.
   int Changes() const { return changes_; }

@@ -1,7 +1,6 @@
 #include "routing/SessionPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/Leftovers.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"

@@ -232,7 +232,6 @@ TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
       ask.Tell("No such table");
       return -1;
     }
-    void Remember(const std::string &, const std::vector<std::string> &) override {}
     void SetAutoUpdate(const std::string &, const TAutoUpdateListInfos &) override {}
   } lists;
   workspace->Blacklists.SqlLists = &lists;

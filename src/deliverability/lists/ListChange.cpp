@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/RenewedEntries.h"
 #include "shared/Strings.h"
 #include <mutex>
 
@@ -39,6 +40,7 @@ void WhileNoListChanges(const std::function<void()> &work) {
 int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
   int added = 0;
   ChangeList(path, [&](TDataList &list) {
+    KeepFromRenewal(path, entries);
     const int column = LookUpColumn(list, KindOfList(path));
     TEntrySet known;
     for (const TRow row : list.Rows()) known.Add(row.GetField(column));

@@ -1,5 +1,5 @@
 #include "exchange/lists/DataExport.h"
-#include "base/Leftovers.h"
+#include "base/Files.h"
 #include "base/Paths.h"
 #include "data/ColumnNames.h"
 #include "shared/Strings.h"

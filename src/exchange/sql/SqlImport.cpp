@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/SqlTalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -193,21 +194,6 @@ void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListIn
   });
 }
 
-std::string TSqlImports::FileOfRemembered(const std::string &path) const {
-  return AddEndSlash(session_.Folders.ApplicationData()) + "RenewedLists/" + FileNameOf(path) + ".txt";
-}
-
-void TSqlImports::Remember(const std::string &path, const std::vector<std::string> &entries) {
-  const std::string file = FileOfRemembered(path);
-  std::string text;
-  for (const std::string &entry : entries) text += entry + "\n";
-  try {
-    ForcePath(AddEndSlash(session_.Folders.ApplicationData()) + "RenewedLists/");
-    WritePrivateFile(file, text);
-  } catch (const EFileError &) { // all entries stay then
-  }
-}
-
 int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
   const std::optional<TAutoUpdateListInfos> infos = AutoUpdateOf(path);
   const std::optional<TImportedList> read = infos ? Fetch(*infos, ask) : std::nullopt;
@@ -219,16 +205,16 @@ int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
     if (entries.empty()) throw ETovarelle(Loc("qsNulResultImport")); // a list is never replaced by nothing
     const TBounceColumns columns = list.Columns();
     if (!infos->Completion) {
-      const std::string remembered = ReadFileIfExists(FileOfRemembered(path)).value_or("");
       TEntrySet old;
-      for (const std::string &entry : StringToList(remembered, '\n')) old.Add(entry);
+      for (const std::string &entry : RenewedEntries(path)) old.Add(entry);
       list.DeleteAll([&](const TRow &row) {
         return old.Has(row.GetField(list.EntryColumn())) && !(list.HasSources() && IsRoutingRow(row, columns));
       });
     }
-    const int count = list.Import(entries);
+    std::vector<std::string> added;
+    const int count = list.Import(entries, &added);
+    SetRenewedEntries(path, added); // first: who unsubscribes from here on strikes himself off
     list.Save();
-    Remember(path, entries);
     return count;
   } catch (const ETovarelle &error) {
     ask.Tell(error.what(), Picture::Error);

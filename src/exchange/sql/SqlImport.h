@@ -38,7 +38,6 @@ public:
   std::vector<TRenewed> AutoUpdateLists() const override;
   std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &path) const override;
   int SqlImportUpdate(const std::string &path, TAsk &ask) override;
-  void Remember(const std::string &path, const std::vector<std::string> &entries) override;
   void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
 
 private:
@@ -46,8 +45,6 @@ private:
   bool MayRun(const TAutoUpdateListInfos &infos, TAsk &ask);
   std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos, TAsk &ask);
   std::vector<TAutoUpdateListInfos> Stored() const;
-  /// The entries that a list has from its database.
-  std::string FileOfRemembered(const std::string &path) const;
 
   TSession &session_;
   TRecipients &recipients_;

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/lists/ListChange.h"
 #include "exchange/sql/DatabaseServer.h"
 #include "exchange/sql/SqlExport.h"
 #include "exchange/sql/SqlTables.h"
@@ -157,11 +158,21 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   const std::string renewed = ReadFile(path);
   EXPECT_THAT(renewed, AllOf(HasSubstr("old@x.example"), HasSubstr("c@x.example"), testing::Not(HasSubstr("a@x"))));
 
+  // Nor does the database free somebody who has asked for it too, before it named him or since.
+  server->Run("INSERT INTO shop.stop VALUES ('old@x.example','')");
+  AddToBlacklist(path, {"C@x.example"});
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 2);
+  server->Run("DELETE FROM shop.stop WHERE email <> 'b@x.example'");
+  server->Run("INSERT INTO shop.stop VALUES ('d@x.example','')");
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+  const std::string kept = ReadFile(path);
+  EXPECT_THAT(kept, AllOf(HasSubstr("old@x.example"), HasSubstr("c@x.example"), HasSubstr("d@x.example")));
+
   server->Run("UPDATE shop.stop SET note = '||'");
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1) << "nobody is left";
   server->Run("DROP TABLE shop.stop");
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1);
-  EXPECT_EQ(ReadFile(path), renewed);
+  EXPECT_EQ(ReadFile(path), kept);
 }
 
 TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
