@@ -124,3 +124,9 @@ std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));
   return text;
 }
+
+std::string FullYear(const std::string &year) {
+  if (year.size() != 2) return year;
+  const int now = TDateTime::Now().Fields().year, century = now / 100;
+  return std::to_string(year <= std::to_string(now).substr(2) ? century : century - 1) + year;
+}

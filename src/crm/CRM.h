@@ -84,3 +84,5 @@ private:
 
 /// A stamp as people read it, "14/10/2009 12:30"; empty for what is none.
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime);
+/// "85" is the latest such year that has begun; any other text stays.
+std::string FullYear(const std::string &year);

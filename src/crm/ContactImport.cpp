@@ -246,6 +246,8 @@ bool EmailValide(std::string_view address) {
 
 std::string VerifyBirthDate(std::string_view text) {
   std::string date(TrimView(text));
-  std::replace(date.begin(), date.end(), '.', '/'); // German dates
-  return date.empty() ? "" : FormatDateTime("yyyymmdd'0000'", ReadDate(date, IsDayFirstLanguage()));
+  const bool isDayFirst = IsDayFirstLanguage() || date.find('.') != date.npos; // with points it always is
+  std::replace(date.begin(), date.end(), '.', '/');
+  const size_t year = date.rfind('/') + 1;
+  return FormatDateTime("yyyymmdd'0000'", ReadDate(date.substr(0, year) + FullYear(date.substr(year)), isDayFirst));
 }

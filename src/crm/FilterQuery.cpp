@@ -1,7 +1,7 @@
 #include "crm/FilterQuery.h"
 #include "base/Errors.h"
+#include "crm/CRM.h"
 #include "crm/CrmTexts.h"
-#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include <algorithm>
 
@@ -21,13 +21,6 @@ const char *ColumnOf(FilterKind kind) {
   case FilterKind::Mobile: return "Mobile";
   default: return "Email";
   }
-}
-
-/// "85" is the latest such year that has begun.
-std::string FullYear(const std::string &year) {
-  if (year.size() != 2) return year;
-  const int now = TDateTime::Now().Fields().year, century = now / 100;
-  return std::to_string(std::stoi(year) <= now % 100 ? century : century - 1) + year;
 }
 
 } // namespace

@@ -99,7 +99,7 @@ std::string BackUpLists(const std::string &blacklistsFolder, bool again, TDateTi
     if (!again && IsOfDay(path, now)) return path;
     path = day + " (" + std::to_string(number) + ").zip";
   }
-  WhileNoListChanges([&] { CompressStreams(path, entries, {.prove = true}); });
+  WhileNoListChanges(blacklistsFolder, [&] { CompressStreams(path, entries, {.prove = true}); });
   return path;
 }
 
@@ -136,7 +136,7 @@ void RestoreLists(const std::string &blacklistsFolder, const std::string &backup
     for (const TUnsettledPerson &person : before)
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
-  WhileNoListChanges([&] {
+  WhileNoListChanges(blacklistsFolder, [&] {
     TFileSet lists(blacklistsFolder);
     for (const std::string &name : opened.Names) lists.Put(name, ReadFile(opened.Folder + name));
     lists.Commit();

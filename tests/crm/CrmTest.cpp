@@ -132,6 +132,32 @@ TEST(Crm, TextsAreStoredAsTyped) {
   SetLanguage("fr");
 }
 
+TEST(Crm, BirthDatesComeFromFilesOfOtherCountries) {
+  const int now = TDateTime::Now().Fields().year;
+  const std::string year = std::to_string(now), lastCentury = std::to_string(now - 99);
+  const struct {
+    std::string language, text, stored;
+  } cases[] = {
+      {"us", "7/14/1985", "198507140000"},
+      {"us", "07/14/85", "198507140000"},
+      {"us", "02/29/00", "200002290000"},
+      {"us", "1/1/" + year.substr(2), year + "01010000"},
+      {"us", "1/1/" + lastCentury.substr(2), lastCentury + "01010000"},
+      {"us", "13.03.2011", "201103130000"},
+      {"us", "3.4.85", "198504030000"}, // points are never American
+      {"us", "07/14/xx", ""},
+      {"us", "85", ""},
+      {"us", "", ""},
+      {"fr", "14/07/85", "198507140000"},
+      {"de", "03.04.2011", "201104030000"},
+  };
+  for (const auto &[language, text, stored] : cases) {
+    SetLanguage(language);
+    EXPECT_EQ(VerifyBirthDate(text), stored) << language << " " << text;
+  }
+  SetLanguage("fr");
+}
+
 TEST(Crm, DatesReadAsThePersonWritesThem) {
   for (const auto &[language, shown] :
        {std::pair("fr", "14/10/2009 12:30"), {"us", "10/14/2009 12:30"}, {"de", "14.10.2009 12:30"}}) {

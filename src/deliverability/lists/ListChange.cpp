@@ -1,6 +1,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/RenewedEntries.h"
@@ -21,18 +22,20 @@ void LoadList(TDataList &list, const std::string &path) {
 }
 
 void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change) {
-  const std::lock_guard lock(changingLists);
-  TDataList list;
-  LoadList(list, path);
-  if (!change(list)) return;
-  ForcePath(FolderOf(path));
-  if (list.Save(path) >= 0) return;
-  // Foreign files hold names in any script beside the addresses: nobody's "no" is refused for them.
-  list.SetCodePage(Utf8CodePage);
-  if (list.Save(path) < 0) throw ETovarelle(list.LastError());
+  WhileNoListChanges(FolderOf(path), [&] {
+    TDataList list;
+    LoadList(list, path);
+    if (!change(list)) return;
+    ForcePath(FolderOf(path));
+    if (list.Save(path) >= 0) return;
+    // Foreign files hold names in any script beside the addresses: nobody's "no" is refused for them.
+    list.SetCodePage(Utf8CodePage);
+    if (list.Save(path) < 0) throw ETovarelle(list.LastError());
+  });
 }
 
-void WhileNoListChanges(const std::function<void()> &work) {
+void WhileNoListChanges(const std::string &folder, const std::function<void()> &work) {
+  const TFolderLock otherPrograms(folder); // first: ChangeUnsettled holds it already when it adds to lists
   const std::lock_guard lock(changingLists);
   work();
 }

@@ -1,6 +1,6 @@
 // Reading and changing the files of the blacklists folder. Everything that writes one goes through ChangeList: results
 // of a campaign, collected bounces and the person at the screen may change the same list at once, from several
-// threads, and none of them may lose what another has added.
+// threads and from the programs of colleagues who share the folder, and none may lose what another has added.
 //
 //   ChangeList(folder + ListName::Bounces, [&](TDataList &bounces) { return Add(bounces, found) > 0; });
 #pragma once
@@ -18,8 +18,8 @@ void LoadList(TDataList &list, const std::string &path);
 /// `change` must not call ChangeList.
 void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change);
 
-/// For who replaces whole files of lists. `work` must not call ChangeList.
-void WhileNoListChanges(const std::function<void()> &work);
+/// For who replaces whole files of lists in the folder. `work` must not call ChangeList.
+void WhileNoListChanges(const std::string &folder, const std::function<void()> &work);
 
 /// Adds the addresses, or domains, that a blacklist doesn't hold yet, and makes the file when it is missing: for who
 /// unsubscribed or asked not to be written to. Returns how many were new. Throws as ChangeList does.

@@ -1,5 +1,6 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/hashing/HashFile.h"
 #include "shared/Charsets.h"
@@ -44,6 +45,7 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
 
 void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<void(TUnsettledPeople &)> &change) {
   const std::lock_guard lock(changing);
+  const TFolderLock otherPrograms(blacklistsFolder);
   const TUnsettledPeople before = LoadUnsettled(blacklistsFolder);
   TUnsettledPeople people = before;
   change(people);

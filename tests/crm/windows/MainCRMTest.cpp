@@ -165,6 +165,33 @@ TEST_F(MainCRMTest, ConfirmingGroupsWithoutAChangeMovesNobody) {
   }
 }
 
+TEST_F(MainCRMTest, TheSelectionOutlivesItsGroups) {
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  grid.DoColSort(*grid.getColByField(static_cast<int>(ContactField::Group)));
+  for (const bool makesGroup : {false, true}) {
+    SCOPED_TRACE(makesGroup);
+    const std::string other = Cell(*window, 0, ContactField::Email);
+    grid.SelectRows(1, 2);
+    TPerson person;
+    person.Then([&](QWidget &dialog) {
+      if (makesGroup) {
+        ask.AnswerText("New");
+        Trigger(dialog, "AcRootGroup");
+      }
+      const auto tree = dialog.findChild<TGroupTree *>();
+      tree->topLevelItem(tree->topLevelItemCount() - 1)->setCheckState(0, Qt::Checked);
+      Click(dialog, "OkBut");
+    });
+    Trigger(*window, "AcChangeGroupSelectedContact");
+    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+    QTest::qWait(100);
+    EXPECT_EQ(grid.GetLastRow() - grid.GetFirstRow(), 1);
+    for (int row = 0; row < grid.GetRowCount(); ++row)
+      EXPECT_EQ(grid.IsSelected(row), Cell(*window, row, ContactField::Email) != other) << row;
+  }
+}
+
 TEST_F(MainCRMTest, CriteriaMarkContactsAndComeBack) {
   {
     const auto window = Open();

@@ -2,11 +2,14 @@
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using testing::HasSubstr;
 
@@ -128,6 +131,31 @@ TEST_F(Lists, WhatSeveralThreadsAddIsAllThere) {
   LoadList(list, path);
   EXPECT_EQ(list.GetCount(), 40);
   EXPECT_EQ(AddToBlacklist(path, {" 7@X.example ", "new@x.example", ""}), 1);
+}
+
+TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {
+  constexpr int programs = 2, entries = 50;
+  const std::string path = folder / "New.dbe";
+  for (int program = 0; program < programs; ++program) {
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child > 0) continue;
+    try {
+      for (int i = 0; i < entries; ++i) {
+        const std::string who = std::to_string(program * entries + i) + "@x.example";
+        AddToBlacklist(path, {who});
+        ChangeUnsettled(folder.Path(), [&](TUnsettledPeople &people) { people.push_back({who, "New.dbe", true}); });
+      }
+    } catch (const ETovarelle &) {
+      _exit(1);
+    }
+    _exit(0);
+  }
+  for (int status = 0; wait(&status) > 0;) EXPECT_EQ(status, 0);
+  TDataList list;
+  LoadList(list, path);
+  EXPECT_EQ(list.GetCount(), programs * entries);
+  EXPECT_EQ(LoadUnsettled(folder.Path()).size(), size_t{programs * entries});
 }
 
 TEST_F(Lists, TheMarkersOfSourcesAreOneByteInTheFile) {
