@@ -31,6 +31,7 @@
 #include "ui/NetProgress.h"
 #include "ui/PostOnce.h"
 #include "workspace/CampaignList.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
@@ -224,6 +225,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"ready",
        [this] {
          workspace_.Flags.SetAppFlag(AppFlag::Started, true);
+         workspace_.Watch.Start([] { return !QApplication::activeModalWidget(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend([this] { ShowPage("nbpEnvoi"); }); }},

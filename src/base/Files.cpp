@@ -154,7 +154,7 @@ bool IsLeftBehind(const std::string &path) {
 
 bool IsSaveLeftover(std::string_view path) {
   const std::string name = FileNameOf(path);
-  return IsBesideName(name) || name == listName;
+  return IsBesideName(name) || name == listName || IsLockFile(name);
 }
 
 std::optional<std::string> ReadFileIfExists(const std::string &path) {

@@ -80,7 +80,7 @@ private:
 
 /// A free path in the folder ("" or ending with "/") under which IsSaveLeftover knows the file when the program is killed.
 std::string NewFileBeside(const std::string &folder);
-/// True for what an interrupted save left behind and for what is being written: no part of any content.
+/// True for what an interrupted save left behind, for what is being written and for locks: no part of any content.
 bool IsSaveLeftover(std::string_view path);
 /// Of these only what a killed program has left: nobody writes there any more. A program on another computer that shares
 /// the folder can't be asked: it gets a day.

@@ -7,7 +7,8 @@
 // A folder that can't be locked, or that somebody keeps for long, is used all the same: some network drives know no
 // locks, and a program that hangs must not hold up the others.
 #pragma once
-#include <string>
+#include "base/LockFile.h"
+#include <optional>
 
 class TFolderLock {
 public:
@@ -17,5 +18,5 @@ public:
   TFolderLock &operator=(const TFolderLock &) = delete;
 
 private:
-  int handle_ = -1;
+  std::optional<TLockFile> file_; // none when this thread holds the folder already
 };

@@ -73,10 +73,13 @@ TCampaignDocument TCampaign::Copy() const {
 
 void TCampaign::Open(TCampaignDocument document, bool changed) {
   TCampaignDocument::operator=(std::move(document));
+  Hold();
   Watch();
   SetDirty(changed);
   emit Opened();
 }
+
+void TCampaign::Hold() { place_ = IsOpen() ? std::make_unique<TOpenFolder>(Folder) : nullptr; }
 
 void TCampaign::SetDirty(bool changed) {
   if (!changed) Recipients.SetDirtyQev(false);

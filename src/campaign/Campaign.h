@@ -5,7 +5,9 @@
 // Who changes other members of the document (References, History) calls SetDirty.
 #pragma once
 #include "campaign/CampaignDocument.h"
+#include "campaign/OpenFolder.h"
 #include <QObject>
+#include <memory>
 
 class TCampaign : public QObject, public TCampaignDocument {
   Q_OBJECT
@@ -31,6 +33,12 @@ public:
   std::function<void(const std::string &folder)> BeforeResultsGo;
 
   bool IsOpen() const { return !Folder.empty(); }
+  /// Where it lies, and who else has it open; none while no campaign is open.
+  const TOpenFolder *Place() const { return place_.get(); }
+  /// The folder is about to go on this program's own account: others aren't told any more that it is open here.
+  void LetGo() { place_.reset(); }
+  /// It stayed after all, or lies elsewhere.
+  void Hold();
   /// The name that people know it by: that of its folder.
   std::string Name() const;
   /// Changes of the copy are nobody's matter.
@@ -61,5 +69,6 @@ signals:
 
 private:
   void Watch();
+  std::unique_ptr<TOpenFolder> place_;
   bool dirty_ = false;
 };

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -66,6 +67,39 @@ void TakeAway(const std::string &folder) {
   }
 }
 
+/// Brings `from` to the place of `target`; what stood there is at `from` then.
+void Exchange(const std::string &from, const std::string &target) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
+  if (errno != EINVAL && errno != ENOSYS) throw EFileError(target, errno);
+  // Some disks can't exchange. Killed in between, the program leaves the old one under this name.
+  const std::string old = target + " (old)";
+  MovePath(target, old);
+  MovePath(from, target);
+  MovePath(old, from);
+}
+
+/// What stands at the place of a new archive. It comes back unless the campaign went into the new one.
+class TFormerArchive {
+public:
+  explicit TFormerArchive(const std::string &path) : path_(path) {
+    if (!FileExists(path)) return;
+    kept_ = NewFileBeside(FolderOf(path));
+    if (link(path.c_str(), kept_.c_str()) != 0) CopyFile(path, kept_); // some drives know one name only
+  }
+  ~TFormerArchive() {
+    if (!isReplaced_ && !kept_.empty() && rename(kept_.c_str(), path_.c_str()) == 0) return;
+    unlink((isReplaced_ ? kept_ : path_).c_str());
+  }
+  TFormerArchive(const TFormerArchive &) = delete;
+  TFormerArchive &operator=(const TFormerArchive &) = delete;
+  void Replaced() { isReplaced_ = true; }
+
+private:
+  const std::string path_;
+  std::string kept_;
+  bool isReplaced_ = false;
+};
+
 /// The code page in which the campaign's own lists name the files. Old archives don't tell how their names are written.
 int CodePageOfNames(const std::vector<std::string> &names, const std::string &folder) {
   const auto read = [&](const char *name) { return ReadFileIfExists(FindWhateverCase(folder + name)).value_or(""); };
@@ -98,10 +132,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   if (!what.Replace && FileExists(what.Archive)) throw EFileError(what.Archive, EEXIST);
   if (!DirectoryExists(folder)) throw EFileError(folder, ENOENT);
   if (access(parent.c_str(), W_OK | X_OK) != 0) throw EFileError(parent, errno); // it couldn't go afterwards
-  const auto refuseWhileSent = [&] {
-    if (TReceivedJournal::IsInUse(folder)) throw ETovarelle(Loc("qsSentElsewhere"));
-  };
-  refuseWhileSent();
+  RefuseWhileUsed(folder);
   const TFolderLock lock(folder);
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   TReceivedJournal::Settle(folder);
@@ -109,22 +140,18 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   const std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back
-  const TFolderState packed = StateOf(entries);
-  const bool replaces = FileExists(what.Archive);
+  const TFolderState before = StateOf(entries);
   ForcePath(FolderOf(what.Archive));
+  TFormerArchive former(what.Archive);
   CompressStreams(what.Archive, entries,
                   {.method = what.Method,
                    .comment = std::string("[") + commentSection + "]\r\n" + idKey + "=" + IdIn(folder),
                    .prove = true},
                   progress);
-  try {
-    refuseWhileSent();
-    if (StateOf(ArchiveEntriesOf(folder)) != packed) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
-    TakeAway(folder);
-  } catch (const ETovarelle &) {
-    if (!replaces) DeleteFile(what.Archive);
-    throw;
-  }
+  RefuseWhileUsed(folder);
+  if (StateOf(ArchiveEntriesOf(folder)) != before) throw ETovarelle(Loc("qsCampaignChangedMeanwhile"));
+  TakeAway(folder);
+  former.Replaced();
   return FileSize(what.Archive);
 }
 
@@ -172,14 +199,7 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   const std::string from = WithoutEndSlash(folder_), target = WithoutEndSlash(AddEndSlash(campaignFolder));
   const bool replaces = DirectoryExists(target);
   if (replaces && TReceivedJournal::IsInUse(target + "/")) throw ETovarelle(Loc("qsSentElsewhere"));
-  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, target.c_str(), replaces ? RENAME_EXCHANGE : RENAME_NOREPLACE) != 0) {
-    if (errno != EINVAL && errno != ENOSYS) throw EFileError(target, errno);
-    // Some disks can't exchange two folders. Killed in between, the program leaves the old one under this name.
-    const std::string old = target + " (old)";
-    if (replaces) MovePath(target, old);
-    MovePath(from, target);
-    if (replaces) MovePath(old, from);
-  }
+  replaces ? Exchange(from, target) : MovePath(from, target);
   SyncFolder(FolderOf(target));
 }
 

@@ -51,9 +51,10 @@ int OpenLocked(const std::string &path) {
   throw ETovarelle(Loc("qsSentElsewhere"));
 }
 
-/// The journal while nobody sends; -1 without one.
+/// The journal while nobody sends; -1 without one. Network drives lock only what was opened for writing.
 int OpenUnused(const std::string &path) {
-  const int handle = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  int handle = open(path.c_str(), O_RDWR | O_CLOEXEC);
+  if (handle < 0 && errno != ENOENT) handle = open(path.c_str(), O_RDONLY | O_CLOEXEC); // then nobody here can send
   if (handle < 0 || Lock(handle)) return handle;
   close(handle);
   return -1;
@@ -194,7 +195,7 @@ void TReceivedJournal::Read(std::string_view text, const TEntry &entry) {
 
 TMergedJournal::TMergedJournal(const std::string &path, int64_t mergedBytes) {
   if (mergedBytes < 0) return;
-  handle_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  handle_ = open(path.c_str(), O_RDWR | O_CLOEXEC);
   mayBeRemoved_ = handle_ >= 0 && Lock(handle_) && FileSize(path) == mergedBytes;
 }
 

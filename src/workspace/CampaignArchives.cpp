@@ -108,6 +108,7 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (std::none_of(batch.begin(), batch.end(),
                    [](const auto &entry) { return entry.State == TArchiveInfo::State::ToArchive; }))
     return false;
+  w_.Campaign.LetGo(); // it may be among them
   CreateArchives(batch);
   bool openWent = false;
   for (const TArchiveInfo &entry : batch) {
@@ -120,7 +121,7 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
       DebugHandleException(error, w_.Folders.ApplicationData());
     }
   }
-  if (openWent) w_.Campaigns.ForgetOpen();
+  openWent ? w_.Campaigns.ForgetOpen() : w_.Campaign.Hold();
   w_.Dialogs.ShowArchiveReport(batch);
   if (openWent) w_.Campaigns.OpenNext(Loc("qsArchiveTitle"), Loc("qsActionAfterArchiveActive"));
   return true;

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
@@ -26,6 +27,7 @@
 #include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignNames.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
@@ -57,13 +59,6 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
     if (ReadCampaignDateFromINI(folder + CampaignFile::Preferences) == TCampaignPreferences::SampleId) return folder;
   }
   return "";
-}
-
-/// What another program has sent meanwhile is shown with the rest.
-void TakeOverSending(TWorkspace &workspace) {
-  const TSendHistory before = workspace.Campaign.History;
-  workspace.Campaign.TakeOverSending();
-  if (workspace.Campaign.History != before) emit workspace.Sending.HistoryChanged();
 }
 
 /// A campaign without rules begins with those that were saved last. True when there are any.
@@ -335,48 +330,12 @@ bool TCampaigns::SaveIntoFolder() {
   return saved;
 }
 
-std::string TCampaigns::NamesOf(unsigned changes) {
-  std::string names;
-  for (const auto &[part, key] : {std::pair(TSeenFiles::Message, "qsOtherMessage"),
-                                  {TSeenFiles::Header, "qsOtherHeader"},
-                                  {TSeenFiles::Settings, "qsOtherSettings"},
-                                  {TSeenFiles::Contents, "qsOtherContents"}})
-    if (changes & part) names += (names.empty() ? "" : ", ") + Loc(key);
-  return names;
-}
-
 TCampaigns::OtherVersion TCampaigns::AskAboutOther(unsigned changes) {
-  const auto choice = w_.Ask.AskChoice({.text = LocFormat("qsOtherSaved", NamesOf(changes)),
+  const auto choice = w_.Ask.AskChoice({.text = LocFormat("qsOtherSaved", NamesOfChanges(changes)),
                                         .choices = {Loc("qsOtherKeepBoth"), Loc("qsOtherTake"), Loc("qsOtherReplace")},
                                         .caption = Loc("qsDialogCaptionAttention"),
                                         .picture = Picture::Question});
   return choice ? OtherVersion(*choice) : OtherVersion::Cancel;
-}
-
-bool TCampaigns::LookForOtherChanges() {
-  TCampaign &campaign = w_.Campaign;
-  if (!campaign.IsOpen() || !(refused_ ? *refused_ : campaign.Seen).AreTouched(campaign.Folder)) return false;
-  TSeenFiles now;
-  {
-    const TFolderLock lock(campaign.Folder); // not in the middle of a save
-    now = TSeenFiles::In(campaign.Folder);
-  }
-  const unsigned changes = campaign.Seen.ChangesTo(now);
-  const bool isAnswered = refused_ && !refused_->ChangesTo(now);
-  TakeOverSending(w_);
-  if (!changes) campaign.Seen = now;
-  refused_ = changes ? std::optional(now) : std::nullopt; // a save asks again
-  if (!changes || isAnswered) return false;
-  emit campaign.FlushEdits();
-  const bool losesEdits = campaign.IsDirty();
-  const TQuestion question{.text = LocFormat(losesEdits ? "qsOtherChangedUnsaved" : "qsOtherChanged", NamesOf(changes)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .defaultButton = losesEdits ? Modal::No : Modal::None,
-                           .destroys = losesEdits};
-  if (w_.Ask.Ask(question).button == Modal::Yes) Open(std::string(campaign.Folder));
-  return true;
 }
 
 /// The campaign as it is here, under another name; the stored one stays the other program's.
@@ -495,11 +454,22 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
                            .destroys = true};
   if (w_.Ask.Ask(question).button != Modal::Yes) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
+  if (wasOpen) w_.Campaign.LetGo();
+  try {
+    RefuseWhileUsed(folder);
+  } catch (const ETovarelle &error) {
+    if (wasOpen) w_.Campaign.Hold();
+    w_.Ask.Tell(error.what(), Picture::Stopped);
+    return true;
+  }
   try {
     RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
   } catch (const ETovarelle &error) {
-    if (wasOpen) w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
+    if (wasOpen) {
+      w_.Campaign.Hold();
+      w_.Campaign.SetDirty(true); // some of its files may be gone: the next save brings them back
+    }
     w_.Ask.Tell(LocFormat("qsDeleteCampaignError", error.what()), Picture::Error);
     return true;
   }

@@ -30,6 +30,8 @@ public:
   bool SaveCampaignAs();
   /// Without a path it lets the person choose. An archive comes back as a folder first.
   bool LoadCampaign(std::string folder = "");
+  /// Puts the campaign of the folder in the place of the open one, whose changes are lost. False when it can't be read.
+  bool Open(const std::string &folder, bool isNew = false);
   /// A new campaign with the message and the recipients of another, or with the given list.
   bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr,
                                        CopiedPeople people = CopiedPeople::All);
@@ -50,10 +52,6 @@ public:
   /// Web analytics that are on need their three values. Else tells so where they are, and gives false.
   bool GoogleAnalyticsParamsOK() const;
 
-  /// To be called now and then: offers to read the campaign anew when another program has changed message or settings.
-  /// True when it asked.
-  bool LookForOtherChanges();
-
   /// The campaign that the program should open isn't there: lets the person choose another or begin one.
   /// `asked`: somebody named it, it isn't just the last one.
   void LastCampaignNotPresent(bool asked);
@@ -71,14 +69,12 @@ private:
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
-  bool Open(const std::string &folder, bool isNew = false);
   void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool SaveIntoFolder();
   /// Another program has saved other texts or settings. What becomes of the two versions?
   enum class OtherVersion { KeepBoth, Take, Replace, Cancel };
   OtherVersion AskAboutOther(unsigned changes);
-  static std::string NamesOf(unsigned changes); // what was changed, for people
   bool SaveCopy(const TNameRequest &request);
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
@@ -88,5 +84,4 @@ private:
 
   TWorkspace &w_;
   std::string handOverMode_, handedList_;
-  std::optional<TSeenFiles> refused_; // what another program saved and the person doesn't want to read
 };

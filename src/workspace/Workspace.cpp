@@ -20,6 +20,7 @@
 #include "shared/Services.h"
 #include "spelling/Spelling.h"
 #include "workspace/CampaignDialogs.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 
@@ -83,6 +84,7 @@ struct TWorkspace::TRooms {
   TConditionalContents Contents{w};
   TSpelling Spelling{w};
   TCampaigns Campaigns{w};
+  TCampaignWatch Watch{w};
   TCheats Cheats;
   TInternetContext Internet;
   TTrackingActions Tracking{w, Internet};
@@ -96,9 +98,9 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
     : TSession(settings, ask), rooms_(std::make_unique<TRooms>(*this)), Dialogs(dialogs),
       RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Sources(rooms_->Sources),
       Blacklists(rooms_->Blacklists), SqlImports(rooms_->SqlImports), Contents(rooms_->Contents),
-      Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Cheats(rooms_->Cheats), Internet(rooms_->Internet),
-      Tracking(rooms_->Tracking), Collections(rooms_->Collections), RoutingSessions(rooms_->RoutingSessions),
-      Sending(rooms_->Sending) {
+      Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Watch(rooms_->Watch), Cheats(rooms_->Cheats),
+      Internet(rooms_->Internet), Tracking(rooms_->Tracking), Collections(rooms_->Collections),
+      RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
   Blacklists.Sources = &Sources;
   Blacklists.SqlLists = &SqlImports;
   Campaign.BeforeResultsGo = [this](const std::string &folder) {

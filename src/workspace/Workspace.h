@@ -12,6 +12,7 @@
 class TBlacklists;
 class TCampaignDialogs;
 class TCampaigns;
+class TCampaignWatch;
 class TCheats;
 class TCollections;
 class TConditionalContents;
@@ -44,6 +45,7 @@ public:
   TConditionalContents &Contents; // texts that only some people read
   TSpelling &Spelling;            // right and wrong words
   TCampaigns &Campaigns;          // opening, saving, copying, deleting
+  TCampaignWatch &Watch;          // what others do to the open one
 
   TCheats &Cheats; // other servers, for developers
   TInternetContext &Internet;

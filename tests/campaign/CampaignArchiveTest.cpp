@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "shared/FileTrees.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
@@ -83,6 +84,23 @@ TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
   EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive}), EFileError);
   EXPECT_THROW(ArchiveCampaign({.Folder = disk / "none", .Archive = archive, .Replace = true}), EFileError);
   EXPECT_EQ(ReadFile(archive), "older");
+  {
+    const TOpenFolder colleague(folder);
+    EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true}), ETovarelle);
+    EXPECT_TRUE(DirectoryExists(folder));
+  }
+  // Somebody writes into the campaign while it is packed.
+  struct TColleague : TProgress {
+    std::string path;
+    bool Step(int64_t, int64_t) override {
+      WriteFile(path, "meanwhile");
+      return true;
+    }
+    void Say(std::string_view) override {}
+  } colleague;
+  colleague.path = folder + "Late.txt";
+  EXPECT_THROW(ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true}, &colleague), ETovarelle);
+  EXPECT_EQ(FilesBelow(archives), (TFiles{{"Spring.tvz", "older"}}));
   ArchiveCampaign({.Folder = folder, .Archive = archive, .Replace = true});
   EXPECT_FALSE(DirectoryExists(folder));
 
@@ -93,6 +111,22 @@ TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
     other.MoveTo(folder);
   }
   EXPECT_EQ(ReadFile(folder + CampaignFile::Text)[0], 'a');
+}
+
+TEST_F(CampaignArchive, AnOpenFolderKnowsWhereItWent) {
+  MakeCampaign(folder, "a");
+  const TOpenFolder open(folder);
+  EXPECT_FALSE(open.IsGone());
+  EXPECT_FALSE(open.IsOpenElsewhere());
+  EXPECT_TRUE(IsOpenSomewhere(folder));
+  const std::string other = campaigns + "Summer/";
+  MovePath(folder, other);
+  EXPECT_TRUE(open.IsGone());
+  EXPECT_EQ(open.MovedTo(), other);
+  MakeCampaign(folder, "b"); // another one with its name
+  EXPECT_TRUE(open.IsGone());
+  DelTree(other);
+  EXPECT_EQ(open.MovedTo(), "");
 }
 
 TEST_F(CampaignArchive, AStoppedOneStaysWhereItIs) {

@@ -7,6 +7,7 @@
 #include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
@@ -139,15 +140,15 @@ TEST_F(Workspace, NobodysTextGoesWithoutAQuestion) {
   };
   const auto stored = [&] { return ReadFile(Folder("Shared") + CampaignFile::Header); };
   ASSERT_TRUE(other.Campaigns.LoadCampaign(Folder("Shared")));
-  EXPECT_FALSE(other.Campaigns.LookForOtherChanges());
+  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Nothing);
   subject(Campaign(), "from the first");
   ASSERT_TRUE(Campaigns().SaveCampaign());
-  EXPECT_FALSE(Campaigns().LookForOtherChanges()) << "its own save";
+  EXPECT_EQ(workspace->Watch.Look(), TCampaignWatch::Found::Nothing) << "its own save";
 
   ask.Answer(Modal::No);
-  EXPECT_TRUE(other.Campaigns.LookForOtherChanges());
+  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Asked);
   EXPECT_THAT(ask.Asked.back(), HasSubstr("the subject and header"));
-  EXPECT_FALSE(other.Campaigns.LookForOtherChanges()) << "answered";
+  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Nothing) << "answered";
 
   subject(other.Campaign, "from the second");
   ask.AnswerChoice(std::nullopt);

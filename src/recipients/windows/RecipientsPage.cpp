@@ -23,20 +23,16 @@
 #include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
-#include <QApplication>
 #include <QDragEnterEvent>
 #include <QHeaderView>
 #include <QMenu>
 #include <QMimeData>
 #include <QStackedWidget>
 #include <QTabBar>
-#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
-
-constexpr int WatchInterval = 500; // milliseconds
 
 std::vector<std::string> FilesOf(const QMimeData &data) {
   std::vector<std::string> files;
@@ -83,9 +79,6 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
           [this] { view_->IndexationBtnClick(Indexation::Marks); });
-  const auto watch = new QTimer(this);
-  connect(watch, &QTimer::timeout, this, &TRecipientsPage::Watch);
-  watch->start(WatchInterval);
   ListChanged();
 }
 
@@ -322,12 +315,4 @@ void TRecipientsPage::dropEvent(QDropEvent *event) {
     if (files.size() > 1) Workspace().Ask.Tell(LocFormat("qsOnlyFirstFile", FileNameOf(files[0])));
     DestImportAddOrReplace(RecipientSource::Text, files[0]);
   });
-}
-
-void TRecipientsPage::Watch() {
-  const TAppFlags &flags = Workspace().Flags;
-  for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
-    if (flags.GetAppFlag(flag)) return;
-  if (QApplication::activeModalWidget() || Workspace().Campaigns.LookForOtherChanges()) return;
-  Workspace().Recipients.DVDestFileChangeTimer();
 }

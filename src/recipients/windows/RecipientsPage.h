@@ -43,7 +43,6 @@ private:
   void DestSrcButClick();
   void ListChanged();
   void ShowCounts();
-  void Watch();
 
   TRecipientWindows dialogs_;
   TRecipientsView *view_;

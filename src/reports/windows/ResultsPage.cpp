@@ -35,20 +35,19 @@
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QButtonGroup>
 #include <QHeaderView>
 #include <QHideEvent>
 #include <QSplitter>
-#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
-constexpr int WatchInterval = 2000;            // milliseconds
 constexpr int LongList = 50'000;               // shorter ones take a moment only
 
 HitColumns ChoiceOf(TrackingView view) {
@@ -90,9 +89,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   MakePopup();
   TradControls();
 
-  const auto watch = new QTimer(this);
-  connect(watch, &QTimer::timeout, this, &TResultsPage::LookForOtherResults);
-  watch->start(WatchInterval);
+  connect(&workspace.Watch, &TCampaignWatch::Looked, this, &TResultsPage::LookForOtherResults);
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
   connect(&view_->Grid(), &TCustomGrille::CellClicked, this,
           [this](const TCol *col, int row, Qt::KeyboardModifiers, bool isDouble) {
@@ -349,8 +346,6 @@ int64_t TResultsPage::TimeOfResults() const {
 
 void TResultsPage::LookForOtherResults() {
   TWorkspace &workspace = Workspace();
-  for (const AppFlag busy : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
-    if (workspace.Flags.GetAppFlag(busy)) return;
   if (!isVisible() || isOutdated_ || TimeOfResults() == readTime_) return;
   Outdated();
   // With them the other program has marked the people and counted the links.

@@ -3,6 +3,7 @@
 #include "shared/Loc.h"
 #include "support/CutOff.h"
 #include "ui/grids/KeyView.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include <QClipboard>
 #include <QComboBox>
@@ -334,6 +335,7 @@ TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
 }
 
 TEST_F(RecipientsPage, AnotherProgramsChangeIsAskedAboutWithinASecond) {
+  workspace.Watch.Start([] { return true; });
   Open(People);
   const std::string file = folder + CampaignFile::Recipients;
   WriteFile(file, "Email\r\nd@x.example\r\n");

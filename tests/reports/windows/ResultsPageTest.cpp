@@ -8,6 +8,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLabel>
@@ -95,6 +96,7 @@ TEST_F(ResultsPage, WhoHitALinkFirstStandsFirst) {
 }
 
 TEST_F(ResultsPage, ReadsWhatAnotherProgramHasMerged) {
+  workspace.Watch.Start([] { return true; });
   const std::string key = KeyOfAddress("r2@example.com", workspace.Campaign.Recipients);
   ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, "202412240830\t" + key + "\t-1\r\n");

@@ -1,0 +1,30 @@
+// The folder of an open campaign. While one exists other programs can tell that somebody has the campaign open, also when
+// this one is killed later: they neither archive nor delete nor rename it then. And it knows what became of the folder,
+// since a file manager asks nobody.
+#pragma once
+#include "base/LockFile.h"
+
+class TOpenFolder {
+public:
+  explicit TOpenFolder(const std::string &campaignFolder);
+  ~TOpenFolder();
+  TOpenFolder(const TOpenFolder &) = delete;
+  TOpenFolder &operator=(const TOpenFolder &) = delete;
+
+  /// Another program has the campaign open too.
+  bool IsOpenElsewhere() const { return mark_.IsShared(); }
+  /// It was moved, renamed, archived or deleted. Whatever has taken its place since isn't it.
+  bool IsGone() const;
+  /// Where a gone folder is now, as far as this computer can tell; else empty.
+  std::string MovedTo() const;
+
+private:
+  const std::string path_;
+  const int handle_;
+  const TLockFile mark_;
+};
+
+/// Some program has the campaign open. Not for one that is open here: that one counts too.
+bool IsOpenSomewhere(const std::string &campaignFolder);
+/// Before a campaign goes from its folder: throws ETovarelle, with its name, while somebody sends it or has it open.
+void RefuseWhileUsed(const std::string &campaignFolder);
