@@ -70,6 +70,7 @@ TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool
   while (quotes_ == Quotes::Any && open < end && *open == ' ') ++open;
   if (open == end || *open != '"') return ReadPlainField(at, end, isEnd, field);
   const char *const begin = open + 1;
+  const char *looked = begin; // no line ends before it
   for (const char *from = begin;;) {
     const char *quote = FindChar(from, end, '"');
     if (!quote || quote + 1 == end || (quote[1] == '\r' && quote + 2 == end)) {
@@ -90,7 +91,8 @@ TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool
       at = next < end ? next + 1 : next;
       return isSeparator ? TStop::Separator : TStop::Line;
     }
-    if (FindChar(begin, quote, '\n')) return ReadPlainField(at, end, isEnd, field);
+    if (FindChar(looked, quote, '\n')) return ReadPlainField(at, end, isEnd, field);
+    looked = quote;
     from = quote + 1;
   }
 }

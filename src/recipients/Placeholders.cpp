@@ -36,7 +36,7 @@ std::string Between(size_t index) { return "¤" + std::to_string(index) + "¤"; 
 bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &names) {
   std::vector<size_t> renamed;
   for (size_t i = 0; i < names.size(); ++i) {
-    const auto &[initial, modified] = names[i];
+    const std::string &initial = names[i].Initial, &modified = names[i].Modified;
     const auto isSame = [&](const TEquivName &other) { return SameCaption(other.Initial, initial); };
     const bool isFirst = std::none_of(names.begin(), names.begin() + static_cast<std::ptrdiff_t>(i), isSame);
     if (isFirst && !initial.empty() && !modified.empty() && !SameCaption(initial, modified)) renamed.push_back(i);

@@ -23,7 +23,7 @@ std::vector<std::string_view> SectionsOf(std::string_view code) {
       sections.push_back(code.substr(start, i - start));
       start = i + 1;
     } else if (code[i] == '\\') {
-      ++i;
+      i = std::min(i + 1, code.size() - 1);
     } else if (code[i] == '"') {
       i = std::min(code.find('"', i + 1), code.size() - 1);
     }
@@ -164,7 +164,7 @@ TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
       literal("%");
     } else if (BeginsNoCase(code.substr(i), "AM/PM") || BeginsNoCase(code.substr(i), "A/P")) {
       parts.push_back({Part::DatePart, "AM/PM"});
-      section.HasHalfDays = true;
+      section.HasHalfDays = section.IsDate = true;
       i += lower == 'a' && code[i + 1] == '/' ? 2 : 4;
     } else if (std::string_view("ymdhs").find(lower) != std::string_view::npos) {
       size_t end = i;

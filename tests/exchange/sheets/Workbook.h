@@ -34,5 +34,5 @@ inline void WriteWorkbook(const std::string &path, const std::vector<TSheetXml> 
                                      {"xl/styles.xml", allStyles}};
   for (size_t i = 0; i < files.size(); ++i)
     entries.push_back({"xl/worksheets/sheet" + std::to_string(i) + ".xml", files[i]});
-  CompressStreams(path, entries);
+  CompressStreams(path, entries, {.method = CompressionMethod::Stored});
 }
