@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::string_view lockNames[] = {".locked", ".opened"};
+constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
 
 /// Whoever may write into the folder may lock it, also when the file is another person's.
 void ShareWithFolder(int handle, int folder) {
@@ -32,7 +32,7 @@ TLockFile::TLockFile(const std::string &folder, const std::string &name, Kind ki
 void TLockFile::Take(int kind, std::chrono::milliseconds patience) {
   constexpr std::chrono::milliseconds pause(10);
   for (std::chrono::milliseconds waited{};;) {
-    handle_ = openat(folder_, name_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    handle_ = openat(folder_, name_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0666);
     if (handle_ < 0) return;
     ShareWithFolder(handle_, folder_);
     const int error = flock(handle_, kind | LOCK_NB) == 0 ? 0 : errno;

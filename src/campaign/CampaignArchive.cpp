@@ -46,15 +46,6 @@ TFolderState StateOf(const std::vector<TArchiveEntry> &entries) {
   return state;
 }
 
-/// A link to a folder would come back as nothing.
-void RefuseFolderLinks(const std::string &folder) {
-  std::error_code error;
-  for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
-       entry.increment(error))
-    if (entry->is_symlink(error) && entry->is_directory(error)) throw EFileError(entry->path().string(), ELOOP);
-  if (error) throw EFileError(folder, error.value());
-}
-
 /// Moves the folder where nobody looks for campaigns. Only a whole folder goes: renaming is one step.
 void TakeAway(const std::string &folder) {
   const std::string parent = FolderOf(WithoutEndSlash(folder)), away = NewFileBeside(parent);
@@ -136,7 +127,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   const TFolderLock lock(folder);
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   TReceivedJournal::Settle(folder);
-  RefuseFolderLinks(folder);
   const std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back
@@ -170,28 +160,15 @@ std::string IdOfArchive(const std::string &archive) {
 
 TUnpackedCampaign::TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress,
                                      const std::vector<std::string> &masks)
-    : hidden_(NewFileBeside(AddEndSlash(parent)) + "/"), folder_(hidden_ + NameOfArchived(archive) + "/") {
-  try {
-    TExtraction what{.masks = masks};
-    if (const std::vector<std::string> foreign = ForeignNamesIn(archive); !foreign.empty()) {
-      ExtractArchive(archive, folder_, {.masks = {CampaignFile::Header, CampaignFile::Included, CampaignFile::Html}});
-      what.namesCodePage = CodePageOfNames(foreign, folder_);
-      DelTree(folder_);
-    }
-    ExtractArchive(archive, folder_, what, progress);
-    NormaliseNames(folder_);
-  } catch (...) {
-    DelTree(hidden_);
-    throw;
+    : work_(parent), folder_(work_ / NameOfArchived(archive) + "/") {
+  TExtraction what{.masks = masks};
+  if (const std::vector<std::string> foreign = ForeignNamesIn(archive); !foreign.empty()) {
+    ExtractArchive(archive, folder_, {.masks = {CampaignFile::Header, CampaignFile::Included, CampaignFile::Html}});
+    what.namesCodePage = CodePageOfNames(foreign, folder_);
+    DelTree(folder_);
   }
-}
-
-TUnpackedCampaign::~TUnpackedCampaign() {
-  try {
-    DelTree(hidden_);
-  } catch (const EFileError &) {
-    // DropLeftCampaigns tries again.
-  }
+  ExtractArchive(archive, folder_, what, progress);
+  NormaliseNames(folder_);
 }
 
 void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
@@ -201,12 +178,4 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   if (replaces && TReceivedJournal::IsInUse(target + "/")) throw ETovarelle(Loc("qsSentElsewhere"));
   replaces ? Exchange(from, target) : MovePath(from, target);
   SyncFolder(FolderOf(target));
-}
-
-void DropLeftCampaigns(const std::string &parent) {
-  std::error_code error;
-  std::vector<std::string> left;
-  for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
-    if (IsLeftBehind(entry->path().string())) left.push_back(entry->path().string());
-  for (const std::string &path : left) DelTree(path);
 }

@@ -12,6 +12,7 @@
 #pragma once
 #include "shared/Archive.h"
 #include "shared/Ask.h"
+#include "shared/WorkFolder.h"
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -42,17 +43,12 @@ public:
   /// Names of archives from other systems are read as the campaign's own lists have them.
   TUnpackedCampaign(const std::string &archive, const std::string &parent, TProgress *progress = nullptr,
                     const std::vector<std::string> &masks = {"*.*"});
-  ~TUnpackedCampaign();
-  TUnpackedCampaign(const TUnpackedCampaign &) = delete;
-  TUnpackedCampaign &operator=(const TUnpackedCampaign &) = delete;
 
   const std::string &Folder() const { return folder_; }
   /// It is this campaign from now on. One that is there goes in the same moment.
   void MoveTo(const std::string &campaignFolder);
 
 private:
-  const std::string hidden_, folder_;
+  const TWorkFolder work_;
+  const std::string folder_;
 };
-
-/// Deletes what killed programs left of campaigns, or of archives, that were on their way into this folder or out of it.
-void DropLeftCampaigns(const std::string &parent);

@@ -1,9 +1,11 @@
 #include "campaign/CampaignFiles.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "message/ObjectCache.h"
 #include "message/PhotoNotes.h"
 #include "shared/FileTrees.h"
+#include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <array>
@@ -78,6 +80,9 @@ void NormaliseNames(const std::string &folder) {
 
 bool PrepareCampaignFolder(const std::string &folder) {
   if (!DirectoryExists(folder)) return false;
+  // First of all: whatever is read, written or finished from here on would follow a stranger's links.
+  if (const std::string name = FindForeignEntry(folder); !name.empty())
+    throw ETovarelle(LocFormat("qsCampaignLeadsOut", name));
   TFileSet::Recover(folder);
   NormaliseNames(folder);
   return FileExists(folder + CampaignFile::Html);

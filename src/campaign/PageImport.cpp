@@ -1,7 +1,7 @@
 #include "campaign/PageImport.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
 #include "shared/Charsets.h"
@@ -31,10 +31,6 @@ std::string StyleElement(std::string_view sheet, std::string_view media, const s
                            });
 }
 
-bool MayBring(const std::string &file, const std::string &filesFrom) {
-  return filesFrom.empty() || IsInside(file, filesFrom);
-}
-
 /// Mail programs read no style sheets but those inside the message.
 std::string WithStylesInside(std::string_view html, const TDownload &download, const std::string &filesFrom) {
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
@@ -42,8 +38,11 @@ std::string WithStylesInside(std::string_view html, const TDownload &download, c
     const std::string address(item.StringbyName("href"));
     const auto file = PathOfReference(address);
     std::optional<std::string> sheet;
-    if (file && ExtensionOf(*file) == "css" && MayBring(*file, filesFrom)) sheet = ReadFileIfExists(*file);
-    else if (!file && IsExternal(address) && download) sheet = download(address);
+    if (file && ExtensionOf(*file) == "css") {
+      if (const std::string own = ForeignFile(filesFrom, *file, CampaignPart::Included); !own.empty())
+        sheet = ReadFile(own);
+    }
+    if (!file && IsExternal(address) && download) sheet = download(address);
     // What begins with a tag is the page by which a server says that there is none.
     if (sheet && !TrimView(*sheet).starts_with('<'))
       item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
@@ -57,21 +56,15 @@ std::string WithoutLocalFiles(std::string_view html) {
   });
 }
 
-/// Whoever made the page chose the names in it: a key or a list of customers must not leave with the message.
-bool IsShownByPages(const std::string &file) {
-  static constexpr std::string_view kinds[] = {"png",  "jpg", "jpeg", "jpe", "jfif", "gif",  "bmp",
-                                               "webp", "svg", "ico",  "css", "wav",  "mid",  "midi",
-                                               "mp3",  "ogg", "ttf",  "otf", "woff", "woff2"};
-  return std::find(std::begin(kinds), std::end(kinds), ExtensionOf(file)) != std::end(kinds);
-}
-
-std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder,
-                                const std::string &filesFrom) {
+std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder, const std::string &filesFrom,
+                                std::vector<std::string> &leftOut) {
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
-    if (!IsShownByPages(*file) || !MayBring(*file, filesFrom)) return "about:blank";
-    return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, *file));
+    const std::string own = ForeignFile(filesFrom, *file, CampaignPart::Included);
+    if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
+    if (std::ranges::find(leftOut, *file) == leftOut.end()) leftOut.push_back(*file);
+    return "about:blank";
   });
 }
 
@@ -113,12 +106,15 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   page.OnChange = nullptr;
   page.SetSourceUrl(url);
   page.SetSource(*html);
-  const bool fromDisk = PathOfReference(url).has_value();
+  const auto path = PathOfReference(url);
+  const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
+  std::vector<std::string> leftOut;
   const std::string source =
-      fromDisk ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download, filesFrom), content.CampaignFolder,
-                                     filesFrom)
-               : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
+      path ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download, from), content.CampaignFolder, from,
+                                 leftOut)
+           : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
   content.SetSourceUrl(url);
   content.SetSource(source);
+  TellLeftOut(ask, leftOut);
   return true;
 }

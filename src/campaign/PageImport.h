@@ -1,8 +1,8 @@
 // Brings a page from the web or from disk into the message. Its document type and head stay as they are, but for
 // style sheets, which become part of it.
 //
-// A page from disk brings the local files that it shows: they are copied into the campaign. A page from the web
-// brings none, whatever it names: what it named would be mailed to everybody.
+// A page from disk brings the files of its own folder that it shows: they are copied into the campaign, and people are told
+// of others that it names (see ForeignFiles.h). A page from the web brings none: what it named would be mailed to everybody.
 #pragma once
 #include "campaign/MessageContent.h"
 #include "shared/Ask.h"
@@ -15,8 +15,8 @@
 using TDownload = std::function<std::optional<std::string>(const std::string &address)>;
 
 /// Fetches the page and imports it. A name that is neither an address nor a local file is a host ("x.fr/news").
-/// False when it can't be had or the person declined; the content is then as it was. With `filesFrom` a page from disk
-/// brings the files of this folder alone: a stranger wrote it.
+/// False when it can't be had or the person declined; the content is then as it was. `filesFrom` is another folder than
+/// the page's own from which it may bring files.
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
                     const std::string &filesFrom = "");
 /// The same for a page that is there already.

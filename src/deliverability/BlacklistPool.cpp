@@ -160,7 +160,9 @@ void TBlacklistPool::LoadPrefs(bool tellMissing) {
       ticked_.push_back(FileNameOf(pool_[static_cast<size_t>(index)].FileName));
     }
   }
-  if (ticked_.empty()) ticked_ = DefaultLists();
+  for (const ListKind kind : {ListKind::Domains, ListKind::Emails})
+    if (std::ranges::none_of(pool_, [&](auto &item) { return item.Kind == kind && ListsAlreadySelected(item); }))
+      ticked_.emplace_back(DefaultList(kind));
   if (missing.empty() || !tellMissing) return;
   QMetaObject::invokeMethod( // the campaign is still being opened
       this, [this, missing] { Tell(LocFormat("qsListsMissing", missing)); }, Qt::QueuedConnection);

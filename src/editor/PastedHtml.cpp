@@ -152,13 +152,3 @@ std::string StylesOf(std::string_view html) {
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take) {
   return {TCleaner(take).Clean(Chosen(html)), StylesOf(html)};
 }
-
-std::string PictureExtension(std::string_view bytes) {
-  using namespace std::string_view_literals;
-  if (bytes.starts_with("\x89PNG\r\n"sv)) return "png";
-  if (bytes.starts_with("\xFF\xD8\xFF"sv)) return "jpg";
-  if (bytes.starts_with("GIF8"sv)) return "gif";
-  if (bytes.starts_with("BM"sv) && bytes.size() > 26) return "bmp";
-  if (bytes.starts_with("RIFF"sv) && bytes.substr(std::min<size_t>(8, bytes.size()), 4) == "WEBP"sv) return "webp";
-  return "";
-}

@@ -14,6 +14,3 @@ struct TPastedHtml {
 /// `take` brings a picture into the campaign ("file:///..." or "data:...") and gives its new address; empty leaves it out.
 /// Those of the web keep theirs.
 TPastedHtml CleanPastedHtml(std::string_view html, const std::function<std::string(const std::string &)> &take);
-
-/// PNG, JPEG, GIF, BMP or WebP, by its first bytes; the extension, empty for anything else.
-std::string PictureExtension(std::string_view bytes);

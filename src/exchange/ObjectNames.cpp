@@ -1,7 +1,7 @@
 #include "exchange/ObjectNames.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "editor/PastedHtml.h"
+#include "message/PictureFormats.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"

@@ -14,6 +14,7 @@
 #include "shared/Logs.h"
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
+#include "shared/WorkFolder.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <chrono>
@@ -271,7 +272,7 @@ void TLaunchActions::ArchiveCampaigns() {
   Work(
       [this, rules, data, archived, places = TMergePlaces{w_.Folders.Blacklists, data},
        method = GetCompressionMethod(data)](TJob &job) {
-        DropLeftCampaigns(rules.Campaigns);
+        TWorkFolder::DropLeft(rules.Campaigns);
         const TOldCampaigns old = FindOldCampaigns(rules);
         for (const std::string &name : old.Ignored)
           AddEntryToLog(data + "Events.Log",

@@ -8,6 +8,7 @@
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/WorkFolder.h"
 #include <algorithm>
 
 namespace {
@@ -46,29 +47,18 @@ std::vector<TArchiveEntry> FilesToKeep(const std::string &folder) {
 /// The lists of a backup in a folder of their own.
 class TOpenedBackup {
 public:
-  TOpenedBackup(const std::string &blacklistsFolder, const std::string &backup)
-      : Folder(::NewFileBeside(blacklistsFolder) + "/") {
+  TOpenedBackup(const std::string &blacklistsFolder, const std::string &backup) : work_(blacklistsFolder) {
     std::vector<std::string> masks = listMasks;
     masks.push_back(UnsettledFile);
-    try {
-      Names = ExtractArchive(backup, Folder, {.masks = masks, .keepPaths = false});
-    } catch (...) {
-      DelTree(Folder);
-      throw;
-    }
+    Names = ExtractArchive(backup, Folder, {.masks = masks, .keepPaths = false});
     std::erase(Names, UnsettledFile);
   }
-  ~TOpenedBackup() {
-    try {
-      DelTree(Folder);
-    } catch (const EFileError &) {
-      // It is a leftover that nobody takes for a list.
-    }
-  }
-  TOpenedBackup(const TOpenedBackup &) = delete;
-  TOpenedBackup &operator=(const TOpenedBackup &) = delete;
 
-  const std::string Folder;
+private:
+  const TWorkFolder work_;
+
+public:
+  const std::string &Folder = work_.Path();
   std::vector<std::string> Names; // without that of the unsettled people
 };
 

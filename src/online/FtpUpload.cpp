@@ -8,6 +8,7 @@
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "shared/WorkFolder.h"
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
@@ -283,28 +284,17 @@ private:
     params.OnProgress = [this](int64_t done, int64_t total, std::string_view, bool &cancel) {
       cancel = !progress_.Step(done, total);
     };
-    TDownload download;
-    params.FileName = download.path;
+    const TWorkFolder work;
+    params.FileName = work / "download";
     Tell(FtpState::WebDownloading);
     const int status = RequestHttp(params);
     if (status == HttpResult::NotSent) return FtpState::WebCancelled;
     if (status != 200) return FtpState::WebError;
     Tell(FtpState::WebComparing);
-    result_.WebAccess = SameContent(upload_.localFile, download.path) ? WebAccess::Same : WebAccess::Different;
+    result_.WebAccess = SameContent(upload_.localFile, params.FileName) ? WebAccess::Same : WebAccess::Different;
     Tell(FtpState::WebClosed);
     return FtpState::Done;
   }
-
-  /// A free name in the temporary folder, whose file goes in the end.
-  struct TDownload {
-    std::string path = (std::filesystem::temp_directory_path() / "!uplXXXXXX").string();
-    TDownload() {
-      const int handle = mkstemp(path.data());
-      if (handle < 0) throw EFileError(path, errno);
-      close(handle);
-    }
-    ~TDownload() { unlink(path.c_str()); }
-  };
 
   static bool SameContent(const std::string &a, const std::string &b) {
     if (FileSize(a) != FileSize(b)) return false;

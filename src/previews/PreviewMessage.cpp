@@ -10,24 +10,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Version.h"
-#include <filesystem>
-
-namespace {
-
-/// The message holds somebody's values: only this person may read it.
-struct TWorkFolder {
-  TWorkFolder() : path(std::filesystem::temp_directory_path() / "tovarelle-XXXXXX") {
-    if (!mkdtemp(path.data())) throw EFileError(path, errno);
-    path += "/";
-  }
-  ~TWorkFolder() {
-    std::error_code ignored;
-    std::filesystem::remove_all(path, ignored);
-  }
-  std::string path;
-};
-
-} // namespace
+#include "shared/WorkFolder.h"
 
 TPreviewReader GetPreviewLine(const TSession &session, const TRow &chosen) {
   const TDataList &list = session.Campaign.Recipients;
@@ -50,8 +33,7 @@ bool TPreviewMessage::Submit(const std::string &id, TRoutingPlatform &platform,
                              const TRoutingPlatform::TOnProgress &onProgress, const std::stop_token &stop) {
   Message.Tracking.RenderingSession = id;
   const TWorkFolder work;
-  const std::string recipients = work.path + "Recipients.txt", file = work.path + "PowerMTA.eml",
-                    archive = work.path + "upload.zip";
+  const std::string recipients = work / "Recipients.txt", file = work / "PowerMTA.eml", archive = work / "upload.zip";
   TMsgBuilder builder(Message, {.Html = Message.HasHtml, .RecipientsFile = recipients});
   const TDataLines lines(builder.Campaign(), builder.Usage(), '\t');
   const std::vector<std::string_view> fields(Reader.Fields.begin(), Reader.Fields.end());

@@ -1,6 +1,6 @@
 #include "publishing/RemoteNames.h"
 #include "base/Paths.h"
-#include "editor/PastedHtml.h"
+#include "message/PictureFormats.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>

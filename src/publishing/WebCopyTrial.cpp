@@ -1,8 +1,8 @@
 #include "publishing/WebCopyTrial.h"
 #include "base/Files.h"
 #include "online/HttpClient.h"
-#include "shared/FileTrees.h"
 #include "shared/Urls.h"
+#include "shared/WorkFolder.h"
 #include <random>
 
 namespace {
@@ -12,15 +12,6 @@ std::string NewSign() {
   std::random_device random;
   return "t" + std::to_string(random()) + "x" + std::to_string(random());
 }
-
-class TPageFile {
-public:
-  explicit TPageFile(const std::string &text) { WriteFile(Path, text); }
-  ~TPageFile() { DeleteFile(Path); }
-  TPageFile(const TPageFile &) = delete;
-  TPageFile &operator=(const TPageFile &) = delete;
-  const std::string Path = GetPrefixTempFileName("webtrial");
-};
 
 TWebCopyTrial Fetch(const std::string &address, const std::string &sign, const std::string &proof,
                     const TFtpUpload &site, TProgress &progress) {
@@ -45,10 +36,11 @@ TWebCopyTrial TryWebCopy(const TFtpUpload &site, const std::string &folder, cons
                          TWebCopyPageType type, TProgress &progress, TFtpConnection &connection) {
   const std::string sign = NewSign(), proof = NewSign();
   const TWebCopyCode code(type);
-  const TPageFile page(code.GetTrial(sign, proof));
+  const TWorkFolder work;
   const std::string name = NewSign() + code.GetPageName().substr(code.GetPageName().rfind('.'));
   TFtpUpload upload = site;
-  upload.localFile = page.Path;
+  upload.localFile = work / "page";
+  WriteFile(upload.localFile, code.GetTrial(sign, proof));
   upload.ftpFile = folder + name;
   const TFtpResult sent = FtpUpload(upload, progress, &connection);
   if (sent.State == FtpState::Cancelled) return {};

@@ -11,6 +11,7 @@
 #include "shared/PageTexts.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "shared/WorkFolder.h"
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
@@ -22,30 +23,6 @@
 #include <unistd.h>
 
 namespace {
-
-constexpr std::string_view FolderName = "webcopy";
-
-/// A folder that nobody else can read: the grids hold the addresses of the recipients. While it is used it is locked.
-class TPrivateFolder {
-public:
-  TPrivateFolder() : path_((std::filesystem::temp_directory_path() / (std::string(FolderName) + "XXXXXX")).string()) {
-    if (!mkdtemp(path_.data())) throw EFileError(path_, errno);
-    lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock_ >= 0) flock(lock_, LOCK_EX | LOCK_NB);
-  }
-  ~TPrivateFolder() {
-    std::error_code ignored;
-    std::filesystem::remove_all(path_, ignored);
-    if (lock_ >= 0) close(lock_);
-  }
-  TPrivateFolder(const TPrivateFolder &) = delete;
-  TPrivateFolder &operator=(const TPrivateFolder &) = delete;
-  std::string operator/(const std::string &name) const { return path_ + "/" + name; }
-
-private:
-  std::string path_;
-  int lock_ = -1;
-};
 
 /// Without the care of WriteFile, which waits for the disk: there may be thousands, and none outlives this run.
 void WriteQuickly(const std::string &path, std::string_view content, std::ios::openmode mode = std::ios::trunc) {
@@ -73,7 +50,7 @@ TEmbeddedAddresses TakeObjects(const TMessageSnapshot &message, const TWebCopyCo
 
 class TGrids {
 public:
-  TGrids(const TWebCopyPage &page, const TPrivateFolder &folder) : page_(page), folder_(folder) {}
+  TGrids(const TWebCopyPage &page, const TWorkFolder &folder) : page_(page), folder_(folder) {}
 
   void Add(const TRecipient &recipient) {
     const int grid = TWebCopyPage::GridOf(recipient);
@@ -107,7 +84,7 @@ private:
     written_.insert(number_);
   }
   const TWebCopyPage &page_;
-  const TPrivateFolder &folder_;
+  const TWorkFolder &folder_;
   std::string open_;
   int number_ = 0;
   std::set<int> written_;
@@ -154,7 +131,7 @@ public:
   std::string Publish(const TWebCopyRequest &request) {
     if (const std::string refusal = WhyNotHere(); !refusal.empty()) return refusal;
     const TCampaign &campaign = session_.Campaign;
-    const TPrivateFolder folder;
+    const TWorkFolder folder;
     std::vector<TSiteFile> files;
     const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
     const TWebCopyPage page(message, copy_.PageType, TakeObjects(message, TWebCopyCode(copy_.PageType), files));
@@ -238,19 +215,5 @@ std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request) {
     return TPublication(session, *copy, *site, *login).Publish(request);
   } catch (const EAbort &) {
     return Loc("qsNetErrorStopped");
-  }
-}
-
-void DropLeftWebCopies() {
-  std::error_code error;
-  for (const auto &item : std::filesystem::directory_iterator(std::filesystem::temp_directory_path(error), error)) {
-    const std::string name = item.path().filename();
-    if (!name.starts_with(FolderName) || name.size() != FolderName.size() + 6) continue;
-    const int folder = open(item.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    struct stat found {};
-    // Another program may be publishing just now.
-    if (folder >= 0 && fstat(folder, &found) == 0 && found.st_uid == geteuid() && flock(folder, LOCK_EX | LOCK_NB) == 0)
-      std::filesystem::remove_all(item.path(), error);
-    if (folder >= 0) close(folder);
   }
 }

@@ -13,6 +13,3 @@ struct TWebCopyRequest {
 
 /// Empty when it is whole on the site, else why not. Throws what stops a message from being built.
 std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request);
-
-/// The grids of a program that was killed while it published: addresses that nobody needs any more.
-void DropLeftWebCopies();

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include "shared/WorkFolder.h"
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
@@ -74,7 +75,8 @@ void DeleteSessionWork(const std::string &campaignFolder) {
   std::error_code none;
   std::vector<std::filesystem::path> left;
   for (const auto &entry : std::filesystem::directory_iterator(work, none))
-    if (!IsSaveLeftover(entry.path().string()) || IsLeftBehind(entry.path().string())) left.push_back(entry.path());
+    if (!IsSaveLeftover(entry.path().string())) left.push_back(entry.path()); // of an older version
   for (const std::filesystem::path &path : left) std::filesystem::remove_all(path);
+  TWorkFolder::DropLeft(work.string());
   std::filesystem::remove(work, none); // unless somebody works there
 }

@@ -18,8 +18,7 @@ TPlatformRun::TPlatformRun(TMailPlan plan, SendMode engine)
         plan.Message.Mode = engine;
         DropHeadersOf(engine, plan.Message.HeaderLines);
         return std::move(plan);
-      }()),
-      work_(NewFileBeside(SessionWorkFolder(plan_.CampaignFolder)) + "/") {
+      }()) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
 }
 
@@ -33,7 +32,7 @@ std::string TPlatformRun::Work() {
   std::string status;
   try {
     DeleteSessionWork(plan_.CampaignFolder);
-    ForcePath(work_);
+    work_ = std::make_unique<TWorkFolder>(SessionWorkFolder(plan_.CampaignFolder));
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
@@ -53,7 +52,7 @@ std::string TPlatformRun::Work() {
   journal_.reset();
   ShowPercent(-1);
   try {
-    DelTree(work_);
+    work_.reset();
     DeleteSessionWork(plan_.CampaignFolder);
   } catch (const std::exception &) {
     // The next campaign that is opened tries again.

@@ -7,6 +7,7 @@
 #include "message/DataLines.h"
 #include "sending/MailRun.h"
 #include "sending/SendRun.h"
+#include "shared/WorkFolder.h"
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,7 +29,7 @@ protected:
   void WriteDown();
   /// They weren't. False when that can't be written: then they stay so.
   bool TakeBack();
-  std::string WorkFile(const char *name) const { return work_ + name; }
+  std::string WorkFile(const char *name) const { return *work_ / name; }
   const TMailPlan &Plan() const { return plan_; }
   const std::vector<std::string> &Addresses() const { return addresses_; }
   void ShowPercent(int percent);
@@ -41,7 +42,7 @@ private:
 
   const TMailPlan plan_;
   std::unique_ptr<TReceivedJournal> journal_; // none for a test; nobody else sends while we have it
-  const std::string work_;                    // a folder
+  std::unique_ptr<TWorkFolder> work_;         // while it runs
   std::vector<std::string> addresses_;
   std::vector<TRowId> withoutAddress_;
   bool areWrittenDown_ = false;

@@ -1,5 +1,6 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include <algorithm>
 #include <memory>
 
 namespace {
@@ -15,6 +16,7 @@ std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &appli
 
 TSession::TSession(TSettings &settings, TAsk &ask) : Settings(settings), Ask(ask), Folders(settings) {
   Program.ReadRegisters(settings);
+  QObject::connect(&Campaign, &TCampaign::Opened, &Campaign, [this] { opened_ = TCampaignDefaults::Of(Campaign); });
 }
 
 void TSession::ReadOptionsAffichage() {
@@ -22,9 +24,15 @@ void TSession::ReadOptionsAffichage() {
   Folders.Load();
 }
 
+void TSession::TakeDefaults() {
+  if (Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId) return; // tried out, not chosen
+  Program.TakeChanges(opened_, TCampaignDefaults::Of(Campaign));
+  Program.SentCount = std::max(Program.SentCount, Campaign.Preferences.SendCount);
+}
+
 void TSession::WriteRegisters() {
   if (Campaign.IsOpen()) {
-    Program.TakeFrom(Campaign);
+    TakeDefaults();
     Program.LastCampaign = Campaign.Folder;
   }
   Program.WriteRegisters(Settings);

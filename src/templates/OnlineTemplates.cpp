@@ -17,6 +17,7 @@
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "shared/WorkFolder.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -47,29 +48,6 @@ std::string PageAmong(const std::vector<std::string> &names) {
 }
 
 } // namespace
-
-/// A folder for this one import, which nobody else can read. What a killed program leaves there goes with the next start.
-class TPrivateFolder {
-public:
-  explicit TPrivateFolder(const std::string &applicationData) {
-    ForcePath(applicationData + "Archive/");
-    path_ = MakeTempFileName(applicationData + "Archive/") + "/";
-    ForcePath(path_);
-    chmod(path_.c_str(), 0700);
-  }
-  ~TPrivateFolder() {
-    try {
-      DelTree(path_);
-    } catch (const EFileError &) { // goes later
-    }
-  }
-  TPrivateFolder(const TPrivateFolder &) = delete;
-  TPrivateFolder &operator=(const TPrivateFolder &) = delete;
-  const std::string &Path() const { return path_; }
-
-private:
-  std::string path_;
-};
 
 TCredentials GetLoginToTemplates(const std::string &applicationData) {
   const TIni options = TOptionsFile(applicationData).Read();
@@ -299,7 +277,7 @@ void TOnlineTemplates::DrawMissing() try {
     if (OnPicture) OnPicture(wanted.ZipUrl);
     return DrawMissing();
   }
-  const auto folder = std::make_shared<TPrivateFolder>(session_.Folders.ApplicationData());
+  const auto folder = std::make_shared<TWorkFolder>();
   drawingJob_ = session_.Jobs.Start<std::string>(
       [request = ArchiveRequest(wanted, folder->Path()), folder](TJob &job, std::string &page) mutable {
         request.Stop = job.Stop();
@@ -315,8 +293,7 @@ void TOnlineTemplates::DrawMissing() try {
 } catch (const EFileError &) { // a full disk has no room for pictures
 }
 
-void TOnlineTemplates::Draw(const std::string &address, const std::string &page,
-                            std::shared_ptr<TPrivateFolder> folder) {
+void TOnlineTemplates::Draw(const std::string &address, const std::string &page, std::shared_ptr<TWorkFolder> folder) {
   const std::string picture = folder->Path() + "picture.png";
   DrawPicture(page, picture, [this, address, picture, folder] {
     if (const std::string bytes = FileExists(picture) ? ReadFile(picture) : ""; !bytes.empty()) {
@@ -339,7 +316,7 @@ bool TOnlineTemplates::ImportTemplate(const TTemplateDefinition &wanted, TMessag
   };
   try {
     for (;;) {
-      const TPrivateFolder folder(session_.Folders.ApplicationData());
+      const TWorkFolder folder;
       TRequestHttpParams request = ArchiveRequest(wanted, folder.Path());
       std::string page;
       TFetched fetched = TFetched::Failed;

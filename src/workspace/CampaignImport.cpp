@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "message/HeaderFolding.h"
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
@@ -20,24 +20,27 @@
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
-#include <filesystem>
 #include <map>
 
 namespace {
 
-constexpr size_t shownMissing = 20;
+constexpr size_t shownNames = 20;
 
-/// The file whose path ends like the stored one, in the folder or below; empty without one.
-std::string FindTail(const std::string &folder, const std::string &stored) {
+/// The file whose path ends like the stored one, in the folder or below, when it may come in; empty without one.
+std::string FindTail(const std::string &folder, const std::string &stored, CampaignPart part) {
   const std::string path = PlainPath(WithForwardSlashes(stored));
   for (size_t slash = 0; slash != path.npos && slash < path.size(); slash = path.find('/', slash)) {
     if (path[slash] == '/') ++slash;
-    const std::string found = FindWhateverCase(folder + path.substr(slash));
-    std::error_code error;
-    const std::string real = std::filesystem::canonical(found, error).string(); // a link may lead elsewhere
-    if (!error && FileExists(real) && IsInside(real, std::filesystem::canonical(folder, error).string())) return real;
+    const std::string found = ForeignFile(folder, FindWhateverCase(folder + path.substr(slash)), part);
+    if (!found.empty()) return found;
   }
   return "";
+}
+
+std::string Lines(const std::vector<std::string> &names) {
+  std::string lines;
+  for (size_t i = 0; i < std::min(names.size(), shownNames); ++i) lines += "|\t" + names[i];
+  return names.size() > shownNames ? lines + "|\t..." : lines;
 }
 
 THeaderInfos HeaderOf(const TOldProject &project) {
@@ -100,13 +103,29 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
     w_.Campaigns.LoadCampaign(folder); // as it was
     return false;
   }
-  if (!missing_.empty()) {
-    std::string names;
-    for (size_t i = 0; i < std::min(missing_.size(), shownMissing); ++i) names += "|\t" + missing_[i];
-    if (missing_.size() > shownMissing) names += "|\t...";
-    w_.Ask.Tell(LocFormat("qsImportMissingFiles", FolderOf(file), names));
-  }
+  if (!missing_.empty()) w_.Ask.Tell(LocFormat("qsImportMissingFiles", FolderOf(file), Lines(missing_)));
   return w_.Campaigns.SaveCampaign();
+}
+
+/// What the project attaches and to whom it writes, nobody sees in the message: the person is asked before it comes in.
+TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, const std::string &from) {
+  TNamed named;
+  std::vector<std::string> names;
+  const auto find = [&](const std::string &stored, CampaignPart part) {
+    std::string found = FindTail(from, stored, part);
+    (found.empty() ? missing_ : names).push_back(found.empty() ? stored : found);
+    return found;
+  };
+  for (const std::string &stored : project.Files)
+    if (std::string found = find(stored, CampaignPart::Attached); !found.empty())
+      named.Attachments.push_back(std::move(found));
+  if (!project.Dest.empty()) named.List = find(project.Dest, CampaignPart::Recipients);
+  if (names.empty()) return named;
+  const TQuestion question{.text = LocFormat("qsImportNamedFiles", Lines(names)),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question};
+  return w_.Ask.Ask(question).button == Modal::Yes ? named : TNamed();
 }
 
 /// Files come first: when one of them can't be copied, the campaign is as it was.
@@ -114,16 +133,17 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
   TCampaign &campaign = w_.Campaign;
   const std::string from = FolderOf(file), &folder = campaign.Folder;
   missing_.clear();
+  const TNamed named = TakeNamed(project, from);
   std::map<std::string, std::string> places; // in lower case, by their old names
   for (const TOldProject::TObject &object : project.Objects)
     if (!object.Content.empty()) {
       const std::string copy = CopyFile2Campaign(folder, object.Name, object.Content);
       if (!IsExternal(object.Name)) places[LowerText(object.Name)] = copy;
     }
-  const auto bring = [&](const std::string &stored, CampaignPart part) {
-    const std::string found = FindTail(from, stored);
+  const auto bring = [&](const std::string &stored) {
+    const std::string found = FindTail(from, stored, CampaignPart::Included);
     if (found.empty()) missing_.push_back(stored);
-    return found.empty() ? found : CopyFile2Campaign(folder, part, found);
+    return found.empty() ? found : CopyFile2Campaign(folder, CampaignPart::Included, found);
   };
   const std::string html =
       ChangeAddressesOf(project.Html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
@@ -134,18 +154,16 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
         std::string &copy = places[LowerText(*path)];
         for (const auto &[name, other] : places)
           if (copy.empty() && EqualNoCase(WithForwardSlashes(name), *path)) copy = other;
-        if (copy.empty()) copy = bring(*path, CampaignPart::Included);
+        if (copy.empty()) copy = bring(*path);
         if (copy.empty())
           copy = folder + CampaignFolder::Included + FileNameOf(*path); // the check before a send names it
         return FileUrl(copy);
       });
   std::vector<std::string> attachments;
-  for (const std::string &stored : project.Files)
-    if (std::string copy = bring(stored, CampaignPart::Attached); !copy.empty()) attachments.push_back(std::move(copy));
+  for (const std::string &file : named.Attachments)
+    attachments.push_back(CopyFile2Campaign(folder, CampaignPart::Attached, file));
   std::optional<TImportedList> people;
-  if (const std::string list = project.Dest.empty() ? "" : FindTail(from, project.Dest); !list.empty())
-    people = RecipientsFileImport(list, w_.Ask);
-  else if (!project.Dest.empty()) missing_.push_back(project.Dest);
+  if (!named.List.empty()) people = RecipientsFileImport(named.List, w_.Ask);
 
   campaign.ClearHtml();
   TMessageContent &content = campaign.Content;
@@ -207,9 +225,10 @@ void TCampaignImport::ImportFolder(const std::string &source) {
     // It is no campaign of this generation before it has lost what the services knew of the old one.
     const std::string id = w_.CampaignIds.GetCampaignID();
     const std::string hidden = MakeTempFileName(w_.Folders.Campaigns) + "/";
+    std::vector<std::string> leftOut;
     try {
       w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
-        CopyTree(source, hidden);
+        leftOut = CopyTree(source, hidden);
         NormaliseNames(hidden);
         const std::string settings = hidden + CampaignFile::Preferences;
         TIni ini = TIni::FromFile(settings);
@@ -234,6 +253,7 @@ void TCampaignImport::ImportFolder(const std::string &source) {
       DelTree(hidden);
       throw;
     }
+    TellLeftOut(w_.Ask, leftOut);
   } catch (const ETovarelle &error) {
     return tell(LocFormat("qsImportTovarelle2CopyError", error.what()), Picture::Error);
   }

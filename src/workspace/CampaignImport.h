@@ -2,7 +2,7 @@
 // the second is a folder. Neither is changed.
 //
 // A project names its list and files by the paths of the machine on which it was written, perhaps a stranger's. They are
-// looked for below the project's own folder only.
+// looked for below the project's own folder only, and come in by the rule of ForeignFiles.h.
 #pragma once
 #include "campaign/projects/OldProject.h"
 #include <string>
@@ -21,9 +21,14 @@ public:
   void ImportS2();
 
 private:
+  struct TNamed {
+    std::vector<std::string> Attachments;
+    std::string List;
+  };
+  TNamed TakeNamed(const TOldProject &project, const std::string &from);
   void Apply(const TOldProject &project, const std::string &file);
   void ImportFolder(const std::string &source);
 
   TWorkspace &w_;
-  std::vector<std::string> missing_; // files that the project names
+  std::vector<std::string> missing_; // files that the project names and that don't come in
 };

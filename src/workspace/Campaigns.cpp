@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
-#include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
@@ -17,11 +17,11 @@
 #include "sending/SessionHistory.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
-#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/Strings.h"
+#include "shared/WorkFolder.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignImport.h"
@@ -103,10 +103,13 @@ TCampaignDocument TCampaigns::NewDocument() const {
 
 TCampaignDocument TCampaigns::NewDocumentOfSameSender() const {
   TCampaignDocument document = NewDocument();
-  if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
-    document.Content.Change([this](TMessageRecords &message) {
-      message.HeaderInfos = w_.Campaign.Content.HeaderInfos;
+  const THeaderInfos &open = w_.Campaign.Content.HeaderInfos;
+  if (w_.Campaign.IsOpen() && w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId &&
+      EqualNoCase(open.FromMail, document.Content.HeaderInfos.FromMail)) // else it may be a stranger's
+    document.Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos = open;
       message.HeaderInfos.Subject.clear();
+      w_.Program.GiveTo(message.HeaderInfos);
     });
   return document;
 }
@@ -157,7 +160,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   bool isCampaign = false;
   try {
     isCampaign = PrepareCampaignFolder(folder);
-  } catch (const EFileError &error) {
+  } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
   }
   if (isCampaign && Open(folder)) return true;
@@ -249,7 +252,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   w_.Program.LastCampaign = folder;
   NoteBeside(w_, [&] { w_.Settings.Write("\\Filenames", "LastCampaign", folder); }); // the program may die
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
-  w_.Program.TestRepository = AddTestEmailsToRepository(preferences.TestEmails, w_.Program.TestRepository);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
@@ -315,7 +317,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   campaign.Saved();
-  w_.Program.TakeFrom(campaign);
+  w_.TakeDefaults();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
@@ -344,7 +346,10 @@ bool TCampaigns::SaveCopy(const TNameRequest &request) {
   if (folder.empty()) return false;
   const std::string source = w_.Campaign.Folder;
   TCampaignDocument document = w_.Campaign.Copy();
-  return MakeCopy(document, source, folder, [&] { CopyTree(source, folder); });
+  std::vector<std::string> leftOut;
+  const bool isMade = MakeCopy(document, source, folder, [&] { leftOut = CopyTree(source, folder); });
+  if (isMade) TellLeftOut(w_.Ask, leftOut);
+  return isMade;
 }
 
 bool TCampaigns::SaveCampaignAs() {
@@ -521,10 +526,9 @@ std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> 
 
 void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   for (const std::string &folder :
-       {w_.Folders.Campaigns, w_.Folders.Archives, w_.Folders.ApplicationData() + "Archive/"})
-    NoteBeside(w_, [&] { DropLeftCampaigns(folder); });
+       {w_.Folders.Campaigns, w_.Folders.Archives, w_.Folders.ApplicationData() + "Archive/", std::string()})
+    NoteBeside(w_, [&] { TWorkFolder::DropLeft(folder); });
   NoteBeside(w_, [&] { TCampaignArchives(w_).FinishMove(); });
-  DropLeftWebCopies();
   const std::string first = parameters.empty() ? "" : parameters.front();
   if (IsOneOf(first, {"-QM", "-QN"})) return HandOver(parameters);
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;

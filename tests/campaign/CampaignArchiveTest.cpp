@@ -221,7 +221,7 @@ TEST_F(CampaignArchive, KilledAnywhereTheCampaignIsWhole) {
   EXPECT_GT(here * (rounds - here), 0);
   WriteFile(archive, packed);
   for (const std::string &parent : {campaigns, archives}) {
-    DropLeftCampaigns(parent);
+    TWorkFolder::DropLeft(parent);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(parent), {}), 1) << parent;
   }
 }

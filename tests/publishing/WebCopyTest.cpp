@@ -226,15 +226,4 @@ TEST_F(WebCopy, TextsKeepTheirOwnQuotesOnTheDisk) {
   }
 }
 
-TEST_F(WebCopy, GridsOfAKilledProgramGoWithTheNextStart) {
-  const fs::path left = fs::temp_directory_path() / "webcopyKILLED", other = fs::temp_directory_path() / "webcopy.txt";
-  fs::create_directory(left);
-  WriteFile((left / "grille0.php").string(), "joe@a.example");
-  WriteFile(other.string(), "somebody's own");
-  DropLeftWebCopies();
-  EXPECT_FALSE(fs::exists(left));
-  EXPECT_TRUE(fs::exists(other));
-  fs::remove(other);
-}
-
 } // namespace

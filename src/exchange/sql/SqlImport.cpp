@@ -11,6 +11,8 @@
 #include "shared/OptionsFile.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
+#include <QRegularExpression>
+#include <QStringList>
 #include <algorithm>
 
 namespace {
@@ -20,6 +22,17 @@ constexpr const char *Approved = "SQLApproved";
 std::string DigestOf(const TAutoUpdateListInfos &infos) {
   // A file gives the line ends back in another form.
   return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
+}
+
+/// Nothing that a query does may stand where nobody looks: behind empty lines or blanks, or under signs without a width,
+/// which also turn the direction of a line.
+QStringList LinesToRead(const std::string &request) {
+  QStringList lines;
+  for (QString line : QString::fromStdString(request).split(QRegularExpression("[\r\n\v\f\u0085\u2028\u2029]"))) {
+    line.removeIf([](QChar c) { return c.category() == QChar::Other_Format || c.category() == QChar::Other_Control; });
+    if (const QString text = line.simplified(); !text.isEmpty()) lines.append(text);
+  }
+  return lines;
 }
 
 } // namespace
@@ -78,9 +91,15 @@ void TSqlImports::Approve(const TAutoUpdateListInfos &infos) {
   });
 }
 
+bool TSqlImports::IsApproved(const TAutoUpdateListInfos &infos) const {
+  return TOptionsFile(session_.Folders.ApplicationData()).Read().ReadBool(Approved, DigestOf(infos));
+}
+
 bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
-  if (TOptionsFile(session_.Folders.ApplicationData()).Read().ReadBool(Approved, DigestOf(infos))) return true;
-  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
+  if (IsApproved(infos)) return true;
+  const QStringList lines = LinesToRead(infos.Request);
+  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), infos.Connection),
+                           .quoted = lines.join('\n').toStdString(),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,

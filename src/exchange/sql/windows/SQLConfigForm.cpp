@@ -163,8 +163,22 @@ void TSQLConfigForm::Connect() {
   if (saved_) tables_->setCurrentIndex(std::max(tables_->findText(QString::fromStdString(saved_->Table)), 0));
   ShowPage(ImportPage);
   (saved_ ? static_cast<QWidget *>(request_) : tables_)->setFocus();
-  ShowPreview(saved_ ? saved_->Request : "");
+  if (foreign_ && !saved_->Request.empty()) {
+    request_->setPlainText(QString::fromStdString(saved_->Request));
+    error_->setText(QString::fromStdString(Loc("qsSQLNotRunYet")));
+  } else {
+    ShowPreview(saved_ ? saved_->Request : "");
+  }
   CountRows();
+}
+
+/// The program's own request of a whole table may; then the text is no longer a stranger's.
+bool TSQLConfigForm::MayRun(const std::string &request) {
+  const bool may =
+      !foreign_ || request.empty() ||
+      foreign_->MayRun({.Connection = settings_.Name, .Table = saved_->Table, .Request = request}, session_.Ask);
+  if (may) foreign_ = nullptr;
+  return may;
 }
 
 void TSQLConfigForm::CountRows() {
@@ -179,6 +193,10 @@ void TSQLConfigForm::CountRows() {
 
 /// Without a request that of the whole table.
 void TSQLConfigForm::ShowPreview(const std::string &request) {
+  if (!MayRun(request)) {
+    isChosen_ = false;
+    return;
+  }
   hasPreview_ = false;
   rows_->Clear();
   error_->clear();
@@ -217,8 +235,9 @@ std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
                     .Columns = columns_};
 }
 
-std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved) {
+std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved, TSqlImports &imports) {
   saved_ = saved;
+  if (!imports.IsApproved(saved)) foreign_ = &imports;
   connection_->Choose(saved.Connection);
   synchro_->setChecked(true);
   edit_->setChecked(true);
@@ -238,7 +257,7 @@ void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports
 namespace {
 
 std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAutoUpdateListInfos &infos) {
-  std::optional<TSqlChoice> choice = TSQLConfigForm(session).Edit(infos);
+  std::optional<TSqlChoice> choice = TSQLConfigForm(session).Edit(infos, imports);
   if (!choice) return std::nullopt;
   infos.Connection = choice->Connection.Name;
   infos.Table = choice->Table;

@@ -1,0 +1,9 @@
+// What a file is, by its first bytes: its name may say anything.
+#pragma once
+#include <string>
+#include <string_view>
+
+/// PNG, JPEG, GIF, BMP or WebP; the extension, empty for anything else.
+std::string PictureExtension(std::string_view bytes);
+/// These, icons and drawings.
+bool IsPictureContent(std::string_view bytes);
