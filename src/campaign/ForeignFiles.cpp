@@ -1,6 +1,7 @@
 #include "campaign/ForeignFiles.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "message/HtmlTokens.h"
 #include "message/PictureFormats.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"

@@ -119,7 +119,8 @@ private:
 
   void NewLine() {
     if (!options_.IndentSource || pre_ || isLineStart_) return;
-    out_ += lineEnd_ + std::string(size_t(std::max(0, indent_ + depth_ * 2)), ' ');
+    constexpr int widest = 80; // deeper ones would write more blanks than text
+    out_ += lineEnd_ + std::string(size_t(std::clamp(indent_ + depth_ * 2, 0, std::max(widest, indent_))), ' ');
     isLineStart_ = true;
   }
 

@@ -115,14 +115,20 @@ private:
   void NewLines(int count, bool joined = true) {
     while (!pre_ && out_.ends_with(' ')) out_.pop_back();
     int have = 0;
-    for (size_t end = out_.size(); end >= 2 && out_.compare(end - 2, 2, "\r\n") == 0; end -= 2) ++have;
+    for (size_t end = out_.size(); have < 2 && end >= 2 && out_.compare(end - 2, 2, "\r\n") == 0; end -= 2) ++have;
     if (out_.empty() && joined) return;
     for (int i = 0; i < count && (!joined || have < 2); ++i, ++have) out_ += "\r\n";
   }
 
+  /// No page nests deeper on purpose. In one with thousands of unclosed tags each would look at all before it.
+  size_t Reached() const {
+    constexpr size_t deepest = 300;
+    return open_.size() - std::min(open_.size(), deepest);
+  }
+
   void Open(const std::string &name, std::string_view tag) {
     size_t ended = open_.size(); // the outermost that ends here
-    for (size_t i = open_.size(); i-- > 0 && !IsBarrier(open_[i].name);)
+    for (size_t i = open_.size(); i-- > Reached() && !IsBarrier(open_[i].name);)
       if (Ends(open_[i].name, name)) ended = i;
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
@@ -152,8 +158,9 @@ private:
   }
 
   void Close(const std::string &name) {
-    const auto found = std::find_if(open_.rbegin(), open_.rend(), [&](const TOpen &open) { return open.name == name; });
-    if (found == open_.rend()) return;
+    const auto end = open_.rend() - static_cast<std::ptrdiff_t>(Reached());
+    const auto found = std::find_if(open_.rbegin(), end, [&](const TOpen &open) { return open.name == name; });
+    if (found == end) return;
     const size_t from = open_.size() - 1 - size_t(found - open_.rbegin());
     while (open_.size() > from) CloseLast();
   }

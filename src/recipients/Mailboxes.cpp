@@ -1,6 +1,9 @@
 #include "recipients/Mailboxes.h"
+#include "base/Errors.h"
 #include "data/DataContents.h"
+#include "data/Folding.h"
 #include "shared/Emails.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <vector>
@@ -21,14 +24,23 @@ std::string TakePart(std::string_view &line) {
   return part;
 }
 
+/// Nobody in the line has this address, but it names several others as mail programs do.
+[[noreturn]] void RefuseEntry(const std::string &name) {
+  constexpr int shown = 60; // letters
+  const std::string entry = TrimRightChars(name, ", ");
+  throw ETovarelle(LocFormat("qsImportWithoutAddress", Characters(entry, 0, shown)));
+}
+
 /// False when the line holds anything else.
 bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
   std::string name; // "Martin, Anne <...>" has a comma in it
+  int named = 0;
   while (!line.empty()) {
     const std::string part = TakePart(line);
     if (part.empty()) continue;
     if (const std::string address = Trim(ExtractEmailAddress(part)); IsEmail(address)) {
       name += Trim(part.substr(0, part.rfind('<')));
+      named += part.ends_with('>');
       people.push_back({address, Unquote(name)});
       name.clear();
       continue;
@@ -38,6 +50,7 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
       for (const std::string &word : words) people.push_back({word, ""});
     else name += part + ", ";
   }
+  if (!name.empty() && named > 1) RefuseEntry(name);
   return name.empty();
 }
 

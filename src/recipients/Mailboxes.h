@@ -4,5 +4,6 @@
 #include <string_view>
 
 /// A list of them with a line for each, the address and the name between tabs, when the text holds nothing else and names several
-/// people on a line or any by name; else empty.
+/// people on a line or any by name; else empty. Throws ETovarelle, with its name, when one of several people on a line has
+/// no address.
 std::string RowsOfMailboxes(std::string_view text);

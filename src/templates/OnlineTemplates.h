@@ -15,7 +15,7 @@
 
 class TInternetContext;
 class TMessageImport;
-class TPrivateFolder;
+class TWorkFolder;
 class TSession;
 
 /// "Options.Ini" [Options]: tpl_login, tpl_password (enciphered).
@@ -75,7 +75,7 @@ private:
   TRequestHttpParams ArchiveRequest(const TTemplateDefinition &wanted, const std::string &folder) const;
   static TFetched FetchPage(TRequestHttpParams &request, const std::string &folder, std::string &page);
   void DrawMissing();
-  void Draw(const std::string &address, const std::string &page, std::shared_ptr<TPrivateFolder> folder);
+  void Draw(const std::string &address, const std::string &page, std::shared_ptr<TWorkFolder> folder);
   TRequestHttpParams Request(const std::string &url) const;
   TRequestHttpParams Post(const std::string &url, const std::string &body) const;
   TCredentials Login() const;

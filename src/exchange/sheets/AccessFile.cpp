@@ -59,7 +59,7 @@ void TAccessFile::CheckEnd(TReadingProcess &process) const {
 std::vector<std::string> TAccessFile::Tables() {
   TReadingProcess process(ReaderCommand(path_));
   std::vector<std::string> tables;
-  for (std::string_view line; process.ReadLine(line);) tables.emplace_back(line);
+  for (std::string_view line; process.ReadLine(line, Wait);) tables.emplace_back(line);
   CheckEnd(process);
   return tables;
 }

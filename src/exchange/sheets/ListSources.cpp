@@ -21,6 +21,10 @@ std::optional<TImportedList> ReadSheet(const std::string &path, TAsk &ask) {
   TImportedList imported;
   ask.RunUntilEnough(LocFormat("qsImportLabel", FileNameOf(path)), [&](TProgress &progress) {
     const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
+    file->Wait = [&progress] {
+      if (!progress.Step(0, 0)) throw EAbort();
+      return true;
+    };
     const std::vector<std::string> tables = file->Tables();
     if (tables.empty()) return;
     TSheetRows rows(&progress);

@@ -5,6 +5,7 @@
 //   file->Read(file->Tables()[0], rows);
 #pragma once
 #include "exchange/sheets/SheetRows.h"
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -12,6 +13,8 @@
 class TSheetFile {
 public:
   virtual ~TSheetFile() = default;
+  /// Asked several times a second where a reader has to wait; may throw EAbort.
+  std::function<bool()> Wait;
   /// Those that a person can see, by their names.
   virtual std::vector<std::string> Tables() = 0;
   /// Until the last row, or until `rows` wants no more.

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/TabFields.h"
 #include "recipients/ListImport.h"
+#include "shared/Loc.h"
 #include <algorithm>
 
 namespace {
@@ -41,6 +42,12 @@ void TSheetRows::Cell(int column, std::string_view value) {
   text_.append(static_cast<size_t>(column - column_), '\t');
   column_ = column;
   AppendCell(text_, value, keepsBreaks_);
+  CheckSize(text_.size());
+}
+
+void TSheetRows::CheckSize(size_t bytes) {
+  constexpr size_t most = size_t{1} << 29;
+  if (bytes > most) throw ETovarelle(Loc("qsSheetTooLarge"));
 }
 
 bool TSheetRows::EndRow(int64_t done, int64_t total) {
@@ -68,22 +75,23 @@ std::string TSheetRows::Header() const {
   return header + '\n';
 }
 
-/// Of lines with any number of fields; all get the same.
+/// Of lines with any number of fields; all get the same. A stray value far to the right makes only its own line long.
 std::string TSheetRows::FilledColumns(std::string_view lines) const {
+  const auto columns = static_cast<size_t>(std::count(hasValue_.begin(), hasValue_.end(), true));
   std::string filled;
   filled.reserve(lines.size() + lines.size() / 8);
   while (!lines.empty()) {
     std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(line.size() + 1);
-    bool isFirst = true;
-    for (const bool hasValue : hasValue_) {
+    size_t written = 0;
+    for (size_t column = 0; column < hasValue_.size() && !line.empty(); ++column) {
       const std::string_view field = line.substr(0, line.find('\t'));
       line.remove_prefix(std::min(field.size() + 1, line.size()));
-      if (!hasValue) continue;
-      if (!isFirst) filled += '\t';
-      isFirst = false;
+      if (!hasValue_[column]) continue;
+      if (written++) filled += '\t';
       filled += field;
     }
+    if (columns) filled.append(columns - std::max<size_t>(written, 1), '\t');
     filled += '\n';
   }
   return filled;

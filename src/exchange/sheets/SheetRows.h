@@ -19,6 +19,9 @@ public:
   static constexpr char Break = '\x1F', WindowsBreak = '\x1E';
   static std::string WithBreaks(std::string_view value);
   void Cell(int column, std::string_view value);
+  /// A small file may hold gigabytes, which would take the memory of the whole computer: throws ETovarelle for more text
+  /// than a list of a million people has.
+  static void CheckSize(size_t bytes);
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
   /// The same for readers that wait for something.
@@ -38,7 +41,7 @@ private:
   TProgress *progress_;
   std::vector<std::string> names_;
   std::string text_;           // whole rows, and the present one from rowStart_ on
-  std::vector<bool> hasValue_; // of each column
+  std::vector<bool> hasValue_; // of each column, up to the last one with a value
   size_t rowStart_ = 0;
   int column_ = 0; // of the present row
   int count_ = 0;

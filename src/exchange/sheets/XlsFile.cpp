@@ -224,6 +224,9 @@ std::vector<std::string> TXlsFile::Tables() {
   return names;
 }
 
+/// A sheet has 256 columns; a cell beyond them is damaged.
+constexpr int Columns = 256;
+
 std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet) const {
   std::vector<TCellPlace> cells;
   int depth = 0; // charts within the sheet have parts of their own
@@ -233,7 +236,7 @@ std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet) const {
     if (record.Kind == Kind::EndOfPart && --depth <= 0) break;
     constexpr uint16_t kinds[] = {Kind::Formula, Kind::SmallNumbers, Kind::RichText, Kind::SharedText,
                                   Kind::Number,  Kind::Text,         Kind::Boolean,  Kind::SmallNumber};
-    if (depth == 1 && record.Bytes.size() >= 6 &&
+    if (depth == 1 && record.Bytes.size() >= 6 && LittleEndian<uint16_t>(record.Bytes, 2) < Columns &&
         std::find(std::begin(kinds), std::end(kinds), record.Kind) != std::end(kinds))
       cells.push_back({LittleEndian<uint16_t>(record.Bytes, 0), LittleEndian<uint16_t>(record.Bytes, 2),
                        static_cast<uint32_t>(at)});
@@ -275,7 +278,7 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
   case Kind::Number: Number(column, style, LittleEndian<double>(value, 0), rows); break;
   case Kind::SmallNumber: Number(column, style, SmallNumberValue(LittleEndian<uint32_t>(value, 0)), rows); break;
   case Kind::SmallNumbers: // a style and a number for each cell, then the last column
-    for (size_t i = 0; 4 + i * 6 + 6 <= bytes.size(); ++i) {
+    for (size_t i = 0; 4 + i * 6 + 6 <= bytes.size() && column + static_cast<int>(i) < Columns; ++i) {
       const std::string_view cell = bytes.substr(4 + i * 6);
       Number(column + static_cast<int>(i), cell, SmallNumberValue(LittleEndian<uint32_t>(cell, 2)), rows);
     }

@@ -1,5 +1,6 @@
 #include "exchange/sheets/XlsxFile.h"
 #include "base/Errors.h"
+#include "data/Folding.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -28,6 +29,14 @@ int ColumnOf(std::string_view cell) {
     column = column * 26 + (c - 'A' + 1);
   }
   return std::min(column, last + 1) - 1;
+}
+
+/// A cell ends here; what comes behind isn't the format's. Many cells may refer to the same text.
+constexpr int LongestCell = 32'767; // letters, of up to four bytes
+
+void AddToCell(std::string &text, size_t start, std::string_view more) {
+  constexpr size_t most = size_t{4} * LongestCell;
+  text += more.substr(0, most - std::min(most, text.size() - start));
 }
 
 /// Characters that XML can't hold stand as "_x000D_".
@@ -135,10 +144,13 @@ public:
     const size_t start = ends_.empty() ? 0 : ends_.back();
     if (text_.find("_x", start) != std::string::npos)
       text_.replace(start, std::string::npos, WithoutEscapes(std::string_view(text_).substr(start)));
+    if (text_.size() - start > LongestCell)
+      text_.resize(start + Characters(std::string_view(text_).substr(start), 0, LongestCell).size());
+    TSheetRows::CheckSize(text_.size());
     ends_.push_back(text_.size());
   }
   void Text(std::string_view text) override {
-    if (isText_) text_ += text;
+    if (isText_) AddToCell(text_, ends_.empty() ? 0 : ends_.back(), text);
   }
 
 private:
@@ -175,7 +187,7 @@ public:
     else if (name == "sheetData") IsDone = true;
   }
   void Text(std::string_view text) override {
-    if (takes_) value_ += text;
+    if (takes_) AddToCell(value_, 0, text);
   }
 
 private:

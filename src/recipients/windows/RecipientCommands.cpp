@@ -231,7 +231,11 @@ void TRecipientCommands::DVDoPaste() {
   if (TrimView(text).empty()) return;
   const bool areRecipients = data->hasFormat(RowsFormat);
   const bool mayBeMailboxes = !areRecipients && std::count(text.begin(), text.end(), '@') > 1;
-  if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+  try {
+    if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
+  } catch (const ETovarelle &error) {
+    return workspace_.Ask.Tell(error.what(), Picture::Stopped);
+  }
   const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   const TRow row = Grid().GetCurrentRow();
   const TCol *col = Grid().GetSelectedCol();
