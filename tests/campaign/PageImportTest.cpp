@@ -3,6 +3,7 @@
 #include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -46,7 +47,7 @@ TEST(PageImport, AddressesAreCompletedAsPeopleTypeThem) {
 
 TEST(PageImport, PagesFromDiskBringTheirFiles) {
   TTemporaryFolder folder, campaign;
-  WriteFile(folder / "a b.png", "picture");
+  WriteFile(folder / "a b.png", "GIF89a");
   const std::string head =
       "<!DOCTYPE html><META name=GENERATOR content=x><meta http-equiv=Content-Type content='text/html; charset=";
   WriteFile(folder / "page.html",
@@ -58,13 +59,37 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
   const std::string copy = campaign / "Html/Included/a b.png";
   EXPECT_EQ(content.GetSource(),
             head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
-  EXPECT_EQ(ReadFile(copy), "picture");
+  EXPECT_EQ(ReadFile(copy), "GIF89a");
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
+}
 
-  WriteFile(folder / "id_key", "secret");
-  WriteFile(folder / "sly.html", "<img src=id_key><img src='a%20b.png'>");
-  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "sly.html"), {}, ask));
-  EXPECT_FALSE(FileExists(campaign / "Html/Included/id_key")) << "who made the page doesn't choose what leaves";
+TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
+  TTemporaryFolder disk, campaign;
+  for (const char *folder : {"page/.ssh", "page/css"}) ForcePath(disk / folder);
+  WriteFile(disk / "id_key", "secret");
+  WriteFile(disk / "photo.png", "GIF89a secret");
+  WriteFile(disk / "page/id_key", "secret");
+  WriteFile(disk / "page/key.png", "secret");
+  WriteFile(disk / "page/.ssh/a.png", "GIF89a secret");
+  WriteFile(disk / "page/own.png", "GIF89a");
+  std::filesystem::create_symlink(disk / "id_key", disk / "page/link.png");
+  std::filesystem::create_symlink("../photo.png", disk / "page/photo.png");
+  std::filesystem::create_symlink("own.png", disk / "page/same.png");
+  std::filesystem::create_symlink(disk / "id_key", disk / "page/css/a.css");
+  std::filesystem::create_directory_symlink(disk.Path(), disk / "page/up");
+  const char *const refused[] = {"id_key",       "key.png",   ".ssh/a.png",   "link.png", "photo.png",
+                                 "../photo.png", "up/id_key", "up/photo.png", "css/a.css"};
+  std::string html = "<meta charset=utf-8><link rel=stylesheet href=css/a.css><img src=own.png><img src=same.png>";
+  for (const char *name : refused) html += "<img src='" + std::string(name) + "'>";
+  WriteFile(disk / "page/page.html", html + "<img src='" + FileUrl(disk / "photo.png") + "'>");
+  TScriptedAsk ask;
+  TMessageContent content;
+  content.CampaignFolder = campaign.Path();
+  ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "page/page.html"), {}, ask));
+  EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/own.png", "GIF89a"}}));
+  EXPECT_EQ(std::string(content.GetSource()).find("secret"), std::string::npos);
+  ASSERT_EQ(ask.Asked.size(), 1u);
+  EXPECT_NE(ask.Asked[0].find("photo.png"), std::string::npos) << "people are told";
 }
 
 TEST(PageImport, PagesFromTheWebBringNoLocalFile) {
@@ -121,7 +146,7 @@ TEST(PageImport, StyleSheetsComeIntoThePage) {
   TTemporaryFolder folder, campaign;
   ForcePath(folder / "css");
   WriteFile(folder / "css/a.css", "p{background:url(p.png)}");
-  WriteFile(folder / "css/p.png", "picture");
+  WriteFile(folder / "css/p.png", "GIF89a");
   WriteFile(folder / "page.html", "<meta charset=utf-8><link rel=stylesheet href=css/a.css>");
   content.CampaignFolder = campaign.Path();
   ASSERT_TRUE(GetHtmlMessage(content, FileUrl(folder / "page.html"), {}, ask));

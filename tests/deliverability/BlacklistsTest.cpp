@@ -75,11 +75,18 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");
-  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "-Blocked domains", "+Mine"));
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
   QCoreApplication::processEvents();
   ASSERT_EQ(ask.Asked.size(), 1u);
   EXPECT_THAT(ask.Asked[0], HasSubstr("Lost"));
   EXPECT_THAT(ask.Asked[0], Not(HasSubstr("secret")));
+}
+
+TEST_F(Blacklists, WhoSaidNoHereGetsNoCampaignMadeElsewhere) {
+  AddToBlacklist(folder + ListName::DefaultEmails, {"no@x.example"});
+  Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=Theirs.dbe\r\n1=DefaultDomains.dbd\r\n");
+  EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
+  QCoreApplication::processEvents();
 }
 
 TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {

@@ -1,4 +1,5 @@
 #include "message/TextOfHtml.h"
+#include <chrono>
 #include <gtest/gtest.h>
 
 namespace {
@@ -42,3 +43,11 @@ TEST(TextOfHtml, APartHasNoTagsOfAPage) {
 }
 
 } // namespace
+
+TEST(TextOfHtml, UnclosedTagsTakeNoTimeEach) {
+  std::string html;
+  for (int i = 0; i < 100'000; ++i) html += i % 2 ? "<font><div>x</b>" : "<br><b>";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_NE(EditorHtml2Text(html, true), "");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}

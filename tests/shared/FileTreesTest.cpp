@@ -53,6 +53,23 @@ TEST(FileTrees, CopyMoveAndDelete) {
     EXPECT_THROW(DelTree(precious), EFileError);
 }
 
+TEST(FileTrees, LinksOfAStrangerLeadToNothing) {
+  const TTemporaryFolder disk;
+  ForcePath(disk / "gift/below");
+  WriteFile(disk / "key", "secret");
+  WriteFile(disk / "gift/own.txt", "own");
+  EXPECT_EQ(FindForeignEntry(disk / "gift"), "");
+  fs::create_symlink("../own.txt", disk / "gift/below/own.txt");
+  EXPECT_EQ(FindForeignEntry(disk / "gift"), "");
+  fs::create_symlink(disk / "key", disk / "gift/below/key.txt");
+  EXPECT_EQ(FindForeignEntry(disk / "gift"), "below/key.txt");
+  EXPECT_EQ(CopyTree(disk / "gift", disk / "copy"), std::vector<std::string>{"below/key.txt"});
+  EXPECT_EQ(FilesBelow(disk / "copy"), (TFiles{{"below/own.txt", "own"}, {"own.txt", "own"}}));
+  EXPECT_NE(FileInside(disk / "gift", disk / "gift/below/own.txt"), "");
+  for (const char *outside : {"gift/below/key.txt", "key", "gift/../key", "gift/below", "gift/none"})
+    EXPECT_EQ(FileInside(disk / "gift", disk / outside), "") << outside;
+}
+
 TEST(FileTrees, Lists) {
   const TTemporaryFolder folder;
   for (const char *name : {"b/old.txt", "b/Preferences.ini", "a/x.HTML", "c/.new-1-1"}) {

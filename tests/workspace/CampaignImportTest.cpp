@@ -20,7 +20,7 @@ protected:
 
 TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
   WriteFile(disk / "elsewhere/secret.txt", "secret");
-  WriteFile(disk / "old/Pictures/b.png", "b");
+  WriteFile(disk / "old/Pictures/b.png", "GIF89a");
   WriteFile(disk / "old/offer.pdf", "pdf");
   WriteFile(disk / "old/list.txt", "Email;City\r\na@x.example;K\xF6ln\r\nb@x.example;Ulm\r\n");
   const std::string file = disk / "old/Spring.mlg",
@@ -48,6 +48,7 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
     ask.AnswerFile(file);
     ask.AnswerChoice(choice); // a new campaign, then the open one
     if (choice == 0) ask.AnswerText("Summer");
+    ask.Answer(Modal::Yes); // the files that it names
     ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
     EXPECT_EQ(Campaign().Name(), "Summer");
     EXPECT_FALSE(Campaign().IsDirty());
@@ -69,6 +70,25 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
     EXPECT_THAT(ask.Asked.back(), HasSubstr("secret.txt")) << "nothing of other folders, and people are told";
   }
   EXPECT_EQ(ReadFile(file), stored);
+}
+
+TEST_F(CampaignImport, AStrangersProjectTakesNothingFromAroundIt) {
+  for (const char *folder : {"old/.ssh", "old/data"}) ForcePath(disk / folder);
+  WriteFile(disk / "old/.ssh/id_key", "secret");
+  WriteFile(disk / "old/data/Options.Ini", "secret");
+  WriteFile(disk / "old/key.png", "secret");
+  WriteFile(disk / "old/customers.txt", "Email\r\na@x.example\r\n");
+  const std::string html = "<img src=\"C:\\.ssh\\id_key\"><img src=\"C:\\data\\Options.Ini\"><img src=\"C:\\key.png\">";
+  WriteFile(disk / "old/Gift.mlg", MadeStore({{"Version", Number(4), true},
+                                              {"Html", html, true},
+                                              {"Files", "C:\\.ssh\\id_key\r\nC:\\customers.txt", true},
+                                              {"Dest", "C:\\customers.txt", true}}));
+  ask.AnswerText("Gift");
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/Gift.mlg", true));
+  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("customers.txt"))) << "asked by name";
+  for (const auto &[name, content] : FilesBelow(Folder("Gift")))
+    EXPECT_THAT(content, testing::Not(testing::AnyOf(HasSubstr("secret"), HasSubstr("a@x.example")))) << name;
 }
 
 TEST_F(CampaignImport, ADamagedProjectLeavesTheOpenCampaign) {

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientCommands.h"
+#include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/Mailboxes.h"

@@ -4,6 +4,7 @@
 #include "exchange/sheets/Workbook.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -49,6 +50,22 @@ TEST_F(XlsxFile, SheetsThatPeopleSee) {
   EXPECT_THAT(OpenSheetFile(file)->Tables(), ElementsAre("Köln & Bonn", "Empty"));
   EXPECT_THAT(Read("Köln & Bonn"), ElementsAre("Email", "a@x.example"));
   EXPECT_THAT(Read("Empty"), ElementsAre(""));
+}
+
+TEST_F(XlsxFile, CellsEndWhereTheFormatEndsThem) {
+  std::string rows, text(100'000, 'x');
+  for (int i = 0; i < 50; ++i) rows += "<row><c t=\"s\"><v>0</v></c><c t=\"str\"><v>a@x.example</v></c></row>";
+  WriteWorkbook(file, {{"People", rows}}, "<si><t>" + text + "</t></si>");
+  EXPECT_EQ(Read().back(), text.substr(0, 32'767) + "\ta@x.example");
+}
+
+TEST_F(XlsxFile, AStrayValueFarToTheRightCostsOnlyItsRow) {
+  std::string rows = "<row><c r=\"XFD1\" t=\"str\"><v>stray</v></c></row>";
+  for (int i = 0; i < 100'000; ++i) rows += "<row><c t=\"str\"><v>a@x.example</v></c></row>";
+  WriteWorkbook(file, {{"People", rows}});
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Read().size(), 100'001u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << "it took a minute";
 }
 
 TEST_F(XlsxFile, DamagedFilesAreRefused) {

@@ -187,6 +187,12 @@ TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
   session.Person.Answer(Modal::No);
   EXPECT_FALSE(imports.UpdateRecipients());
   EXPECT_THAT(session.Person.Asked.back(), HasSubstr("SELECT 1 FROM secret"));
+
+  const std::string hidden =
+      "SELECT email" + std::string(70, '\n') + "\u200B\n \u00A0\n" + std::string(500, ' ') + "\u202EFROM a || b";
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.MayRun({.Connection = "shop", .Table = "t", .Request = hidden}, session.Person));
+  EXPECT_THAT(session.Person.Asked.back(), testing::EndsWith("\nSELECT email\nFROM a || b")) << "its end is in sight";
 }
 
 TEST_F(SqlImport, ConnectionsKeepTheirPasswordsSecret) {
