@@ -6,6 +6,7 @@
 #include "message/PhotoNotes.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <array>
@@ -81,8 +82,8 @@ void NormaliseNames(const std::string &folder) {
 bool PrepareCampaignFolder(const std::string &folder) {
   if (!DirectoryExists(folder)) return false;
   // First of all: whatever is read, written or finished from here on would follow a stranger's links.
-  if (const std::string name = FindForeignEntry(folder); !name.empty())
-    throw ETovarelle(LocFormat("qsCampaignLeadsOut", name));
+  if (const std::vector<std::string> names = ForeignEntries(folder); !names.empty())
+    throw ETovarelle(LocFormat("qsCampaignLeadsOut", names[0]));
   TFileSet::Recover(folder);
   NormaliseNames(folder);
   return FileExists(folder + CampaignFile::Html);

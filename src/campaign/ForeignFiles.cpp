@@ -3,8 +3,8 @@
 #include "base/Paths.h"
 #include "message/HtmlTokens.h"
 #include "message/PictureFormats.h"
-#include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include "shared/Strings.h"
 
 namespace {

@@ -236,40 +236,24 @@ void TProgramSettings::GiveTo(THeaderInfos &header) const {
   std::tie(header.ReplyToName, header.ReplyToMail) = MailboxParts(ReplyTo);
 }
 
-TCampaignDefaults TCampaignDefaults::Of(const TCampaignDocument &document) {
+void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
   const TCampaignPreferences &campaign = document.Preferences;
+  if (campaign.CampaignId == TCampaignPreferences::SampleId) return; // nobody chose its settings
+  MaxCount = campaign.MaxCount;
+  PauseCount = campaign.PauseCount;
+  PauseType = campaign.PauseType;
+  Language = campaign.Language;
+  UnsubscribeKind = campaign.Tracking.UnsubscribeKind;
+  UnsubscribeTheme = campaign.Tracking.UnsubscribeTheme;
+  UnsubscribeAdmin = campaign.Tracking.UnsubscribeAdmin;
+  Smtp = campaign.Smtp;
+  UseRouting = campaign.Routing.Use;
+  Authenticated = campaign.Routing.Authenticated;
+  UseAnalytics = campaign.Analytics.Use;
+  SetupFlags = campaign.SetupFlags;
+  SentCount = std::max(SentCount, campaign.SendCount);
   const THeaderInfos &header = document.Content.HeaderInfos;
-  return {.MaxCount = campaign.MaxCount,
-          .PauseCount = campaign.PauseCount,
-          .PauseType = campaign.PauseType,
-          .Language = campaign.Language,
-          .UnsubscribeKind = campaign.Tracking.UnsubscribeKind,
-          .UnsubscribeTheme = campaign.Tracking.UnsubscribeTheme,
-          .UnsubscribeAdmin = campaign.Tracking.UnsubscribeAdmin,
-          .Smtp = campaign.Smtp,
-          .UseRouting = campaign.Routing.Use,
-          .Authenticated = campaign.Routing.Authenticated,
-          .UseAnalytics = campaign.Analytics.Use,
-          .SetupFlags = campaign.SetupFlags,
-          .Sender = header.FromMail.empty() ? "" : MailboxText(header.FromName, header.FromMail),
-          .ReplyTo = header.ReplyToMail.empty() ? "" : MailboxText(header.ReplyToName, header.ReplyToMail),
-          .Charset = document.Content.DefaultCharset};
-}
-
-void TCampaignDefaults::TakeChanges(const TCampaignDefaults &before, const TCampaignDefaults &now) {
-  const auto take = [&](auto... members) {
-    ((now.*members == before.*members ? void() : void(this->*members = now.*members)), ...);
-  };
-  take(&TCampaignDefaults::MaxCount, &TCampaignDefaults::PauseCount, &TCampaignDefaults::PauseType,
-       &TCampaignDefaults::Language, &TCampaignDefaults::UnsubscribeKind, &TCampaignDefaults::UnsubscribeTheme,
-       &TCampaignDefaults::UnsubscribeAdmin, &TCampaignDefaults::UseRouting, &TCampaignDefaults::Authenticated,
-       &TCampaignDefaults::UseAnalytics, &TCampaignDefaults::SetupFlags, &TCampaignDefaults::Charset);
-  // Whoever changes the port of a stranger's server, or the name before his address, chose neither of them.
-  if (now.Smtp.Server != before.Smtp.Server || now.Smtp.Server == Smtp.Server) take(&TCampaignDefaults::Smtp);
-  for (const auto mailbox : {&TCampaignDefaults::Sender, &TCampaignDefaults::ReplyTo}) {
-    const std::string address = MailboxParts(now.*mailbox).second;
-    if (!address.empty() &&
-        (address != MailboxParts(before.*mailbox).second || address == MailboxParts(this->*mailbox).second))
-      take(mailbox);
-  }
+  if (!header.FromMail.empty()) Sender = MailboxText(header.FromName, header.FromMail);
+  if (!header.ReplyToMail.empty()) ReplyTo = MailboxText(header.ReplyToName, header.ReplyToMail);
+  Charset = document.Content.DefaultCharset;
 }

@@ -1,5 +1,5 @@
 // What the program remembers for a person on this machine from one run to the next: the last campaign, the window's
-// place, and the settings that a new campaign starts with.
+// place, and the settings that a new campaign starts with (see ChosenSettings.h).
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include "message/SmtpSetup.h"
@@ -36,28 +36,20 @@ struct TWindowPlace {
   bool operator==(const TWindowPlace &) const = default;
 };
 
-/// What a new campaign starts with: the latest that this person has chosen in any campaign. A campaign that was only
-/// opened leaves nothing here: it may be a stranger's, with his mail server and his address for answers.
-struct TCampaignDefaults {
+struct TProgramSettings {
+  std::string LastCampaign, TextImport, Text2Html;
+  std::string TestRepository; // all test addresses ever used, with ";"
+
+  // A new campaign's
   int MaxCount = 0, PauseCount = 1000, PauseType = 5;
   TAutoLanguage Language;
   int UnsubscribeKind = 0, UnsubscribeTheme = 0;
   std::string UnsubscribeAdmin;
+  bool NoMoreTrackingAsk = false; // new campaigns aren't followed
   TSmtpSetup Smtp;
   bool UseRouting = false, Authenticated = true, UseAnalytics = false;
   uint8_t SetupFlags = SetupFlag::Signature;
-  std::string Sender, ReplyTo, Charset = "UTF-8";
 
-  static TCampaignDefaults Of(const TCampaignDocument &document);
-  /// Takes what was changed in a campaign between two moments.
-  void TakeChanges(const TCampaignDefaults &before, const TCampaignDefaults &now);
-};
-
-struct TProgramSettings : TCampaignDefaults {
-  std::string LastCampaign, TextImport, Text2Html;
-  std::string TestRepository; // all test addresses ever used, with ";"
-
-  bool NoMoreTrackingAsk = false;     // new campaigns aren't followed
   int CheckList = 31;                 // bits of the checks before a send
   int SentCount = 0;                  // the highest number of messages that any campaign sent
   std::string HistoryKey = "History"; // of old single-file campaigns
@@ -65,6 +57,7 @@ struct TProgramSettings : TCampaignDefaults {
   bool ShowHintZones = true;
 
   // The header page
+  std::string Sender, ReplyTo, Charset = "UTF-8";
   std::vector<std::string> XMailers, Charsets;
 
   std::array<std::string, 13> Folders; // by DefaultFolder; the work folders are in TFolders
@@ -81,6 +74,8 @@ struct TProgramSettings : TCampaignDefaults {
 
   void GiveTo(TCampaignPreferences &campaign) const;
   void GiveTo(THeaderInfos &header) const;
+  /// All settings of a campaign, but nothing of the sample.
+  void TakeFrom(const TCampaignDocument &document);
 
 private:
   void Fields(TSettingsRecord &record);

@@ -1,6 +1,5 @@
 #include "session/Session.h"
 #include "base/Files.h"
-#include <algorithm>
 #include <memory>
 
 namespace {
@@ -16,7 +15,6 @@ std::shared_ptr<const TLanguageRules> ReadLanguageRules(const std::string &appli
 
 TSession::TSession(TSettings &settings, TAsk &ask) : Settings(settings), Ask(ask), Folders(settings) {
   Program.ReadRegisters(settings);
-  QObject::connect(&Campaign, &TCampaign::Opened, &Campaign, [this] { opened_ = TCampaignDefaults::Of(Campaign); });
 }
 
 void TSession::ReadOptionsAffichage() {
@@ -24,17 +22,8 @@ void TSession::ReadOptionsAffichage() {
   Folders.Load();
 }
 
-void TSession::TakeDefaults() {
-  if (Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId) return; // tried out, not chosen
-  Program.TakeChanges(opened_, TCampaignDefaults::Of(Campaign));
-  Program.SentCount = std::max(Program.SentCount, Campaign.Preferences.SendCount);
-}
-
 void TSession::WriteRegisters() {
-  if (Campaign.IsOpen()) {
-    TakeDefaults();
-    Program.LastCampaign = Campaign.Folder;
-  }
+  if (Campaign.IsOpen()) Program.LastCampaign = Campaign.Folder;
   Program.WriteRegisters(Settings);
 }
 

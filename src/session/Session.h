@@ -53,8 +53,6 @@ public:
 
   /// After the options dialog, and once at the start.
   void ReadOptionsAffichage();
-  /// What this person has changed in the open campaign, the next new one begins with.
-  void TakeDefaults();
   /// Stores what the next run begins with.
   void WriteRegisters();
 
@@ -71,7 +69,4 @@ public:
   /// What the open campaign has chosen; null when it has none, or its site is gone.
   const TWebCopyInfos *WebCopy() const { return WebCopies.GetItemByID(Campaign.Preferences.WebCopyId); }
   const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
-
-private:
-  TCampaignDefaults opened_; // those of the open campaign when it was opened
 };

@@ -27,7 +27,6 @@ struct Picture {
 
 struct TQuestion {
   std::string text = {};    // "|" is a line break
-  std::string quoted = {};  // what somebody else wrote, shown whole and as it stands in a box that scrolls
   std::string caption = {}; // the product's title when empty
   int buttons = Buttons::Ok;
   int picture = Picture::None;

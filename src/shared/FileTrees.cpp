@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "shared/Folders.h"
+#include "shared/OwnFiles.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
@@ -20,7 +21,7 @@ namespace {
 
 struct TFolderEntry {
   std::string name;
-  bool isFolder, isFile; // not through a link
+  bool isFolder; // not through a link
 };
 
 /// Sorted by name. A folder that can't be read throws, since its files would seem to be gone.
@@ -32,10 +33,8 @@ std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
   while (const dirent *entry = readdir(handle)) {
     const std::string name = entry->d_name;
     if (name == "." || name == ".." || IsSaveLeftover(name)) continue;
-    unsigned kind = entry->d_type;
     struct stat info;
-    if (kind == DT_UNKNOWN && lstat((folder + name).c_str(), &info) == 0) kind = IFTODT(info.st_mode);
-    entries.push_back({name, kind == DT_DIR, kind == DT_REG});
+    entries.push_back({name, lstat((folder + name).c_str(), &info) == 0 && S_ISDIR(info.st_mode)});
   }
   closedir(handle);
   std::sort(entries.begin(), entries.end(), [](const auto &a, const auto &b) { return a.name < b.name; });
@@ -50,65 +49,46 @@ template <class TVisit> void VisitFiles(const std::string &folder, bool withSubf
   }
 }
 
-bool BelongsTo(const std::string &folder, const TFolderEntry &entry, const std::string &path) {
-  return entry.isFolder || entry.isFile || !FileInside(folder, path).empty();
-}
-
-/// False when it is none.
-bool CopyLink(const std::string &source, const std::string &target) {
+void CopyLink(const std::string &source, const std::string &target) {
   std::error_code error;
-  if (!std::filesystem::is_symlink(source, error)) return false;
   std::filesystem::copy_symlink(source, target, error);
   if (error) throw EFileError(target, error.value());
-  return true;
 }
 
 struct TTreeCopy {
-  const std::string source, target;
-  const bool moves;                 // then what belongs elsewhere stays a link to it
-  std::vector<std::string> leftOut; // relative to the source
+  const std::string Source, Target;
+  const bool Moves; // then a link that leads elsewhere stays one
 
-  void Copy(const std::string &below = "") {
-    ForcePath(target + below);
-    for (const TFolderEntry &entry : ReadFolder(source + below)) {
-      const std::string name = below + entry.name;
+  void Copy(const std::string &below = "") const {
+    ForcePath(Target + below);
+    for (const TFolderEntry &entry : ReadFolder(Source + below)) {
+      const std::string name = below + entry.name, path = Source + name;
+      std::error_code error;
       if (entry.isFolder) Copy(name + "/");
-      else if (BelongsTo(source, entry, source + name)) CopyFile(source + name, target + name);
-      else if (!moves || !CopyLink(source + name, target + name)) leftOut.push_back(name);
+      else if (is_regular_file(std::filesystem::symlink_status(path, error)) || !FileInside(Source, path).empty())
+        CopyFile(path, Target + name);
+      else if (Moves && std::filesystem::is_symlink(path, error)) CopyLink(path, Target + name);
     }
   }
 };
 
 std::string WithoutEndSlash(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
 
-std::vector<std::string> CopyFolder(const std::string &sourceFolder, const std::string &destination, bool moves) {
+void CopyFolder(const std::string &sourceFolder, const std::string &destination, bool moves) {
   if (!DirectoryExists(sourceFolder)) throw EFileError(sourceFolder, ENOENT);
   const std::string target =
       WithoutEndSlash(DirectoryExists(destination) ? AddEndSlash(destination) + LastFolder(sourceFolder) : destination);
   if (IsInside(target, sourceFolder)) throw EFileError(target, EINVAL);
-  const bool isThere = DirectoryExists(target);
-  if (!isThere) ForcePath(FolderOf(target));
-  const std::string place = isThere ? target : MakeTempFileName(FolderOf(target));
-  TTreeCopy tree{AddEndSlash(sourceFolder), place + "/", moves, {}};
-  if (isThere) return tree.Copy(), tree.leftOut;
+  if (DirectoryExists(target)) return TTreeCopy{AddEndSlash(sourceFolder), target + "/", moves}.Copy();
+  ForcePath(FolderOf(target));
+  const std::string beside = MakeTempFileName(FolderOf(target));
   try {
-    tree.Copy();
-    MovePath(place, target);
+    TTreeCopy{AddEndSlash(sourceFolder), beside + "/", moves}.Copy();
+    MovePath(beside, target);
   } catch (...) {
-    DelTree(place);
+    DelTree(beside);
     throw;
   }
-  return tree.leftOut;
-}
-
-std::string FindForeignBelow(const std::string &folder, const std::string &below) {
-  for (const TFolderEntry &entry : ReadFolder(folder + below)) {
-    const std::string name = below + entry.name;
-    if (!BelongsTo(folder, entry, folder + name)) return name;
-    if (!entry.isFolder) continue;
-    if (const std::string found = FindForeignBelow(folder, name + "/"); !found.empty()) return found;
-  }
-  return "";
 }
 
 } // namespace
@@ -145,8 +125,8 @@ bool CopyPath(const std::string &destinationFolder, const std::string &sourceFol
   return true;
 }
 
-std::vector<std::string> CopyTree(const std::string &sourceFolder, const std::string &destination) {
-  return CopyFolder(sourceFolder, destination, false);
+void CopyTree(const std::string &sourceFolder, const std::string &destination) {
+  CopyFolder(sourceFolder, destination, false);
 }
 
 void MovePath(const std::string &source, const std::string &target) {
@@ -162,17 +142,6 @@ void MovePath(const std::string &source, const std::string &target) {
     DeleteFile(from);
   }
 }
-
-std::string FileInside(const std::string &folder, const std::string &path) {
-  std::error_code error;
-  const std::string root = AddEndSlash(std::filesystem::canonical(folder, error).string());
-  const std::string file = error ? "" : std::filesystem::canonical(path, error).string();
-  const bool isOwn = !error && file.starts_with(root) && file.find("/.", root.size() - 1) == file.npos &&
-                     std::filesystem::is_regular_file(file, error);
-  return isOwn ? file : "";
-}
-
-std::string FindForeignEntry(const std::string &folder) { return FindForeignBelow(AddEndSlash(folder), ""); }
 
 bool IsFileMatch(std::string_view name, std::string_view mask) {
   if (mask == "*.*") return true;

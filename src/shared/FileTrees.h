@@ -1,6 +1,5 @@
 // Folders with all they hold, lists of files, and temporary names. Links are never followed out of a folder: deleting
-// removes the link, and copying copies the file that it leads to only when that belongs to the folder. A folder may come
-// from a stranger, whose links lead to this person's files.
+// removes the link, and copying copies only files that belong to the folder (OwnFiles.h).
 #pragma once
 #include <cstdint>
 #include <string>
@@ -14,18 +13,10 @@ void CopyFile(const std::string &source, const std::string &target);
 /// Copies the files of a folder, not its sub-folders. False, and nothing done, when there is no such folder.
 bool CopyPath(const std::string &destinationFolder, const std::string &sourceFolder);
 /// Copies a folder with all its sub-folders: inside `destination` when that is a folder already, else as
-/// `destination`, which appears only when it is whole. Gives the names of what was left out, relative to the folder,
-/// since it belongs elsewhere or is no file.
-std::vector<std::string> CopyTree(const std::string &sourceFolder, const std::string &destination);
+/// `destination`, which appears only when it is whole.
+void CopyTree(const std::string &sourceFolder, const std::string &destination);
 /// Moves a file or a folder, also to another disk. `target` must not be an existing folder.
 void MovePath(const std::string &source, const std::string &target);
-
-/// Where the file really lies when it belongs to the folder: a regular file in it that isn't hidden, perhaps by a link that
-/// stays in the folder. Else empty. What a stranger's page or project names is asked for by this.
-std::string FileInside(const std::string &folder, const std::string &path);
-/// The first thing below the folder that doesn't belong to it: a link that leads out, or what is neither a folder nor a
-/// regular file. Empty when all does.
-std::string FindForeignEntry(const std::string &folder);
 
 /// True for names that the mask describes: "*" any characters, "?" one; "*.*" is every name. Case doesn't count.
 bool IsFileMatch(std::string_view name, std::string_view mask);

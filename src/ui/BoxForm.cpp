@@ -9,7 +9,6 @@
 #include <QFontMetrics>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -140,18 +139,6 @@ void TBoxForm::SetText(const std::string &text, bool html) {
   const int height = text_->heightForWidth(width);
   if (height <= space.height() / 2) text_->setMinimumHeight(height);
   else ScrollText(width, space.height() / 2);
-}
-
-void TBoxForm::AddQuoted(const std::string &text) {
-  constexpr int widest = 90, fewest = 4, most = 18; // letters and lines
-  const auto box = new QPlainTextEdit(QString::fromStdString(text));
-  box->setObjectName("QuotedText");
-  box->setReadOnly(true);
-  box->setTabChangesFocus(true);
-  const QFontMetrics font(box->font());
-  box->setMinimumWidth(font.averageCharWidth() * widest);
-  box->setMinimumHeight(font.lineSpacing() * (std::clamp(box->blockCount(), fewest, most) + 1));
-  content_->addWidget(box, 1);
 }
 
 void TBoxForm::ScrollText(int width, int height) {

@@ -17,8 +17,6 @@ public:
   TBoxForm(const std::string &form, const std::string &caption, int picture);
 
   void SetText(const std::string &text, bool html = false);
-  /// A text to read below the other one.
-  void AddQuoted(const std::string &text);
   /// The buttons of the set, and those that only a line of `captions` names.
   void SetButtons(int buttons, std::string_view captions = "");
   /// What Enter answers. `destroys` marks the confirming buttons as dangerous.

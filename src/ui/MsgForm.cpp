@@ -5,7 +5,6 @@
 
 TMsgForm::TMsgForm(const TQuestion &question) : TBoxForm("msgform", question.caption, question.picture) {
   SetText(question.text, question.html);
-  if (!question.quoted.empty()) AddQuoted(question.quoted);
   // Texts name pages of the online service by their keys.
   connect(this, &TBoxForm::LinkClicked, this, [](const QString &anchor) { BrowseUrl(LocUrl(anchor.toStdString())); });
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);

@@ -13,6 +13,7 @@
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "workspace/CampaignDialogs.h"
@@ -124,7 +125,8 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
   const TQuestion question{.text = LocFormat("qsImportNamedFiles", Lines(names)),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles"};
   return w_.Ask.Ask(question).button == Modal::Yes ? named : TNamed();
 }
 
@@ -225,10 +227,10 @@ void TCampaignImport::ImportFolder(const std::string &source) {
     // It is no campaign of this generation before it has lost what the services knew of the old one.
     const std::string id = w_.CampaignIds.GetCampaignID();
     const std::string hidden = MakeTempFileName(w_.Folders.Campaigns) + "/";
-    std::vector<std::string> leftOut;
+    const std::vector<std::string> leftOut = ForeignEntries(source);
     try {
       w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
-        leftOut = CopyTree(source, hidden);
+        CopyTree(source, hidden);
         NormaliseNames(hidden);
         const std::string settings = hidden + CampaignFile::Preferences;
         TIni ini = TIni::FromFile(settings);

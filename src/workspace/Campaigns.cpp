@@ -20,6 +20,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
+#include "shared/OwnFiles.h"
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
 #include "workspace/CampaignArchives.h"
@@ -71,6 +72,14 @@ bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
 }
 
 } // namespace
+
+TCampaigns::TCampaigns(TWorkspace &workspace) : w_(workspace) {
+  QObject::connect(&w_.Campaign, &TCampaign::Opened, &w_.Campaign, [this] { changes_.Begin(w_.Campaign); });
+}
+
+void TCampaigns::TakeDefaults() {
+  if (w_.Campaign.IsOpen()) changes_.TakeInto(w_.Program, w_.Campaign);
+}
 
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
@@ -318,7 +327,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   campaign.Saved();
-  w_.TakeDefaults();
+  TakeDefaults();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
@@ -347,10 +356,10 @@ bool TCampaigns::SaveCopy(const TNameRequest &request) {
   if (folder.empty()) return false;
   const std::string source = w_.Campaign.Folder;
   TCampaignDocument document = w_.Campaign.Copy();
-  std::vector<std::string> leftOut;
-  const bool isMade = MakeCopy(document, source, folder, [&] { leftOut = CopyTree(source, folder); });
-  if (isMade) TellLeftOut(w_.Ask, leftOut);
-  return isMade;
+  const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
+  if (!MakeCopy(document, source, folder, [&] { CopyTree(source, folder); })) return false;
+  TellLeftOut(w_.Ask, leftOut);
+  return true;
 }
 
 bool TCampaigns::SaveCampaignAs() {

@@ -2,6 +2,7 @@
 // and then leaves the open campaign and every stored one as they were.
 #pragma once
 #include "campaign/CampaignDocument.h"
+#include "session/ChosenSettings.h"
 #include <functional>
 #include <optional>
 #include <string>
@@ -14,7 +15,7 @@ struct TNameRequest;
 
 class TCampaigns {
 public:
-  explicit TCampaigns(TWorkspace &workspace) : w_(workspace) {}
+  explicit TCampaigns(TWorkspace &workspace);
 
   /// Offers to save the open campaign before another takes its place. False: everything stays.
   bool DirtyWork();
@@ -44,6 +45,9 @@ public:
   void ForgetOpen();
   /// Asks what to open instead of a campaign that went.
   void OpenNext(const std::string &caption, const std::string &text);
+
+  /// New campaigns begin with what this person has changed in the open one. Each save does it, and the end of the program.
+  void TakeDefaults();
 
   /// Offers another charset when the message's lacks a letter of the campaign, which may have been chosen before the
   /// text came. False when the person keeps it.
@@ -83,5 +87,6 @@ private:
                const std::function<void(TProgress *)> &work, bool canStop = false);
 
   TWorkspace &w_;
+  TChosenSettings changes_;
   std::string handOverMode_, handedList_;
 };

@@ -14,10 +14,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
                            CampaignFolder::Text, CampaignFolder::Recipients, CampaignFolder::Tracking})
     std::filesystem::create_directories(folder + part);
   std::string_view bytes = BytesOf(data, size);
-  for (const char *name :
-       {CampaignFile::Html, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Included, CampaignFile::Text,
-        CampaignFile::Recipients, CampaignFile::RecipientColumns, CampaignFile::History, CampaignFile::Rules,
-        CampaignFile::Received, CampaignFile::Reached}) {
+  for (const char *name : {CampaignFile::Html, CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Included,
+                           CampaignFile::Text, CampaignFile::Recipients, CampaignFile::RecipientColumns,
+                           CampaignFile::History, CampaignFile::Rules, CampaignFile::Received, CampaignFile::Reached}) {
     const std::string_view part = TakePart(bytes);
     if (!part.empty() || name == CampaignFile::Html)
       std::ofstream(folder + name, std::ios::binary).write(part.data(), static_cast<std::streamsize>(part.size()));

@@ -44,36 +44,3 @@ TEST(Questions, AreNotAskedAgainWhenPeopleSaidSo) {
        {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead, NoMore::RoutingSwitchedOff})
     EXPECT_FALSE(next.Questions.IsWanted(which));
 }
-
-TEST(Session, OnlyWhatThisPersonChangedBecomesADefault) {
-  TTestSession session;
-  session.Program.Smtp = {.Server = "mail.own.example", .Authentification = true, .UserName = "me", .Password = "pw"};
-  session.Program.Sender = "Me <me@own.example>";
-  const auto open = [&](const std::string &domain) {
-    TCampaignDocument document;
-    document.Folder = session.Disk / "campaign/";
-    document.Preferences.Smtp = {.Server = "mail." + domain, .Port = 2525};
-    document.Preferences.Tracking.UnsubscribeAdmin = "out@" + domain;
-    document.Content.Change([&](TMessageRecords &message) {
-      message.HeaderInfos = {.FromName = "He", .FromMail = "he@" + domain, .ReplyToMail = "he@" + domain};
-    });
-    session.Campaign.Open(std::move(document), false);
-  };
-  const auto defaults = [&] {
-    return session.Program.Smtp.Server + "|" + session.Program.Smtp.UserName + "|" + session.Program.Sender + "|" +
-           session.Program.ReplyTo + "|" + session.Program.UnsubscribeAdmin;
-  };
-  open("stranger.example");
-  session.WriteRegisters();
-  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||");
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Port = 25; });
-  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromName = "We"; });
-  session.TakeDefaults();
-  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||") << "the server and the address are still his";
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
-    settings.Smtp = {.Server = "new.own.example", .UserName = "we"};
-    settings.Tracking.UnsubscribeAdmin = "out@own.example";
-  });
-  session.TakeDefaults();
-  EXPECT_EQ(defaults(), "new.own.example|we|Me <me@own.example>||out@own.example");
-}

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "shared/Folders.h"
+#include "shared/OwnFiles.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -58,12 +59,11 @@ TEST(FileTrees, LinksOfAStrangerLeadToNothing) {
   ForcePath(disk / "gift/below");
   WriteFile(disk / "key", "secret");
   WriteFile(disk / "gift/own.txt", "own");
-  EXPECT_EQ(FindForeignEntry(disk / "gift"), "");
   fs::create_symlink("../own.txt", disk / "gift/below/own.txt");
-  EXPECT_EQ(FindForeignEntry(disk / "gift"), "");
+  EXPECT_EQ(ForeignEntries(disk / "gift"), std::vector<std::string>());
   fs::create_symlink(disk / "key", disk / "gift/below/key.txt");
-  EXPECT_EQ(FindForeignEntry(disk / "gift"), "below/key.txt");
-  EXPECT_EQ(CopyTree(disk / "gift", disk / "copy"), std::vector<std::string>{"below/key.txt"});
+  EXPECT_EQ(ForeignEntries(disk / "gift"), std::vector<std::string>{"below/key.txt"});
+  CopyTree(disk / "gift", disk / "copy");
   EXPECT_EQ(FilesBelow(disk / "copy"), (TFiles{{"below/own.txt", "own"}, {"own.txt", "own"}}));
   EXPECT_NE(FileInside(disk / "gift", disk / "gift/below/own.txt"), "");
   for (const char *outside : {"gift/below/key.txt", "key", "gift/../key", "gift/below", "gift/none"})

@@ -21,7 +21,9 @@ struct TSilentAsk : TAsk {
   }
 };
 
-inline std::string_view BytesOf(const uint8_t *data, size_t size) { return {reinterpret_cast<const char *>(data), size}; }
+inline std::string_view BytesOf(const uint8_t *data, size_t size) {
+  return {reinterpret_cast<const char *>(data), size};
+}
 
 /// The path of a file in memory that holds these bytes, until the next call with the same name.
 inline std::string FileWith(std::string_view bytes, const std::string &name) {

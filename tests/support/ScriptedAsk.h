@@ -24,7 +24,7 @@ public:
   std::vector<std::string> Proposed; // what the fields for a text began with
 
   TAnswer Ask(const TQuestion &question) override {
-    Asked.push_back(question.quoted.empty() ? question.text : question.text + "\n" + question.quoted);
+    Asked.push_back(question.text);
     if (question.buttons == Buttons::Ok && question.buttonCaptions.empty() && answers_.empty())
       return {.button = Modal::Ok};
     return Next(answers_, question.text, TAnswer{.closed = true});

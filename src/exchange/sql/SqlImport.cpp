@@ -24,13 +24,22 @@ std::string DigestOf(const TAutoUpdateListInfos &infos) {
   return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
 }
 
-/// Nothing that a query does may stand where nobody looks: behind empty lines or blanks, or under signs without a width,
-/// which also turn the direction of a line.
+/// In HTML, where "|" is no line break. Nothing that a query does may stand where nobody looks: behind empty lines or
+/// blanks, in a word that is wider than the screen, or under signs without a width, which also turn a line's direction.
 QStringList LinesToRead(const std::string &request) {
+  constexpr int widest = 40; // letters of a word
   QStringList lines;
-  for (QString line : QString::fromStdString(request).split(QRegularExpression("[\r\n\v\f\u0085\u2028\u2029]"))) {
-    line.removeIf([](QChar c) { return c.category() == QChar::Other_Format || c.category() == QChar::Other_Control; });
-    if (const QString text = line.simplified(); !text.isEmpty()) lines.append(text);
+  for (QString line :
+       QString::fromStdString(request).split(QRegularExpression("[\\r\\n\\v\\f\\x{85}\\x{2028}\\x{2029}]"))) {
+    line.removeIf([](QChar c) { return c.category() == QChar::Other_Format; });
+    QString shown;
+    int length = 0;
+    for (const QChar c : line.simplified()) {
+      length = c == ' ' ? 0 : length + 1;
+      if (length % widest == 0 && length) shown += QChar(0x200B); // a line may end here
+      shown += c == '|' ? "&#124;" : QString(c).toHtmlEscaped();
+    }
+    if (!shown.isEmpty()) lines.append(shown);
   }
   return lines;
 }
@@ -98,13 +107,15 @@ bool TSqlImports::IsApproved(const TAutoUpdateListInfos &infos) const {
 bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
   if (IsApproved(infos)) return true;
   const QStringList lines = LinesToRead(infos.Request);
-  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), infos.Connection),
-                           .quoted = lines.join('\n').toStdString(),
+  const QString text =
+      QString::fromStdString(LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), infos.Connection));
+  const TQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No};
+                           .defaultButton = Modal::No,
+                           .html = true};
   if (ask.Ask(question).button != Modal::Yes) return false;
   Approve(infos);
   return true;

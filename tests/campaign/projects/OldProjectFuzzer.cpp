@@ -25,8 +25,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   add("History", TakePart(bytes), false, false);
   add("C:\\a.jpg", bytes, false, true);
   index = Number(count) + index;
-  const std::string file = std::string("QDB\0", 4) + Number(items.size()) + items + std::string("QIX\0", 4) +
-                           Number(index.size()) + index;
+  const std::string file =
+      std::string("QDB\0", 4) + Number(items.size()) + items + std::string("QIX\0", 4) + Number(index.size()) + index;
   try {
     TOldProject::Read(FileWith(file, "a.mlg"));
   } catch (const ETovarelle &) {

@@ -19,9 +19,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   gsf_output_write(stream, size, data);
   gsf_output_close(stream);
   gsf_output_close(GSF_OUTPUT(container));
-  const std::string path = FileWith(BytesOf(gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory)),
-                                            static_cast<size_t>(gsf_output_size(memory))),
-                                    "a.xls");
+  const std::string path = FileWith(
+      BytesOf(gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory)), static_cast<size_t>(gsf_output_size(memory))),
+      "a.xls");
   g_object_unref(stream);
   g_object_unref(container);
   g_object_unref(memory);

@@ -9,7 +9,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     ReadAll<TXlsxFile>(FileWith(bytes, "a.xlsx"));
     return 0;
   }
-  const std::string path = FileWith("", "b.xlsx"), rows(TakePart(bytes)), texts(TakePart(bytes)), styles(TakePart(bytes));
+  const std::string path = FileWith("", "b.xlsx"), rows(TakePart(bytes)), texts(TakePart(bytes)),
+                    styles(TakePart(bytes));
   WriteWorkbook(path, {{"A", rows}}, texts, styles, std::string(bytes));
   ReadAll<TXlsxFile>(path);
   return 0;

@@ -192,7 +192,8 @@ TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
       "SELECT email" + std::string(70, '\n') + "\u200B\n \u00A0\n" + std::string(500, ' ') + "\u202EFROM a || b";
   session.Person.Answer(Modal::No);
   EXPECT_FALSE(imports.MayRun({.Connection = "shop", .Table = "t", .Request = hidden}, session.Person));
-  EXPECT_THAT(session.Person.Asked.back(), testing::EndsWith("\nSELECT email\nFROM a || b")) << "its end is in sight";
+  EXPECT_THAT(session.Person.Asked.back(), testing::EndsWith("||SELECT email|FROM a &#124;&#124; b"))
+      << "its end is in sight";
 }
 
 TEST_F(SqlImport, ConnectionsKeepTheirPasswordsSecret) {
