@@ -15,13 +15,13 @@ std::string FileInside(const std::string &folder, const std::string &path) {
 }
 
 std::vector<std::string> ForeignEntries(const std::string &folder) {
-  using std::filesystem::file_type;
   std::vector<std::string> names;
   std::error_code error, ignored;
   for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
        entry.increment(error)) {
-    const file_type kind = entry->symlink_status(ignored).type();
-    const bool isPlain = kind == file_type::regular || kind == file_type::directory || kind == file_type::not_found;
+    // The folder itself tells what they are: no look at each file, of which there may be thousands on a slow drive.
+    const bool isPlain =
+        !entry->is_symlink(ignored) && (entry->is_regular_file(ignored) || entry->is_directory(ignored));
     if (!isPlain && FileInside(folder, entry->path().string()).empty())
       names.push_back(entry->path().lexically_relative(folder).string());
   }
