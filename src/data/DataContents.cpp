@@ -16,7 +16,7 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Greeting, "qsDTL_fcGreeting", "civilite|titre|greeting|salutation|title|anrede|tratamiento"},
     {ContentKind::FirstName, "qsDTL_fcFirstName", "prenom|firstname|first name|givenname|given name|vorname|nombre"},
     {ContentKind::LastName, "qsDTL_fcLastName", "nom|name|lastname|last name|surname|nachname|apellido|apellidos"},
-    {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse"},
+    {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
      "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
     {ContentKind::Zip, "qsDTL_fcZip", "code postal|cp|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},

@@ -138,7 +138,8 @@ std::optional<TWritten> ReadWritten(std::string_view text) {
 
 /// Which of the first two numbers is the day is left to others.
 bool IsOpen(const TWritten &date) {
-  return date.Count == 3 && !date.Month && !date.HasPoints && date.Lengths[0] <= 2 && date.Lengths[1] <= 2;
+  return date.Count == 3 && !date.Month && !date.HasPoints && date.Lengths[0] <= 2 && date.Lengths[1] <= 2 &&
+         (date.Lengths[2] == 2 || date.Lengths[2] == 4);
 }
 
 /// Of a year of two digits the latest that can be meant.

@@ -320,7 +320,7 @@ TEST_F(SqlImport, ASlowLineIsNoDeadServerAndADeadOneGetsNothingMore) {
   constexpr auto patience = std::chrono::seconds(3);
   const auto list = std::make_shared<TDataList>();
   list->LoadFromText("email;note", {.Separator = ';', .Header = HeaderLine::Present});
-  for (int i = 0; i < 4000; ++i) list->AddLine("p" + std::to_string(i) + "@x.example\t" + std::string(80, 'x'));
+  for (int i = 0; i < 4000; ++i) list->AddLine("p" + std::to_string(i) + "@x.example;" + std::string(80, 'x'));
   for (const bool fallsSilent : {false, true}) {
     SCOPED_TRACE(fallsSilent);
     server->Run("DROP TABLE IF EXISTS shop.slow");
@@ -341,6 +341,7 @@ TEST_F(SqlImport, ASlowLineIsNoDeadServerAndADeadOneGetsNothingMore) {
     const auto begin = std::chrono::steady_clock::now();
     if (fallsSilent) EXPECT_THROW(TalkToServer(work, nullptr, patience), ETovarelle);
     else TalkToServer(work, nullptr, patience);
+    EXPECT_EQ(result->Refusal, "");
     const auto time = std::chrono::steady_clock::now() - begin;
     EXPECT_GT(time, patience);
     if (!fallsSilent) {
