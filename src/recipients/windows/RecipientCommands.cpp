@@ -407,7 +407,8 @@ void TRecipientCommands::Update() {
   };
   enable(canEdit, {"Insrerundestinataire1", "Insrerunecolonne1"});
   enable(canEdit && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
-  enable(hasRows, {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "TBXSelectAll", "aCheckEncoding"});
+  enable(hasRows,
+         {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "TBXSelectAll", "aCheckEncoding"});
   enable(hasRows && canEdit, {"Supprimerlaslection1", "TBXDelete", "AcGreetingAll"});
   const bool hasCell =
       hasRows && Grid().GetSelectedRow() >= 0 && (mode == SelectMode::Rows || (col && mode != SelectMode::Column));
