@@ -105,7 +105,9 @@ bool TRecipients::MayForgetTracking() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .defaultButton = Modal::No};
+                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
   return ask_.Ask(question).button == Modal::Yes;
 }
 

@@ -146,7 +146,7 @@ TCampaignWatch::Version TCampaignWatch::AskAbout(const TOthers &others) {
                   .caption = Loc("qsDialogCaptionAttention"),
                   .buttons = Buttons::YesNoCancel,
                   .picture = Picture::Question,
-                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsOtherTake\r\nCancelBut=qsOtherReplace",
+                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsOtherTake\r\nCancelBut=qsKeepMyVersion",
                   .defaultButton = Modal::Yes});
   if (answer.closed) return Version::Undecided;
   return answer.button == Modal::Yes ? Version::KeepBoth : answer.button == Modal::No ? Version::Take : Version::Keep;
