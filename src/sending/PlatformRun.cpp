@@ -1,6 +1,7 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/HeaderInfos.h"
@@ -32,7 +33,9 @@ std::string TPlatformRun::Work() {
   std::string status;
   try {
     DeleteSessionWork(plan_.CampaignFolder);
-    work_ = std::make_unique<TWorkFolder>(SessionWorkFolder(plan_.CampaignFolder));
+    const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
+    MakeFolderIn(plan_.CampaignFolder, parent.substr(plan_.CampaignFolder.size()));
+    work_ = std::make_unique<TWorkFolder>(parent);
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");

@@ -12,16 +12,12 @@ std::string AddressOf(const std::string &mailbox) {
 
 } // namespace
 
-void TChosenSettings::Begin(const TCampaignDocument &campaign) {
-  opened_ = {};
-  opened_.TakeFrom(campaign);
-}
-
-void TChosenSettings::TakeInto(TProgramSettings &program, const TCampaignDocument &campaign) const {
-  TProgramSettings now;
+void TakeChosenSettings(TProgramSettings &program, const TCampaignDocument &before, const TCampaignDocument &campaign) {
+  TProgramSettings was, now;
+  was.TakeFrom(before);
   now.TakeFrom(campaign);
   const auto take = [&](auto... settings) {
-    ((now.*settings == opened_.*settings ? void() : void(program.*settings = now.*settings)), ...);
+    ((now.*settings == was.*settings ? void() : void(program.*settings = now.*settings)), ...);
   };
   using TAll = TProgramSettings;
   take(&TAll::MaxCount, &TAll::PauseCount, &TAll::PauseType, &TAll::Language, &TAll::UnsubscribeKind,
@@ -29,10 +25,10 @@ void TChosenSettings::TakeInto(TProgramSettings &program, const TCampaignDocumen
        &TAll::SetupFlags, &TAll::Charset);
   program.SentCount = std::max(program.SentCount, now.SentCount);
   // Whoever changes the port of a stranger's server, or the name before his address, chose neither of them.
-  if (now.Smtp.Server != opened_.Smtp.Server || now.Smtp.Server == program.Smtp.Server) take(&TAll::Smtp);
+  if (now.Smtp.Server != was.Smtp.Server || now.Smtp.Server == program.Smtp.Server) take(&TAll::Smtp);
   for (const auto mailbox : {&TAll::Sender, &TAll::ReplyTo}) {
     const std::string address = AddressOf(now.*mailbox);
-    if (!address.empty() && (address != AddressOf(opened_.*mailbox) || address == AddressOf(program.*mailbox)))
+    if (!address.empty() && (address != AddressOf(was.*mailbox) || address == AddressOf(program.*mailbox)))
       take(mailbox);
   }
 }

@@ -11,10 +11,9 @@ TEST(ChosenSettings, NothingOfACampaignThatWasOnlyOpenedBecomesADefault) {
   campaign.Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = {.FromName = "He", .FromMail = "he@stranger.example", .ReplyToMail = "he@stranger.example"};
   });
-  TChosenSettings chosen;
-  chosen.Begin(campaign);
+  const TCampaignDocument opened = campaign;
   const auto defaults = [&] {
-    chosen.TakeInto(program, campaign);
+    TakeChosenSettings(program, opened, campaign);
     return program.Smtp.Server + "|" + program.Smtp.UserName + "|" + program.Sender + "|" + program.ReplyTo + "|" +
            program.UnsubscribeAdmin;
   };
