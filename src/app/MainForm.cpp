@@ -477,7 +477,6 @@ void TMainForm::WriteRegisters() {
   workspace_.Program.Window = TWindowPlace{isMaximized() ? 2 : 0, place.x(), place.y(), width(), height()};
   workspace_.Program.ShowHintZones = THintZones::Instance().AreShown();
   for (int i = 0; i < pages_->count(); ++i) static_cast<TMainPage *>(pages_->widget(i))->KeepState();
-  workspace_.Campaigns.TakeDefaults();
   try {
     workspace_.WriteRegisters();
   } catch (const EFileError &error) {

@@ -1,5 +1,5 @@
 // What the program remembers for a person on this machine from one run to the next: the last campaign, the window's
-// place, and the settings that a new campaign starts with (see ChosenSettings.h).
+// place, and the settings that a new campaign starts with, which are those of the campaign that was open last.
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include "message/SmtpSetup.h"
@@ -74,7 +74,7 @@ struct TProgramSettings {
 
   void GiveTo(TCampaignPreferences &campaign) const;
   void GiveTo(THeaderInfos &header) const;
-  /// All settings of a campaign, but nothing of the sample.
+  /// Nothing of the sample campaign.
   void TakeFrom(const TCampaignDocument &document);
 
 private:

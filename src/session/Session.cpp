@@ -1,5 +1,6 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include "session/ChosenSettings.h"
 #include <memory>
 
 namespace {
@@ -23,7 +24,10 @@ void TSession::ReadOptionsAffichage() {
 }
 
 void TSession::WriteRegisters() {
-  if (Campaign.IsOpen()) Program.LastCampaign = Campaign.Folder;
+  if (Campaign.IsOpen()) {
+    TakeChosenSettings(Program, Campaign.Stored(), Campaign);
+    Program.LastCampaign = Campaign.Folder;
+  }
   Program.WriteRegisters(Settings);
 }
 

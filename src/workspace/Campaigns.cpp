@@ -76,10 +76,6 @@ bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
 
 } // namespace
 
-void TCampaigns::TakeDefaults() {
-  if (w_.Campaign.IsOpen()) TakeChosenSettings(w_.Program, w_.Campaign.Stored(), w_.Campaign);
-}
-
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
@@ -330,7 +326,7 @@ bool TCampaigns::SaveCampaign() {
     w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
   }
-  TakeDefaults();
+  TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
   campaign.Saved();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });

@@ -52,9 +52,6 @@ public:
   /// Asks what to open instead of a campaign that went.
   void OpenNext(const std::string &caption, const std::string &text);
 
-  /// New campaigns begin with what this person has changed in the open one. Each save does it, and the end of the program.
-  void TakeDefaults();
-
   /// Offers another charset when the message's lacks a letter of the campaign, which may have been chosen before the
   /// text came. False when the person keeps it.
   bool FitCharset();
