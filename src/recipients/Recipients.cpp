@@ -159,6 +159,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   RememberSource(imported, names, false);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
+  if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
@@ -192,6 +193,7 @@ int TRecipients::Complete(TImportedList imported) {
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   Append(source, pairs);
+  InitEnumsGreetingColumn(List());
   for (TEquivName &name : names) { // the column that it fills
     const int from = source.Fields().FindByCaption(name.Modified);
     name.Modified.clear();
@@ -201,7 +203,9 @@ int TRecipients::Complete(TImportedList imported) {
   RememberSource(imported, names, true);
   campaign_.SetDirty(true);
   emit DestFileChanged();
-  if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
+  std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
+  if (!corrected.empty()) result += (result.empty() ? "" : "||") + TextOfCorrected(corrected);
+  if (!result.empty()) TellImport(result, Picture::Information);
   return source.GetCount();
 }
 
