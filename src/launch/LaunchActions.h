@@ -69,7 +69,7 @@ private:
   void BuildEmailsHash();
   void RemoveSoftBounces();
   void UpdateSQLBlacklists();
-  void AskAboutGone(std::function<void()> next);
+  void AskWhoUnsubscribed(std::function<void()> next);
   void ArchiveCampaigns();
   void Backuplacklists();
 

@@ -6,7 +6,7 @@
 #include "campaign/HeaderFile.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
-#include "reports/GoneCampaigns.h"
+#include "reports/SentMessages.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
