@@ -35,6 +35,7 @@ bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &info
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
                            .defaultButton = Modal::No};
   if (ask.Ask(question).button != Modal::Yes) return false;
   Approve(applicationData, infos);
@@ -238,7 +239,8 @@ void TSqlImports::StopUpdating() {
   const TQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"};
   if (!infos.IsPresent() || session_.Ask.Ask(question).button != Modal::Yes) return;
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate = {}; });
   session_.Campaign.SetDirty(true);
