@@ -121,20 +121,25 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
   const auto work = [this](const std::function<void()> &compare) {
     session_.Ask.RunWithProgress(Loc("qsListsComparing"), false, [&](TProgress &) { compare(); });
   };
-  TQuestion question{
-      .caption = Loc("qsDialogCaptionAttention"), .buttons = Buttons::YesNo, .picture = Picture::Question};
+  const auto ask = [this](const std::string &text, const char *captions, int preselected) {
+    return session_.Ask.Ask({.text = text,
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = captions,
+                             .defaultButton = preselected});
+  };
   try {
     if (!DirectoryExists(former)) { // moved, or on a disk that isn't there
-      question.text = LocFormat("qsListsFormerGone", former, folder);
-      question.buttonCaptions = "YesBut=qsListsFormerGoneYes\r\nNoBut=qsCancel";
-      question.defaultButton = Modal::No;
-      if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+      const TAnswer answer = ask(LocFormat("qsListsFormerGone", former, folder),
+                                 "YesBut=qsListsFormerGoneYes\r\nNoBut=qsCancel", Modal::No);
+      if (answer.button != Modal::Yes) return false;
     } else {
       int freed = 0;
       work([&] { freed = CountMissing(ListsIn(former), ListsIn(folder)); });
-      question.text = LocFormat("qsListsElsewhere", folder, former, freed);
-      question.buttonCaptions = "YesBut=qsListsElsewhereTake\r\nNoBut=qsListsElsewhereLeave";
-      const TAnswer answer = freed > 0 ? session_.Ask.Ask(question) : TAnswer{.button = Modal::No};
+      const TAnswer answer = freed == 0 ? TAnswer{.button = Modal::No}
+                                        : ask(LocFormat("qsListsElsewhere", folder, former, freed),
+                                              "YesBut=qsListsElsewhereTake\r\nNoBut=qsListsElsewhereLeave", Modal::Yes);
       if (answer.closed || answer.button == Modal::Cancel) return false;
       if (answer.button == Modal::Yes) work([&] { TakeListsAlong(former, folder); });
     }
