@@ -126,8 +126,10 @@ std::optional<TNews> TakeNews(std::string_view &answer) {
   return news;
 }
 
-/// Mail servers may still be clicking the other links.
-bool IsOver(std::string_view hits, int32_t now) {
+/// False while a mail server may still be clicking the other links.
+bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
+  if (!TUnsubscribeClicks(sent.Message.Unsubscribing, sent.Message.OtherLinks, sent.Rules.ByClick).MayBeServer())
+    return true;
   int32_t latest = 0;
   while (!hits.empty())
     if (const auto hit = ReadDeliveredHit(TakeLine(hits))) latest = std::max(latest, hit->Minute);
@@ -182,7 +184,7 @@ THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token s
     if (sent == asked.cend()) break;
     if (news->Hits.empty()) continue;
     heard.Unsubscribed += MergeUnsubscriptions(sent->Rules, request.Places, news->Hits, sent->Message, now);
-    if (!sent->Rules.ByClick || IsOver(news->Hits, now)) lastHits[news->Id] = news->LastHit; // else they come once more
+    if (IsOver(*sent, news->Hits, now)) lastHits[news->Id] = news->LastHit; // else they come once more
   }
   if (lastHits.empty()) return heard;
   Change(folder, [&](TSentMessages &messages) {

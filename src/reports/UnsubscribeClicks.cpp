@@ -18,12 +18,13 @@ bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const T
   });
 }
 
+bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && others_.size() >= FewestLinks; }
+
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;
-  const bool canBeProgram = byClick_ && others_.size() >= FewestLinks;
   for (const TClick &click : clicks) {
     if (!click.IsNew || !Unsubscribes(click.Link)) continue;
-    if (!canBeProgram) return Unsubscription::Certain;
+    if (!MayBeServer()) return Unsubscription::Certain;
     if (CameWithAllLinks(click, clicks)) said = std::max(said, Unsubscription::Doubtful);
     else if (click.Minute < now_ - AtOnce) return Unsubscription::Certain;
     else said = Unsubscription::Early;

@@ -26,6 +26,8 @@ public:
       : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick), now_(now) {}
 
   bool Unsubscribes(int32_t link) const;
+  /// A mail server that looks at all links clicks the one that unsubscribes, too.
+  bool MayBeServer() const;
   /// All clicks of one person, in any order.
   Unsubscription Judge(std::span<const TClick> clicks) const;
 

@@ -1,7 +1,19 @@
 #include "sending/ListsOfRun.h"
 #include <condition_variable>
+#include <ctime>
 #include <mutex>
 #include <thread>
+
+namespace {
+
+/// Goes on while the machine sleeps.
+std::chrono::nanoseconds TimeSinceStart() {
+  timespec now{};
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
+
+} // namespace
 
 struct TListsOfRun::TReading {
   std::mutex Mutex;
@@ -17,7 +29,7 @@ TListsOfRun::TListsOfRun(TRead read, std::chrono::milliseconds interval) : read_
 TListsOfRun::~TListsOfRun() = default;
 
 void TListsOfRun::Begin() {
-  next_ = std::chrono::steady_clock::now() + interval_;
+  begun_ = TimeSinceStart();
   reading_ = std::make_shared<TReading>();
   std::thread([read = read_, reading = reading_] {
     std::shared_ptr<const TRowlists> lists;
@@ -38,21 +50,29 @@ void TListsOfRun::Take() {
   const std::lock_guard lock(reading->Mutex);
   if (!reading->IsDone) return;
   if (reading->Lists) lists_ = reading->Lists;
+  known_ = begun_;
   reading_.reset();
 }
 
+void TListsOfRun::Wait() {
+  {
+    std::unique_lock lock(reading_->Mutex);
+    reading_->Changed.wait(lock, [this] { return reading_->IsDone; });
+  }
+  Take();
+}
+
 std::shared_ptr<const TRowlists> TListsOfRun::Now() {
+  if (!read_) return lists_;
+  const TTime now = TimeSinceStart();
   if (reading_) Take();
-  else if (read_ && std::chrono::steady_clock::now() >= next_) Begin();
+  else if (now >= begun_ + interval_) Begin();
+  if (reading_ && now > known_ + 2 * interval_) Wait();
   return lists_;
 }
 
 void TListsOfRun::ReadAgain() {
   if (!read_) return;
   Begin();
-  {
-    std::unique_lock lock(reading_->Mutex);
-    reading_->Changed.wait(lock, [this] { return reading_->IsDone; });
-  }
-  Take();
+  Wait();
 }

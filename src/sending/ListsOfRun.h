@@ -1,5 +1,6 @@
 // Who must not be written to, as it is known while a run lasts: somebody says no at any moment. A thread reads the lists again
-// and again, so that no message waits for a disk, a database or the online service.
+// and again, so that no message waits for a disk, a database or the online service; unless they are old, since the disk
+// stood still or the machine slept.
 //
 //   TListsOfRun lists(plan.ReadLists, plan.ListsInterval);   // reads them
 //   if (const auto now = lists.Now(); now && now->IsInBlackList(address)) ...
@@ -24,12 +25,14 @@ public:
 
 private:
   struct TReading;
+  using TTime = std::chrono::nanoseconds; // since the machine's start
   void Begin();
   void Take();
+  void Wait();
 
   const TRead read_;
   const std::chrono::milliseconds interval_;
-  std::chrono::steady_clock::time_point next_;
+  TTime begun_{}, known_{};           // the latest reading, and the latest that has ended
   std::shared_ptr<TReading> reading_; // none while nobody reads
   std::shared_ptr<const TRowlists> lists_;
 };

@@ -24,7 +24,7 @@ namespace {
 using TClock = std::chrono::steady_clock;
 constexpr int people = 400, saying = 300;
 /// Instead of half a minute and a minute. Machines that run tests are busy.
-constexpr std::chrono::milliseconds interval = 1000ms, heardWithin = 8000ms;
+constexpr std::chrono::milliseconds interval = 1000ms, heardWithin = 4000ms;
 
 bool IsOfPlatform(int campaign) { return campaign == 2 || campaign == 6; }
 
