@@ -4,16 +4,11 @@
 #include <mutex>
 #include <thread>
 
-namespace {
-
-/// Goes on while the machine sleeps.
 std::chrono::nanoseconds TimeSinceStart() {
   timespec now{};
   clock_gettime(CLOCK_BOOTTIME, &now);
   return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
 }
-
-} // namespace
 
 struct TListsOfRun::TReading {
   std::mutex Mutex;
@@ -64,7 +59,7 @@ void TListsOfRun::Wait() {
 
 std::shared_ptr<const TRowlists> TListsOfRun::Now() {
   if (!read_) return lists_;
-  const TTime now = TimeSinceStart();
+  const std::chrono::nanoseconds now = TimeSinceStart();
   if (reading_) Take();
   else if (now >= begun_ + interval_) Begin();
   if (reading_ && now > known_ + 2 * interval_) Wait();

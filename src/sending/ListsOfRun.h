@@ -10,6 +10,9 @@
 #include <functional>
 #include <memory>
 
+/// Of the machine: a clock that goes on while it sleeps, and that nobody sets.
+std::chrono::nanoseconds TimeSinceStart();
+
 class TListsOfRun {
 public:
   /// Null when they can't be read: then those from before hold. It owns all that it uses, since a reading that takes long
@@ -25,14 +28,13 @@ public:
 
 private:
   struct TReading;
-  using TTime = std::chrono::nanoseconds; // since the machine's start
   void Begin();
   void Take();
   void Wait();
 
   const TRead read_;
   const std::chrono::milliseconds interval_;
-  TTime begun_{}, known_{};           // the latest reading, and the latest that has ended
-  std::shared_ptr<TReading> reading_; // none while nobody reads
+  std::chrono::nanoseconds begun_{}, known_{}; // the latest reading, and the latest that has ended
+  std::shared_ptr<TReading> reading_;          // none while nobody reads
   std::shared_ptr<const TRowlists> lists_;
 };

@@ -9,7 +9,6 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <climits>
-#include <ctime>
 
 namespace {
 
@@ -21,13 +20,6 @@ constexpr size_t AnnouncedGroup = 100;
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
-
-/// A clock that goes on while the machine sleeps, and that nobody sets.
-std::chrono::nanoseconds TimeSinceStart() {
-  timespec now{};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
