@@ -16,13 +16,13 @@
 #include "base/Files.h"
 #include "deliverability/Collections.h"
 #include "recipients/Recipients.h"
-#include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "workspace/CampaignArchives.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
@@ -92,7 +92,7 @@ private:
                                                           hasEnded = true;
                                                         }});
     Wait([&] { return hasEnded; });
-    TakeMergedResults(w_.Campaign, w_.Recipients, w_.Ask);
+    w_.Watch.Look();
   }
 
   TWorkspace &w_;
