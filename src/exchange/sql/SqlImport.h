@@ -34,20 +34,14 @@ public:
 
   /// The person has typed or seen this request: it may run from now on.
   void Approve(const TAutoUpdateListInfos &infos);
-  bool IsApproved(const TAutoUpdateListInfos &infos) const;
-  /// A request that came with somebody else's campaign is shown before it runs here for the first time, also for a
-  /// preview: no setting of the server keeps one that wants to change something from doing so.
-  bool MayRun(const TAutoUpdateListInfos &infos, TAsk &ask);
 
   std::vector<TRenewed> AutoUpdateLists() const override;
   std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &path) const override;
   int SqlImportUpdate(const std::string &path, TAsk &ask) override;
+  std::function<void()> Renewal(const std::vector<std::string> &paths) const override;
   void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
 
 private:
-  std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos, TAsk &ask);
-  std::vector<TAutoUpdateListInfos> Stored() const;
-
   TSession &session_;
   TRecipients &recipients_;
 };

@@ -3,6 +3,7 @@
 #include "data/ColumnPairs.h"
 #include "data/DataContents.h"
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
@@ -165,7 +166,7 @@ void TSQLConfigForm::Connect() {
   if (saved_) tables_->setCurrentIndex(std::max(tables_->findText(QString::fromStdString(saved_->Table)), 0));
   ShowPage(ImportPage);
   (saved_ ? static_cast<QWidget *>(request_) : tables_)->setFocus();
-  if (foreign_ && !saved_->Request.empty()) {
+  if (isForeign_ && !saved_->Request.empty()) {
     request_->setPlainText(QString::fromStdString(saved_->Request));
     error_->setText(QString::fromStdString(Loc("qsSQLNotRunYet")));
   } else {
@@ -176,11 +177,10 @@ void TSQLConfigForm::Connect() {
 
 /// The program's own request of a whole table may; then the text is no longer a stranger's.
 bool TSQLConfigForm::MayRun(const std::string &request) {
-  const bool may =
-      !foreign_ || request.empty() ||
-      foreign_->MayRun({.Connection = settings_.Name, .Table = saved_->Table, .Request = request}, session_.Ask);
-  if (may) foreign_ = nullptr;
-  return may;
+  isForeign_ = isForeign_ && !request.empty() &&
+               !::MayRun(session_.Folders.ApplicationData(),
+                         {.Connection = settings_.Name, .Table = saved_->Table, .Request = request}, session_.Ask);
+  return !isForeign_;
 }
 
 void TSQLConfigForm::CountRows() {
@@ -237,9 +237,9 @@ std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
                     .Columns = columns_};
 }
 
-std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved, TSqlImports &imports) {
+std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved) {
   saved_ = saved;
-  if (!imports.IsApproved(saved)) foreign_ = &imports;
+  isForeign_ = !IsApproved(session_.Folders.ApplicationData(), saved);
   connection_->Choose(saved.Connection);
   synchro_->setChecked(true);
   edit_->setChecked(true);
@@ -286,7 +286,7 @@ void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports
 namespace {
 
 std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAutoUpdateListInfos &infos) {
-  std::optional<TSqlChoice> choice = TSQLConfigForm(session).Edit(infos, imports);
+  std::optional<TSqlChoice> choice = TSQLConfigForm(session).Edit(infos);
   if (!choice) return std::nullopt;
   infos.Connection = choice->Connection.Name;
   infos.Table = choice->Table;

@@ -23,7 +23,7 @@ public:
   /// None when the person gave up. The connections are kept in any case.
   std::optional<TSqlChoice> Run(bool offersRefresh = true);
   /// The same for a list that is fetched again and again, beginning with what it is fetched by now.
-  std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved, TSqlImports &imports);
+  std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved);
 
 private:
   QWidget *MakeImportPage();
@@ -45,7 +45,7 @@ private:
   std::string seen_;                 // the request of the preview
   bool isChosen_ = false;            // when the preview is there without a fault
   std::optional<TAutoUpdateListInfos> saved_;
-  TSqlImports *foreign_ = nullptr; // whom to ask while the saved request is somebody else's
+  bool isForeign_ = false; // the saved request is somebody else's
   QStackedWidget *pages_;
   TSqlConnectionPage *connection_;
   QComboBox *tables_;

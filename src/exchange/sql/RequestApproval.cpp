@@ -1,0 +1,63 @@
+#include "exchange/sql/RequestApproval.h"
+#include "shared/Ciphers.h"
+#include "shared/Loc.h"
+#include "shared/OptionsFile.h"
+#include "shared/Strings.h"
+#include <QRegularExpression>
+#include <QStringList>
+
+namespace {
+
+constexpr const char *Approved = "SQLApproved";
+
+std::string DigestOf(const TAutoUpdateListInfos &infos) {
+  // A file gives the line ends back in another form.
+  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
+}
+
+/// In HTML, where "|" is no line break. Nothing that a query does may stand where nobody looks: behind empty lines or
+/// blanks, in a word that is wider than the screen, or under signs without a width, which also turn a line's direction.
+QStringList LinesToRead(const std::string &request) {
+  constexpr int widest = 40; // letters of a word
+  QStringList lines;
+  for (QString line :
+       QString::fromStdString(request).split(QRegularExpression("[\\r\\n\\v\\f\\x{85}\\x{2028}\\x{2029}]"))) {
+    line.removeIf([](QChar c) { return c.category() == QChar::Other_Format; });
+    QString shown;
+    int length = 0;
+    for (const QChar c : line.simplified()) {
+      length = c == ' ' ? 0 : length + 1;
+      if (length % widest == 0 && length) shown += QChar(0x200B); // a line may end here
+      shown += c == '|' ? "&#124;" : QString(c).toHtmlEscaped();
+    }
+    if (!shown.isEmpty()) lines.append(shown);
+  }
+  return lines;
+}
+
+} // namespace
+
+void ApproveRequest(const std::string &applicationData, const TAutoUpdateListInfos &infos) {
+  TOptionsFile(applicationData).Change([&](TIni &options) { options.WriteBool(Approved, DigestOf(infos), true); });
+}
+
+bool IsApproved(const std::string &applicationData, const TAutoUpdateListInfos &infos) {
+  return TOptionsFile(applicationData).Read().ReadBool(Approved, DigestOf(infos));
+}
+
+bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
+  if (IsApproved(applicationData, infos)) return true;
+  const QStringList lines = LinesToRead(infos.Request);
+  const QString text =
+      QString::fromStdString(LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), infos.Connection));
+  const TQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .html = true};
+  if (ask.Ask(question).button != Modal::Yes) return false;
+  ApproveRequest(applicationData, infos);
+  return true;
+}

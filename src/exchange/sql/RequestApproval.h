@@ -1,0 +1,13 @@
+// Requests that came with somebody else's campaign. They run with this person's own connection, and no setting of the server
+// keeps one that wants to change something from doing so: whoever hasn't written a request sees all of it before it runs
+// here for the first time, also for a preview.
+#pragma once
+#include "data/AutoUpdateListInfos.h"
+#include "shared/Ask.h"
+#include <string>
+
+/// The person has typed or seen this request: it may run from now on.
+void ApproveRequest(const std::string &applicationData, const TAutoUpdateListInfos &infos);
+bool IsApproved(const std::string &applicationData, const TAutoUpdateListInfos &infos);
+/// Asks unless it is approved.
+bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask);
