@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr size_t shownNames = 20;
+constexpr size_t shownFiles = 20;
 
 /// The file whose path ends like the stored one, in the folder or below, when it may come in; empty without one.
 std::string FindTail(const std::string &folder, const std::string &stored, CampaignPart part) {
@@ -40,8 +40,8 @@ std::string FindTail(const std::string &folder, const std::string &stored, Campa
 
 std::string Lines(const std::vector<std::string> &names) {
   std::string lines;
-  for (size_t i = 0; i < std::min(names.size(), shownNames); ++i) lines += "|\t" + names[i];
-  return names.size() > shownNames ? lines + "|\t..." : lines;
+  for (size_t i = 0; i < std::min(names.size(), shownFiles); ++i) lines += "|\t" + names[i];
+  return names.size() > shownFiles ? lines + "|\t..." : lines;
 }
 
 THeaderInfos HeaderOf(const TOldProject &project) {

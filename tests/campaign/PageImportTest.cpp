@@ -1,5 +1,6 @@
 #include "campaign/PageImport.h"
 #include "base/Files.h"
+#include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -64,6 +65,8 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
 }
 
 TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
   TTemporaryFolder disk, campaign;
   for (const char *folder : {"page/.ssh", "page/css"}) ForcePath(disk / folder);
   WriteFile(disk / "id_key", "secret");

@@ -97,15 +97,15 @@ TEST_F(OnlineTemplates, TheLoginGoesToTheServiceOnly) {
 }
 
 TEST_F(OnlineTemplates, ATemplateBringsItsPageAndItsOwnFiles) {
-  WriteFile(session.Disk / "private.png", "secret picture");
+  WriteFile(session.Disk / "private.png", "GIF89a secret");
   const std::string zip = ZipOf({{"Promo.html_files/a.txt", "no page"},
-                                 {"Files/a.png", "picture"},
+                                 {"Files/a.png", "GIF89a"},
                                  {"Promo.html", "<img src=\"Files/a.png\"><img src=\"file://" + session.Disk.Path() +
                                                     "private.png\"><img src=\"../../../private.png\">"}});
   const TRawServer service(TRawServer::Ok(zip));
   Serve(service.Address(""));
   ASSERT_TRUE(online.ImportTemplate({.ZipUrl = service.Address("/a.zip")}, message));
-  EXPECT_THAT(FilesBelow(folder + "Html/Included/"), ElementsAre(testing::Pair("a.png", "picture")));
+  EXPECT_THAT(FilesBelow(folder + "Html/Included/"), ElementsAre(testing::Pair("a.png", "GIF89a")));
   EXPECT_THAT(session.Person.Asked, Not(Contains(Loc("qsImportHtmlConvertToText"))));
   EXPECT_EQ(LeftFiles(), 0u);
 }

@@ -182,12 +182,14 @@ TEST_F(Strangers, CampaignsThatNameFilesOfThisPerson) {
     for (int i = 0; i < 20'000; ++i) html += "<table><tr><td>";
     return html;
   }();
-  for (const std::string &html :
-       {"<img src=\"" + photo + "\">", "<img src=\"../../../private/photo.png\">",
-        "<style>p{background:url(" + photo + ")}</style><p>x",
-        "<base href=\"" + FileUrl(disk / "private/") + "\"><img src=photo.png>",
-        "<script>new Image().src='" + web.Address("/") + "'</script><p>x",
-        "<iframe src=\"" + photo + "\"></iframe><object data=\"" + photo + "\"></object>x", deep}) {
+  const std::string pages[] = {"<img src=\"" + photo + "\">",
+                               "<img src=\"../../../private/photo.png\">",
+                               "<style>p{background:url(" + photo + ")}</style><p>x",
+                               "<base href=\"" + FileUrl(disk / "private/") + "\"><img src=photo.png>",
+                               "<script>new Image().src='" + web.Address("/") + "'</script><p>x",
+                               "<iframe src=\"" + photo + "\"></iframe><object data=\"" + photo + "\"></object>x",
+                               deep};
+  for (const std::string &html : pages) {
     MakeCampaign("<p>x");
     WriteFile(Gift() + "Html/Content.html", html);
     OpenAndUse();
