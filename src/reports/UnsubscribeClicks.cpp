@@ -3,8 +3,7 @@
 #include <cstdlib>
 
 namespace {
-constexpr size_t FewestLinks = 3; // of a message: less than that people click, too
-constexpr int32_t AtOnce = 2;     // minutes
+constexpr int32_t AtOnce = 2; // minutes
 } // namespace
 
 bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
@@ -12,16 +11,19 @@ bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
 }
 
 bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const {
-  return std::ranges::all_of(others_, [&](int32_t link) {
-    return std::ranges::any_of(clicks, [&](const TClick &other) {
-      return other.Link == link && std::abs(other.Minute - click.Minute) <= AtOnce;
-    });
-  });
+  const auto countOf = [&](const std::vector<int32_t> &links) {
+    return static_cast<size_t>(std::ranges::count_if(links, [&](int32_t link) {
+      return std::ranges::any_of(clicks, [&](const TClick &other) {
+        return other.Link == link && std::abs(other.Minute - click.Minute) <= AtOnce;
+      });
+    }));
+  };
+  return countOf(others_) + countOf(former_) >= others_.size();
 }
 
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;
-  const bool canBeProgram = byClick_ && others_.size() >= FewestLinks;
+  const bool canBeProgram = byClick_ && !others_.empty();
   for (const TClick &click : clicks) {
     if (!click.IsNew || !Unsubscribes(click.Link)) continue;
     if (!canBeProgram || !CameWithAllLinks(click, clicks)) return Unsubscription::Certain;

@@ -15,9 +15,12 @@ struct TClick {
 
 class TUnsubscribeClicks {
 public:
-  /// `byClick`: nobody was asked to confirm it.
-  TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick)
-      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick) {}
+  /// `byClick`: nobody was asked to confirm it. `former` are links that were corrected since: people have got the message
+  /// with these, too.
+  TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick,
+                     std::vector<int32_t> former = {})
+      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), former_(std::move(former)),
+        byClick_(byClick) {}
 
   bool Unsubscribes(int32_t link) const;
   /// All clicks of one person, in any order.
@@ -25,6 +28,6 @@ public:
 
 private:
   bool CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const;
-  std::vector<int32_t> unsubscribing_, others_; // links of the message
+  std::vector<int32_t> unsubscribing_, others_, former_; // links of the message
   bool byClick_;
 };

@@ -8,7 +8,9 @@
 #include "message/MessageSnapshot.h"
 #include "reports/Hits.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Ini.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <map>
 
@@ -52,12 +54,12 @@ void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
 }
 
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links) {
-  std::vector<int32_t> unsubscribing, others;
+  std::vector<int32_t> unsubscribing, others, former;
   for (const TTrackedLink &link : links) {
-    if (link.Unsubscribe) unsubscribing.push_back(link.LinkId);
-    else if (link.Tracked && link.LinkId >= 0) others.push_back(link.LinkId);
+    if (link.LinkId < 0) continue;
+    (link.Unsubscribe ? unsubscribing : link.Tracked ? others : former).push_back(link.LinkId);
   }
-  return {std::move(unsubscribing), std::move(others), UnsubscribeRulesOf(campaignFolder).ByClick};
+  return {std::move(unsubscribing), std::move(others), UnsubscribeRulesOf(campaignFolder).ByClick, std::move(former)};
 }
 
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
@@ -86,6 +88,24 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
   // On pages of the service people confirm it.
   rules.ByClick = settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
   return rules;
+}
+
+std::vector<TRecipientKey> BlockedPeople(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  std::vector<TRecipientKey> people;
+  const auto add = [&](const std::string &key) {
+    if (const auto known = TRecipientKey::From(key)) people.push_back(*known);
+  };
+  for (const std::string &path : PathsOf(UnsubscribeRulesOf(campaignFolder), blacklistsFolder)) {
+    TDataList list;
+    LoadList(list, path);
+    const int column = LookUpColumn(list, ListKind::Emails);
+    if (column < 0) continue;
+    for (const TRow row : list.Rows()) add(lowercaseStringToMd5(TrimView(row.GetField(column))));
+  }
+  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
+    if (!person.IsDoubtful) add(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
+  std::ranges::sort(people);
+  return people;
 }
 
 void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {

@@ -2,6 +2,7 @@
 #pragma once
 #include "campaign/FormerMessages.h"
 #include "message/TrackedLinks.h"
+#include "reports/Hits.h"
 #include "reports/ResultsMerge.h"
 #include "reports/UnsubscribeClicks.h"
 #include <span>
@@ -25,6 +26,9 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder);
 
 /// For the campaign's present message.
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links);
+
+/// Everybody in the campaign's lists of addresses, in the order of their keys. Throws ETovarelle.
+std::vector<TRecipientKey> BlockedPeople(const std::string &campaignFolder, const std::string &blacklistsFolder);
 
 /// Of these delivered lines only unsubscriptions count.
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,

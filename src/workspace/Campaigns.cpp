@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/ReferenceFiles.h"
@@ -578,6 +579,22 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 
+/// It never came about: results would be counted from its date.
+static void TakeBackDate(const TPlannedSend &planned, TCampaign &open) {
+  TCampaignPreferences dated;
+  SetFirstSending(dated, planned.Time);
+  const std::string file = planned.CampaignFolder + CampaignFile::Preferences;
+  TIni ini = TIni::FromFile(file);
+  if (ini.ReadString("Others", "StartSendCmp") != dated.StartSendCmp) return;
+  ini.WriteString("Others", "StartSendCmp", "");
+  ini.WriteString("Others", "StartSendZone", "");
+  ini.SaveTo(file);
+  if (open.Folder != planned.CampaignFolder) return;
+  const bool wasDirty = open.IsDirty();
+  open.ChangePreferences(ForgetFirstSending);
+  open.SetDirty(wasDirty);
+}
+
 void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
@@ -591,7 +608,13 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .defaultButton = Modal::No};
-  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  if (w_.Ask.Ask(question).button != Modal::Yes) {
+    try {
+      return TakeBackDate(*planned, w_.Campaign);
+    } catch (const EFileError &) {
+      return; // the next sending sets its own
+    }
+  }
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
   if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);

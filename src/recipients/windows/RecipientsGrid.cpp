@@ -83,8 +83,7 @@ bool TRecipientsGrid::IsOfPage(const TFieldDef &field) const {
   const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption)
                                                                  : LinkIdOfDateCaption(caption));
   const TTrackedLink *link = content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
-  return link && link->Tracked && content.TrackingActive &&
-         (link->LinkId != TTrackedLinks::OpeningId || content.OpenTracking);
+  return link && content.CountsInResults(*link);
 }
 
 bool TRecipientsGrid::IsShown(const TFieldDef &field) const {

@@ -84,13 +84,13 @@ void TSendCommands::DisplayRoutingCost() {
 }
 
 void TSendCommands::InitSentFlags() {
-  const auto isWanted = [](const char *question) {
-    return ModalMessage(Loc(question), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false, Picture::Question,
+  const auto isWanted = [](const std::string &question) {
+    return ModalMessage(question, Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false, Picture::Question,
                         Modal::No) == Modal::Yes;
   };
-  if (!isWanted("qsConfirmRAZSecurity")) return;
+  if (!isWanted(QuestionBeforeClear(w_.Campaign))) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
-  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults")) return;
+  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted(Loc("qsConfirmRAZResults"))) return;
   // Else what an earlier send has left there would come back.
   if (!w_.Recipients.EmailsDbMerge()) return;
   if (!isTracked) return EmailsDbClear(w_.Campaign);

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "peers/RawServer.h"
+#include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
@@ -299,6 +300,7 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   TSendCommands commands(*workspace);
   TPerson person;
   const auto yes = [](QWidget &question) { ::Click(question, "YesBut"); };
+  EXPECT_THAT(QuestionBeforeClear(campaign()), testing::HasSubstr("2 people a second time"));
   person.Then(yes);
   person.Then([](QWidget &question) { Press(question, Qt::Key_Return); });
   commands.InitSentFlags();

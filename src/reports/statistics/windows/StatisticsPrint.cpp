@@ -2,8 +2,11 @@
 #include "ui/ImagePrintJob.h"
 #include <QBuffer>
 #include <QPageLayout>
+#include <QPainter>
 #include <QPdfDocument>
+#include <QPdfSelection>
 #include <QTimer>
+#include <algorithm>
 
 namespace {
 
@@ -11,6 +14,29 @@ namespace {
 constexpr double Left = 6.35, Top = 6.35, Right = 6.94, Bottom = 5.38, FooterHeight = 9;
 constexpr QSizeF Sheet(209.97 - Left - Right, 296.93 - Top - Bottom - FooterHeight), Foot(Sheet.width(), FooterHeight);
 constexpr double PaintedDpi = 300;
+
+/// The lines of a sheet as text, at their places below its picture: so the document can be searched, and copied from.
+void DrawLines(QPainter &painter, QPdfDocument &document, int sheet, const QRectF &place) {
+  const QString text = document.getAllText(sheet).text();
+  const double scale = place.width() / document.pagePointSize(sheet).width();
+  painter.save();
+  painter.setPen(Qt::black);
+  for (qsizetype begin = 0, end = 0; begin < text.size(); begin = end + 1) {
+    end = text.indexOf('\n', begin);
+    if (end < 0) end = text.size();
+    const QString line = text.sliced(begin, end - begin).trimmed();
+    if (line.isEmpty()) continue;
+    const QRectF box =
+        document.getSelectionAtIndex(sheet, static_cast<int>(begin), static_cast<int>(line.size())).boundingRectangle();
+    QFont font = painter.font();
+    font.setPixelSize(std::max(1, qRound(box.height() * scale)));
+    painter.setFont(font);
+    painter.setTransform(QTransform::fromTranslate(place.left() + box.left() * scale, place.top() + box.top() * scale));
+    painter.scale(box.width() * scale / std::max(1, painter.fontMetrics().horizontalAdvance(line)), 1);
+    painter.drawText(QPointF(0, painter.fontMetrics().ascent()), line);
+  }
+  painter.restore();
+}
 
 } // namespace
 
@@ -71,7 +97,9 @@ void TStatisticsPrint::Print() {
 void TStatisticsPrint::Draw(QPainter &painter, int sheet, bool isFooter, const QRect &area) const {
   size_t page = isFooter ? laidOut_.size() - 1 : 0;
   while (sheet >= laidOut_[page].Sheets->pageCount()) sheet -= laidOut_[page++].Sheets->pageCount();
-  const QSizeF inches = laidOut_[page].Sheets->pagePointSize(sheet) / 72;
-  QImage picture(laidOut_[page].Sheets->render(sheet, (inches * PaintedDpi).toSize()));
+  QPdfDocument &document = *laidOut_[page].Sheets;
+  const QSizeF size = document.pagePointSize(sheet), shown = size.scaled(area.size(), Qt::KeepAspectRatio);
+  DrawLines(painter, document, sheet, {QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown});
+  QImage picture(document.render(sheet, (size / 72 * PaintedDpi).toSize()));
   TImagePrintJob::StretchBitmap(painter, area, Qt::AlignHCenter | Qt::AlignTop, picture);
 }
