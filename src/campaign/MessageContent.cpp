@@ -145,10 +145,8 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     // Fonts and imported style sheets are left where they are, unless that is this machine.
     const bool isObject = place != AddressPlace::StyleSource || kind == ReferenceKind::LocalFile;
     if (IsLink(place)) {
-      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty && place != AddressPlace::OutlookLink) {
-        const bool isNew = (place == AddressPlace::Link ? found.links : found.formActions).insert(address).second;
-        if (isNew && place == AddressPlace::Link) found.linksInOrder.push_back(address);
-      }
+      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty && place != AddressPlace::OutlookLink)
+        (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
     } else if (!inNoScript && !isOwnPart && isObject && !address.starts_with("../")) {
       found.objects.insert(address);
     }
@@ -201,14 +199,19 @@ void TMessageContent::UpdateObjectList(const TAddresses &found) {
 }
 
 void TMessageContent::CheckTrackedLinks(const TFound &found) {
-  for (const auto &address :
-       found.linksInOrder) // new ones get their ids, and people know them by these as first, second ...
+  std::vector<std::string> added;
+  for (const auto &address : found.links)
     if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
       // Older versions kept addresses without their escapes: such a link keeps its id.
       if (const std::string older = WebString(address); older != address && !found.links.contains(older))
         records_.Links.ChangeAddress(older, address);
-      if (!Links.Find(address)) records_.Links.AddTrackedLink(address, false);
+      if (!Links.Find(address)) added.push_back(address);
     }
+  // They get their ids as they stand in the page: people know links by these as the first, the second ...
+  std::ranges::stable_sort(added, {}, [this](const std::string &address) {
+    return source_.find(AddressInHtml(address, CorrectHtmlLinksSep));
+  });
+  for (const std::string &address : added) records_.Links.AddTrackedLink(address, false);
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());
@@ -223,11 +226,6 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
     if (link.Tracked && link.LinkId != TTrackedLinks::OpeningId && !present.contains(link.LinkId))
       leftTracked_.insert(link.LinkId);
   records_.Links.UntrackAllBut(contentLinks_);
-}
-
-bool TMessageContent::CountsInResults(const TTrackedLink &link) const {
-  if (link.LinkId == TTrackedLinks::OpeningId && !OpenTracking) return false;
-  return link.Hits > 0 || (TrackingActive && link.Tracked);
 }
 
 void TMessageContent::SetOpenTracking(bool on) {

@@ -85,8 +85,6 @@ public:
   std::vector<std::string> MissingObjects() const;
 
   // Links
-  /// The link stands in the tables of results: it is followed, or was until people had hit it.
-  bool CountsInResults(const TTrackedLink &link) const;
   /// Whether openings are followed, with the entry for them.
   void SetOpenTracking(bool on);
   /// The placeholder of the person's own unsubscribe link is still there, and nothing will take its place.
@@ -106,7 +104,6 @@ public:
 private:
   struct TFound {
     TAddresses objects, links, formActions;
-    std::vector<std::string> linksInOrder; // as they stand in the page
     bool hasHtml = false, mended = false;
   };
   bool Commit(std::string_view html, bool mendPaths, unsigned changes = 0);

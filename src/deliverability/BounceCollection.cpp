@@ -53,12 +53,12 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
           mail.Message.Recipient};
 }
 
-/// Mail providers hide who complained, and some servers whom they couldn't reach. The links of the quoted message name the
-/// person by a key, and this workstation knows to whom it has written. Who stays unknown gets nothing more all the same.
-std::vector<TMailedPerson> NamePeople(TMailFindings &findings, const TBouncesRequest &request) {
+/// Mail providers hide who complained, or give another address for it. The links of the quoted message name the person by a
+/// key, and this workstation knows to whom it has written. Who stays unknown gets nothing more all the same.
+std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBouncesRequest &request) {
   std::map<std::string, std::string, std::less<>> hidden; // addresses by key
-  for (const auto &[person, key] : findings)
-    if (person.Address.empty()) hidden[key];
+  for (const auto &[person, key] : complaints)
+    if (!key.empty() && lowercaseStringToMd5(person.Address) != key) hidden[key] = person.Address;
   if (!hidden.empty() && !request.ApplicationData.empty())
     AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
       const auto found = hidden.find(lowercaseStringToMd5(TrimView(address)));
@@ -66,10 +66,11 @@ std::vector<TMailedPerson> NamePeople(TMailFindings &findings, const TBouncesReq
     });
   std::vector<TMailedPerson> people;
   TUnsettledPeople unknown;
-  for (auto &[person, key] : findings) {
-    if (person.Address.empty()) person.Address = hidden[key];
-    if (!person.Address.empty()) people.push_back(std::move(person));
-    else unknown.push_back({key, ListName::DefaultEmails});
+  for (const auto &[person, key] : complaints) {
+    const auto found = hidden.find(key);
+    const std::string &address = found == hidden.end() ? person.Address : found->second;
+    if (address.empty()) unknown.push_back({key, ListName::DefaultEmails});
+    else people.push_back({address, person.Message, person.Date});
   }
   if (!unknown.empty())
     ChangeUnsettled(request.BlacklistsFolder, [&](TUnsettledPeople &unsettled) {
@@ -83,7 +84,8 @@ std::vector<TMailedPerson> NamePeople(TMailFindings &findings, const TBouncesReq
 class TExamination {
 public:
   explicit TExamination(const TMailStore &store) : store_(store) {}
-  TMailFindings Bounces, Complaints;
+  std::vector<TMailedPerson> Bounces;
+  TMailFindings Complaints;
   std::vector<std::string> Unsubscribed;
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
@@ -116,9 +118,11 @@ private:
     for (const auto &[number, mail] : reading_.get()) {
       ++Count;
       Subject = DecodeText(mail.Subject, WindowsCodePage);
-      const bool isKnown = IsEmail(mail.Address) || !mail.Message.Recipient.empty();
-      const bool isReport = isKnown && (mail.Bounce || mail.Complaint);
-      if (isReport) (mail.Bounce ? Bounces : Complaints).push_back(FindingOf(mail));
+      const bool isBounce = mail.Bounce && IsEmail(mail.Address);
+      const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
+      const bool isReport = isBounce || isComplaint;
+      if (isBounce) Bounces.push_back(FindingOf(mail).Person);
+      if (isComplaint) Complaints.push_back(FindingOf(mail));
       const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
       Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
       if (isReport || mail.AutoReply || !leaving.empty()) Done.push_back(number);
@@ -155,14 +159,13 @@ void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest 
   results.Examined += mails.Count;
   // What was found until then counts.
   const std::string &folder = request.BlacklistsFolder;
-  const std::vector<TMailedPerson> bounced = NamePeople(mails.Bounces, request);
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
-  if (!bounced.empty()) AddMailedBounces(folder, bounced, source);
+  if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   if (!mails.Unsubscribed.empty())
     results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
-  results.Found += static_cast<int>(bounced.size());
-  collected.insert(collected.end(), bounced.begin(), bounced.end());
+  results.Found += static_cast<int>(mails.Bounces.size());
+  collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
   if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());
 }
 

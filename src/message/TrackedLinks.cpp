@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstddef>
-#include <utility>
 
 namespace {
 
@@ -138,22 +137,14 @@ int TTrackedLinks::GetTrackedLinksActiveCount(bool withOpening) const {
   }));
 }
 
-std::vector<const TTrackedLink *> TTrackedLinks::Counted() const {
-  std::vector<const TTrackedLink *> counted;
-  for (const TTrackedLink &link : items_)
-    if (link.Tracked || link.Hits > 0 || link.LinkId == OpeningId) counted.push_back(&link);
-  std::ranges::sort(counted, {}, [](const TTrackedLink *link) {
-    return std::pair(!link->Tracked && link->LinkId != OpeningId, link->LinkId);
-  });
-  return counted;
-}
-
 int TTrackedLinks::GetTrackingActiveLinkOrder(int32_t id) const {
-  const std::vector<const TTrackedLink *> counted = Counted();
-  const auto found = std::ranges::find(counted, id, &TTrackedLink::LinkId);
-  if (found == counted.end()) return -1;
-  const bool startsWithOpening = counted.front()->LinkId == OpeningId;
-  return static_cast<int>(found - counted.begin()) + !startsWithOpening;
+  int order = 0;
+  for (const auto &link : items_) {
+    if (!link.Tracked) continue;
+    if (link.LinkId == id) return order;
+    ++order;
+  }
+  return -1;
 }
 
 std::string TTrackedLinks::EntryToText(const TTrackedLink &link) {

@@ -47,10 +47,7 @@ public:
   const TTrackedLink *IsLinkForUSB() const;
   int32_t GenTrackingLinkUID() const;
   int GetTrackedLinksActiveCount(bool withOpening) const;
-  /// What results speak of: the opening, the tracked links by their ids, and below them those that people had hit before
-  /// they left the message or weren't tracked any more.
-  std::vector<const TTrackedLink *> Counted() const;
-  /// The number by which people know a link: its place there. 0 for the opening, -1 when it isn't there.
+  /// Position among the tracked entries, -1 when it isn't one.
   int GetTrackingActiveLinkOrder(int32_t id) const;
 
   /// One stored entry; bytes in the campaign's charset are the caller's matter.

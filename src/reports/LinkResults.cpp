@@ -1,4 +1,5 @@
 #include "reports/LinkResults.h"
+#include "campaign/CountedLinks.h"
 #include "reports/LinkNames.h"
 #include "session/Session.h"
 #include "session/TrackingSettings.h"
@@ -76,7 +77,7 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
                                             const std::string &unsubscribing) {
   std::vector<TLinkResult> results;
   int number = 0;
-  for (const TTrackedLink *link : links.Counted()) {
+  for (const TTrackedLink *link : CountedLinks(links)) {
     const LinkKind kind = KindOf(*link);
     if (kind == LinkKind::Opening && !openTracking) continue;
     if (kind != LinkKind::Opening) ++number;
@@ -129,7 +130,7 @@ std::vector<TLinkResult> LinksOf(TSession &session) {
       content.Links, content.OpenTracking,
       tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())] : "");
   std::erase_if(links,
-                [&](const TLinkResult &link) { return !content.CountsInResults(*content.Links.FindId(link.LinkId)); });
+                [&](const TLinkResult &link) { return !CountsInResults(content, *content.Links.FindId(link.LinkId)); });
   NameLinks(links, content);
   return links;
 }

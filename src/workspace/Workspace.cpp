@@ -10,7 +10,6 @@
 #include "online/TrackingActions.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
-#include "reports/ResultCriteria.h"
 #include "reports/ResultsMerge.h"
 #include "reports/ResultsOfTests.h"
 #include "routing/RoutingSessions.h"
@@ -86,7 +85,6 @@ struct TWorkspace::TRooms {
   TSpelling Spelling{w};
   TCampaigns Campaigns{w};
   TCampaignWatch Watch{w};
-  TRememberedCriteria Exported;
   TCheats Cheats;
   TInternetContext Internet;
   TTrackingActions Tracking{w, Internet};
@@ -100,8 +98,8 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
     : TSession(settings, ask), rooms_(std::make_unique<TRooms>(*this)), Dialogs(dialogs),
       RecentCampaigns(rooms_->RecentCampaigns), Recipients(rooms_->Recipients), Sources(rooms_->Sources),
       Blacklists(rooms_->Blacklists), SqlImports(rooms_->SqlImports), Contents(rooms_->Contents),
-      Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Watch(rooms_->Watch), Exported(rooms_->Exported),
-      Cheats(rooms_->Cheats), Internet(rooms_->Internet), Tracking(rooms_->Tracking), Collections(rooms_->Collections),
+      Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Watch(rooms_->Watch), Cheats(rooms_->Cheats),
+      Internet(rooms_->Internet), Tracking(rooms_->Tracking), Collections(rooms_->Collections),
       RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
   Blacklists.Sources = &Sources;
   Blacklists.SqlLists = &SqlImports;

@@ -25,7 +25,6 @@ class TSendSession;
 class TSpelling;
 class TSqlImports;
 class TTrackingActions;
-struct TRememberedCriteria;
 
 class TWorkspace : public TSession {
   struct TRooms;
@@ -47,7 +46,6 @@ public:
   TSpelling &Spelling;            // right and wrong words
   TCampaigns &Campaigns;          // opening, saving, copying, deleting
   TCampaignWatch &Watch;          // what others do to the open one
-  TRememberedCriteria &Exported;  // by what people were last chosen for an export
 
   TCheats &Cheats; // other servers, for developers
   TInternetContext &Internet;

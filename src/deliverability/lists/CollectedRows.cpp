@@ -57,15 +57,17 @@ bool AddMailed(TRowsByAddress &list, const TMailedPerson &person, std::string_vi
   if (!IsEmail(person.Address)) return false;
   const TBounceColumns &columns = list.Columns();
   const std::string named = std::string(source) + person.Message;
-  bool known = false;
-  for (const TRow &row : list.Of(person.Address)) {
-    // A row from before the message was known tells of this mail.
-    if (!known && !person.Message.empty() && row.GetField(columns.Source) == source)
-      row.SetField(columns.Source, named);
-    const bool isSame = row.GetField(columns.Source) == named;
-    known |= isSame;
-    if (isSame || row.GetField(columns.Date) < person.Date) row.SetField(columns.Date, person.Date);
-  }
+  const std::vector<TRow> &rows = list.Of(person.Address);
+  const auto rowFrom = [&](std::string_view from) {
+    return std::ranges::find_if(rows, [&](const TRow &row) { return row.GetField(columns.Source) == from; });
+  };
+  auto same = rowFrom(named);
+  // One from before messages were read out of mails tells of this mail.
+  if (same == rows.end() && (same = rowFrom(source)) != rows.end()) same->SetField(columns.Source, named);
+  const bool known = same != rows.end();
+  for (const TRow &row : rows)
+    if (row.GetField(columns.Source) == named || row.GetField(columns.Date) < person.Date)
+      row.SetField(columns.Date, person.Date);
   if (!known) list.Add(person.Address, named, cause, person.Date);
   return !known;
 }

@@ -51,7 +51,7 @@ TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipients
     MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Results,
                                       .Scope = scope,
                                       .Grid = view.Grid(),
-                                      .Remembered = workspace.Exported,
+                                      .Remembered = CriteriaOfExports(workspace),
                                       .Columns = ColumnsOf(view.Grid(), workspace)});
   });
   exports->setParent(&page, exports->windowFlags());

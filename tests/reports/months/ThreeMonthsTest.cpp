@@ -1,7 +1,7 @@
 // Three campaigns to people who partly get all of them, and what becomes of it in three months: some read and click, programs
 // of mail servers click everything, mails come back, some complain. A link is corrected after the sending, people are
 // deleted, a campaign goes into the archive and comes back. Every figure that the program then shows, prints and exports
-// has to be what readers.py counts from the requests and mails.
+// has to be what readers.py counts from the requests and mails. KEEP=folder keeps all of it, to open it in the program.
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
@@ -324,4 +324,6 @@ TEST_F(ThreeMonths, EachFigureIsWhatAScriptCounts) {
     ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
   }
   CheckAll("after a rebuild");
+  if (const char *folder = std::getenv("KEEP"))
+    std::filesystem::copy(disk.Path(), folder, std::filesystem::copy_options::recursive);
 }

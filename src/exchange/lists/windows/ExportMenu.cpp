@@ -47,7 +47,7 @@ void ConnectExport(TRecipientsPage &page, TWorkspace &workspace) {
     MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Recipients,
                                       .Scope = scope,
                                       .Grid = grid,
-                                      .Remembered = workspace.Exported,
+                                      .Remembered = CriteriaOfExports(workspace),
                                       .Columns = ExportColumns(grid.GetDVDestHeaderLine())});
   });
   menu->setParent(&page, menu->windowFlags());
