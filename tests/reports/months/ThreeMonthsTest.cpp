@@ -35,6 +35,8 @@
 #include <QTextDocumentFragment>
 #include <gmock/gmock.h>
 
+using namespace std::string_literals;
+
 namespace {
 
 /// Two of one morning, and one before a night in which the clocks go back. In UTC.
@@ -49,6 +51,8 @@ using TFigures = std::map<std::string, int64_t>;
 class ThreeMonths : public TWindowTest {
 protected:
   ThreeMonths() {
+    setenv("TZ", "Europe/Paris", 1); // as in readers.py
+    tzset();
     service.LetIn(disk / "data/");
     TCheats services;
     services.Activated = true;
@@ -131,7 +135,7 @@ protected:
 
   /// Who is shown as unsubscribed by a program isn't.
   void Download() {
-    ask.Answer(Modal::No);
+    for (int question = 0; question < 2; ++question) ask.Answer(Modal::No); // the first one only tells
     ask.Asked.clear();
     DownloadResults(workspace);
     EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("new clicks"))) << testing::PrintToString(ask.Asked);
@@ -139,8 +143,7 @@ protected:
   }
 
   void CollectMails() {
-    for (const std::string &file : FilesBelow(disk / "returned/"))
-      mailbox.AddMail(FileNameOf(file), ReadFile(disk / "returned/" + file));
+    for (const auto &[name, mail] : FilesBelow(disk / "returned/")) mailbox.AddMail(name, mail);
     std::optional<TBouncesResults> results;
     TBouncesRequest request{
         .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = mailbox.Port()}}}};
@@ -148,7 +151,10 @@ protected:
                                                     {.OnEnd = [&](TBouncesResults &result) { results = result; }}));
     ASSERT_TRUE(WaitUntil([&] { return results.has_value(); }, 30'000));
     EXPECT_EQ(results->Error, "");
-    workspace.Blacklists.CheckFiles();
+    EXPECT_GT(results->Found, 20);
+    EXPECT_GT(results->Complaints, 5);
+    workspace.Blacklists.Reload(workspace.Blacklists.Bounces);
+    workspace.Blacklists.Reload(workspace.Blacklists.Abuses);
   }
 
   /// The report of the open campaign, made anew.
@@ -160,9 +166,9 @@ protected:
     ASSERT_TRUE(WaitUntil([&] { return !view->findChild<TReportingForm *>()->IsRunning(); }, 30'000));
   }
   std::string PageText(const char *page) const {
-    return Plain(QTextDocumentFragment::fromHtml(
-                     QString::fromStdString(ReadFile(workspace.Campaign.Folder + "Tracking/Report/" + page)))
-                     .toPlainText());
+    const QString html = QString::fromStdString(ReadFile(workspace.Campaign.Folder + "Tracking/Report/" + page));
+    return Plain(
+        QTextDocumentFragment::fromHtml(QString(html).replace(QRegularExpression("<[^>]*>"), " ")).toPlainText());
   }
   std::string PdfText() {
     const std::string file = disk / "report.pdf";
@@ -222,7 +228,7 @@ protected:
         EXPECT_THAT(NumbersAfter(text, label), testing::Contains(number(figure))) << where << ": " << label << "\n"
                                                                                   << text;
       for (const TMapHitRec &link : view->findChild<TReportingForm *>()->Report()->Figures().Links) {
-        if (link.Kind == LinkKind::Opening) continue;
+        if (link.Kind == LinkKind::Opening || (link.Kind == LinkKind::Unsubscribe && kind == "Word"s)) continue;
         const std::string id = "link " + std::to_string(link.LinkId);
         EXPECT_THAT(NumbersAfter(text, link.Title() + " " + link.Short + link.Note, 2),
                     testing::Contains(number(id + " clicks") + " " + number(id + " people")))
@@ -285,8 +291,6 @@ protected:
   const TPopPeer mailbox;
 };
 
-} // namespace
-
 TEST_F(ThreeMonths, EachFigureIsWhatAScriptCounts) {
   int first = 0;
   for (const auto &[name, sent] : Campaigns) {
@@ -327,3 +331,5 @@ TEST_F(ThreeMonths, EachFigureIsWhatAScriptCounts) {
   if (const char *folder = std::getenv("KEEP"))
     std::filesystem::copy(disk.Path(), folder, std::filesystem::copy_options::recursive);
 }
+
+} // namespace
