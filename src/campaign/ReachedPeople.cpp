@@ -72,7 +72,7 @@ void TReachedPeople::Add(std::string_view key, SentState state) {
 
 void TReachedPeople::Remember(const TRow &row, int sent, int md5) {
   const SentState state = ReadSentState(row.GetField(sent));
-  if (state != SentState::NotSent) Add(row.GetField(md5), state);
+  if (state != SentState::NotSent && !row.IsEmptyField(md5)) Add(row.GetField(md5), state);
 }
 
 void TReachedPeople::Remember(const TRow &row) { Remember(row, SentField(row.Table()), KeyField(row.Table())); }
@@ -109,6 +109,25 @@ void TReachedPeople::Restore(const TRow &row) const { Restore(row, SentField(row
 void TReachedPeople::Restore(const TRow &row, int sent, int md5) const {
   const SentState state = Missing(row, sent, md5);
   if (state != SentState::NotSent) row.SetField(sent, SentStateText(state));
+}
+
+void TReachedPeople::SetAddress(const TDataList &list, const TRow &row, std::string_view address, Person person) {
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = SentField(list), md5 = KeyField(list);
+  const std::string former(row.GetField(md5)), key = TrimView(address).empty() ? "" : KeyOfAddress(address, list);
+  const bool isWrittenOtherwise = address != row.GetField(email);
+  // When another program changed the address of a row that was sent to, the key tells who was reached.
+  const bool staysKnown = person == Person::Same && IsSent(row, sent) && IsKeyOfAddress(former) && former != key &&
+                          former != KeyOfAddress(row.GetField(email), list);
+  if (isWrittenOtherwise) row.SetField(email, address);
+  if (former != key && !staysKnown) {
+    const bool wasBarred = IsBarred(row);
+    Remember(row, sent, md5);
+    if (person == Person::Another && (isWrittenOtherwise || !former.empty())) row.SetField(sent, "");
+    row.SetField(md5, key);
+    if (wasBarred && person == Person::Same) SetBarred(key, true);
+  }
+  Remember(row, sent, md5);
+  Restore(row, sent, md5);
 }
 
 int TReachedPeople::Count() const {

@@ -25,7 +25,7 @@ bool IsKeyOfAddress(std::string_view text);
 
 class TReachedPeople {
 public:
-  /// Nothing for a row that wasn't sent to.
+  /// Nothing for a row that wasn't sent to, or that is nobody yet.
   void Remember(const TRow &row);
   void Remember(const TDataList &list);
   /// Rows of reached people that don't say so.
@@ -33,6 +33,14 @@ public:
   /// Gives these rows their flags back.
   void Restore(TDataList &list) const;
   void Restore(const TRow &row) const;
+
+  /// The row has this address from now on, wherever it comes from: typed, mended, or with a list that comes in. It gets
+  /// the key of the address and the flag that belongs to it. Nobody else writes the two.
+  enum class Person {
+    Same,   // only written otherwise, or new with his own flag
+    Another // whoever stood there before is remembered
+  };
+  void SetAddress(const TDataList &list, const TRow &row, std::string_view address, Person person);
 
   /// The row's flag, with NotSent also what is known of the person.
   void SetState(const TRow &row, SentState state);

@@ -179,13 +179,9 @@ TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProg
 
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
   TDataList &list = campaign.Recipients;
-  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
-  for (const auto &[id, address] : result.Addresses) {
-    const TRow row(list, id);
-    row.SetField(email, address);
-    row.SetField(md5, KeyOfAddress(address, list));
-  }
+  for (const auto &[id, address] : result.Addresses)
+    campaign.Reached.SetAddress(list, TRow(list, id), address, TReachedPeople::Person::Same);
   for (const auto &[id, state] : result.States)
     if (state == SentState::NotSent) campaign.Reached.SetState(TRow(list, id), state);
     else campaign.Reached.Bar(TRow(list, id), state);

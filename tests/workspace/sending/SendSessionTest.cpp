@@ -519,6 +519,18 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);
 }
 
+TEST_F(SendSession, WhoWasReachedAndComesBackInAnotherSpellingIsNobodyToWriteTo) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(0)}));
+  const TRow row = workspace->Recipients.InsertPerson({});
+  workspace->Recipients.SetCell(row, list().GetFieldByContent(ContentKind::Email), "mailto:" + Address(0));
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSendCanceledNoDest")) << "the checks count nobody";
+  EXPECT_THAT(SentFlags(), Each("1"));
+}
+
 struct TDoubtfulEnd {
   int answer;
   size_t reached;
