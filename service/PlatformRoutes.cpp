@@ -76,6 +76,7 @@ void TPlatformRoutes::AddTo(TWebServer &server) {
   if (!deliverer_) return;
   server.Route("POST", "/confirmUpload", bind(&TPlatformRoutes::Confirm));
   server.Route("POST", "/withdrawUpload", bind(&TPlatformRoutes::Withdraw));
+  server.Route("POST", "/leaveOut", bind(&TPlatformRoutes::LeaveOut));
 }
 
 /// The archive goes to the disk as it comes.
@@ -139,6 +140,10 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
 void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response &response) {
   const std::string id = request.get_param_value("id");
   if (store_.Confirm(id)) deliverer_->Wake();
+  SetText(response, Verdict(id));
+}
+
+std::string TPlatformRoutes::Verdict(const std::string &id) {
   const std::optional<TSessionRow> session = store_.Find(id);
   const SessionStage stage = session ? session->Stage : SessionStage::Announced;
   const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
@@ -146,7 +151,21 @@ void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response
                         : isRefused                                                               ? "Upload Refused"
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
                                                                                                   : "Upload Confirmed";
-  SetText(response, id + " : " + verdict);
+  return id + " : " + verdict;
+}
+
+void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Response &response) {
+  const std::string id = request.get_param_value("id");
+  if (!IsSessionId(id)) {
+    response.status = 400;
+    return;
+  }
+  {
+    const std::lock_guard lock(taking_); // others may name more people
+    if (const auto session = store_.Find(id); session && session->Stage < SessionStage::Done)
+      TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
+  }
+  SetText(response, Verdict(id));
 }
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {

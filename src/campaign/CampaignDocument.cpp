@@ -262,6 +262,26 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
 void TCampaignDocument::TakeOverSending() {
   if (!Seen.AreTouched(Folder)) return;
   const TSeenFiles::TSending now = TSeenFiles::SendingIn(Folder), before = std::exchange(Seen.Sending, now);
+  JoinSending(now, before);
+}
+
+void TCampaignDocument::TakeOverSending(const TCampaignDocument &other) {
+  JoinSending(other.Sending(), other.Seen.Sending);
+}
+
+TSeenFiles::TSending TCampaignDocument::Sending() const {
+  const TCampaignPreferences::TRouting &routing = Preferences.Routing;
+  return {.History = History,
+          .SendCount = Preferences.SendCount,
+          .SessionCount = Preferences.SessionCount,
+          .StartSendCmp = Preferences.StartSendCmp,
+          .StartSendZone = Preferences.StartSendZone,
+          .RoutingIds = routing.Ids,
+          .TestRoutingIds = routing.TestIds,
+          .LastRoutingDate = routing.LastIdDate};
+}
+
+void TCampaignDocument::JoinSending(const TSeenFiles::TSending &now, const TSeenFiles::TSending &before) {
   History.TakeOver(now.History, before.History);
   Preferences.SendCount += std::max(now.SendCount - before.SendCount, 0);
   Preferences.SessionCount += std::max(now.SessionCount - before.SessionCount, 0);
@@ -272,6 +292,25 @@ void TCampaignDocument::TakeOverSending() {
   if (!Preferences.StartSendCmp.empty() || !before.StartSendCmp.empty()) return;
   Preferences.StartSendCmp = now.StartSendCmp;
   Preferences.StartSendZone = now.StartSendZone;
+}
+
+bool TCampaignDocument::SaveSending(TAsk &ask) {
+  for (;;) {
+    try {
+      const TFolderLock lock(Folder); // not while a person is asked
+      TakeOverSending();
+      const TSeenFiles::TSending sending = Sending();
+      TFileSet files(Folder);
+      files.Put(CampaignFile::Preferences,
+                ChangedIni(Folder + CampaignFile::Preferences, [&](TIni &ini) { sending.WriteTo(ini); }));
+      files.Put(CampaignFile::History, History.ToText());
+      files.Commit();
+      Seen.Sending = sending;
+      return true;
+    } catch (const EFileError &error) {
+      if (!AskToWriteAgain(ask, error.Path(), error)) return false;
+    }
+  }
 }
 
 void PutRecipientList(TFileSet &files, TDataList &list) {

@@ -46,8 +46,13 @@ public:
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
+  /// What a send has written down by itself: history, sessions and their counts. Somebody may have saved another message
+  /// or other settings meanwhile, so nothing else is written. A file that can't be is asked about.
+  bool SaveSending(TAsk &ask);
   /// The sessions that another program has written into the folder join those known here, with their counts.
   void TakeOverSending();
+  /// The same for those that another document of this campaign knows.
+  void TakeOverSending(const TCampaignDocument &other);
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
@@ -85,6 +90,8 @@ private:
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
+  void JoinSending(const TSeenFiles::TSending &now, const TSeenFiles::TSending &before);
+  TSeenFiles::TSending Sending() const;
 };
 
 /// Puts a campaign's list among files that are replaced together. Throws ETovarelle.

@@ -33,7 +33,7 @@ TOpenFolder::~TOpenFolder() {
 bool TOpenFolder::IsGone() const {
   if (handle_ < 0 || IsFolderOf(handle_, path_)) return false;
   // A restored archive takes the place of the former state.
-  return !DirectoryExists(path_) || !MovedTo().empty();
+  return !FileExists(path_ + CampaignFile::Html) || !MovedTo().empty();
 }
 
 std::string TOpenFolder::MovedTo() const {

@@ -188,11 +188,11 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
   list.EndUpdate();
 }
 
-bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
-                                   std::span<const std::string> unwritten, const TStateOf &stateOf) {
+bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::string_view ofRun,
+                                   const TStateOf &stateOf) {
   const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
   const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaignFolder);
-  if (!text && unwritten.empty() && announced.empty()) return false;
+  if (!text && ofRun.empty() && announced.empty()) return false;
   TJournalPeople journal;
   const auto add = [&](std::string_view address, SentState state) {
     if (address.empty()) return; // such a row is nobody yet
@@ -200,7 +200,7 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
     journal.Add(KeyOfAddress(address, list), std::max(state, known));
   };
   TReceivedJournal::Read(DecodeMixed(text.value_or("")), add);
-  for (const std::string &address : unwritten) add(TrimView(address), SentState::Sent);
+  if (!text || !text->starts_with(ofRun)) TReceivedJournal::Read(ofRun, add);
   for (const std::string &address : announced) add(address, SentState::Sent);
   journal.Each([this](const std::string &key, SentState state) {
     if (IndexOf(key) < 0) Add(key, state);

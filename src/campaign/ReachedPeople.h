@@ -63,9 +63,9 @@ public:
   /// What the deliverability lists say of somebody who was sent to.
   using TStateOf = std::function<SentState(std::string_view address)>;
   /// Puts the journal of the campaign's sends into the list, which has its columns and keys by now. The file stays
-  /// until the list is saved. `unwritten` are addresses that the journal couldn't take. False when there was nothing
-  /// to merge. Throws EFileError.
-  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
+  /// until the list is saved. `ofRun` is the journal as a run knows it that has just ended: the file may be gone. False
+  /// when there was nothing to merge. Throws EFileError.
+  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::string_view ofRun = {},
                      const TStateOf &stateOf = {});
   /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
   /// flags. Throws EFileError, or ETovarelle for a list that can't be read.

@@ -77,6 +77,16 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
   return sending;
 }
 
+void TSeenFiles::TSending::WriteTo(TIni &settings) const {
+  settings.WriteInteger("History", "SendCount", SendCount);
+  settings.WriteInteger("History", "SessionCount", SessionCount);
+  settings.WriteString("Others", "StartSendCmp", StartSendCmp);
+  settings.WriteString("Others", "StartSendZone", StartSendZone);
+  settings.WriteString("Routing", "IDs", RoutingIds);
+  settings.WriteString("Routing", "TestIDs", TestRoutingIds);
+  settings.WriteString("Routing", "LastID_Date", LastRoutingDate);
+}
+
 unsigned TSeenFiles::ChangesTo(const TSeenFiles &other) const {
   unsigned changes = 0;
   for (size_t i = 0; i < Count; ++i)

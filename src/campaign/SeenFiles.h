@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <string>
 
+class TIni;
+
 class TSeenFiles {
 public:
   enum TPart : unsigned { Message = 1, Header = 2, Settings = 4, Contents = 8 };
@@ -21,6 +23,8 @@ public:
     int SendCount = 0, SessionCount = 0;
     std::string StartSendCmp, StartSendZone;
     std::string RoutingIds, TestRoutingIds, LastRoutingDate; // as in TCampaignPreferences
+    /// All but the history, which has a file of its own.
+    void WriteTo(TIni &settings) const;
   };
   TSending Sending;
   static TSending SendingIn(const std::string &folder);

@@ -175,16 +175,17 @@ bool TRecipients::TakeReachedFromDisk() {
   return true;
 }
 
-bool TRecipients::TakeFlags() {
+/// Gives the other list, or none when it can't be read.
+std::optional<TDataList> TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
-  if (!list) return false;
+  if (!list) return list;
   NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);
   reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
   if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
-  return true;
+  return list;
 }
 
 // Marks
@@ -348,7 +349,7 @@ void TRecipients::SetSeenView(const TRowView &view) {
   SetCurrent(view.Chosen);
 }
 
-bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
+bool TRecipients::EmailsDbMerge(std::string_view ofRun) {
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
     const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
@@ -358,7 +359,7 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
   };
   const bool wasDirty = campaign_.IsDirty();
   try {
-    if (!campaign_.Reached.EmailsDbMerge(List(), campaign_.Folder, unwritten, stateOf)) return true;
+    if (!campaign_.Reached.EmailsDbMerge(List(), campaign_.Folder, ofRun, stateOf)) return true;
   } catch (const EFileError &error) {
     ask_.Tell(error.what(), Picture::Error);
     return false;
@@ -367,21 +368,31 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> unwritten) {
 }
 
 bool TRecipients::FreePeople(std::span<const std::string> addresses) {
-  const bool wasDirty = campaign_.IsDirty();
-  campaign_.Reached.Free(List(), addresses);
-  return SaveList(wasDirty);
+  return SaveList(campaign_.IsDirty(), addresses);
 }
 
-bool TRecipients::SaveList(bool wasDirty) {
-  if (!TakeReachedFromDisk()) return false;
+/// With all that tells who was reached, and nothing else of the campaign. A list that somebody else has saved meanwhile
+/// stays his, and gets the flags.
+bool TRecipients::SaveList(bool wasDirty, std::span<const std::string> freed) {
+  if (campaign_.Place() && campaign_.Place()->IsGone()) return false;
+  const TFolderLock lock(campaign_.Folder); // what is read here is still there when it is written
+  std::optional<TDataList> theirs;
+  if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
+  campaign_.Reached.Free(List(), freed);
+  TCampaignDocument document = campaign_.Copy();
+  if (theirs) {
+    document.Reached.Free(*theirs, freed);
+    document.Reached.Restore(*theirs);
+    static_cast<TCustomDataList &>(document.Recipients) = *theirs;
+  }
   bool saved = false;
-  RunLong("qsSavingCampaign", List().GetCount(),
-          [&, document = campaign_.Copy()](TProgress *) { saved = document.SaveRecipients(ask_); });
+  RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { saved = document.SaveRecipients(ask_); });
   if (!saved) {
     campaign_.SetDirty(true);
     return false;
   }
-  campaign_.RecipientsSaved();
+  if (theirs) campaign_.Reached.Saved();
+  else campaign_.RecipientsSaved();
   if (!wasDirty) campaign_.SetDirty(false);
   return true;
 }

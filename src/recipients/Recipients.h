@@ -53,10 +53,10 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
-  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, and before
-  /// the first message of the next. False when it couldn't be read or saved: then the journal stays, and nothing more
-  /// may be sent. `unwritten` are addresses that the journal couldn't take.
-  bool EmailsDbMerge(std::span<const std::string> unwritten = {});
+  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, with the journal
+  /// as its run knows it, and before the first message of the next. False when it couldn't be read or saved, or when the
+  /// campaign's folder is gone: then the campaign alone knows whom the run has reached, and nothing more may be sent.
+  bool EmailsDbMerge(std::string_view ofRun = {});
   /// Whom another program has reached since the list was read or saved. To be called before each save, which writes over
   /// what it has written. False when that can't be read: then it must not be written over.
   bool TakeReachedFromDisk();
@@ -79,14 +79,13 @@ signals:
   void MarkedWanted();
 
 private:
-  /// With all that tells who was reached, and nothing else of the campaign.
-  bool SaveList(bool wasDirty);
+  bool SaveList(bool wasDirty, std::span<const std::string> freed = {});
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   std::optional<TDataList> ReadFromDisk();
   void ReloadFromDisk();
-  bool TakeFlags();
+  std::optional<TDataList> TakeFlags();
   bool IsWrittenAnewOnly() const;
   bool TakeSentOnly();
   bool TakeQuietly();

@@ -50,6 +50,7 @@ std::string TPlatformRun::Work() {
   } catch (const std::exception &error) {
     status = error.what();
   }
+  if (journal_) journalText_ = journal_->Text();
   journal_.reset();
   ShowPercent(-1);
   try {
@@ -111,7 +112,7 @@ bool TPlatformRun::TakeBack() {
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
   ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
                                                                "," + quoted(SubjectOf(plan_.Message)) + "," +

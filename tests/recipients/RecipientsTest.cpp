@@ -217,7 +217,7 @@ TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
   }
   EXPECT_THAT(ReadFile(received), HasSubstr("c@x.example")) << "and may go on";
   std::filesystem::remove(received);
-  EXPECT_TRUE(recipients.EmailsDbMerge(unwritten));
+  EXPECT_TRUE(recipients.EmailsDbMerge("c@x.example\r\n")) << "the run knows it all the same";
   EXPECT_FALSE(campaign.IsDirty());
   Open(ReadFile(listFile));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1"));

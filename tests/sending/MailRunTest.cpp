@@ -226,7 +226,7 @@ TEST_F(MailRun, AFullDiskStopsBeforeTheMessageLeaves) {
   EXPECT_THAT(status, HasSubstr("Recipients/"));
   const std::vector<std::string> reached = server.Reached();
   EXPECT_LT(reached.size(), 300U);
-  std::multiset<std::string> known = Journal();
-  known.insert(run.Unwritten().begin(), run.Unwritten().end());
+  const std::multiset<std::string> known = Journal();
+  EXPECT_EQ(known.size(), reached.size());
   for (const std::string &address : reached) EXPECT_EQ(known.count(address), 1U) << address;
 }
