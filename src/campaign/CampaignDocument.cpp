@@ -36,6 +36,7 @@ public:
   template <class TWrite> void Write(const std::string &name, TWrite write) {
     while (!gaveUp_) {
       try {
+        if (!DirectoryExists(folder_)) throw EFileError(folder_, ENOENT); // nobody makes it anew without its pictures
         // Replacing a file would get around its protection.
         if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0)
           throw EFileError(folder_ + name, errno);
@@ -50,12 +51,12 @@ public:
     Write(name, [&](TFileSet &files) { files.Put(name, content()); });
   }
 
-  /// With `seen` nothing is replaced when the folder holds something else; afterwards it is what was written.
+  /// With `seen` nothing is replaced when others have written there; afterwards it is what was written.
   bool Commit(TSeenFiles *seen = nullptr) {
     while (!gaveUp_) {
       try {
         const TFolderLock lock(folder_); // not while a person is asked
-        if (seen && seen->ChangesIn(folder_)) return false;
+        if (seen && seen->AreTouched(folder_)) return false;
         files_.Commit();
         TFileSet::Recover(folder_); // when an earlier try was interrupted between two files
         if (seen) *seen = TSeenFiles::In(folder_);
@@ -154,11 +155,6 @@ std::string JoinRoutingIds(std::string ids, const std::string &stored, const std
   return CleanUpRoutIDs(ids);
 }
 
-std::string EmailField(const TDataList &recipients) {
-  const int column = recipients.GetFieldByContent(ContentKind::Email);
-  return column < 0 ? "{Email}" : "{" + recipients.getFieldCaption(column) + "}";
-}
-
 } // namespace
 
 int TCampaignDocument::CodePage() const {
@@ -184,8 +180,7 @@ bool TCampaignDocument::Load(const std::string &folder) {
   bool changed = LoadMessage(folder);
   changed |= LoadRecipients();
   Reached.ReadText(ReadFileIfExists(folder + CampaignFile::Reached).value_or(""));
-  const THeaderFile fields =
-      THeaderFile::LoadHeaderIni(ReadCampaignIni(folder + CampaignFile::Header), EmailField(Recipients));
+  const THeaderFile fields = THeaderFile::LoadHeaderIni(ReadCampaignIni(folder + CampaignFile::Header), EmailField());
   Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = fields.Infos;
     message.HeaderUse = fields.Use;
@@ -193,6 +188,11 @@ bool TCampaignDocument::Load(const std::string &folder) {
   LoadRuleFromFile(References, folder + CampaignFile::Rules, RuleCaptions());
   LoadHistory();
   return changed;
+}
+
+std::string TCampaignDocument::EmailField() const {
+  const int column = Recipients.GetFieldByContent(ContentKind::Email);
+  return column < 0 ? "{Email}" : "{" + Recipients.getFieldCaption(column) + "}";
 }
 
 std::vector<std::string> TCampaignDocument::Captions() const {
@@ -262,26 +262,6 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
 void TCampaignDocument::TakeOverSending() {
   if (!Seen.AreTouched(Folder)) return;
   const TSeenFiles::TSending now = TSeenFiles::SendingIn(Folder), before = std::exchange(Seen.Sending, now);
-  JoinSending(now, before);
-}
-
-void TCampaignDocument::TakeOverSending(const TCampaignDocument &other) {
-  JoinSending(other.Sending(), other.Seen.Sending);
-}
-
-TSeenFiles::TSending TCampaignDocument::Sending() const {
-  const TCampaignPreferences::TRouting &routing = Preferences.Routing;
-  return {.History = History,
-          .SendCount = Preferences.SendCount,
-          .SessionCount = Preferences.SessionCount,
-          .StartSendCmp = Preferences.StartSendCmp,
-          .StartSendZone = Preferences.StartSendZone,
-          .RoutingIds = routing.Ids,
-          .TestRoutingIds = routing.TestIds,
-          .LastRoutingDate = routing.LastIdDate};
-}
-
-void TCampaignDocument::JoinSending(const TSeenFiles::TSending &now, const TSeenFiles::TSending &before) {
   History.TakeOver(now.History, before.History);
   Preferences.SendCount += std::max(now.SendCount - before.SendCount, 0);
   Preferences.SessionCount += std::max(now.SessionCount - before.SessionCount, 0);
@@ -292,25 +272,6 @@ void TCampaignDocument::JoinSending(const TSeenFiles::TSending &now, const TSeen
   if (!Preferences.StartSendCmp.empty() || !before.StartSendCmp.empty()) return;
   Preferences.StartSendCmp = now.StartSendCmp;
   Preferences.StartSendZone = now.StartSendZone;
-}
-
-bool TCampaignDocument::SaveSending(TAsk &ask) {
-  for (;;) {
-    try {
-      const TFolderLock lock(Folder); // not while a person is asked
-      TakeOverSending();
-      const TSeenFiles::TSending sending = Sending();
-      TFileSet files(Folder);
-      files.Put(CampaignFile::Preferences,
-                ChangedIni(Folder + CampaignFile::Preferences, [&](TIni &ini) { sending.WriteTo(ini); }));
-      files.Put(CampaignFile::History, History.ToText());
-      files.Commit();
-      Seen.Sending = sending;
-      return true;
-    } catch (const EFileError &error) {
-      if (!AskToWriteAgain(ask, error.Path(), error)) return false;
-    }
-  }
 }
 
 void PutRecipientList(TFileSet &files, TDataList &list) {

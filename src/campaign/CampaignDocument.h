@@ -24,6 +24,7 @@ public:
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
   std::vector<std::string> Captions() const; // of the list's columns
+  std::string EmailField() const;            // the placeholder of that with the addresses
   /// Those that rules may name. None before there are people: the columns come with their list.
   std::vector<std::string> RuleCaptions() const {
     return Recipients.GetCount() ? Captions() : std::vector<std::string>();
@@ -41,18 +42,13 @@ public:
   /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
   /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
   ///
-  /// With `seen` nothing is written either when another program has changed message or settings since: `seen` tells by
-  /// ChangesIn. After a save it is what was written.
+  /// With `seen` nothing is written either when another program has written there since: then `seen` still says so
+  /// (AreTouched). After a save it is what was written.
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
-  /// What a send has written down by itself: history, sessions and their counts. Somebody may have saved another message
-  /// or other settings meanwhile, so nothing else is written. A file that can't be is asked about.
-  bool SaveSending(TAsk &ask);
   /// The sessions that another program has written into the folder join those known here, with their counts.
   void TakeOverSending();
-  /// The same for those that another document of this campaign knows.
-  void TakeOverSending(const TCampaignDocument &other);
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
@@ -90,8 +86,6 @@ private:
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
-  void JoinSending(const TSeenFiles::TSending &now, const TSeenFiles::TSending &before);
-  TSeenFiles::TSending Sending() const;
 };
 
 /// Puts a campaign's list among files that are replaced together. Throws ETovarelle.

@@ -25,7 +25,7 @@ bool IsKeyOfAddress(std::string_view text);
 
 class TReachedPeople {
 public:
-  /// Nothing for a row that wasn't sent to, or that is nobody yet.
+  /// Nothing for a row that wasn't sent to.
   void Remember(const TRow &row);
   void Remember(const TDataList &list);
   /// Rows of reached people that don't say so.
@@ -33,14 +33,6 @@ public:
   /// Gives these rows their flags back.
   void Restore(TDataList &list) const;
   void Restore(const TRow &row) const;
-
-  /// The row has this address from now on, wherever it comes from: typed, mended, or with a list that comes in. It gets
-  /// the key of the address and the flag that belongs to it. Nobody else writes the two.
-  enum class Person {
-    Same,   // only written otherwise, or new with his own flag
-    Another // whoever stood there before is remembered
-  };
-  void SetAddress(const TDataList &list, const TRow &row, std::string_view address, Person person);
 
   /// The row's flag, with NotSent also what is known of the person.
   void SetState(const TRow &row, SentState state);
@@ -63,13 +55,16 @@ public:
   /// What the deliverability lists say of somebody who was sent to.
   using TStateOf = std::function<SentState(std::string_view address)>;
   /// Puts the journal of the campaign's sends into the list, which has its columns and keys by now. The file stays
-  /// until the list is saved. `ofRun` is the journal as a run knows it that has just ended: the file may be gone. False
-  /// when there was nothing to merge. Throws EFileError.
-  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::string_view ofRun = {},
+  /// until the list is saved. `unwritten` are addresses that the journal couldn't take. False when there was nothing
+  /// to merge. Throws EFileError.
+  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
                      const TStateOf &stateOf = {});
   /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
   /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
   void TakeFromDisk(TDataList &list, const std::string &campaignFolder);
+  /// What others have written since this program and they knew the same people, `before`: whom they have reached, and who
+  /// didn't get the message after all. The rows of the list say so.
+  void TakeOver(TDataList &list, const TReachedPeople &before, const TReachedPeople &theirs);
   /// How many bytes of the journal the list knows; -1 for none.
   int64_t MergedBytes() const { return mergedBytes_; }
   /// The list was saved, and with it the merged journal went.
@@ -86,8 +81,10 @@ private:
   void Restore(const TRow &row, int sent, int md5) const;
   SentState Missing(const TRow &row, int sent, int md5) const;
   int32_t IndexOf(std::string_view key) const;
+  SentState StateOf(std::string_view key) const;
   void Add(std::string_view key, SentState state);
   void SetBarred(const std::string &key, bool isBarred);
+  bool IsBarred(std::string_view key) const { return barred_ && barred_->contains(key); }
   THashTab &Own();
   std::shared_ptr<THashTab> people_; // none while nobody is known
   using TKeys = std::set<std::string, std::less<>>;

@@ -1,6 +1,7 @@
 #include "campaign/ReceivedJournal.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Loc.h"
@@ -13,6 +14,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace {
 
@@ -73,7 +75,7 @@ bool IsOfThisStart(const std::vector<std::string> &lines) {
 
 TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
     : path_(campaignFolder + CampaignFile::Received), announcedPath_(campaignFolder + CampaignFile::Announced) {
-  ForcePath(FolderOf(path_));
+  MakeFolderIn(campaignFolder, CampaignFolder::Recipients);
   handle_ = OpenLocked(path_);
   try {
     text_ = ReadFile(path_);
@@ -170,6 +172,17 @@ void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, Sen
     lines += "\r\n";
   }
   Append(lines, !AreAnnounced(addresses));
+}
+
+std::vector<std::string> TReceivedJournal::People() const {
+  std::unordered_map<std::string_view, int> messages;
+  Read(text_, [&](std::string_view address, SentState state) {
+    messages[address] += state == SentState::NotSent ? -1 : 1;
+  });
+  std::vector<std::string> people;
+  for (const auto &[address, count] : messages)
+    if (count > 0) people.emplace_back(address);
+  return people;
 }
 
 bool TReceivedJournal::TakeBack(std::span<const std::string> addresses) {

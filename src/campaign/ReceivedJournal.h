@@ -44,8 +44,8 @@ public:
   /// They weren't reached after all. When that can't be written they stay reached: nobody is written to twice.
   /// False then.
   bool TakeBack(std::span<const std::string> addresses);
-  /// All that the file holds. It stays known when somebody moves or deletes the folder.
-  const std::string &Text() const { return text_; }
+  /// Whom it names. They stay known when somebody moves or deletes the folder with the file.
+  std::vector<std::string> People() const;
 
   using TEntry = std::function<void(std::string_view address, SentState state)>;
   /// Whom a machine that went down was writing to; empty after any other end, and while somebody sends.

@@ -1,6 +1,7 @@
 #include "editor/IncludedPictures.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "editor/PastedHtml.h"
@@ -97,7 +98,8 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
     const TQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsUseThatPicture\r\nNoBut=qsDontUseThatPicture"};
     if (ask.Ask(question).button != Modal::No) return FileUrl(target);
     const TTextAnswer other = ask.AskText({.text = Loc("qsIncludedFileWithSameNameExists"),
                                            .value = FileNameOf(target),
@@ -109,7 +111,7 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
     if (FileExists(target)) return CheckFileName(source, newName, ask);
   }
   if (file != target && !FileExists(target)) {
-    ForcePath(included);
+    MakeFolderIn(folder_, CampaignFolder::Included);
     WriteFile(target, WithoutPhotoNotes(ReadFile(file)));
   }
   if (file != target) TQualityCache(folder_).CopyToQualityCache(target);

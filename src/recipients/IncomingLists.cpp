@@ -1,6 +1,7 @@
 #include "recipients/IncomingLists.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
 #include "recipients/GreetingColumn.h"
@@ -64,7 +65,9 @@ bool TIncomingLists::MayForgetTracking() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .defaultButton = Modal::No};
+                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
   return ask_.Ask(question).button == Modal::Yes;
 }
 
@@ -106,7 +109,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, true, &corrected, &names)) return -1;
+    if (!Replace(imported.List, corrected, names)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -211,7 +214,7 @@ void TIncomingLists::Refresh(const TDataList &source) {
         else if (from != notMapped) line += row.GetField(from);
         else if (known) line += known.GetField(field);
       }
-      campaign_.Reached.SetAddress(renewed, renewed.AddLine(line), address, TReachedPeople::Person::Same);
+      SetAddress(campaign_.Reached, renewed, renewed.AddLine(line), address, PersonOfRow::Same);
     }
     for (int i = 0; infos.Completion && i < old.GetCount(); ++i)
       if (!met[static_cast<size_t>(i)]) renewed.AddLine(old.Get(i).TabLine());
@@ -240,23 +243,21 @@ void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
     }
     const TRow added = list.AddLine(line);
     if (!address.empty() && !IsEmail(address)) added.SetFlag(RowFlag::Marked, true);
-    campaign_.Reached.SetAddress(list, added, address, TReachedPeople::Person::Same);
+    SetAddress(campaign_.Reached, list, added, address, PersonOfRow::Same);
   }
   list.SetSplit(separator);
   list.EndUpdate();
 }
 
-bool TIncomingLists::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed, TEquivNames *names) {
+bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names) {
   list.SetCodePage(List().GetCodePage());
-  const TEquivNames made = NormaliseColumns(list, campaign_.Content.Links,
-                                            isImport ? [this](const TDataList &other) { return AskEmailColumn(other); }
-                                                     : TChooseEmailColumn());
-  if (names) *names = made;
+  names =
+      NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
-    CorrectAddresses(list, progress, changed);
+    CorrectAddresses(list, progress, &changed);
     ShareSentFlags(list);
   });
-  if (isImport) MarkUnusableAddresses(list);
+  MarkUnusableAddresses(list);
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');

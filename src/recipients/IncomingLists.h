@@ -47,9 +47,6 @@ signals:
   void DestFileChanged();
 
 protected:
-  /// False when the person gave up, and then this list stays.
-  bool Replace(TDataList &list, bool isImport, std::vector<std::string> *changed = nullptr,
-               TEquivNames *names = nullptr);
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
   bool IsTracked() const;
 
@@ -58,6 +55,8 @@ protected:
 
 private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
+  /// False when the person gave up, and then this list stays.
+  bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);
   bool MayForgetTracking();
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);

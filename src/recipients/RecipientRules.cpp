@@ -1,6 +1,6 @@
 #include "recipients/RecipientRules.h"
 #include "base/Errors.h"
-#include "campaign/ReachedPeople.h"
+#include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
 #include "engine/hashing/HashTab.h"
@@ -82,7 +82,7 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
         changed->push_back(std::string(typed) + " → " + address);
       if (std::string name = UnheldName(row, email); !name.empty()) names.push_back({row, std::move(name)});
     }
-    people.SetAddress(list, row, address, TReachedPeople::Person::Same);
+    SetAddress(people, list, row, address, PersonOfRow::Same);
   }
   KeepNames(list, names);
   list.EndUpdate();

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/PastedRows.h"
@@ -12,27 +13,9 @@
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include <QScopedValueRollback>
 #include <algorithm>
 
 namespace {
-
-constexpr int64_t MostToCompare = 8 << 20; // bytes, while the person waits
-
-/// True when `stored` differs in nothing but that more people were sent to.
-bool HasSameButSent(const TDataList &stored, const TDataList &list, int sent) {
-  if (stored.GetCount() != list.GetCount() || stored.GetfieldCount() != list.GetfieldCount()) return false;
-  for (int i = 0; i < list.GetfieldCount(); ++i)
-    if (stored.getFieldCaption(i) != list.getFieldCaption(i) || stored.GetFieldContent(i) != list.GetFieldContent(i))
-      return false;
-  for (int i = 0; i < list.GetCount(); ++i) {
-    const TRow theirs = stored.Get(i), own = list.Get(i);
-    if (ReadSentState(theirs.GetField(sent)) < ReadSentState(own.GetField(sent))) return false;
-    for (int field = 0; field < list.GetfieldCount(); ++field)
-      if (field != sent && theirs.GetField(field) != own.GetField(field)) return false;
-  }
-  return true;
-}
 
 int RowsOfFile(const std::string &path) {
   constexpr int64_t bytesOfRow = 100; // about
@@ -82,64 +65,6 @@ void TRecipients::OfferToClean() {
   if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
-/// A colleague who changes the message writes the list too, as it was.
-bool TRecipients::IsWrittenAnewOnly() const {
-  const std::string path = List().GetFileName();
-  return !List().IsDirty() && FileSize(path) <= MostToCompare && ReadFileIfExists(path) == List().Text();
-}
-
-/// A colleague has sent the campaign. Who is free again there, or any other difference, is for the person to decide.
-bool TRecipients::TakeSentOnly() {
-  emit campaign_.FlushEdits(); // a cell that is being edited counts too
-  const int sent = List().GetFieldByContent(ContentKind::Sent);
-  if (List().IsDirty() || sent < 0 || FileSize(List().GetFileName()) > MostToCompare) return false;
-  TDataList stored;
-  stored.SetCodePage(List().GetCodePage());
-  stored.SetFormatFlags(ffHeader | ffSideFile);
-  if (!stored.LoadFromFile(List().GetFileName()) || !HasSameButSent(stored, List(), sent)) return false;
-  const bool wasDirty = campaign_.IsDirty();
-  List().BeginUpdate();
-  for (int i = 0; i < stored.GetCount(); ++i) List().Get(i).SetField(sent, stored.Get(i).GetField(sent));
-  List().EndUpdate();
-  campaign_.Reached.TakeFromDisk(List(), campaign_.Folder);
-  List().SetDirtyQev(false); // all of it is on the disk
-  campaign_.SetDirty(wasDirty);
-  return true;
-}
-
-/// True when that was all: what another program has written is known here now.
-bool TRecipients::TakeQuietly() {
-  try {
-    const TFolderLock lock(campaign_.Folder); // not in the middle of a save
-    if (!IsWrittenAnewOnly() && !TakeSentOnly()) return false;
-    List().ClearChangedFromDisk();
-    return true;
-  } catch (const ETovarelle &) {
-    return false; // the question follows, and tells when the list can't be read
-  }
-}
-
-void TRecipients::DVDestFileChangeTimer() {
-  if (isAsking_ || !campaign_.IsOpen() || !List().GetChangedFromDisk()) return;
-  const int64_t time = FileTime(List().GetFileName());
-  if (std::exchange(seenFileTime_, time) != time) return;
-  if (TakeQuietly()) return;
-  const QScopedValueRollback asking(isAsking_, true);
-  emit campaign_.FlushEdits(); // a cell that is being edited counts too
-  const bool losesEdits = List().IsDirty();
-  const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"),
-                           .caption = Loc("qsDestFileModifiedTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .defaultButton = Modal::No,
-                           .destroys = losesEdits};
-  const bool reloads = ask_.Ask(question).button == Modal::Yes;
-  List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  if (reloads) ReloadFromDisk();
-  else TakeFlags();
-  campaign_.SetDirty(true);
-}
-
 /// None, after a word about why, when it can't be read.
 std::optional<TDataList> TRecipients::ReadFromDisk() {
   TDataList list;
@@ -158,21 +83,6 @@ std::optional<TDataList> TRecipients::ReadFromDisk() {
     ask_.Tell(error.what(), Picture::Error);
   }
   return std::nullopt;
-}
-
-void TRecipients::ReloadFromDisk() {
-  std::optional<TDataList> list = ReadFromDisk();
-  try {
-    if (list && Replace(*list, false)) emit DestFileChanged();
-  } catch (const EAbort &) {
-  }
-}
-
-bool TRecipients::TakeReachedFromDisk() {
-  if (!campaign_.IsOpen() || !List().GetChangedFromDisk()) return true;
-  if (!TakeFlags()) return false;
-  List().ClearChangedFromDisk();
-  return true;
 }
 
 /// Gives the other list, or none when it can't be read.
@@ -222,7 +132,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   if (rules & MarkRule::All) view.MarkAll(false);
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections)
-    campaign_.Reached.SetAddress(list, TRow(list, id), address, TReachedPeople::Person::Same);
+    SetAddress(campaign_.Reached, list, TRow(list, id), address, PersonOfRow::Same);
   if (!marks.Corrections.empty()) campaign_.Reached.Restore(list);
   list.EndUpdate();
   emit RowsMarked();
@@ -284,7 +194,7 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     const Greeting greeting = GetTCiviliteWithGreetingQV(value);
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
-  if (kind == ContentKind::Email) campaign_.Reached.SetAddress(List(), row, value, TReachedPeople::Person::Another);
+  if (kind == ContentKind::Email) SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
   else row.SetField(field, value);
 }
 
@@ -310,7 +220,7 @@ void TRecipients::AddressesChanged() {
   const int email = list.GetFieldByContent(ContentKind::Email);
   list.BeginUpdate();
   for (const TRow row : list.Rows())
-    campaign_.Reached.SetAddress(list, row, row.GetField(email), TReachedPeople::Person::Another);
+    SetAddress(campaign_.Reached, list, row, row.GetField(email), PersonOfRow::Another);
   list.EndUpdate();
 }
 
@@ -324,7 +234,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     last = list.InsertLine(index < 0 ? -1 : index++, "");
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
-    campaign_.Reached.SetAddress(list, last, address, TReachedPeople::Person::Same);
+    SetAddress(campaign_.Reached, list, last, address, PersonOfRow::Same);
   }
   list.EndUpdate();
   return last;
@@ -349,7 +259,7 @@ void TRecipients::SetSeenView(const TRowView &view) {
   SetCurrent(view.Chosen);
 }
 
-bool TRecipients::EmailsDbMerge(std::string_view ofRun) {
+bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
     const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };

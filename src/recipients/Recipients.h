@@ -22,8 +22,6 @@ public:
 
   /// After an import: offers to mark and to delete what can't be written to.
   void OfferToClean();
-  /// To be called twice a second: offers to read the list anew when another program has written its file.
-  void DVDestFileChangeTimer();
 
   // Marks, in the view of the page that asks
 
@@ -53,13 +51,10 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
-  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, with the journal
-  /// as its run knows it, and before the first message of the next. False when it couldn't be read or saved, or when the
+  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, with those
+  /// whom its run has reached, and before the first message of the next. False when it couldn't be read or saved, or when the
   /// campaign's folder is gone: then the campaign alone knows whom the run has reached, and nothing more may be sent.
-  bool EmailsDbMerge(std::string_view ofRun = {});
-  /// Whom another program has reached since the list was read or saved. To be called before each save, which writes over
-  /// what it has written. False when that can't be read: then it must not be written over.
-  bool TakeReachedFromDisk();
+  bool EmailsDbMerge(std::span<const std::string> ofRun = {});
   /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
   bool FreePeople(std::span<const std::string> addresses);
 
@@ -84,14 +79,8 @@ private:
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
   std::optional<TDataList> ReadFromDisk();
-  void ReloadFromDisk();
   std::optional<TDataList> TakeFlags();
-  bool IsWrittenAnewOnly() const;
-  bool TakeSentOnly();
-  bool TakeQuietly();
 
   TRow current_;
   const TRowView *seen_ = &View;
-  int64_t seenFileTime_ = 0; // another program may still be writing
-  bool isAsking_ = false;
 };

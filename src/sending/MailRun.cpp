@@ -118,7 +118,7 @@ std::string TMailRun::Work() {
   if (announcing_.valid()) announcing_.wait();
   for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
   if (tried_) tried_->Save();
-  if (journal_) journalText_ = journal_->Text();
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   return status;
 }

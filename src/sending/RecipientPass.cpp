@@ -1,5 +1,6 @@
 #include "sending/RecipientPass.h"
 #include "base/Errors.h"
+#include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -181,7 +182,7 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
   TDataList &list = campaign.Recipients;
   list.BeginUpdate();
   for (const auto &[id, address] : result.Addresses)
-    campaign.Reached.SetAddress(list, TRow(list, id), address, TReachedPeople::Person::Same);
+    SetAddress(campaign.Reached, list, TRow(list, id), address, PersonOfRow::Same);
   for (const auto &[id, state] : result.States)
     if (state == SentState::NotSent) campaign.Reached.SetState(TRow(list, id), state);
     else campaign.Reached.Bar(TRow(list, id), state);

@@ -63,8 +63,8 @@ public:
   /// What came to tell since the last call, for the history.
   std::vector<std::string> TakeHistory();
 
-  /// The journal of those it has reached (TReceivedJournal), once Run has returned: its file may have gone with its folder.
-  const std::string &Journal() const { return journalText_; }
+  /// Addresses that were reached, once Run has returned. The journal knows them too, unless it has gone with its folder.
+  const std::vector<std::string> &Reached() const { return reached_; }
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
@@ -78,7 +78,7 @@ protected:
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 
-  std::string journalText_;
+  std::vector<std::string> reached_;
   std::vector<TUnreached> unreached_;
   std::atomic<bool> stopped_ = false;
 

@@ -182,6 +182,7 @@ bool TSendSession::MayLeaveLate() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
                            .defaultButton = Modal::No};
   if (session_.Ask.Ask(question).button != Modal::Yes) return false;
   order_.Start = TDateTime::Now();
@@ -384,7 +385,10 @@ std::string TSendSession::PublishWebCopy() {
     const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None};
+                             .buttonCaptions = order_.IsTest() ? "YesBut=qsReplaceCopy\r\nNoBut=qsCancel"
+                                                               : "YesBut=qsPublishAgain\r\nNoBut=qsKeepOnline",
+                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None,
+                             .destroys = order_.IsTest()};
     if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
   }
   History(Loc("qsHistoWebCopyPrepare"));
@@ -447,12 +451,12 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   ForgetPlan();
   if (run_) ShowRun();
   EndPlatformRun();
-  const std::string journal = run_ ? run_->Journal() : "";
-  if (!order_.IsTest()) recipients_.EmailsDbMerge(journal);
+  const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
+  if (!order_.IsTest()) recipients_.EmailsDbMerge(reached);
   EndFirstSending();
   report_.WriteSummary(order_, run_.get(), status);
   emit HistoryChanged();
-  const std::string otherPlace = rooms_.StoreSending(!journal.empty());
+  const std::string otherPlace = rooms_.StoreSending(!reached.empty());
   report_.Post(order_, run_.get(), status);
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   run_.reset();

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/SaveSending.h"
 #include "recipients/Placeholders.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
@@ -37,9 +38,10 @@ bool JoinSending(TWorkspace &workspace, const std::string &place) {
   PrepareRecipients(stored);
   stored.Reached.AddText(campaign.Reached.Text({}));
   stored.Reached.Restore(stored.Recipients);
-  stored.TakeOverSending(campaign);
+  TCampaignDocument sending = campaign.Copy();
+  sending.Folder = place;
   ConfirmSession(campaign, place);
-  return stored.SaveRecipients(workspace.Ask) && stored.SaveSending(workspace.Ask);
+  return stored.SaveRecipients(workspace.Ask) && SaveSending(sending, workspace.Ask);
 }
 
 /// All that the open campaign holds, in a folder of its own.
@@ -56,7 +58,7 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
   TCampaign &campaign = workspace.Campaign;
   if (!campaign.Place() || !campaign.Place()->IsGone()) {
     const bool isListSaved = !campaign.Recipients.IsDirty();
-    if (campaign.SaveSending(workspace.Ask) && isListSaved) campaign.SetDirty(false);
+    if (SaveSending(campaign, workspace.Ask) && isListSaved) campaign.SetDirty(false);
     return "";
   }
   const std::string name = campaign.Name(), place = PlaceNow(workspace);

@@ -51,7 +51,7 @@ struct TWorkspace::TRooms {
     Others LookAtOthers() override {
       using Found = TCampaignWatch::Found;
       const Found found = w_.Watch.Look();
-      return found == Found::Asked ? Others::Decided : Others::Settled;
+      return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
     }
 
     std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }
