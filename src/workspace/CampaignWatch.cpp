@@ -68,8 +68,8 @@ bool TCampaignWatch::IsBusy() const {
 
 void TCampaignWatch::LookByItself() {
   const TCampaign &campaign = w_.Campaign;
-  if (isLooking_ || !campaign.IsOpen() || IsBusy()) return;
-  if (campaign.Place() && campaign.Place()->IsGone()) {
+  if (isLooking_ || !campaign.Place() || IsBusy()) return;
+  if (campaign.Place()->IsGone()) {
     if (!isGonePutOff_) Look();
     return;
   }
@@ -80,11 +80,11 @@ void TCampaignWatch::LookByItself() {
 
 TCampaignWatch::Found TCampaignWatch::Look() {
   const TCampaign &campaign = w_.Campaign;
-  if (!campaign.IsOpen()) return Found::Nothing;
-  if (isLooking_) return Found::Undecided; // a question of the first look is on the screen
+  if (!campaign.Place()) return Found::Nothing; // none is open, or this program is taking it away
+  if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
-  if (campaign.Place() && campaign.Place()->IsGone()) return FolderIsGone();
+  if (campaign.Place()->IsGone()) return FolderIsGone();
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
 }
 

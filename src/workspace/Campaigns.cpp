@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
+#include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
@@ -15,6 +16,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "session/SharedFiles.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -199,6 +201,8 @@ void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
+  ReadSharedFiles(w_);
+  NoteBeside(w_, [&] { w_.Contents.LoadReferences(); });
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
