@@ -147,10 +147,12 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.delivered = pass.record.Count(Delivery::Sent) + pass.record.Count(Delivery::InDoubt);
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
-  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
+  TLeftOut leftOut(files.LeftOut());
+  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
     pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
     if (pass.isStopped) throw ESpamError("stopped");
+    if (leftOut.Has(deliveries.front().Address)) throw ESpamError("left out just now");
     pass.hasBegun = true;
   };
   struct TInUse { // Interrupt finds the client for as long as it lives
@@ -161,7 +163,6 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     }
   } const inUse{*this};
   client_ = &pass.client;
-  TLeftOut leftOut(files.LeftOut());
   const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
   try {
     for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {

@@ -140,10 +140,6 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
 void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response &response) {
   const std::string id = request.get_param_value("id");
   if (store_.Confirm(id)) deliverer_->Wake();
-  SetText(response, Verdict(id));
-}
-
-std::string TPlatformRoutes::Verdict(const std::string &id) {
   const std::optional<TSessionRow> session = store_.Find(id);
   const SessionStage stage = session ? session->Stage : SessionStage::Announced;
   const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
@@ -151,7 +147,7 @@ std::string TPlatformRoutes::Verdict(const std::string &id) {
                         : isRefused                                                               ? "Upload Refused"
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
                                                                                                   : "Upload Confirmed";
-  return id + " : " + verdict;
+  SetText(response, id + " : " + verdict);
 }
 
 void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Response &response) {
@@ -160,12 +156,15 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     response.status = 400;
     return;
   }
-  {
-    const std::lock_guard lock(taking_); // others may name more people
-    if (const auto session = store_.Find(id); session && session->Stage < SessionStage::Done)
-      TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
-  }
-  SetText(response, Verdict(id));
+  const std::lock_guard lock(taking_); // others may name more people
+  const auto stage = [&] {
+    const std::optional<TSessionRow> session = store_.Find(id);
+    return session ? session->Stage : SessionStage::Announced;
+  };
+  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending)
+    TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
+  // Asked again: whoever begins meanwhile looks into the file once more.
+  SetText(response, id + (stage() == SessionStage::Confirmed ? " : Session Pending" : " : Session Not Pending"));
 }
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {

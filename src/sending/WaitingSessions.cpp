@@ -1,7 +1,9 @@
 #include "sending/WaitingSessions.h"
+#include "base/Files.h"
 #include "routing/SessionPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include <QScopedValueRollback>
 
@@ -36,9 +38,19 @@ bool TWaitingSessions::IsBusy() const {
 
 // People
 
+/// Long lists are read again only when one of them was written.
+std::string TWaitingSessions::SessionsAndLists() const {
+  std::string text = session_.Campaign.Folder;
+  for (const TDelayedRoutingID &waiting : routing_.Waiting()) text += " " + waiting.Id;
+  for (const std::string &file : GetFiles(session_.Folders.Blacklists, "*.*"))
+    text += " " + std::to_string(FileTime(file));
+  return text;
+}
+
 void TWaitingSessions::LookForBlocked() {
   const auto read = IsBusy() || looking_.Running() || telling_.Running() ? nullptr : rooms_.ListReader();
-  if (!read) return;
+  const std::string now = read ? SessionsAndLists() : "";
+  if (now == seen_ || !read) return;
   std::vector<std::string> ids;
   for (const TDelayedRoutingID &waiting : routing_.Waiting()) ids.push_back(waiting.Id);
   looking_ = session_.Jobs.Start<TBlocked>(
@@ -52,8 +64,9 @@ void TWaitingSessions::LookForBlocked() {
           if (!addresses.empty()) blocked.Sessions.push_back({id, std::move(addresses)});
         }
       },
-      {.OnEnd = [this](const TBlocked &blocked) {
-        if (!blocked.Sessions.empty()) LeaveOut(blocked);
+      {.OnEnd = [this, now](const TBlocked &blocked) {
+        if (blocked.Sessions.empty()) seen_ = now;
+        else LeaveOut(blocked);
       }});
 }
 

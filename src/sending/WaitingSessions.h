@@ -34,6 +34,7 @@ private:
   };
   bool IsBusy() const;
   void LookForBlocked();
+  std::string SessionsAndLists() const;
   void LeaveOut(const TBlocked &blocked);
   void LookAtMessage();
   bool MayWithdraw(const TDelayedRoutingID &waiting) const;
@@ -45,6 +46,7 @@ private:
   TSendRooms &rooms_;
   QTimer timer_;
   TJobHandle looking_, telling_;
+  std::string seen_; // sessions and lists as they were when nobody was left to be told of
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;
 };
