@@ -119,6 +119,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   RememberSource(imported, names, false);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
+  if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
@@ -152,6 +153,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   Append(source, pairs);
+  InitEnumsGreetingColumn(List());
   for (TEquivName &name : names) { // the column that it fills
     const int from = source.Fields().FindByCaption(name.Modified);
     name.Modified.clear();
@@ -161,7 +163,9 @@ int TIncomingLists::Complete(TImportedList imported) {
   RememberSource(imported, names, true);
   campaign_.SetDirty(true);
   emit DestFileChanged();
-  if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
+  std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
+  if (!corrected.empty()) result += (result.empty() ? "" : "||") + TextOfCorrected(corrected);
+  if (!result.empty()) TellImport(result, Picture::Information);
   return source.GetCount();
 }
 

@@ -587,12 +587,12 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });
     emit w_.Recipients.DestFileChanged();
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return;
   }
-  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });
   campaign.SetDirty(true);
   SaveCampaign();
 }
