@@ -280,6 +280,7 @@ TMailPlan TSendSession::Plan() const {
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
+  plan.ListsInterval = ListsInterval;
   if (const auto read = rooms_.ListReader())
     plan.ReadLists = [read] {
       const TRowlistsAnswer answer = read();

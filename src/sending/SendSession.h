@@ -49,6 +49,8 @@ public:
   TSendDialogs *Dialogs = &nobody_;
   /// Servers get time to recover; those of tests need none.
   std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
+  /// How often a run looks who has said no meanwhile.
+  std::chrono::milliseconds ListsInterval{30'000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});

@@ -29,7 +29,7 @@ int FromEnvironment(const char *name, int otherwise) {
 }
 
 class ChanceSteps : public TWindowTest {
-protected:
+public:
   ChanceSteps() : random(static_cast<unsigned>(FromEnvironment("CHANCE_SEED", 64))) {
     FillStore(*this);
     const std::string file = workspace.Folders.Crm + TCRM::FileName;
@@ -67,6 +67,11 @@ protected:
     for (const int row : rows) addresses.push_back(Shown(row, Email));
     return addresses;
   }
+  /// Two clicks, not a double one.
+  void WaitAt(QPoint place) {
+    if (place == clicked) QTest::qWait(QApplication::doubleClickInterval() + 20);
+    clicked = place;
+  }
   QPoint PlaceOf(int row, int field) {
     const QModelIndex cell = grid->model()->index(row, grid->getColByField(field)->Position() + 1);
     grid->scrollTo(cell);
@@ -74,6 +79,7 @@ protected:
   }
   void ClickCell(int row, int field, Qt::KeyboardModifiers keys = {}, Qt::MouseButton button = Qt::LeftButton) {
     const QPoint place = PlaceOf(row, field);
+    WaitAt(place);
     QTest::mouseClick(grid->viewport(), button, keys, place);
     Settle();
   }
@@ -81,7 +87,9 @@ protected:
     QHeaderView &header = *grid->horizontalHeader();
     const int section = grid->getColByField(field)->Position() + 1;
     grid->horizontalScrollBar()->setValue(0);
-    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, QPoint(header.sectionViewportPosition(section) + 20, 8));
+    const QPoint place(header.sectionViewportPosition(section) + 20, 8);
+    WaitAt(place);
+    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, place);
     Settle();
   }
   QLineEdit *Editor() const {
@@ -107,7 +115,9 @@ protected:
     if (Draw(3)) return;
     ClickCell(grid->GetFirstRow() + Draw(grid->GetLastRow() - grid->GetFirstRow() + 1), LastName, {}, Qt::RightButton);
     if (QWidget *menu = QApplication::activePopupWidget()) menu->close();
-    if (before.size() > 1) EXPECT_EQ(Selected(), before) << "a right click on one of them";
+    if (before.size() > 1) {
+      EXPECT_EQ(Selected(), before) << "a right click on one of them";
+    }
   }
 
   void Sort() { ClickHeader(std::array{Email, LastName, City, static_cast<int>(ContactField::Group)}[Draw(4)]); }
@@ -209,7 +219,9 @@ protected:
       ASSERT_TRUE(WaitUntil([&] { return isDone && !QApplication::activeModalWidget(); }, 5000));
     }
     Settle();
-    if (people.size() > 1) EXPECT_EQ(Selected(), people) << "they stay selected";
+    if (people.size() > 1) {
+      EXPECT_EQ(Selected(), people) << "they stay selected";
+    }
     for (const auto &[address, town] : rows) {
       TStatement known = copy->Prepare("SELECT 1 FROM CONTACT WHERE Email = ?");
       if (!known.Run(address))
@@ -274,6 +286,7 @@ protected:
   TViewFilter *filterWindow = nullptr;
   bool hasCriterion = false;
   int made = 0;
+  QPoint clicked;
 };
 
 TEST_F(ChanceSteps, ReachExactlyWhoIsShownAsSelected) {
