@@ -176,9 +176,8 @@ void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, Sen
 
 std::vector<std::string> TReceivedJournal::People() const {
   std::unordered_map<std::string_view, int> messages;
-  Read(text_, [&](std::string_view address, SentState state) {
-    messages[address] += state == SentState::NotSent ? -1 : 1;
-  });
+  Read(text_,
+       [&](std::string_view address, SentState state) { messages[address] += state == SentState::NotSent ? -1 : 1; });
   std::vector<std::string> people;
   for (const auto &[address, count] : messages)
     if (count > 0) people.emplace_back(address);

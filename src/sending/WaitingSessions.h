@@ -46,7 +46,7 @@ private:
   TSendRooms &rooms_;
   QTimer timer_;
   TJobHandle looking_, telling_;
-  std::string seen_; // sessions and lists as they were when nobody was left to be told of
+  std::string seen_;               // sessions and lists as they were when nobody was left to be told of
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;
 };
