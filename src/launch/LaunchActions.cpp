@@ -3,19 +3,27 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/CampaignPreferences.h"
+#include "campaign/OpenFolder.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/PopSites.h"
 #include "launch/DatedActions.h"
 #include "launch/ListBackups.h"
 #include "launch/OldCampaigns.h"
 #include "launch/OnceJobs.h"
 #include "online/TrackingActions.h"
-#include "reports/GoneCampaigns.h"
+#include "reports/SentMessages.h"
+#include "session/CampaignIds.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
+#include "workspace/CampaignList.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
 #include <chrono>
 #include <set>
 
@@ -86,7 +94,9 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
       {"mail accounts", LaunchPart::Bounces, "qsLaunchActionBouncesPOP", options.OnLaunchDnlPOPBounces, true,
        [=, this] { downloads_.UpdatePOPBounces(end); }},
       {"unsubscriptions and complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
-       [=, this] { WhenAccountIsKnown([=, this] { AskAboutGone([=, this] { downloads_.UpdateAbuses(end); }); }); }},
+       [=, this] {
+         WhenAccountIsKnown([=, this] { AskWhoUnsubscribed([=, this] { downloads_.UpdateAbuses(end); }); });
+       }},
       {"archive", LaunchPart::Archive, "qsLaunchAutoArchive", options.AutoSaveNbCampaigns >= 0, true,
        [this] { ArchiveCampaigns(); }},
       {"backup", LaunchPart::Backup, "qsLaunchArchiveBlacklists", options.BlacklistArchive, true,
@@ -98,6 +108,19 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
 
 TLaunchActions::~TLaunchActions() = default;
 
+bool TLaunchActions::HasWork() const {
+  const std::string &campaigns = w_.Folders.Campaigns, &lists = w_.Folders.Blacklists;
+  const auto isOwn = [&](const TSubFolder &folder) {
+    return ReadCampaignDateFromINI(campaigns + folder.name + "/" + CampaignFile::Preferences) !=
+           TCampaignPreferences::SampleId;
+  };
+  if (std::ranges::any_of(GetFolders(campaigns), isOwn)) return true;
+  if (std::ranges::any_of(GetFiles(lists, "*.*"), [](const std::string &file) { return FileSize(file) > 0; }))
+    return true;
+  return FileExists(w_.Folders.ApplicationData() + TPOPSites::FileName) ||
+         (w_.Blacklists.SqlLists && !w_.Blacklists.SqlLists->AutoUpdateLists().empty());
+}
+
 void TLaunchActions::Start() {
   constexpr int moment = 1000; // who has asked the same service hears first what is wrong with it
   patience_.start(w_.Options.TimeOut_Com + moment);
@@ -107,7 +130,7 @@ void TLaunchActions::Start() {
 void TLaunchActions::NextJob() {
   if (next_ >= steps_.size()) {
     next_ = steps_.size() + 1;
-    log_.Title("qsFinished");
+    log_.Title(log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
     emit Ended();
     return;
   }
@@ -138,7 +161,7 @@ void TLaunchActions::Try(const std::function<void()> &run) {
 }
 
 void TLaunchActions::Finish(bool isWell) {
-  if (isWell) log_.Line(Loc("qsFinished"));
+  if (isWell && log_.Failures() == failures_) log_.Line(Loc("qsFinished"));
   End();
 }
 
@@ -241,13 +264,20 @@ void TLaunchActions::UpdateSQLBlacklists() {
   });
 }
 
-// Campaigns that were deleted or archived
+// Who has unsubscribed by any message, also of campaigns that nobody follows, or that were deleted or archived
 
-void TLaunchActions::AskAboutGone(std::function<void()> next) {
+void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
   TDownloadTrackingJob request = RequestToService(w_, w_.Tracking);
   request.Silent = silent_;
-  Work([request = std::move(request)](TJob &job) { HearGone(job, request); },
-       [this, next = std::move(next)](bool) { Try(next); });
+  Work(
+      [request = std::move(request), campaigns = w_.Folders.Campaigns](TJob &job) {
+        std::vector<std::string> folders;
+        for (const TCampaignEntry &campaign : GetCampaigns(campaigns))
+          folders.push_back(campaigns + campaign.Name + "/");
+        RememberMessages(folders, request.Places.Blacklists);
+        ::AskWhoUnsubscribed(request, job.Stop());
+      },
+      [this, next = std::move(next)](bool) { Try(next); });
 }
 
 // Tidying up
@@ -277,9 +307,15 @@ void TLaunchActions::ArchiveCampaigns() {
           AddEntryToLog(data + "Events.Log",
                         "AutoArchive.IgnoreMode.Archive exists -> Campaign ignored \"" + name + "\"", true);
         std::string problem;
+        bool isLeft = false;
         for (const std::string &name : old.Names) {
           job.Tell([this, name] { log_.Line(name); });
           const std::string folder = rules.Campaigns + name + "/";
+          if (IsOpenSomewhere(folder)) { // at a colleague's: it isn't old
+            job.Tell([this] { log_.Detail(Loc("qsLaunchOpenElsewhere")); });
+            isLeft = true;
+            continue;
+          }
           try {
             RememberGone(folder, places);
             const ArchiveAction action = SafeAction(rules, name);
@@ -289,7 +325,7 @@ void TLaunchActions::ArchiveCampaigns() {
                              .Method = method},
                             &job);
             job.Tell([this, folder] {
-              log_.Detail(Loc("qsLaunchAutoArchiveDone"));
+              log_.News(Loc("qsLaunchAutoArchiveDone"));
               w_.RecentCampaigns.MruCampaignsDelete(folder);
             });
             ++*archived;
@@ -301,7 +337,7 @@ void TLaunchActions::ArchiveCampaigns() {
           }
         }
         if (!problem.empty()) throw ETovarelle(problem); // the next start tries these again
-        SetActionDone(data, DatedAction::CampaignsArchived);
+        if (!isLeft) SetActionDone(data, DatedAction::CampaignsArchived);
       },
       [this, archived](bool isWell) {
         if (!isWell || *archived > 0) return Finish(isWell);

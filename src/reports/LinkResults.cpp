@@ -108,12 +108,16 @@ static void NameLinks(std::vector<TLinkResult> &links, const TMessageContent &co
     if (const TTrackedLink *link = content.Links.Find(address)) texts[link->LinkId] = text;
   std::vector<std::string> addresses;
   for (const TLinkResult &link : links)
-    if (!link.Short.empty()) addresses.push_back(link.Short);
+    if (link.Kind == LinkKind::Link) addresses.push_back(link.Short);
   const std::vector<std::string> shorter = ShortAddresses(addresses);
   const std::vector<std::string> &present = content.ContentLinks();
   for (size_t i = 0; TLinkResult & link : links) {
-    if (!link.Short.empty()) link.Short = shorter[i++];
-    if (link.Kind == LinkKind::Link) link.Text = CutInMiddle(texts[link.LinkId], LongestText);
+    if (link.Kind == LinkKind::Link) {
+      link.Text = CutInMiddle(texts[link.LinkId], LongestText);
+      link.Short = shorter[i++];
+    } else if (!link.Short.empty()) {
+      link.Short = ShortAddresses({link.Short}).front(); // it may lack what all others have
+    }
     const TTrackedLink *stored = content.Links.FindId(link.LinkId);
     if (link.Kind == LinkKind::Opening || (stored->Tracked && content.TrackingActive)) continue;
     const bool isThere = std::ranges::find(present, stored->Url) != present.end();

@@ -2,10 +2,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-namespace {
-constexpr int32_t AtOnce = 2; // minutes
-} // namespace
-
 bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
   return std::ranges::find(unsubscribing_, link) != unsubscribing_.end();
 }
@@ -21,13 +17,16 @@ bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const T
   return countOf(others_) + countOf(former_) >= others_.size();
 }
 
+bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && !others_.empty(); }
+
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;
-  const bool canBeProgram = byClick_ && !others_.empty();
   for (const TClick &click : clicks) {
     if (!click.IsNew || !Unsubscribes(click.Link)) continue;
-    if (!canBeProgram || !CameWithAllLinks(click, clicks)) return Unsubscription::Certain;
-    said = Unsubscription::Doubtful;
+    if (!MayBeServer()) return Unsubscription::Certain;
+    if (CameWithAllLinks(click, clicks)) said = std::max(said, Unsubscription::Doubtful);
+    else if (click.Minute < now_ - AtOnce) return Unsubscription::Certain;
+    else said = Unsubscription::Early;
   }
   return said;
 }

@@ -1,6 +1,7 @@
 #include "routing/SessionPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
+#include <unordered_set>
 
 namespace {
 
@@ -30,7 +32,7 @@ TSessionPeople::TSessionPeople(const std::string &campaignFolder, const std::str
     : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, ".dat")) {}
 
 void TSessionPeople::Write(std::span<const std::string> addresses) const {
-  ForcePath(FolderOf(inDoubt_));
+  MakeLastFolder(FolderOf(inDoubt_));
   TSafeFile file(inDoubt_);
   for (const std::string &address : addresses) file.Write(address + "\r\n");
   file.Commit();
@@ -51,6 +53,14 @@ void TSessionPeople::Confirm() const {
 void TSessionPeople::Delete() const {
   DeleteFile(inDoubt_);
   DeleteFile(confirmed_);
+}
+
+void TSessionPeople::Remove(std::span<const std::string> addresses) const {
+  const std::unordered_set<std::string> gone(addresses.begin(), addresses.end());
+  std::string text;
+  for (const std::string &address : Read())
+    if (!gone.contains(address)) text += address + "\r\n";
+  WriteFile(AreInDoubt() ? inDoubt_ : confirmed_, text);
 }
 
 std::vector<std::string> TSessionPeople::InDoubt(const std::string &campaignFolder) {

@@ -1,6 +1,7 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/HeaderInfos.h"
@@ -33,7 +34,7 @@ std::string TPlatformRun::Work() {
   std::string status;
   try {
     DeleteSessionWork(plan_.CampaignFolder);
-    ForcePath(work_);
+    MakeFolderIn(plan_.CampaignFolder, work_.substr(plan_.CampaignFolder.size()));
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
@@ -50,6 +51,7 @@ std::string TPlatformRun::Work() {
   } catch (const std::exception &error) {
     status = error.what();
   }
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   ShowPercent(-1);
   try {
@@ -111,7 +113,7 @@ bool TPlatformRun::TakeBack() {
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
   ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
                                                                "," + quoted(SubjectOf(plan_.Message)) + "," +

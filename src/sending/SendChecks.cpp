@@ -7,6 +7,7 @@
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/SharedFiles.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -161,6 +162,7 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  ReadSharedFiles(session_);
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
@@ -172,6 +174,10 @@ bool TSendChecks::Check() {
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
   if (IsTest() && !CheckTestAddresses()) return false;
   if (!CheckLists()) return false;
+  if (const auto missing = MissingHere(session_); !missing.empty() && !MaySend("qsSendMissingHere", missing)) {
+    dialogs_->ShowPlace(SendPlace::SendProperties);
+    return false;
+  }
   if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
@@ -282,8 +288,8 @@ bool TSendChecks::CheckLists() {
   return true;
 }
 
-bool TSendChecks::CheckRows() {
-  TCampaign &campaign = session_.Campaign;
+TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
+  const TCampaign &campaign = session_.Campaign;
   const TRecipientPassRequest request{.List = campaign.Recipients,
                                       .Message = order_.Message,
                                       .Tests = order_.Tests,
@@ -297,8 +303,14 @@ bool TSendChecks::CheckRows() {
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
-  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true,
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop,
                                [&](TProgress &progress) { result = CheckRecipients(request, progress); });
+  return result;
+}
+
+bool TSendChecks::CheckRows() {
+  TCampaign &campaign = session_.Campaign;
+  const TRecipientPassResult result = LookAtRows(true);
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
@@ -306,6 +318,33 @@ bool TSendChecks::CheckRows() {
   if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
   ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
+}
+
+std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
+  TCampaign &campaign = session_.Campaign;
+  order_ = order;
+  if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
+  order_.Message.Columns = campaign.MessageColumns();
+  const TRecipientPassResult result = LookAtRows(false);
+  ApplyRecipientPass(campaign, result, true);
+
+  order_.People = campaign.Recipients;
+  const int email = order_.People.GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> leftOut;
+  order_.People.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const auto *rows : {&result.HeaderFaults, &result.TooManySeparators, &result.TooLongData})
+    for (const TRowId id : *rows)
+      if (const TRow row(order_.People, id); row && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete)) {
+        row.SetFlag(RowFlag::ToDelete, true);
+        leftOut.emplace_back(row.GetField(email));
+      }
+  order_.People.Rows().PackToDelete();
+
+  TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);
+  order_.Numbers.TotalDest = CountDest(walk, campaign.Preferences.MaxCount);
+  order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  order = std::exchange(order_, {});
+  return leftOut;
 }
 
 bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {

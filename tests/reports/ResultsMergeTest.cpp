@@ -1,7 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/SeenFiles.h"
+#include "campaign/CampaignJoin.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -82,11 +82,14 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
 }
 
 TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
+  WriteFile(campaign + "Html/Content.html", "x");
   WriteFile(campaign + "Html/Included.ini", ReadFile(campaign + "Html/Included.ini") + "[LinksEntries]\r\nN0=x\r\n");
   Merge("202412240830\t" + Anne + "\t1\r\n"); // the opening gets its entry
-  const TSeenFiles seen = TSeenFiles::In(campaign);
+  TCampaignDocument before, after;
+  before.Load(campaign);
   Merge("202412240930\t" + Anne + "\t1\r\n");
-  EXPECT_EQ(seen.ChangesIn(campaign), 0u);
+  after.Load(campaign);
+  EXPECT_EQ(DifferingParts(before, after), 0u);
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {
@@ -197,7 +200,7 @@ TEST(UnsubscribeClicks, AreDoubtfulWhenAllLinksWereClickedAtOnce) {
                {{1, 2}, {}, false, Certain, Certain, Certain},   // it was confirmed
                {{1, 5}, {2}, true, Doubtful, Certain, Certain}}; // 5 took the place of 2 after the sending
   for (const auto &[others, former, byClick, byProgram, byPerson, afterwards] : cases) {
-    const TUnsubscribeClicks clicks({9}, others, byClick, former);
+    const TUnsubscribeClicks clicks({9}, others, byClick, std::numeric_limits<int32_t>::max(), former);
     EXPECT_EQ(clicks.Judge(program), byProgram);
     EXPECT_EQ(clicks.Judge(person), byPerson);
     EXPECT_EQ(clicks.Judge(later), afterwards);

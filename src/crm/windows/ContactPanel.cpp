@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
+#include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
@@ -22,6 +23,7 @@
 #include <QScopedValueRollback>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 #include <QWidgetAction>
 
 namespace {
@@ -60,13 +62,20 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
       sheets_(new QTabWidget), tree_(new TGroupTree(crm, groups)) {
   setObjectName("PCEdition");
   sheets_->setObjectName("PageControl2");
-  sheets_->setTabPosition(QTabWidget::South);
   sheets_->setDocumentMode(true);
   setDocumentMode(true);
   MakeFields();
-  sheets_->addTab(tree_, "");
+  const auto groupSheet = new QWidget;
+  groupSheet->setObjectName("TSGroups");
+  const auto column = new QVBoxLayout(groupSheet);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(tree_->MakeTools());
+  column->addWidget(tree_, 1);
+  sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
+  ShowWhileEmpty(*tree_, "qsCRMNoGroups");
   connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
 }
 
@@ -218,7 +227,7 @@ void TContactPanel::ShowField(ContactField field) {
   if (currentIndex() == ActivityPage) return;
   for (const TFieldPlace &place : Places)
     if (place.field == field) return sheets_->setCurrentIndex(place.sheet);
-  if (field == ContactField::Group) sheets_->setCurrentWidget(tree_);
+  if (field == ContactField::Group) sheets_->setCurrentWidget(tree_->parentWidget());
 }
 
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
@@ -248,6 +257,7 @@ QWidget *TContactPanel::MakeActivities() {
   hits_->setColumnCount(2);
   hits_->setHeaderLabels({QString::fromStdString(Loc("qsDate")), QString::fromStdString(Loc("qsCRMLink"))});
   hits_->setColumnWidth(0, 160);
+  ShowWhileEmpty(*hits_, "qsCRMNoActivity");
   const auto page = new QWidget;
   page->setObjectName("TSActivity");
   const auto grid = new QGridLayout(page);

@@ -5,12 +5,12 @@
 #include "exchange/sheets/ListSources.h"
 #include "ui/TradForm.h"
 #include <QPointer>
-#include <unordered_set>
 
 class QAction;
 class QLabel;
 class QMenu;
 class QSplitter;
+class QStackedWidget;
 class QToolButton;
 class TContactPanel;
 class TContactsGrid;
@@ -48,12 +48,12 @@ private:
   QMenu *MakeColumnMenu();
   QWidget *MakeTools();
   void MakeGrid();
+  QWidget *MakeTable();
   void LoadPreferences();
   void SavePreferences();
 
   // What is shown
   void Reload();
-  void ChooseAgain(const std::unordered_set<int64_t> &ids);
   void ShowRows();
   void ShowContact();
   void GroupsChanged();
@@ -86,6 +86,7 @@ private:
   TContactsGrid *grid_ = nullptr;
   TContactPanel *panel_ = nullptr;
   QSplitter *splitter_ = nullptr;
+  QStackedWidget *table_ = nullptr;
   TSeekBar *seekBar_ = nullptr;
   TSortMenu *sortMenu_ = nullptr;
   QLabel *count_ = nullptr, *marked_ = nullptr;

@@ -78,8 +78,8 @@ void THitCounter::Count(size_t link, const TPlace &place, bool isVirtual) {
 
 bool THitCounter::HasUnsubscribed() {
   if (judge_.Clicks.Judge(clicks_) != Unsubscription::Doubtful) return true;
-  if (!blocked_) blocked_ = judge_.Blocked ? judge_.Blocked() : std::vector<TRecipientKey>();
-  return std::ranges::binary_search(*blocked_, recipient_);
+  if (!unconfirmed_) unconfirmed_ = judge_.Unconfirmed ? judge_.Unconfirmed() : std::vector<TRecipientKey>();
+  return !std::ranges::binary_search(*unconfirmed_, recipient_);
 }
 
 void THitCounter::EndRecipient() {

@@ -62,11 +62,11 @@ struct TReportCounts {
   int32_t Cell(int hour, size_t link) const { return Cells[static_cast<size_t>(hour) * Links.size() + link]; }
 };
 
-/// Mail servers click all links of a message, also that to unsubscribe. Such clicks count only when the person at the screen
-/// has said that they were meant, and blocked who they seem to come from.
+/// Mail servers click all links of a message, also that to unsubscribe. Such clicks don't count, unless the person at the
+/// screen has said that they were meant.
 struct TUnsubscribeJudge {
   TUnsubscribeClicks Clicks{{}, {}, false};
-  std::function<std::vector<TRecipientKey>()> Blocked = {}; // in their order; asked once at most
+  std::function<std::vector<TRecipientKey>()> Unconfirmed = {}; // in their order; asked once at most
 };
 
 class THitCounter {
@@ -100,7 +100,7 @@ private:
   std::vector<TUnsubscription> unsubscriptions_; // of the present recipient, until all his clicks are known
   std::vector<TClick> clicks_;
   TUnsubscribeJudge judge_;
-  std::optional<std::vector<TRecipientKey>> blocked_;
+  std::optional<std::vector<TRecipientKey>> unconfirmed_;
   TPlace PlaceOf(const THit &hit);
   std::vector<bool> hit_, hitEver_; // the links that the present recipient hit, in the period and at any time
 };

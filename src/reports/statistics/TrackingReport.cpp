@@ -89,8 +89,8 @@ TReportSetup SetupOf(TSession &session) {
           .FirstDate = FirstSending(campaign.Preferences),
           .CampaignEmailCount = campaign.ReachedCount(),
           .Unsubscribing = {UnsubscribeClicksOf(campaign.Folder, campaign.Content.Links.Items()),
-                            [folder = campaign.Folder, blacklists = session.Folders.Blacklists] {
-                              return BlockedPeople(folder, blacklists);
+                            [message = campaign.Preferences.Tracking.Id, blacklists = session.Folders.Blacklists] {
+                              return UnconfirmedPeople(message, blacklists);
                             }},
           .IsRouted = campaign.Preferences.Routing.Use};
 }

@@ -67,6 +67,7 @@ TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
   int cuts = 0;
   for (int call = 0;; ++call, ++cuts) {
     std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder); // no send makes it anew
     int mailbox[2];
     ASSERT_EQ(pipe(mailbox), 0);
     const bool cut = CutPowerAt(call, disk.Path(), [&] {
@@ -95,12 +96,13 @@ TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
   const std::string folder = disk / "Campaign/", good = "a@x.example", lost = "b@x.example";
   for (int call = 0; call < 2; ++call) { // the write, the flush
     std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder); // no send makes it anew
     TReceivedJournal journal(folder);
     journal.EmailsDbWrite({&good, 1});
     mishap = Mishap::Error;
     callsLeft = call;
     EXPECT_THROW(journal.EmailsDbWrite({&lost, 1}), EFileError);
-    EXPECT_EQ(journal.Unwritten(), std::vector{lost});
+    EXPECT_EQ(journal.People(), std::vector{good});
     EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\n");
     journal.EmailsDbWrite({&lost, 1});
     EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\nb@x.example\r\n");

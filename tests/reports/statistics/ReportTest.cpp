@@ -134,12 +134,12 @@ TEST_F(Report, TwoHoursWithOneNameAreTwoColumns) {
   EXPECT_THAT(report.Figures().Rows(ChartKind::Clicks, ChartPeriods[1])[1].Label, HasSubstr("9:00 AM"));
 }
 
-TEST_F(Report, ClicksOfProgramsUnsubscribeNobodyButWhoWasBlocked) {
+TEST_F(Report, ClicksOfProgramsUnsubscribeNobodyUnlessSomebodySaysSo) {
   const auto clicks = [](char person) { return Hit("202406031200", person, 1) + Hit("202406031200", person, 2); };
   WriteHits(clicks('a') + clicks('b') + Hit("202406031200", 'c', 2));
   EXPECT_EQ(Counted().Counters().Unsubscribers, 3);
   setup.Unsubscribing = {TUnsubscribeClicks({2}, {1}, true),
-                         [] { return std::vector{*TRecipientKey::From(std::string(22, 'b'))}; }};
+                         [] { return std::vector{*TRecipientKey::From(std::string(22, 'a'))}; }};
   const TTrackingReport report = Counted();
   EXPECT_EQ(report.Counters().Unsubscribers, 2);
   EXPECT_EQ(report.Figures().Counts.Links[2].People, 2);

@@ -6,12 +6,12 @@
 #include "deliverability/lists/Rowlists.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
-#include "reports/GoneCampaigns.h"
-#include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
+#include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
 #include "session/AnotherMessage.h"
 #include "shared/FileTrees.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <cstdlib>
 
@@ -61,7 +61,7 @@ protected:
                                      {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
     ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
     ASSERT_EQ(result->Code, code) << result->ErrorText;
-    TakeMergedResults(campaign(), workspace->Recipients, ask);
+    workspace->Watch.Look();
   }
   void WriteReport() {
     struct : TReportPainter {
@@ -188,7 +188,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
       std::optional<int> count;
       const TJobHandle job =
           workspace->Jobs.Start<int>([request = RequestToService(*workspace, workspace->Tracking)](
-                                         TJob &running, int &people) { people = HearGone(running, request); },
+                                         TJob &, int &people) { people = AskWhoUnsubscribed(request).Unsubscribed; },
                                      {.OnEnd = [&](const int &people) { count = people; }});
       ASSERT_TRUE(WaitUntil([&] { return count.has_value(); }));
       EXPECT_EQ(count, heard) << name;

@@ -15,28 +15,52 @@ constexpr double Left = 6.35, Top = 6.35, Right = 6.94, Bottom = 5.38, FooterHei
 constexpr QSizeF Sheet(209.97 - Left - Right, 296.93 - Top - Bottom - FooterHeight), Foot(Sheet.width(), FooterHeight);
 constexpr double PaintedDpi = 300;
 
-/// The lines of a sheet as text, at their places below its picture: so the document can be searched, and copied from.
-void DrawLines(QPainter &painter, QPdfDocument &document, int sheet, const QRectF &place) {
-  const QString text = document.getAllText(sheet).text();
-  const double scale = place.width() / document.pagePointSize(sheet).width();
-  painter.save();
-  painter.setPen(Qt::black);
-  for (qsizetype begin = 0, end = 0; begin < text.size(); begin = end + 1) {
-    end = text.indexOf('\n', begin);
-    if (end < 0) end = text.size();
-    const QString line = text.sliced(begin, end - begin).trimmed();
-    if (line.isEmpty()) continue;
-    const QRectF box =
-        document.getSelectionAtIndex(sheet, static_cast<int>(begin), static_cast<int>(line.size())).boundingRectangle();
-    QFont font = painter.font();
-    font.setPixelSize(std::max(1, qRound(box.height() * scale)));
-    painter.setFont(font);
-    painter.setTransform(QTransform::fromTranslate(place.left() + box.left() * scale, place.top() + box.top() * scale));
-    painter.scale(box.width() * scale / std::max(1, painter.fontMetrics().horizontalAdvance(line)), 1);
-    painter.drawText(QPointF(0, painter.fontMetrics().ascent()), line);
+/// The text of a sheet, at its places below its picture: so the document can be searched, and copied from.
+class TTextBelow {
+public:
+  TTextBelow(QPainter &painter, QPdfDocument &document, int sheet, const QRectF &place)
+      : painter_(painter), document_(document), sheet_(sheet), place_(place),
+        scale_(place.width() / document.pagePointSize(sheet).width()), text_(document.getAllText(sheet).text()) {}
+  void Draw() {
+    painter_.save();
+    painter_.setPen(Qt::black);
+    DrawParts(0, text_.size(), '\n', true);
+    painter_.restore();
   }
-  painter.restore();
-}
+
+private:
+  void DrawParts(qsizetype from, qsizetype to, QChar separator, bool areLines) {
+    for (qsizetype end = 0; from < to; from = end + 1) {
+      end = text_.indexOf(separator, from);
+      if (end < 0 || end > to) end = to;
+      if (!QStringView(text_).sliced(from, end - from).trimmed().isEmpty()) DrawPart(from, end, areLines);
+    }
+  }
+  /// A line of a table has gaps: its words are drawn one by one.
+  void DrawPart(qsizetype from, qsizetype to, bool isLine) {
+    constexpr double Loose = 1.2;
+    const QString part = text_.sliced(from, to - from).trimmed();
+    const QRectF box =
+        document_.getSelectionAtIndex(sheet_, static_cast<int>(from), static_cast<int>(to - from)).boundingRectangle();
+    QFont font = painter_.font();
+    font.setPixelSize(std::max(1, qRound(box.height() * scale_)));
+    const QFontMetricsF metrics(font, painter_.device());
+    const double stretch = box.width() * scale_ / std::max(1.0, metrics.horizontalAdvance(part));
+    if (isLine && stretch > Loose) return DrawParts(from, to, ' ', false);
+    painter_.setFont(font);
+    painter_.setTransform(
+        QTransform::fromTranslate(place_.left() + box.left() * scale_, place_.top() + box.top() * scale_));
+    painter_.scale(stretch, 1);
+    painter_.drawText(QPointF(0, metrics.ascent()), part);
+  }
+
+  QPainter &painter_;
+  QPdfDocument &document_;
+  int sheet_;
+  QRectF place_;
+  double scale_;
+  QString text_;
+};
 
 } // namespace
 
@@ -99,7 +123,8 @@ void TStatisticsPrint::Draw(QPainter &painter, int sheet, bool isFooter, const Q
   while (sheet >= laidOut_[page].Sheets->pageCount()) sheet -= laidOut_[page++].Sheets->pageCount();
   QPdfDocument &document = *laidOut_[page].Sheets;
   const QSizeF size = document.pagePointSize(sheet), shown = size.scaled(area.size(), Qt::KeepAspectRatio);
-  DrawLines(painter, document, sheet, {QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown});
+  const QRectF place(QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown);
+  TTextBelow(painter, document, sheet, place).Draw();
   QImage picture(document.render(sheet, (size / 72 * PaintedDpi).toSize()));
   TImagePrintJob::StretchBitmap(painter, area, Qt::AlignHCenter | Qt::AlignTop, picture);
 }
