@@ -559,7 +559,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;
   if (!first.empty() && !first.starts_with('-')) {
     const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
-    if (DirectoryExists(folder) || ExtensionOf(folder).empty()) {
+    if (DirectoryExists(folder) || ExtensionOf(folder).empty() || IsArchive(folder)) {
       LoadCampaign(folder);
       return;
     }
@@ -573,6 +573,10 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   if (lines.size() == 2 && IsOneOf(lines[0], {"-TVZOPEN"})) {
     LoadCampaign(lines[1]);
+    return;
+  }
+  if (lines.size() == 1 && IsArchive(lines[0])) {
+    LoadCampaign(lines[0]);
     return;
   }
   if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
