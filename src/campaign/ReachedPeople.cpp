@@ -171,7 +171,9 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
 
 bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
                                    std::span<const std::string> unwritten, const TStateOf &stateOf) {
-  const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
+  std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
+  // Another program may be sending. Its last message may still be refused, and then be told of anew.
+  if (text && TReceivedJournal::IsInUse(campaignFolder)) text->resize(TReceivedJournal::Settled(*text).size());
   const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaignFolder);
   if (!text && unwritten.empty() && announced.empty()) return false;
   TJournalPeople journal;
@@ -191,6 +193,12 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   return true;
 }
 
+void TReachedPeople::TakeJournal(TDataList &list, const std::string &campaignFolder) {
+  const int64_t merged = mergedBytes_;
+  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
+  mergedBytes_ = merged;
+}
+
 void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFolder) {
   if (SentField(list) < 0 || KeyField(list) < 0) return;
   TDataList stored;
@@ -200,9 +208,7 @@ void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFo
   if (!stored.LastError().empty()) throw ETovarelle(stored.LastError());
   AddText(ReadFileIfExists(campaignFolder + CampaignFile::Reached).value_or(""));
   if (SentField(stored) >= 0 && KeyField(stored) >= 0) Remember(stored);
-  const int64_t merged = mergedBytes_;
-  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
-  mergedBytes_ = merged; // who sends goes on with the journal
+  TakeJournal(list, campaignFolder); // who sends goes on with it
 }
 
 std::string TReachedPeople::Text(const TDataList &list) const {

@@ -59,6 +59,8 @@ public:
   /// to merge. Throws EFileError.
   bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
                      const TStateOf &stateOf = {});
+  /// The same for a journal that stays: whoever takes it away must have told of its send.
+  void TakeJournal(TDataList &list, const std::string &campaignFolder);
   /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
   /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
   void TakeFromDisk(TDataList &list, const std::string &campaignFolder);

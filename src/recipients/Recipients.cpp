@@ -460,7 +460,7 @@ bool TRecipients::TakeFlags() {
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);
   reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
-  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  reached.TakeJournal(List(), campaign_.Folder);
   return true;
 }
 

@@ -4,9 +4,11 @@
 #include "message/MsgBuilder.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "sending/smtp/SPAM.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -22,6 +24,18 @@ void GiveSenderAddress(TCampaign &campaign) {
   const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
   if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
+}
+
+/// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
+void FitOwnServer(TCampaign &campaign) {
+  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
+  const bool isProposal = smtp.Port == TSmtpSetup::ProvidersPort && smtp.Authentification && smtp.UserName.empty();
+  const std::string host = Trim(smtp.Server);
+  if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Port = TSmtpSetup().Port;
+    settings.Smtp.Authentification = false;
+  });
 }
 
 } // namespace
@@ -159,6 +173,7 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  FitOwnServer(campaign);
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
@@ -173,6 +188,7 @@ bool TSendChecks::Check() {
   if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
+  TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
   if (session_.Program.CheckList != 0 &&

@@ -63,11 +63,12 @@ public:
   /// What came to tell since the last call, for the history.
   std::vector<std::string> TakeHistory();
 
-  /// Addresses that were reached and that the disk didn't take, once Run has returned.
+  /// Addresses that were reached and whose journal isn't in the campaign's folder any more, once Run has returned.
   const std::vector<std::string> &Unwritten() const { return unwritten_; }
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
+  std::vector<std::string> Unconfirmed() const;
 
 protected:
   virtual std::string Work() = 0;

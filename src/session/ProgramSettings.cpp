@@ -224,6 +224,10 @@ void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
   campaign.Tracking.UnsubscribeTheme = UnsubscribeTheme;
   campaign.Tracking.UnsubscribeAdmin = UnsubscribeAdmin;
   campaign.Smtp = Smtp;
+  if (TrimView(Smtp.Server).empty()) { // nobody has chosen yet
+    campaign.Smtp.Port = TSmtpSetup::ProvidersPort;
+    campaign.Smtp.Authentification = true;
+  }
   campaign.Routing.Use = UseRouting;
   campaign.Routing.Authenticated = Authenticated;
   campaign.DefaultAnalytics(); // without these values it could not be saved

@@ -69,7 +69,6 @@ private:
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
-  void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool SaveIntoFolder();
   /// Another program has saved other texts or settings. What becomes of the two versions?
