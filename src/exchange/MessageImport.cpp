@@ -89,7 +89,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
       return false;
     }
     Take(page);
-    if (templateFolder.empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToText")))
+    if (templateFolder.empty() &&
+        session_.Ask.Confirm(Loc("qsImportHtmlConvertToText"), "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     return true;
   });
@@ -135,7 +136,8 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
-    if (!other.Content.GetText().empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive")))
+    if (!other.Content.GetText().empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive"),
+                                                                 "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
       SetText(other.Content.GetText());
     return true;
   });

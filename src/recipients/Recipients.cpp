@@ -123,7 +123,9 @@ bool TRecipients::MayForgetTracking() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .defaultButton = Modal::No};
+                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
   return ask_.Ask(question).button == Modal::Yes;
 }
 
@@ -408,6 +410,7 @@ void TRecipients::DVDestFileChangeTimer() {
                            .caption = Loc("qsDestFileModifiedTitle"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
                            .defaultButton = Modal::No,
                            .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;
