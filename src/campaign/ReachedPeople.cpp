@@ -193,12 +193,6 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   return true;
 }
 
-void TReachedPeople::TakeJournal(TDataList &list, const std::string &campaignFolder) {
-  const int64_t merged = mergedBytes_;
-  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
-  mergedBytes_ = merged;
-}
-
 void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFolder) {
   if (SentField(list) < 0 || KeyField(list) < 0) return;
   TDataList stored;
@@ -208,7 +202,9 @@ void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFo
   if (!stored.LastError().empty()) throw ETovarelle(stored.LastError());
   AddText(ReadFileIfExists(campaignFolder + CampaignFile::Reached).value_or(""));
   if (SentField(stored) >= 0 && KeyField(stored) >= 0) Remember(stored);
-  TakeJournal(list, campaignFolder); // who sends goes on with it
+  const int64_t merged = mergedBytes_;
+  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
+  mergedBytes_ = merged; // who sends goes on with the journal
 }
 
 std::string TReachedPeople::Text(const TDataList &list) const {

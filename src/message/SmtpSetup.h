@@ -9,7 +9,4 @@ struct TSmtpSetup {
   int Timeout = 60; // seconds
   int Port = 25;
   bool operator==(const TSmtpSetup &) const = default;
-
-  /// How providers let their customers in: a port for them, and a login.
-  static constexpr int ProvidersPort = 587;
 };

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
+#include "message/SmtpPorts.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
 #include "sending/DoubtfulPeople.h"
@@ -29,7 +30,7 @@ void GiveSenderAddress(TCampaign &campaign) {
 /// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
 void FitOwnServer(TCampaign &campaign) {
   const TSmtpSetup &smtp = campaign.Preferences.Smtp;
-  const bool isProposal = smtp.Port == TSmtpSetup::ProvidersPort && smtp.Authentification && smtp.UserName.empty();
+  const bool isProposal = smtp.Port == ProvidersSmtpPort && smtp.Authentification && smtp.UserName.empty();
   const std::string host = Trim(smtp.Server);
   if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return;
   campaign.ChangePreferences([](TCampaignPreferences &settings) {

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "message/SmtpPorts.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -225,7 +226,7 @@ void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
   campaign.Tracking.UnsubscribeAdmin = UnsubscribeAdmin;
   campaign.Smtp = Smtp;
   if (TrimView(Smtp.Server).empty()) { // nobody has chosen yet
-    campaign.Smtp.Port = TSmtpSetup::ProvidersPort;
+    campaign.Smtp.Port = ProvidersSmtpPort;
     campaign.Smtp.Authentification = true;
   }
   campaign.Routing.Use = UseRouting;

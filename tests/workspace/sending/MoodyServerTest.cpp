@@ -47,7 +47,7 @@ private:
     server_->IdleSeconds = 5;
     server_->OnRecipient = [this](const std::string &) { return Chance(300) ? Mood("hangs up", "-") : ""; };
     server_->OnData = [this](const TMailServer::TMail &) {
-      return messages_ % 97 == 96 ? Mood("throttles", "421 4.7.0 too many messages, slow down") : "";
+      return ++attempts_ % 97 == 0 ? Mood("throttles", "421 4.7.0 too many messages, slow down") : "";
     };
     server_->OnMessage = [this](const TMailServer::TMail &mail) -> std::string {
       ++messages_;
@@ -72,6 +72,7 @@ private:
   std::unique_ptr<TMailServer> server_;
   const int port_;
   std::atomic<int> messages_ = 0; // that came whole
+  int attempts_ = 0;
   std::set<std::string> known_;
   std::vector<std::string> reached_;
 };
