@@ -14,6 +14,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace {
 
@@ -110,12 +111,13 @@ TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
   MakeFolderIn(campaignFolder, CampaignFolder::Recipients);
   handle_ = OpenLocked(path_);
   try {
-    const std::string text = ReadFile(path_);
-    size_ = static_cast<int64_t>(text.rfind('\n') + 1); // npos + 1 is 0
-    AddUnanswered(text, leftInDoubt_);
-    // Its program died without an answer.
-    const size_t last = Settled(text).size();
-    if (last < text.size() && !WriteAt(handle_, MessageFate::Unanswered, last + 1)) throw EFileError(path_, errno);
+    text_ = ReadFile(path_);
+    text_.resize(text_.rfind('\n') + 1); // npos + 1 is 0
+    AddUnanswered(text_, leftInDoubt_);
+    if (const size_t last = Settled(text_).size(); last < text_.size()) { // its program died without an answer
+      if (!WriteAt(handle_, MessageFate::Unanswered, last + 1)) throw EFileError(path_, errno);
+      text_[last + 1] = static_cast<char>(MessageFate::Unanswered);
+    }
     SyncFolder(FolderOf(path_));
   } catch (...) {
     close(handle_);
@@ -199,13 +201,14 @@ void TReceivedJournal::Settle(const std::string &campaignFolder) {
 
 void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   // An earlier try may have left half a line, which would spoil the next.
-  const auto fail = [this](int error) {
-    if (ftruncate(handle_, size_) != 0) errno = 0;
+  const auto size = static_cast<int64_t>(text_.size());
+  const auto fail = [&](int error) {
+    if (ftruncate(handle_, size) != 0) errno = 0;
     throw EFileError(path_, error);
   };
   struct stat info;
-  if (fstat(handle_, &info) != 0 || (info.st_size != size_ && ftruncate(handle_, size_) != 0)) fail(errno);
-  if (lseek(handle_, size_, SEEK_SET) < 0) fail(errno);
+  if (fstat(handle_, &info) != 0 || (info.st_size != size && ftruncate(handle_, size) != 0)) fail(errno);
+  if (lseek(handle_, size, SEEK_SET) < 0) fail(errno);
   for (std::string_view rest = lines; !rest.empty();) {
     const ssize_t written = write(handle_, rest.data(), rest.size());
     if (written < 0 && errno != EINTR) fail(errno);
@@ -213,22 +216,34 @@ void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   }
   if (waitForDisk && fdatasync(handle_) != 0) fail(errno);
   if (!IsInFolder(handle_, path_)) fail(ENOENT);
-  size_ += static_cast<int64_t>(lines.size());
+  text_ += lines;
 }
 
 void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, MessageFate fate) {
   WriteFate();
   std::string lines = {'\t', static_cast<char>(fate), '\r', '\n'};
   for (const std::string &address : addresses) lines += Trim(address) + "\r\n";
-  const int64_t place = size_ + 1;
+  const size_t place = text_.size() + 1;
   Append(lines, !AreAnnounced(addresses));
   fatePlace_ = place;
   fate_ = storedFate_ = fate;
   last_.assign(addresses.begin(), addresses.end());
 }
 
+std::vector<std::string> TReceivedJournal::People() const {
+  std::unordered_map<std::string_view, int> messages;
+  Read(text_,
+       [&](std::string_view address, SentState state) { messages[address] += state == SentState::NotSent ? -1 : 1; });
+  std::vector<std::string> people;
+  for (const auto &[address, count] : messages)
+    if (count > 0) people.emplace_back(address);
+  return people;
+}
+
 bool TReceivedJournal::Conclude(MessageFate fate) {
+  if (fatePlace_ == 0) return true;
   fate_ = fate;
+  text_[fatePlace_] = static_cast<char>(fate);
   // When they are tried again, a machine that goes down must find more than this first try.
   if (fate == MessageFate::Refused)
     for (const std::string &address : last_) announced_.erase(address);
@@ -236,18 +251,8 @@ bool TReceivedJournal::Conclude(MessageFate fate) {
 }
 
 bool TReceivedJournal::WriteFate() {
-  if (fate_ != storedFate_ && WriteAt(handle_, fate_, static_cast<size_t>(fatePlace_))) storedFate_ = fate_;
+  if (fate_ != storedFate_ && WriteAt(handle_, fate_, fatePlace_)) storedFate_ = fate_;
   return fate_ == storedFate_;
-}
-
-std::vector<std::string> TReceivedJournal::Unwritten() const {
-  std::vector<std::string> addresses;
-  if (IsInFolder(handle_, path_)) return addresses;
-  std::string text(static_cast<size_t>(size_), '\0');
-  const ssize_t count = pread(handle_, text.data(), text.size(), 0);
-  text.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
-  Read(text, [&](std::string_view address, SentState) { addresses.emplace_back(address); });
-  return addresses;
 }
 
 void TReceivedJournal::Read(std::string_view text, const TEntry &entry) {

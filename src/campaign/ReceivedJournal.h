@@ -57,8 +57,8 @@ public:
   /// What became of the last message. What can't be written now is tried again with the next one, and at the end.
   /// False when it couldn't be written.
   bool Conclude(MessageFate fate);
-  /// Everybody in the journal, when it doesn't stand in its folder any more: that was moved or deleted.
-  std::vector<std::string> Unwritten() const;
+  /// Whom it names. They stay known when somebody moves or deletes the folder with the file.
+  std::vector<std::string> People() const;
 
   using TEntry = std::function<void(std::string_view address, SentState state)>;
   /// Whom a machine that went down was writing to, without those whom the journal knows; empty after any other end, and
@@ -85,8 +85,8 @@ private:
 
   const std::string path_, announcedPath_;
   int handle_ = -1;
-  int64_t size_ = 0;      // of what is complete
-  int64_t fatePlace_ = 0; // of the last message
+  std::string text_;     // what is complete
+  size_t fatePlace_ = 0; // of the last message
   MessageFate fate_ = MessageFate::Arrived, storedFate_ = fate_;
   std::vector<std::string> leftInDoubt_;
   std::vector<std::string> last_; // the people of that message

@@ -1,5 +1,6 @@
 #include "sending/MailRun.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
@@ -126,7 +127,7 @@ std::string TMailRun::Work() {
   if (announcing_.valid()) announcing_.wait();
   for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
   if (tried_) tried_->Save();
-  if (journal_) unwritten_ = journal_->Unwritten();
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   return status;
 }
@@ -347,7 +348,7 @@ void TMailRun::TakeLater(TBatch &batch) {
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const std::string subject = subject_->text.Render(&letter.Recipient);
   WriteLog(plan_.CampaignFolder + CampaignFile::Journal, Quoted(letter.Address) + "," +
                                                              Quoted(Replace(subject, "\"", "'")) + "," +

@@ -36,7 +36,8 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking) {
+      report_(session, tracking), waiting_(session, routing, rooms) {
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     if (stage_ != SendStage::Idle) return;
@@ -86,7 +87,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.IsTest = test;
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
-  if (!MayStart(test)) return GiveUp();
+  if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
 
@@ -136,7 +137,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
       return GiveUp();
     }
     routingId_ = session_.Account.RoutID;
-    routing_.AddSession(routingId_, Scheduled(), order_.IsTest());
+    routing_.AddSession(routingId_, Scheduled(), order_.IsTest(), DigestOfMessage(session_));
     rooms_.KeepRoutingIds();
   }
   BeginFirstSending();
@@ -216,7 +217,11 @@ void TSendSession::TryLogin() {
 void TSendSession::WaitForTime() {
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
-  RememberPlannedSend(session_.Settings, {session_.Campaign.Folder, Scheduled()});
+  const TCampaign &campaign = session_.Campaign;
+  if (!order_.IsTest())
+    RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
+  plannedMessage_ = DigestOfMessage(session_);
+  plannedSender_ = campaign.Preferences.Smtp;
   TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
@@ -260,11 +265,44 @@ void TSendSession::ServerFound(const TServerSearch &result) {
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
   }
-  // The machine may have slept again meanwhile.
+  LeaveAsPlanned();
+}
+
+/// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
+/// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
+void TSendSession::LeaveAsPlanned() {
+  const TCampaign &campaign = session_.Campaign;
+  const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
+  if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
+  if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
+      campaign.Preferences.Smtp != plannedSender_) {
+    const bool leaves = MayLeaveChanged();
+    EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
+    if (leaves)
+      QTimer::singleShot(0, this, [this] { DoSendCampaign(false); }); // the other text is checked as any other
+    return;
+  }
+  // The machine may have slept again while the server was looked for.
   if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
-  ForgetPlannedSend(session_.Settings);
+  if (!order_.IsTest())
+    if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
+      report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
+  if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   History(Loc("qsSendScheduledEnd"));
   StartRun();
+}
+
+/// It stays planned until somebody answers.
+bool TSendSession::MayLeaveChanged() {
+  const std::string time = DateAndTimeInWords(Scheduled());
+  return session_.Ask
+             .Ask({.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .buttonCaptions = "YesBut=qsSendPlannedChangedYes\r\nNoBut=qsSendPlannedChangedNo",
+                   .defaultButton = Modal::No})
+             .button == Modal::Yes;
 }
 
 TMailPlan TSendSession::Plan() const {
@@ -441,28 +479,35 @@ void TSendSession::Abort() {
   }
 }
 
-void TSendSession::EndRun(const std::string &status) {
+/// The plan of another campaign stays.
+void TSendSession::ForgetPlan() {
+  const TCampaign &campaign = session_.Campaign;
+  const auto planned = FindPlannedSend(session_.Settings);
+  if (!planned || order_.IsTest()) return;
+  if (planned->CampaignFolder == campaign.Folder || planned->CampaignId == campaign.Preferences.CampaignId)
+    ForgetPlannedSend(session_.Settings);
+}
+
+void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  ForgetPlannedSend(session_.Settings);
-  std::vector<std::string> unwritten;
-  if (run_) {
-    ShowRun();
-    unwritten = run_->Unwritten();
-  }
+  ForgetPlan();
+  if (run_) ShowRun();
   EndPlatformRun();
-  if (!order_.IsTest()) recipients_.EmailsDbMerge(unwritten);
+  const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
+  if (!order_.IsTest()) recipients_.EmailsDbMerge(reached);
   EndFirstSending();
   report_.WriteSummary(order_, run_.get(), status);
   emit HistoryChanged();
-  rooms_.SaveCampaign();
+  const std::string otherPlace = rooms_.StoreSending(!reached.empty());
   report_.Post(order_, run_.get(), status);
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
   run_.reset();
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
-  if (status != "OK") Refuse(status);
+  if (!otherPlace.empty()) Refuse(otherPlace);
+  else if (tells && status != "OK") Refuse(status);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -4,7 +4,6 @@
 #include "campaign/CampaignFiles.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
-#include <filesystem>
 #include <gmock/gmock.h>
 #include <memory>
 #include <thread>
@@ -69,17 +68,6 @@ TEST(ReceivedJournal, EachEndOfAMessageTellsWhoWasReachedAndWhoMayHaveBeen) {
     EXPECT_THAT(TReceivedJournal::Doubtful(folder.Path()), IsEmpty());
     EXPECT_EQ(reached().size(), isReached && !isDoubtful ? 3U : 1U);
   }
-}
-
-TEST(ReceivedJournal, KnowsItsPeopleWhenTheFolderIsRenamed) {
-  const TTemporaryFolder disk;
-  TReceivedJournal journal(disk / "Campaign/");
-  const std::vector<std::string> people = {"a@x.example", "b@x.example"};
-  journal.EmailsDbWrite(people);
-  journal.Conclude(MessageFate::Arrived);
-  EXPECT_THAT(journal.Unwritten(), IsEmpty());
-  std::filesystem::rename(disk / "Campaign", disk / "Renamed");
-  EXPECT_EQ(journal.Unwritten(), people);
 }
 
 TEST(ReceivedJournal, TwoSendsOfOneCampaignAreToldFromASaveThatTakesAMoment) {
