@@ -458,6 +458,7 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
   if (reply.Code == ClosingSession) Refuse("qsSmtpError", reply);
   if (IsRefusal(reply.Code)) {
     LogEvent("---", "Send Datas Error.");
+    if (!refusal) ++goodMessages_; // it has read all of it
     Conclude(Verdict::NotTaken);
     MessageFailed(people, StateAfter(reply.Code), reply.Text);
     return Reset();
