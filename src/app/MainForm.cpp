@@ -259,6 +259,7 @@ void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters)
   const bool downloadNow = AskToDownloadTracking(workspace_);
   TLaunchActions actions(workspace_, launchLog_,
                          {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (!actions.HasWork()) return;
   if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
   const QScopedValueRollback launching(launching_, &actions);
   TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
