@@ -304,7 +304,8 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
 void TMailRun::SeeWhetherAllArePutOff() {
   if (isChoosy_ || client_.PutOffInRow < plan_.MostPutOff) return;
   isChoosy_ = TakeLaterAgain();
-  if (!isChoosy_ && !stopped_) throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
+  if (!isChoosy_ && !stopped_ && !later_.empty())
+    throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
 }
 
 void TMailRun::SendLater() {

@@ -431,7 +431,7 @@ void TSPAM::AnnounceEnd(const std::vector<TDelivery> &deliveries) {
   keptBack_ = wasAnnounced_ = true;
   if (BeforeEnd) BeforeEnd(deliveries);
   keptBack_ = false;
-  owesVerdict_ = true;
+  owesVerdict_ = static_cast<bool>(BeforeEnd); // else nobody was told of the message
 }
 
 void TSPAM::Conclude(Verdict verdict) {
