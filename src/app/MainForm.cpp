@@ -1,4 +1,5 @@
 #include "app/MainForm.h"
+#include "app/AtRest.h"
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
@@ -225,7 +226,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"ready",
        [this] {
          workspace_.Flags.SetAppFlag(AppFlag::Started, true);
-         workspace_.Watch.Start([] { return !QApplication::activeModalWidget(); });
+         workspace_.Watch.Start([atRest = std::make_shared<TAtRest>()] { return (*atRest)(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend([this] { ShowPage("nbpEnvoi"); }); }},

@@ -310,7 +310,7 @@ void TMainCRM::MakeGrid() {
   connect(grid_, &TCustomGrille::Selected, this, [this] {
     selected_->start();
     const TCol *col = grid_->GetSelectMode() == SelectMode::Cell ? grid_->GetSelectedCol() : nullptr;
-    if (col && panel_) panel_->ShowField(grid_->FieldOf(*col));
+    if (col && panel_ && !panel_->isAncestorOf(QApplication::focusWidget())) panel_->ShowField(grid_->FieldOf(*col));
   });
   connect(grid_, &TDataView::RowStateChanged, this, &TMainCRM::UpdateStatusBar);
   connect(grid_, &TContactsGrid::CellEdited, this, &TMainCRM::ShowContact);
