@@ -28,6 +28,9 @@ public:
   /// Renews one and gives the number of its entries, -1 when that failed. With an `ask` that may be used there it can run
   /// on any thread.
   virtual int SqlImportUpdate(const std::string &path, TAsk &ask) = 0;
+  /// Renews these, for who has nobody to ask: a list that can't be renewed now stays as it is. It needs nothing of the
+  /// program, and runs on any thread.
+  virtual std::function<void()> Renewal(const std::vector<std::string> &paths) const = 0;
   /// From now on the list is renewed so; not any more when `infos` names no list.
   virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };
@@ -99,7 +102,9 @@ public:
   void ExportFile(TList &list, bool markedOnly);
 
   // Who may be written to
-  TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+  /// The paths of those that the campaign minds and that come from databases.
+  std::vector<std::string> RenewedInUse() const;
+  TRowlistsAnswer CreateRowlists(bool forSend) override;
   /// Asks about people whose mail server may have clicked the unsubscribe link: after results came, and at the latest
   /// before the next send. False when the person doesn't say.
   bool SettleDoubts();
@@ -107,11 +112,17 @@ public:
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
   /// The account includes the routing platform, which knows of bounces and complaints.
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
-  /// People whom the open campaign has reached and whose mail came back: the platform names the campaign, mailboxes don't,
-  /// but then it came back soon after the sending.
-  int GetCampaignNPAICount() const;
-  /// Rows of the complaints that name the campaign.
-  int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
+  /// People whom the open campaign has reached, and of whom a list tells something about it.
+  struct TPeopleOfCampaign {
+    int All = 0, ByPlatform = 0;
+  };
+  /// The platform names the campaign, and so does a mail that quotes its message. One that quotes nothing counts when it came
+  /// back soon after the sending.
+  TPeopleOfCampaign GetCampaignNPAICount() const { return CountOfCampaign(Bounces, true); }
+  TPeopleOfCampaign GetCampaignAbusesCount() const { return CountOfCampaign(Abuses, false); }
+
+  /// Somebody reports complaints here at all: without that, none doesn't mean none.
+  bool HearsOfComplaints() const;
 
 signals:
   /// Other rows are shown, or another list.
@@ -125,7 +136,7 @@ private:
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
   void Tell(const std::string &text, int picture);
-  int CountOfCampaign(const TList &list, std::string_view campaignId) const;
+  TPeopleOfCampaign CountOfCampaign(const TList &list, bool byDate) const;
   std::string LineForExport(const TList &list, const TRow &row) const;
 
   TSession &session_;

@@ -1,27 +1,38 @@
 #include "deliverability/Collections.h"
 #include "deliverability/RoutingIdTable.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <mutex>
 
 namespace {
 
 template <class TRequest> void Complete(TRequest &request, const TSession &session, const TTrackingActions &tracking) {
   const std::string &data = session.Folders.ApplicationData();
+  request.ApplicationData = data;
   request.BlacklistsFolder = session.Folders.Blacklists;
   request.TimeOut = session.Options.TimeOut_Com;
   request.Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
   request.Secret = tracking.Secret();
 }
 
-TIsRecipient RecipientsOf(const TDataList &list) {
+/// Everybody whom this workstation has written to, and who stands in the open campaign: mails come back from any of them.
+TIsRecipient RecipientsOf(const TSession &session) {
+  struct TPeople {
+    std::once_flag Read;
+    TEntrySet Known;
+  };
+  const auto people = std::make_shared<TPeople>();
+  const TDataList &list = session.Campaign.Recipients;
   const int email = list.GetFieldByContent(ContentKind::Email);
-  if (email < 0 || !list.GetCount()) return {};
-  const auto people = std::make_shared<TEntrySet>();
-  people->Reserve(list.GetCount());
-  for (const TRow row : list.Rows()) people->Add(row.GetField(email));
-  return [people](std::string_view address) { return people->Has(address); };
+  people->Known.Reserve(list.GetCount());
+  for (const TRow row : list.Rows()) people->Known.Add(row.GetField(email));
+  return [people, each = AddressesOfWorkstation(session.Folders.ApplicationData())](std::string_view address) {
+    std::call_once(people->Read, [&] { each([&](std::string_view known) { people->Known.Add(known); }); });
+    return people->Known.Has(address);
+  };
 }
 
 std::string WithError(std::string report, const char *format, const std::string &error) {
@@ -45,7 +56,7 @@ bool TCollections::MayStart(bool isRunning, const char *message) {
 bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) {
   if (!MayStart(IsBounceRuning(), "qsBounceIsRunning")) return false;
   Complete(request, session_, tracking_);
-  request.IsRecipient = RecipientsOf(session_.Campaign.Recipients);
+  request.IsRecipient = RecipientsOf(session_);
   bounces_ = DownloadBounces(session_.Jobs, std::move(request), std::move(callbacks));
   return true;
 }
@@ -65,14 +76,13 @@ bool TCollections::UpdateAbuses(TCallbacks callbacks) {
 
 TAbusesRequest TCollections::AbusesRequest() const {
   const std::string &account = session_.Account.RoutID;
-  TAbusesRequest request{.ApplicationData = session_.Folders.ApplicationData(),
-                         .Account = account.empty() ? "0" : account};
+  TAbusesRequest request{.Account = account.empty() ? "0" : account};
   Complete(request, session_, tracking_);
   return request;
 }
 
 TBouncesRequest TCollections::MailboxRequest(const TPOPSite &site) const {
-  TBouncesRequest request{.Accounts = {site.Account()}};
+  TBouncesRequest request{.Accounts = {site.Account()}, .IsRecipient = RecipientsOf(session_)};
   Complete(request, session_, tracking_);
   return request;
 }
@@ -101,6 +111,7 @@ std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
   std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
                                    : LocFormat("qsBounceReport", results.Examined, results.Found);
   if (results.Unsubscribed > 0) report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed);
+  if (results.Complaints > 0) report += "\r\n" + LocFormat("qsComplaintsByMail", results.Complaints);
   return WithError(report, "qsBounceReportError", results.Error);
 }
 

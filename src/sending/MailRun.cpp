@@ -10,7 +10,6 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <climits>
-#include <ctime>
 
 namespace {
 
@@ -22,13 +21,6 @@ constexpr size_t AnnouncedGroup = 100;
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
-
-/// A clock that goes on while the machine sleeps, and that nobody sets.
-std::chrono::nanoseconds TimeSinceStart() {
-  timespec now{};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
@@ -139,7 +131,7 @@ void TMailRun::Begin() {
     for (const std::string &address : journal_->LeftInDoubt())
       unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
-    if (plan_.ReadLists) listedSince_ = plan_.ReadLists();
+    lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
   people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
   for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) {
@@ -181,7 +173,7 @@ void TMailRun::AnnounceNext() {
 }
 
 bool TMailRun::IsListedNow(const std::string &address) const {
-  return !MayBeWrittenTo(address, listedSince_.get(), plan_.Tests);
+  return lists_ && !MayBeWrittenTo(address, lists_->Now().get(), plan_.Tests);
 }
 
 /// The next person with an address. False when nobody is left, or enough were taken.
@@ -385,7 +377,6 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
     if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
     progress_.ResumeTime = {};
   }
-  if (!plan_.IsTest && plan_.ReadLists && !stopped_)
-    if (auto lists = plan_.ReadLists()) listedSince_ = std::move(lists);
+  if (lists_ && !stopped_) lists_->ReadAgain();
   return !stopped_;
 }

@@ -54,6 +54,8 @@ public:
   std::chrono::seconds LaterPause{300};
   /// How long a planned send looks for its server before it asks.
   std::chrono::seconds ServerPatience{600};
+  /// How often a run looks who has said no meanwhile.
+  std::chrono::milliseconds ListsInterval{30'000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});

@@ -24,6 +24,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/StoredSending.h"
+#include "workspace/WhoSaysNo.h"
 
 namespace {
 
@@ -56,17 +57,15 @@ struct TWorkspace::TRooms {
 
     std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }
 
-    TRowlistsAnswer CreateRowlists(bool refreshSql) override {
-      if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
-      return w_.Blacklists.CreateRowlists(refreshSql);
+    TRowlistsAnswer CreateRowlists(bool forSend) override {
+      if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
+      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) HearWhoSaysNo(w_);
+      return w_.Blacklists.CreateRowlists(forSend);
     }
 
     bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
 
-    std::function<TRowlistsAnswer()> ListReader() override {
-      const TBlacklistPool &pool = w_.Blacklists.Pool;
-      return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
-    }
+    std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }
 
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override {

@@ -72,6 +72,41 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
   EXPECT_THAT(ini.Lines("Blacklists"), ElementsAre("0=DefaultDomains.dbd", "1=DefaultEmails.dbe"));
 }
 
+TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
+  Open("[Others]\r\nVersion=3\r\nCampaignID=C1\r\nStartSendCmp=202608031000\r\n[Tracking]\r\nIDCMP=K7\r\nFormerIDs=K5 "
+       "12 3\r\n");
+  TCampaign &campaign = session.Campaign;
+  TDataList &people = campaign.Recipients;
+  for (const auto &[kind, name] :
+       {std::pair(ContentKind::Email, "Email"), {ContentKind::Sent, "Sent"}, {ContentKind::Md5, "MD5"}})
+    people.InsertColumn(-1, FieldType::Str, kind, name);
+  for (const char *name : {"a", "b", "c", "d", "e", "f", "g"}) {
+    const std::string address = std::string(name) + "@x.example";
+    people.AddLine(address + "\t\t" + KeyOfAddress(address, people));
+  }
+  campaign.Reached.RazSent(people, true);
+  lists.Load();
+  for (const char *line : {"a@x.example\t¤POP¤K7\t\t20261231", // whenever it was collected
+                           "a@x.example\tC1\t550\t20260803", "b@x.example\tC1\t550\t20260803",
+                           "c@x.example\t¤EML¤K5\t\t20260803", // the message before this one
+                           "d@x.example\t¤POP¤K8\t\t20260803", // another campaign of that morning
+                           "e@x.example\t¤POP¤\t\t20260805",   // nobody knows of which
+                           "f@x.example\t¤POP¤\t\t20260905", "stranger@x.example\t¤POP¤K7\t\t20260803"})
+    Bounce(line);
+  lists.Reload(lists.Bounces);
+  EXPECT_EQ(lists.GetCampaignNPAICount().All, 4);
+  EXPECT_EQ(lists.GetCampaignNPAICount().ByPlatform, 2);
+  EXPECT_FALSE(lists.HearsOfComplaints());
+  ChangeList(folder + ListName::Abuses, [&](TDataList &rows) {
+    for (const char *line : {"a@x.example\t¤POP¤K7\t\t20260803", "b@x.example\t¤POP¤K8\t\t20260803"})
+      rows.AddLine(line);
+    return true;
+  });
+  lists.Reload(lists.Abuses);
+  EXPECT_TRUE(lists.HearsOfComplaints());
+  EXPECT_EQ(lists.GetCampaignAbusesCount().All, 1);
+}
+
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");
@@ -105,12 +140,40 @@ TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {
   EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
 }
 
+TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
+  Open();
+  lists.Load();
+  AddToBlacklist(folder + "DefaultEmails.dbe", {"ann@x.example"}); // the first one ever, blocked in this session
+  Bounce("lost@x.example\t\t\t20240101");
+  const std::string other = disk / "other/";
+  ForcePath(other);
+  WriteFile(other + "DefaultEmails.dbe", ""); // an empty list is one
+  AddToBlacklist(other + "DefaultEmails.dbe", {"bob@x.example"});
+  session.Folders.Blacklists = other;
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "first it must be clear who is blocked";
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(folder), HasSubstr(other), HasSubstr(": 2.")));
+  ask.Answer(Modal::Yes);
+  const auto answer = lists.CreateRowlists(true);
+  EXPECT_EQ(answer.Error, "");
+  EXPECT_TRUE(answer.Lists->IsInBlackList("ann@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("bob@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBounceList("lost@x.example"));
+  const size_t asked = ask.Asked.size();
+  session.Folders.Blacklists = folder;
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("bob@x.example"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(": 1."));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(ask.Asked.size(), asked + 1) << "asked once";
+}
+
 TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
   Open();
   lists.Load();
   session.Campaign.Recipients.LoadFromText("Email\r\nbob@x.example\r\n");
   ChangeUnsettled(folder, [](TUnsettledPeople &people) {
-    people = {{"ann@x.example", ListName::DefaultEmails, true},
+    people = {{"ann@x.example", ListName::DefaultEmails, TClaim::Doubtful},
               {lowercaseStringToMd5("bob@x.example"), ListName::DefaultEmails}};
   });
   ask.Answer(TAnswer{.closed = true});

@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 #include <set>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -191,6 +192,23 @@ TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
   EXPECT_EQ(run.Progress().Counts.Listed, 1);
+}
+
+TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {
+  TMailPlan plan = Plan(40);
+  plan.ListsInterval = 20ms;
+  server.OnMessage = [](const TMailServer::TMail &) { return std::this_thread::sleep_for(10ms), ""; };
+  std::atomic<int> readings = 0;
+  plan.ReadLists = [&]() -> std::shared_ptr<const TRowlists> {
+    if (++readings % 2 == 0) return nullptr; // a disk that isn't there now frees nobody
+    auto lists = std::make_shared<TRowlists>();
+    if (!server.Mails().empty()) lists->AddEntry("a39@x.example");
+    return lists;
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), testing::AllOf(SizeIs(39), testing::Not(testing::Contains("a39@x.example"))));
+  EXPECT_GT(readings, 4);
 }
 
 TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {

@@ -192,12 +192,13 @@ bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddre
   return true;
 }
 
-/// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that
-/// address, and the report whom it couldn't reach.
+/// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that address,
+/// which may have got a test, and the report whom it couldn't reach.
 static void PreferRecipient(TParsedMsg &msg, const TIsRecipient &isRecipient, std::string &address) {
-  if (!isRecipient || isRecipient(address)) return;
-  for (std::string &reported : ReportedRecipients(msg))
-    if (isRecipient(reported)) return void(address = std::move(reported));
+  if (!isRecipient) return;
+  std::vector<std::string> reported = ReportedRecipients(msg);
+  if (std::ranges::any_of(reported, [&](const std::string &each) { return EqualNoCase(each, address); })) return;
+  if (const auto known = std::ranges::find_if(reported, isRecipient); known != reported.end()) address = *known;
 }
 
 TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &isRecipient) {
@@ -205,6 +206,13 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   msg->LoadFromBlock(mail, true);
   TReturnedMailResult result;
   result.Subject = msg->SubjectText;
+  result.ReceivedAt = msg->RcvdDate.UtcTime;
+  if (const TComplaint complaint = ReadComplaint(*msg); complaint.Found) {
+    result.Complaint = true;
+    result.Address = complaint.Address;
+    result.Message = FindQuotedMessage(*msg, mail);
+    return result;
+  }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
     constexpr size_t enough = 1000;
     result.Writer = msg->FromBox.Address.Str();
@@ -217,5 +225,6 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   if (!result.Bounce) return result;
   PreferRecipient(*msg, isRecipient, result.Address);
   result.Cause = ReportedCause(*msg);
+  result.Message = FindQuotedMessage(*msg, mail);
   return result;
 }

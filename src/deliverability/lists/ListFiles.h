@@ -22,10 +22,26 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
+/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h and reports/SentMessages.h.
+struct BesideLists {
+  static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed",
+                              *SentMessages = "SentMessages.txt";
+};
+
 /// Where a bounce or complaint comes from when it is no campaign.
 struct ListSource {
   static constexpr std::string_view Pop = "¤POP¤", MessageFiles = "¤EML¤", Outlook = "¤OTLK¤", File = "¤FILE¤",
                                     Manual = "";
+};
+
+/// Mails mostly quote the message that they are about. Behind their source stands then the id by which the online service
+/// knows its campaign: "¤POP¤K7".
+struct TSourceOfRow {
+  explicit TSourceOfRow(std::string_view field);
+  bool IsMail() const {
+    return Name == ListSource::Pop || Name == ListSource::MessageFiles || Name == ListSource::Outlook;
+  }
+  std::string_view Name, Message;
 };
 
 /// The places of the columns of bounces and complaints; columns of older files may stand elsewhere.

@@ -245,7 +245,7 @@ TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
     campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
     ask.Answer(answer);
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-    EXPECT_THAT(ask.Asked.back(), HasSubstr("former message")) << testing::PrintToString(ask.Asked);
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("before your changes")) << testing::PrintToString(ask.Asked);
   };
   change("Corrected", Modal::No);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asked once";
