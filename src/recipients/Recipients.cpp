@@ -96,7 +96,11 @@ std::optional<TDataList> TRecipients::TakeFlags() {
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);
   reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
-  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  // The journal stays: whoever takes it away must have told of its send.
+  TReachedPeople there = reached;
+  if (!there.EmailsDbMerge(List(), campaign_.Folder)) there.Restore(List());
+  reached.Remember(List());
+  reached.AddText(there.Text(List()));
   return list;
 }
 
