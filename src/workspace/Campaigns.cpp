@@ -330,6 +330,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
 }
 
 bool TCampaigns::SaveOwnVersion(const std::string &source) {
+  if (DirectoryExists(source)) // a send may have gone on there until now
+    NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
   return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
 }
 
