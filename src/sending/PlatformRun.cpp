@@ -52,6 +52,7 @@ std::string TPlatformRun::Work() {
   } catch (const std::exception &error) {
     status = error.what();
   }
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   ShowPercent(-1);
   try {
@@ -103,17 +104,17 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
 
 void TPlatformRun::WriteDown() {
   if (plan_.IsTest || areWrittenDown_) return;
-  journal_->EmailsDbWrite(addresses_);
+  journal_->EmailsDbWrite(addresses_, MessageFate::Arrived); // what became of them is asked later
   areWrittenDown_ = true;
 }
 
 bool TPlatformRun::TakeBack() {
   if (!std::exchange(areWrittenDown_, false)) return true;
-  return journal_->TakeBack(addresses_);
+  return journal_->Conclude(MessageFate::Refused);
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
   ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
                                                                "," + quoted(SubjectOf(plan_.Message)) + "," +

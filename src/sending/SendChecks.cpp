@@ -2,11 +2,14 @@
 #include "base/Errors.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
+#include "message/SmtpPorts.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "sending/smtp/SPAM.h"
 #include "session/SharedFiles.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -23,6 +26,18 @@ void GiveSenderAddress(TCampaign &campaign) {
   const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
   if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
+}
+
+/// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
+void FitOwnServer(TCampaign &campaign) {
+  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
+  const bool isProposal = smtp.Port == ProvidersSmtpPort && smtp.Authentification && smtp.UserName.empty();
+  const std::string host = Trim(smtp.Server);
+  if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Port = TSmtpSetup().Port;
+    settings.Smtp.Authentification = false;
+  });
 }
 
 } // namespace
@@ -162,6 +177,7 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  FitOwnServer(campaign);
   ReadSharedFiles(session_);
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
@@ -181,6 +197,7 @@ bool TSendChecks::Check() {
   if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
+  TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
   if (session_.Program.CheckList != 0 &&
@@ -288,8 +305,8 @@ bool TSendChecks::CheckLists() {
   return true;
 }
 
-bool TSendChecks::CheckRows() {
-  TCampaign &campaign = session_.Campaign;
+TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
+  const TCampaign &campaign = session_.Campaign;
   const TRecipientPassRequest request{.List = campaign.Recipients,
                                       .Message = order_.Message,
                                       .Tests = order_.Tests,
@@ -303,8 +320,14 @@ bool TSendChecks::CheckRows() {
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
-  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true,
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop,
                                [&](TProgress &progress) { result = CheckRecipients(request, progress); });
+  return result;
+}
+
+bool TSendChecks::CheckRows() {
+  TCampaign &campaign = session_.Campaign;
+  const TRecipientPassResult result = LookAtRows(true);
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
@@ -312,6 +335,33 @@ bool TSendChecks::CheckRows() {
   if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
   ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
+}
+
+std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
+  TCampaign &campaign = session_.Campaign;
+  order_ = order;
+  if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
+  order_.Message.Columns = campaign.MessageColumns();
+  const TRecipientPassResult result = LookAtRows(false);
+  ApplyRecipientPass(campaign, result, true);
+
+  order_.People = campaign.Recipients;
+  const int email = order_.People.GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> leftOut;
+  order_.People.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const auto *rows : {&result.HeaderFaults, &result.TooManySeparators, &result.TooLongData})
+    for (const TRowId id : *rows)
+      if (const TRow row(order_.People, id); row && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete)) {
+        row.SetFlag(RowFlag::ToDelete, true);
+        leftOut.emplace_back(row.GetField(email));
+      }
+  order_.People.Rows().PackToDelete();
+
+  TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);
+  order_.Numbers.TotalDest = CountDest(walk, campaign.Preferences.MaxCount);
+  order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  order = std::exchange(order_, {});
+  return leftOut;
 }
 
 bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {

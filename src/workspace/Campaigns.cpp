@@ -3,9 +3,9 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "campaign/FirstSending.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/OpenFolder.h"
-#include "campaign/ReceivedJournal.h"
 #include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
@@ -13,6 +13,7 @@
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
@@ -185,25 +186,6 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
-/// The machine went down while the campaign was being sent: some people may have got the message or not.
-void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
-  constexpr size_t shown = 10; // the question stays in sight
-  TReceivedJournal::Settle(folder);
-  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
-  if (people.empty()) return;
-  std::string names;
-  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
-  if (people.size() > shown) names += "|\t...";
-  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsKeepReachedNo\r\nNoBut=qsKeepReachedYes",
-                           .defaultButton = Modal::No,
-                           .destroys = true}; // somebody may get it twice
-  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
-}
-
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   ReadSharedFiles(w_);
@@ -212,7 +194,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   bool changed = false;
   std::string mergeProblem;
   try {
-    AskAboutDoubtful(folder);
+    AskAboutDoubtful(w_.Ask, folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -355,6 +337,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
 }
 
 bool TCampaigns::SaveOwnVersion(const std::string &source) {
+  if (DirectoryExists(source)) // a send may have gone on there until now
+    NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
   return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
 }
 
@@ -564,7 +548,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;
   if (!first.empty() && !first.starts_with('-')) {
     const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
-    if (DirectoryExists(folder) || ExtensionOf(folder).empty()) {
+    if (DirectoryExists(folder) || ExtensionOf(folder).empty() || IsArchive(folder)) {
       LoadCampaign(folder);
       return;
     }
@@ -578,6 +562,10 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   if (lines.size() == 2 && IsOneOf(lines[0], {"-TVZOPEN"})) {
     LoadCampaign(lines[1]);
+    return;
+  }
+  if (lines.size() == 1 && IsArchive(lines[0])) {
+    LoadCampaign(lines[0]);
     return;
   }
   if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
@@ -612,12 +600,44 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 
+/// It never came about: results would be counted from its date.
+static void TakeBackDate(const std::string &folder, TDateTime planned, TCampaign &open) {
+  TCampaignPreferences dated;
+  SetFirstSending(dated, planned);
+  const std::string file = folder + CampaignFile::Preferences;
+  TIni ini = TIni::FromFile(file);
+  if (ini.ReadString("Others", "StartSendCmp") != dated.StartSendCmp) return;
+  ini.WriteString("Others", "StartSendCmp", "");
+  ini.WriteString("Others", "StartSendZone", "");
+  ini.SaveTo(file);
+  if (open.Folder != folder) return;
+  const bool wasDirty = open.IsDirty();
+  open.ChangePreferences(ForgetFirstSending);
+  open.SetDirty(wasDirty);
+}
+
+/// The share may not be there yet.
+void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
+  const TQuestion question{
+      .text = LocFormat("qsPlannedSendLost", LastFolder(planned.CampaignFolder), DateAndTimeInWords(planned.Time)),
+      .caption = Loc("qsDialogCaptionAttention"),
+      .buttons = Buttons::YesNo,
+      .picture = Picture::Question,
+      .buttonCaptions = "YesBut=qsPlannedSendLostYes\r\nNoBut=qsPlannedSendLostNo"};
+  const TAnswer answer = w_.Ask.Ask(question);
+  if (answer.button == Modal::No && !answer.closed) ForgetPlannedSend(w_.Settings);
+}
+
 void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
-  ForgetPlannedSend(w_.Settings);
-  const std::string &folder = planned->CampaignFolder;
-  if (!DirectoryExists(folder)) return;
+  std::string folder = planned->CampaignFolder;
+  if (!DirectoryExists(folder)) {
+    TCampaignPreferences ids;
+    ids.CampaignId = planned->CampaignId;
+    folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
+  }
+  if (folder.empty()) return AskAboutLostPlan(*planned);
   const bool hasPassed = planned->Time <= TDateTime::Now();
   const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
                                              LastFolder(folder), DateAndTimeInWords(planned->Time)),
@@ -627,7 +647,16 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
                            .buttonCaptions = hasPassed ? "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend"
                                                        : "YesBut=qsPlanSend\r\nNoBut=qsDontPlanSend",
                            .defaultButton = Modal::No};
-  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  const TAnswer answer = w_.Ask.Ask(question);
+  if (answer.closed) return; // the next start asks again, as after all that fails from here on
+  if (answer.button != Modal::Yes) {
+    ForgetPlannedSend(w_.Settings);
+    try {
+      return TakeBackDate(folder, planned->Time, w_.Campaign);
+    } catch (const EFileError &) {
+      return; // the next sending sets its own
+    }
+  }
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
   if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);

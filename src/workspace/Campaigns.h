@@ -11,6 +11,7 @@ class TProgress;
 class TRowView;
 class TWorkspace;
 struct TNameRequest;
+struct TPlannedSend;
 
 class TCampaigns {
 public:
@@ -76,10 +77,10 @@ public:
   void HandOver(const std::vector<std::string> &lines);
 
 private:
+  void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
-  void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);

@@ -23,6 +23,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/StoredSending.h"
 #include "workspace/WhoSaysNo.h"
 
 namespace {
@@ -47,6 +48,14 @@ struct TWorkspace::TRooms {
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
 
     bool SaveCampaign() override { return w_.Campaigns.SaveCampaign(); }
+
+    Others LookAtOthers() override {
+      using Found = TCampaignWatch::Found;
+      const Found found = w_.Watch.Look();
+      return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
+    }
+
+    std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }
 
     TRowlistsAnswer CreateRowlists(bool forSend) override {
       if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);

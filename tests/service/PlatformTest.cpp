@@ -89,6 +89,25 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
 }
 
+TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
+  const std::string archive = Archive("Hello {Name}", people);
+  const auto send = [&](bool leavesOut) {
+    const std::string id = Announce();
+    ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 3)), 200);
+    EXPECT_EQ(Confirm(id), "Session Pending");
+    const auto leaveOut = [&](const char *address) { return Ask(service, "/leaveOut?id=" + id, address); };
+    if (leavesOut) {
+      EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
+    }
+    EXPECT_TRUE(Ends(id));
+    EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Not Pending") << "he has got it";
+  };
+  send(true);
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+  send(false);
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "a@x.example", "b@x.example"));
+}
+
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   WriteFile(folder / "no.zip", "nonsense");
   const std::string good = Archive("Hello", people);
@@ -167,6 +186,30 @@ TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
   const TIni numbers = Numbers(id);
   EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
   EXPECT_EQ(numbers.ReadString(id, "npai"), "0");
+}
+
+TEST_F(Platform, SoIsWhoUnsubscribesOnThePageOfTheSender) {
+  const std::string campaign = CreateCampaign(service);
+  std::string links = "UpdateLinksDatabase\r\n";
+  for (int i = 1; i <= 4; ++i)
+    links += campaign + "\t" + std::to_string(i) + "\thttp://shop.example/" + std::to_string(i) + "\r\n";
+  ASSERT_THAT(Ask(service, "/qv/ev", links + campaign + "\t4\r\n"), testing::StartsWith("LinksList Saved"));
+  const auto click = [&](const std::string &address, int link) {
+    TRequestHttpParams request;
+    request.SetAddress(ParseURL(service.RecipientsUrl() + "/qv/ev?3&" + campaign + "&" + std::to_string(link) + "&" +
+                                HTTPEncode(lowercaseStringToMd5(address), true)));
+    request.FollowRedirects = false;
+    EXPECT_EQ(RequestHttp(request), 302);
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), IncSecond(TDateTime::Now(), 3), 3), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  click("a@x.example", 2);
+  click("a@x.example", 4);
+  click("b@x.example", 1);
+  for (int i = 1; i <= 4; ++i) click("c@x.example", i); // a program that checks mails
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example", "c@x.example"));
 }
 
 TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {

@@ -50,6 +50,7 @@ void TSendCommands::SendScheduled() {
 }
 
 void TSendCommands::SmtpSetupButClick() {
+  if (PromoteKDWOnAction()) return;
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
   TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
@@ -84,12 +85,13 @@ void TSendCommands::DisplayRoutingCost() {
 }
 
 void TSendCommands::InitSentFlags() {
-  const auto isWanted = [this](const char *question, const char *act) {
-    return w_.Ask.Confirm(Loc(question), "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
+  const auto isWanted = [this](const std::string &question, const char *act) {
+    return w_.Ask.Confirm(question, "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
   };
-  if (!isWanted("qsConfirmRAZSecurity", "qsIncludeEverybody")) return;
+  if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
-  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults", "qsDeleteResults"))
+  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
+      !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
     return;
   // Else what an earlier send has left there would come back.
   if (!w_.Recipients.EmailsDbMerge()) return;
@@ -189,12 +191,13 @@ void TSendCommands::UnsubscribePreview() {
   if (!BrowseUrl(address)) QApplication::beep();
 }
 
-void TSendCommands::PromoteKDWOnAction() {
+bool TSendCommands::PromoteKDWOnAction() {
   const int account = w_.Account.AccountType;
   const std::string address = LocUrl("~ActionSMTPPromoteKDZ");
   if (!w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) || address.empty() ||
       !w_.Internet.CanReach(address))
-    return;
-  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") == 1)
-    settings_.Check("CheckUseRouting", true);
+    return false;
+  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") != 1) return false;
+  settings_.Check("CheckUseRouting", true);
+  return true;
 }

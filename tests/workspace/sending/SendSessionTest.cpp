@@ -69,9 +69,9 @@ TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
     if (stage == SendStage::Registering) order = Text(workspace->Sending.Order());
     if (stage != SendStage::Waiting) return;
-    // Whatever reaches the campaign while the send waits for its hour, nobody has checked it.
-    campaign().Content.SetText("Draft");
-    list().AddLine("late@x.example\tLate");
+    // Whoever reaches the list while the send waits for its hour is checked too.
+    for (const char *late : {"a1@x.example\tN1", "a4@x.example\tN4", "nobody\tN5", "A2@x.example\tN2"})
+      list().AddLine(late);
   });
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 1)), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(order, "Message: Hello {Name}\nSubject: News for {Name}\nTo: a0@x.example\nTo: a2@x.example\n"
@@ -82,7 +82,8 @@ TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
     EXPECT_THAT(mail.Text, AllOf(HasSubstr("Subject: News for " + name), HasSubstr("Hello " + name)));
     left += "To: " + mail.Recipients.at(0) + "\n";
   }
-  EXPECT_THAT(order, HasSubstr("\n" + left + "People")) << "everybody of the order, and nobody else";
+  EXPECT_THAT(order, HasSubstr("\n" + left.substr(0, left.find("To: a4")) + "People")) << "everybody of the order";
+  EXPECT_THAT(left, testing::EndsWith("To: a3@x.example\nTo: a4@x.example\n"));
 }
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
@@ -265,6 +266,9 @@ TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
   EXPECT_THAT(ask.Asked, Contains(status));
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.StartSendCmp, "") << "nothing was sent";
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { // as a planned send has left it that never was
+    SetFirstSending(preferences, IncDay(TDateTime::Now(), -90));
+  });
   campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp.Port = port; });
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), SizeIs(2));
@@ -444,8 +448,10 @@ TEST_F(SendSession, ATimeThatPassedLongAgoIsAskedAbout) {
 
 TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   MakeList(2);
+  const TDateTime missed = IncMinute(TDateTime::Now(), -60);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) { SetFirstSending(preferences, missed); });
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  RememberPlannedSend(workspace->Settings, {Folder(), missed});
   workspace.reset();
   Start();
   ask.Answer(Modal::No);
@@ -454,8 +460,9 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   workspace->Campaigns.RecallPlannedSend();
   EXPECT_EQ(ask.Asked.size(), before + 1);
   EXPECT_FALSE(workspace->Campaign.IsOpen());
+  EXPECT_EQ(TIni::FromFile(Folder() + CampaignFile::Preferences).ReadString("Others", "StartSendCmp"), "");
 
-  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  RememberPlannedSend(workspace->Settings, {Folder(), missed});
   ask.Answer(Modal::Yes);
   workspace->Campaigns.RecallPlannedSend();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
@@ -517,6 +524,18 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   const std::vector<std::string> all = server.Reached();
   EXPECT_EQ(all.size(), people);
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);
+}
+
+TEST_F(SendSession, WhoWasReachedAndComesBackInAnotherSpellingIsNobodyToWriteTo) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(0)}));
+  const TRow row = workspace->Recipients.InsertPerson({});
+  workspace->Recipients.SetCell(row, list().GetFieldByContent(ContentKind::Email), "mailto:" + Address(0));
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSendCanceledNoDest")) << "the checks count nobody";
+  EXPECT_THAT(SentFlags(), Each("1"));
 }
 
 struct TDoubtfulEnd {
