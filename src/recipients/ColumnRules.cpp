@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -167,14 +168,33 @@ bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose) {
 }
 
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links) {
-  bool added = false;
+  std::unordered_map<std::string, int> places; // the first column with each caption
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    places.emplace(LowerText(list.getFieldCaption(field)), field);
+  std::vector<TFieldDef> added;
+  const auto want = [&](FieldType type, ContentKind kind, const std::string &caption, int width) {
+    const auto place = places.find(LowerText(caption));
+    TFieldDef &column = place == places.end() ? added.emplace_back() : list.Fields()[place->second];
+    setFieldDef(column, type, kind, caption);
+    column.Width = width;
+  };
   for (const TTrackedLink &link : links.Items()) {
     const std::string id = std::to_string(link.LinkId);
-    added |= AddOwnCol(list, FieldType::Bool, ContentKind::TrackedLink, id, FlagWidth);
-    added |= AddOwnCol(list, FieldType::Str, ContentKind::FirstHitDate, "FirstDate[" + id + "]", DateWidth);
-    added |= AddOwnCol(list, FieldType::Str, ContentKind::LastHitDate, "LastDate[" + id + "]", DateWidth);
+    want(FieldType::Bool, ContentKind::TrackedLink, id, FlagWidth);
+    want(FieldType::Str, ContentKind::FirstHitDate, "FirstDate[" + id + "]", DateWidth);
+    want(FieldType::Str, ContentKind::LastHitDate, "LastDate[" + id + "]", DateWidth);
   }
-  return added;
+  list.AppendColumns(added);
+  return !added.empty();
+}
+
+void DropLinksCols(TDataList &list, const TTrackedLinks &links) {
+  list.DeleteEmptyColumns([&links](const TFieldDef &column) {
+    const bool isDate = column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate});
+    if (!isDate && column.Content != ContentKind::TrackedLink) return false;
+    const std::string_view id = isDate ? LinkIdOfDateCaption(column.FName) : std::string_view(column.FName);
+    return !links.FindId(static_cast<int32_t>(converttoint(id)));
+  });
 }
 
 void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links) {

@@ -41,6 +41,8 @@ bool AddSentCol(TDataList &list);
 bool AddMD5Col(TDataList &list);
 bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose = {});
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
+/// Columns of other links go, unless they have values.
+void DropLinksCols(TDataList &list, const TTrackedLinks &links);
 
 /// Columns of somebody else's list that only sound like the program's own get other names: "2024" is no tracked link,
 /// "Envoyé" with dates or remarks holds no sent flags, "MD5" with other digests no keys.

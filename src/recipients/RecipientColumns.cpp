@@ -119,7 +119,7 @@ int TRecipientColumns::CreateDataField(ContentKind kind) {
   column.Content = kind;
   const std::string caption = ::Replace(column.GetCaption(), " ", "_");
   List().InsertColumn(0, FieldType::Str, kind, CanMakeColWithCaption(caption, List()) ? caption : FreeFieldWord());
-  NormaliseColumns(List(), campaign_.Content.Links);
+  NormaliseColumns(List(), campaign_.CountedLinks());
   return List().GetFieldByContent(kind);
 }
 

@@ -91,7 +91,10 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), 
     emit DestFileChanged();
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
-    if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
+    if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
+    const TTrackedLinks links = campaign_.CountedLinks();
+    AddLinksCols(List(), links);
+    DropLinksCols(List(), links);
   });
 }
 
@@ -194,7 +197,7 @@ int TRecipients::Complete(TImportedList imported) {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
     ReleaseForeignCaptions(source, campaign_.Content.Links);
-    names = NormaliseColumns(source, campaign_.Content.Links,
+    names = NormaliseColumns(source, campaign_.CountedLinks(),
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
@@ -311,7 +314,7 @@ void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
 /// False when the person gave up, and then this list stays.
 bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed, TEquivNames *names) {
   list.SetCodePage(List().GetCodePage());
-  const TEquivNames made = NormaliseColumns(list, campaign_.Content.Links,
+  const TEquivNames made = NormaliseColumns(list, campaign_.CountedLinks(),
                                             isImport ? [this](const TDataList &other) { return AskEmailColumn(other); }
                                                      : TChooseEmailColumn());
   if (names) *names = made;
@@ -455,7 +458,7 @@ bool TRecipients::TakeReachedFromDisk() {
 bool TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
   if (!list) return false;
-  NormaliseColumns(*list, campaign_.Content.Links);
+  NormaliseColumns(*list, campaign_.CountedLinks());
   CorrectAddresses(*list);
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);

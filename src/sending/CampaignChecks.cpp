@@ -6,6 +6,7 @@
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Html.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -135,7 +136,7 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   };
   add(CheckTracking(campaign));
   if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
-    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links});
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Html, false, "a[href*=YourUnsubscribeLink i]"});
   // With a link in the HTML the text version takes it over.
   if (!(isTracked && campaign.Content.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
     add(TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text});
@@ -157,7 +158,10 @@ std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessage
   return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
 }
 
+/// The unsubscribe line that the program adds makes nobody's own text of it.
 bool TextVersionIsCorrect(std::string_view text) {
+  constexpr std::string_view added = "http://YourUnsubscribeLink";
+  if (const size_t line = text.rfind('\n', text.find(added)); line != text.npos) text = text.substr(0, line);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
   for (const char *language : {"fr", "us", "de", "es"}) {
@@ -165,6 +169,22 @@ bool TextVersionIsCorrect(std::string_view text) {
     if (sample && TrimView(*sample) == typed) return false;
   }
   return true;
+}
+
+std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
+  std::vector<std::string> found;
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
+    const auto compare = [&](const std::string &value, const char *section, const char *key) {
+      const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
+      if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);
+    };
+    compare(header.FromName, "From", "Name");
+    compare(header.FromMail, "From", "Email");
+    if (usesOrganization) compare(header.Organization, "Others", "Organization");
+    compare(header.Subject, "Others", "Subject");
+  }
+  return found;
 }
 
 bool SMTPParamsEmpty(const TSmtpSetup &smtp) { return TrimView(smtp.Server).empty() && TrimView(smtp.Sender).empty(); }

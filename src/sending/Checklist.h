@@ -16,6 +16,8 @@ public:
   /// Whether the section is shown; for sections that tell a number, the number. 0 for one that nobody knows.
   int ShowSection(std::string_view name) const;
   std::string ReplaceText(std::string_view text) const;
+  /// Where the message still has something of its template; see SelectInMessage.
+  const std::string &SamplePlace() const { return built_.Sample; }
 
 private:
   int Recipients(std::string_view section) const;
@@ -29,12 +31,14 @@ private:
     int64_t Size = 0;
     std::string Problem;         // why there can't be one, such as a missing file
     std::string Unfollowed;      // texts for some with links: their clicks aren't counted
-    bool HasSampleTexts = false; // the template's own links or address
+    std::string Sample;          // the first of the template's own links or its address, as SelectInMessage finds it
+    std::string Hidden;          // what inboxes show beside the subject, and the message doesn't
   };
   static TBuilt Build(const TSession &session, bool html);
 
   const TBuilt built_;
   const THeaderInfos header_;
+  const std::string sampleHeader_;
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;

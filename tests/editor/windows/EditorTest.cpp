@@ -191,6 +191,32 @@ TEST_F(TEditorTest, WhatIsTypedBesideAColumnCanBeSeen) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"font-size:0\"><span style=\"font-size: 15px;\">ab</span><div"));
 }
 
+/// A triple click chooses up to the start of what follows, and the engine would join the two.
+TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<h1 style=\"color:red\">old</h1>\n<p>next</p>", "<h1 style=\"color:red\">New</h1>\n<p>next</p>"},
+      {"<table><tr><td>old</td><td>next</td></tr></table>", "<table><tr><td>New</td><td>next</td></tr></table>"},
+      {"<h1>old<br>next</h1>", "<h1>New<br>next</h1>"},
+      {"<p><b style=\"color:red\">old</b> one</p><ul><li>next</li></ul>",
+       "<p><b style=\"color:red\">New</b></p><ul><li>next</li></ul>"},
+  };
+  editor.SourceOptions.IndentSource = false;
+  for (const auto &[source, replaced] : cases)
+    for (const bool isTyped : {true, false}) {
+      Show(source);
+      Eval(R"((() => {
+        const texts = [], walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+        while (walk.nextNode()) texts.push(walk.currentNode);
+        getSelection().setBaseAndExtent(texts.find(n => n.data === 'old'), 0, texts.find(n => n.data === 'next'), 0);
+      })())");
+      if (isTyped) Type("New");
+      else editor.SetSelText("New");
+      EXPECT_EQ(Edited(), replaced) << isTyped;
+      editor.Undo();
+      EXPECT_EQ(Edited(), source);
+    }
+}
+
 /// The engine takes a link away with its text, and writes beside it at its ends.
 TEST_F(TEditorTest, AButtonGetsAnotherText) {
   const auto button = [](const char *text) {
@@ -348,6 +374,23 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
     GoTo("Nr", Behind);
     Type("x");
     ASSERT_EQ(Edited(), "<p>Nrx" + std::to_string(pause) + "</p>");
+  }
+}
+
+/// A page drops keys until it has painted something.
+TEST_F(TEditorTest, KeysWaitForThePage) {
+  Show("<p>before</p>");
+  const std::string word = "letters and more";
+  editor.SourceOptions.IndentSource = false;
+  for (const int pause : {0, 3, 12, 25, 40}) {
+    editor.SetSource("<p>.</p>");
+    for (const char letter : word) {
+      QTest::qWait(pause);
+      QTest::keyClick(QApplication::focusWidget(), letter);
+    }
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Backspace);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(Edited(), "<p>letters and mor</p><p>.</p>") << pause;
   }
 }
 
