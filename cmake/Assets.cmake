@@ -14,4 +14,7 @@ endforeach()
 # Program, libraries and assets stay together in one folder; bin/ gets a link to the program.
 set(PROGRAM_DESTINATION lib/tovarelle)
 set(CMAKE_INSTALL_RPATH "$ORIGIN")
-install(DIRECTORY ${CMAKE_BINARY_DIR}/bin/assets DESTINATION ${PROGRAM_DESTINATION})
+install(DIRECTORY ${CMAKE_BINARY_DIR}/bin/assets DESTINATION ${PROGRAM_DESTINATION} REGEX "assets/Services.ini$" EXCLUDE)
+install(CODE "execute_process(COMMAND \"${Python3_EXECUTABLE}\" \"${CMAKE_SOURCE_DIR}/cmake/copy_services.py\"
+  \"${CMAKE_SOURCE_DIR}/assets/Services.ini\"
+  \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${PROGRAM_DESTINATION}/assets/Services.ini\" COMMAND_ERROR_IS_FATAL ANY)")

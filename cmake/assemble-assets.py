@@ -10,6 +10,7 @@ import sys
 from pathlib import Path
 
 sys.dont_write_bytecode = True
+from copy_services import copy_services
 from message_templates import message_templates
 from report_templates import templates
 from texts import LANGUAGES, read_texts
@@ -61,7 +62,7 @@ def main(repository, target):
         copy = target / name
         if name not in present or not same_file(source, copy):
             copy.parent.mkdir(parents=True, exist_ok=True)
-            shutil.copy2(source, copy)
+            (copy_services if name == Path("Services.ini") else shutil.copy2)(source, copy)
     for gone in present.keys() - wanted.keys() - write_files(made_files(rows, designs), target):
         (target / gone).unlink()
     return 0

@@ -25,6 +25,8 @@ static void RazSent(TWorkspace &workspace, bool sent) {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = sent ? "YesBut=qsMarkThem\r\nNoBut=qsCancel"
+                                                  : "YesBut=qsIncludeEverybody\r\nNoBut=qsCancel",
                            .defaultButton = Modal::No,
                            .destroys = true};
   if (workspace.Ask.Ask(question).button != Modal::Yes || !workspace.Recipients.EmailsDbMerge()) return;

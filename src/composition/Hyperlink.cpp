@@ -72,9 +72,8 @@ std::string THyperlinkEdit::Finished() const {
 const TTrackedLink *THyperlinkEdit::Listed() const {
   const TTrackedLink *link = content_.Links.Find(ListedAddress(content_, Finished()));
   const auto &present = content_.ContentLinks();
-  const bool isThere = link && std::any_of(present.begin(), present.end(), [&](const std::string &address) {
-                         return EqualNoCase(address, link->Url);
-                       });
+  const bool isThere = link && std::any_of(present.begin(), present.end(),
+                                           [&](const std::string &address) { return EqualNoCase(address, link->Url); });
   return isThere ? link : nullptr;
 }
 

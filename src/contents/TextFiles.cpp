@@ -47,7 +47,9 @@ void ExportText(TSession &session, const TTextFileKind &kind, const std::string 
       return WriteFile(*file, kind.IsHtml ? "\xEF\xBB\xBF" + lines
                                           : "\xFF\xFE" + EncodeText(lines + "\r\n", Utf16CodePageOfTexts));
     } catch (const EFileError &) {
-      if (!session.Ask.Confirm(LocFormat("qsWriteToDiskError", "-> " + FileNameOf(*file)))) return;
+      if (!session.Ask.Confirm(LocFormat("qsWriteToDiskError", "-> " + FileNameOf(*file)),
+                               "YesBut=qsRetry\r\nNoBut=qsCancel"))
+        return;
     }
   }
 }

@@ -126,6 +126,7 @@ void TBlacklists::AskToReload(TList &list) {
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .buttons = Buttons::YesNo,
                                            .picture = Picture::Question,
+                                           .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsCancel",
                                            .destroys = list.Edited.IsDirty()});
   if (answer.button == Modal::Yes) Reload(list);
 }
@@ -187,6 +188,7 @@ void TBlacklists::CheckFiles() {
                                                .caption = Loc(key + "Title"),
                                                .buttons = Buttons::YesNo,
                                                .picture = Picture::Question,
+                                               .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
                                                .defaultButton = Modal::No});
       list->Edited.KeepAgainstDisk();
       if (answer.button != Modal::Yes) continue;
@@ -259,7 +261,8 @@ void TBlacklists::SqlUpdateDelete(const TList &list) {
                                LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"};
   if (session_.Ask.Ask(question).button == Modal::Yes) SqlLists->SetAutoUpdate(path, {});
 }
 

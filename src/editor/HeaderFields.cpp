@@ -177,7 +177,8 @@ bool THeaderFields::SelectCharset(const std::string &name) {
     const TQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, sample),
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsSwitchToUtf8\r\nNoBut=qsDontSwitch"};
     campaign.Content.SetProjectCharset(session_.Ask.Ask(question).button == Modal::Yes ? "UTF-8" : before);
     FitEuroSign(campaign.Content);
   }

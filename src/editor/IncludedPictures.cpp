@@ -97,7 +97,8 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
     const TQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsUseThatPicture\r\nNoBut=qsDontUseThatPicture"};
     if (ask.Ask(question).button != Modal::No) return FileUrl(target);
     const TTextAnswer other = ask.AskText({.text = Loc("qsIncludedFileWithSameNameExists"),
                                            .value = FileNameOf(target),

@@ -139,6 +139,7 @@ bool TMessageLinks::MayUnsubscribe(size_t index) const {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsUseThisLink\r\nNoBut=qsDontUseThisLink",
                            .defaultButton = Modal::No};
   return session_.Ask.Ask(question).button == Modal::Yes;
 }

@@ -214,7 +214,9 @@ private:
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .defaultButton = Modal::No};
+                             .buttonCaptions = "YesBut=qsPublishCopy\r\nNoBut=qsCancel",
+                             .defaultButton = Modal::No,
+                             .destroys = true};
     return session_.Ask.Ask(question).button == Modal::Yes ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
   }
 

@@ -30,6 +30,7 @@ TQuestion GreetingQuestion() {
           .caption = Loc("qsCalculGreetingTitle"),
           .buttons = Buttons::YesNo,
           .picture = Picture::Question,
+          .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel",
           .defaultButton = Modal::No};
 }
 
@@ -136,9 +137,14 @@ bool TRecipientColumns::ColumnProperties(int field) {
 /// Until the answer can be used; none when nothing is to change.
 std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
   const TColumnNaming old{List().getFieldCaption(field), List().GetFieldContent(field)};
-  const auto ask = [&](const std::string &text, int buttons) {
+  const auto ask = [&](const std::string &text, int buttons, const char *captions = "") {
     const int picture = buttons == Buttons::Ok ? Picture::Error : Picture::Question;
-    return ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .buttons = buttons, .picture = picture})
+    return ask_
+        .Ask({.text = text,
+              .caption = Loc("qsDialogCaptionAttention"),
+              .buttons = buttons,
+              .picture = picture,
+              .buttonCaptions = captions})
         .button;
   };
   const std::string email = TDataContents::NameFromContent(ContentKind::Email);
@@ -163,7 +169,8 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
     } else {
       const int taken = List().Fields().FindByCaption(naming.Name);
       if (taken < 0 || taken == field) return naming;
-      if (ask(Loc("qsNamingColExists"), Buttons::YesNo) != Modal::Yes) return std::nullopt;
+      if (ask(Loc("qsNamingColExists"), Buttons::YesNo, "YesBut=qsChooseOtherName\r\nNoBut=qsCancel") != Modal::Yes)
+        return std::nullopt;
     }
   }
 }
@@ -243,7 +250,8 @@ int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
     const TQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption),
                              .caption = Loc("qsNewColumnNameGreetingTitle"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel"};
     if (ask_.Ask(question).button != Modal::Yes) return -1;
   }
   created = true;

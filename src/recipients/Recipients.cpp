@@ -126,7 +126,9 @@ bool TRecipients::MayForgetTracking() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .defaultButton = Modal::No};
+                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
   return ask_.Ask(question).button == Modal::Yes;
 }
 
@@ -411,6 +413,7 @@ void TRecipients::DVDestFileChangeTimer() {
                            .caption = Loc("qsDestFileModifiedTitle"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
                            .defaultButton = Modal::No,
                            .destroys = losesEdits};
   const bool reloads = ask_.Ask(question).button == Modal::Yes;

@@ -122,8 +122,12 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   try {
     TMsgBuilder builder(message, {.Html = html});
-    return {builder.IsPersonal(), builder.Size(), "", message.Tracking.Active ? TextsWithLinks(message) : "",
-            html ? SampleIn(message.Html) : "", html ? HiddenLine(message.Html) : ""};
+    return {builder.IsPersonal(),
+            builder.Size(),
+            "",
+            message.Tracking.Active ? TextsWithLinks(message) : "",
+            html ? SampleIn(message.Html) : "",
+            html ? HiddenLine(message.Html) : ""};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};
   }

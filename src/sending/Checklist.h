@@ -29,10 +29,10 @@ private:
   struct TBuilt {
     bool IsPersonal = false;
     int64_t Size = 0;
-    std::string Problem;         // why there can't be one, such as a missing file
-    std::string Unfollowed;      // texts for some with links: their clicks aren't counted
-    std::string Sample;          // the first of the template's own links or its address, as SelectInMessage finds it
-    std::string Hidden;          // what inboxes show beside the subject, and the message doesn't
+    std::string Problem;    // why there can't be one, such as a missing file
+    std::string Unfollowed; // texts for some with links: their clicks aren't counted
+    std::string Sample;     // the first of the template's own links or its address, as SelectInMessage finds it
+    std::string Hidden;     // what inboxes show beside the subject, and the message doesn't
   };
   static TBuilt Build(const TSession &session, bool html);
 

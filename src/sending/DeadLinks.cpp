@@ -22,8 +22,8 @@ bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
   if (links.empty()) return true;
   std::string list;
   for (const std::string &link : links) list += (list.empty() ? "" : "|") + std::string("\t") + link;
-  const TAnswer answer = AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list),
-                                   "YesBut=qsAddProtocol\r\nNoBut=qsCheckMend");
+  const TAnswer answer =
+      AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list), "YesBut=qsAddProtocol\r\nNoBut=qsCheckMend");
   if (answer.button == Modal::Yes) {
     for (const std::string &link : links) session.Campaign.ReplaceEverywhere(link, Secure + link);
     return true;

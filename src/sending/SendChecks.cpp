@@ -103,6 +103,7 @@ bool TSendChecks::ScheduledQuestion() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsCancel",
                            .defaultButton = Modal::No};
   if (session_.Ask.Ask(question).button != Modal::Yes) return false;
   order_.Numbers.ScheduledSendDate = {};
@@ -118,7 +119,8 @@ void TSendChecks::RoutingAdvice() {
       session_.Questions.Ask(NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
                                                       .caption = Loc("qsDialogCaptionAttention"),
                                                       .buttons = Buttons::YesNo,
-                                                      .picture = Picture::Question});
+                                                      .picture = Picture::Question,
+                                                      .buttonCaptions = "YesBut=qsUsePlatform\r\nNoBut=qsNotNow"});
   if (button == Modal::Yes)
     session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
 }
@@ -335,14 +337,15 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
 
 /// The send ends here: the person mends these rows. Always false.
 bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
-  if (rows.empty() || !session_.Ask.Confirm(question)) return false;
+  if (rows.empty() || !session_.Ask.Confirm(question, "YesBut=qsMarkThem\r\nNoBut=qsCancel")) return false;
   TDataList &list = session_.Campaign.Recipients;
   list.BeginUpdate();
   list.SetFlagOfAll(RowFlag::Marked, false);
   for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
   dialogs_->ShowPlace(SendPlace::Recipients);
-  if (session_.Ask.Confirm(Loc(indexQuestion))) dialogs_->ShowMarkedRecipients();
+  if (session_.Ask.Confirm(Loc(indexQuestion), "YesBut=qsShowMarkedOnly\r\nNoBut=qsShowAllPeople"))
+    dialogs_->ShowMarkedRecipients();
   return false;
 }
 
@@ -370,7 +373,8 @@ bool TSendChecks::MayPublishWebCopy() {
   const TCampaign &campaign = session_.Campaign;
   const size_t people = IsTest() ? order_.Tests.Items().size() : static_cast<size_t>(campaign.Recipients.GetCount());
   const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.ReachedCount() == 0);
-  return !isPublished || people <= many || session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many));
+  return !isPublished || people <= many ||
+         session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many), "YesBut=qsPublishCopy\r\nNoBut=qsCancel");
 }
 
 bool TSendChecks::SaveCampaign() {

@@ -181,6 +181,7 @@ bool TSendSession::MayLeaveLate() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
                            .defaultButton = Modal::No};
   if (session_.Ask.Ask(question).button != Modal::Yes) return false;
   order_.Start = TDateTime::Now();
@@ -346,7 +347,10 @@ std::string TSendSession::PublishWebCopy() {
     const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None};
+                             .buttonCaptions = order_.IsTest() ? "YesBut=qsReplaceCopy\r\nNoBut=qsCancel"
+                                                               : "YesBut=qsPublishAgain\r\nNoBut=qsKeepOnline",
+                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None,
+                             .destroys = order_.IsTest()};
     if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
   }
   History(Loc("qsHistoWebCopyPrepare"));

@@ -8,6 +8,7 @@ void BeginAnotherMessage(TSession &session) {
                          .caption = Loc("qsDialogCaptionAttention"),
                          .buttons = Buttons::YesNo,
                          .picture = Picture::Question,
+                         .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
                          .defaultButton = Modal::No,
                          .destroys = true};
   if (!campaign.HasResults() || session.Ask.Ask(forget).button == Modal::Yes) campaign.ClearHtml();

@@ -118,7 +118,13 @@ public:
   }
 
   void Tell(const std::string &text, int picture = Picture::Information) { Ask({.text = text, .picture = picture}); }
-  bool Confirm(const std::string &text) {
-    return Ask({.text = text, .buttons = Buttons::YesNo, .picture = Picture::Question}).button == Modal::Yes;
+  /// The buttons say what they do, as in TQuestion: "YesBut=qsReplace\r\nNoBut=qsCancel".
+  bool Confirm(const std::string &text, const std::string &buttonCaptions, bool destroys = false) {
+    return Ask({.text = text,
+                .buttons = Buttons::YesNo,
+                .picture = Picture::Question,
+                .buttonCaptions = buttonCaptions,
+                .destroys = destroys})
+               .button == Modal::Yes;
   }
 };

@@ -13,15 +13,7 @@ using TAddresses = TNameMap<std::string>;
 std::mutex overridingMutex;
 TAddresses overridingAddresses;
 
-/// [Addresses] name=address; one that begins with "/" lies on [General] "Server".
-TAddresses ReadInstalledAddresses() {
-  const TIni ini = TIni::FromFile(AssetsFolder() + "Services.ini");
-  const std::string server = ini.ReadString("General", "Server");
-  TAddresses addresses;
-  for (const auto &[name, address] : ini.Values("Addresses"))
-    addresses["~" + name] = address.starts_with('/') ? server + address : address;
-  return addresses;
-}
+constexpr const char *companysFile = "/etc/tovarelle/Services.ini";
 
 bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
   return url.size() > scheme.size() && TSameName()(url.substr(0, scheme.size()), scheme);
@@ -29,8 +21,21 @@ bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
 
 } // namespace
 
+TNameMap<std::string> ReadServiceAddresses(const std::vector<std::string> &files) {
+  std::string server;
+  TAddresses addresses;
+  for (const std::string &file : files) {
+    const TIni ini = TIni::FromFile(file);
+    server = ini.ReadString("General", "Server", server);
+    for (const auto &[name, address] : ini.Values("Addresses")) addresses["~" + name] = address;
+  }
+  for (auto &[name, address] : addresses)
+    if (address.starts_with('/')) address = server + address;
+  return addresses;
+}
+
 std::optional<std::string> FindServiceAddress(std::string_view key) {
-  static const TAddresses installed = ReadInstalledAddresses();
+  static const TAddresses installed = ReadServiceAddresses({AssetsFolder() + "Services.ini", companysFile});
   {
     const std::lock_guard lock(overridingMutex);
     if (const auto found = overridingAddresses.find(key); found != overridingAddresses.end()) return found->second;

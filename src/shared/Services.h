@@ -1,14 +1,20 @@
-// Addresses of the online services. They are settings of the installation, in "Services.ini" among the
-// assets, and are asked for by a key that begins with "~": Loc("~qvservice"). A developer can send the
-// program to other servers with a file "Cheats.ini" in the application-data folder.
+// Addresses of the online services. They come with the program, in "Services.ini" among the assets, and are asked for by
+// a key that begins with "~": Loc("~qvservice"). What a company writes into "/etc/tovarelle/Services.ini" holds before them
+// and outlives each new version. A developer can send the program to other servers with a file "Cheats.ini" in the
+// application-data folder.
 #pragma once
 #include "shared/NameMap.h"
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// `key` with its "~". None when the installation has no such service.
 std::optional<std::string> FindServiceAddress(std::string_view key);
+
+/// By key with its "~". The later file holds, line by line; a missing one says nothing.
+///   [General] Server=http://...   [Addresses] name=address; one that begins with "/" lies on Server
+TNameMap<std::string> ReadServiceAddresses(const std::vector<std::string> &files);
 
 struct TUrlParts {
   std::string Host, Port, Path;

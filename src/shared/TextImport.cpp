@@ -104,7 +104,7 @@ std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes
     const std::optional<int> codePage = AskCodePage(bytes, ask);
     if (!codePage) return std::nullopt;
     text = DecodeText(bytes, *codePage, &lost);
-    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters"))) break;
+    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters"), "YesBut=qsContinue\r\nNoBut=qsCancel", true)) break;
   }
   return text;
 }

@@ -188,7 +188,8 @@ bool TOnlineTemplates::AskLogin() {
     const TQuestion question{.text = Loc("qsHaveCredentialsForTemplatesAcccess"),
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsLogIn\r\nNoBut=qsNotNow"};
     const TAnswer answer = session_.Ask.Ask(question);
     if (answer.button != Modal::Yes) {
       if (!answer.closed && answer.button == Modal::No) BrowseUrl(Loc("~Account"));

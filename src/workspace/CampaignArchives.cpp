@@ -7,6 +7,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/GoneCampaigns.h"
+#include "shared/ButtonTexts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -157,7 +158,8 @@ bool TCampaignArchives::SaveBeforeArchiving(const std::string &name) const {
   const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCampaignBeforeArchiving", name),
                                      .caption = Loc("qsArchiveTitle"),
                                      .buttons = Buttons::YesNoCancel,
-                                     .picture = Picture::Question});
+                                     .picture = Picture::Question,
+                                     .buttonCaptions = ButtonTexts::Save});
   if (answer.button == Modal::Yes) return w_.Campaigns.SaveCampaign();
   return answer.button == Modal::No && !answer.closed;
 }
@@ -278,6 +280,7 @@ void TCampaignArchives::Destroy(const std::string &archive) const {
                            .caption = Loc("qsDeleteCampaignCaption"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (w_.Ask.Ask(question).button != Modal::Yes) return;
   try {
@@ -311,6 +314,7 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
                                .caption = Loc("qsArchiveTitle"),
                                .buttons = Buttons::YesNo,
                                .picture = Picture::Question,
+                               .buttonCaptions = ButtonTexts::Replace,
                                .defaultButton = Modal::No,
                                .destroys = true};
       if (FileExists(target) && w_.Ask.Ask(question).button != Modal::Yes) continue;
@@ -328,7 +332,8 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
                                              oldFolder, problem.empty() ? "" : "\n" + problem),
                            .caption = Loc("qsArchiveTitle"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsOpen\r\nNoBut=qsClose"};
   if (w_.Ask.Ask(question).button == Modal::Yes) BrowseUrl(oldFolder);
 }
 

@@ -106,6 +106,7 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
     }
     taken.text = Loc("qsFolderExists");
     taken.buttons = Buttons::YesNo;
+    taken.buttonCaptions = "YesBut=qsChooseOtherName\r\nNoBut=qsCancel";
     if (ask.Ask(taken).button == Modal::Yes) continue;
     if (!request.CanceledKey.empty()) ask.Tell(Loc(request.CanceledKey));
     return "";

@@ -57,6 +57,7 @@ bool TCampaignWatch::LookForOtherChanges() {
       .caption = Loc("qsDialogCaptionAttention"),
       .buttons = Buttons::YesNo,
       .picture = Picture::Question,
+      .buttonCaptions = "YesBut=qsOpenNewVersion\r\nNoBut=qsKeepMyVersion",
       .defaultButton = losesEdits ? Modal::No : Modal::None,
       .destroys = losesEdits};
   if (w_.Ask.Ask(question).button == Modal::Yes) w_.Campaigns.Open(std::string(campaign.Folder));

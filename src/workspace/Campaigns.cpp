@@ -282,7 +282,8 @@ bool TCampaigns::FitCharset() {
   const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
                                      .caption = Loc("qsDialogCaptionAttention"),
                                      .buttons = Buttons::YesNo,
-                                     .picture = Picture::Question});
+                                     .picture = Picture::Question,
+                                     .buttonCaptions = "YesBut=qsSwitchToUtf8\r\nNoBut=qsDontSwitch"});
   if (answer.button != Modal::Yes) return false;
   content.SetProjectCharset("UTF-8");
   return true;
@@ -590,6 +591,8 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = hasPassed ? "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend"
+                                                       : "YesBut=qsPlanSend\r\nNoBut=qsDontPlanSend",
                            .defaultButton = Modal::No};
   if (w_.Ask.Ask(question).button != Modal::Yes) return;
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;

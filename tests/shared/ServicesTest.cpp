@@ -34,6 +34,17 @@ TEST(Services, AnInstallationNamesItsAddresses) {
   EXPECT_EQ(infos.Account.Port + infos.Statistics.Path + infos.NewSession.Host, "8750/qv/statistics127.0.0.1");
 }
 
+TEST(Services, ACompanyNamesItsServerInAFileOfItsOwn) {
+  const TTemporaryFolder folder;
+  const std::string delivered = folder / "Delivered.ini", own = folder / "Own.ini";
+  WriteFile(delivered, "[General]\nServer=http://127.0.0.1:8750\n[Addresses]\na=/a\nb=/b\nsupport=\n");
+  EXPECT_EQ(ReadServiceAddresses({delivered, own})["~a"], "http://127.0.0.1:8750/a");
+  WriteFile(own, "[General]\nServer=https://news.example.com:8443\n[Addresses]\nb=http://x.example/b\n");
+  EXPECT_EQ(ReadServiceAddresses({delivered, own}),
+            (TNameMap<std::string>{
+                {"~a", "https://news.example.com:8443/a"}, {"~b", "http://x.example/b"}, {"~support", ""}}));
+}
+
 TEST(Services, CheatsReplaceAddressesWhileActivated) {
   const TTemporaryFolder temporary;
   const std::string &folder = temporary.Path();

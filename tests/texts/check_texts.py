@@ -160,6 +160,16 @@ def needless_texts(repository, rows, families):
                 for key, number in kept.items() if key and not any(covers(key, needed) for needed in needless))
 
 
+def unnamed_acts(repository):
+    """Questions whose buttons would say "Yes" and "No" instead of what they do."""
+    for path in sorted((repository / "src").rglob("*.cpp")):
+        text = path.read_text(encoding="utf-8")
+        for match in re.finditer(r"Buttons::YesNo(Cancel)?\b", text):
+            statement = text[text.rfind(";", 0, match.start()) + 1:text.find(";", match.end())]
+            if "YesBut=" not in statement and "ButtonTexts::" not in statement and "buttonCaptions" not in text[match.end():match.end() + 200]:
+                yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, match.start()) + 1}: a question without the captions of its buttons"
+
+
 def find_faults(repository):
     rows, faults = read_texts(repository / "texts")
     faults += faults_of_rows(rows)
@@ -168,7 +178,7 @@ def find_faults(repository):
     used = [(place, key) for key, place in families.items()]
     used += [(place, key) for place, key in used_keys(repository) if key.lower() not in prefixes]
     faults += [f"{place}: no table has the text {key}" for place, key in used if key.lower() not in known]
-    return faults, list(needless_texts(repository, rows, families))
+    return faults + list(unnamed_acts(repository)), list(needless_texts(repository, rows, families))
 
 
 if __name__ == "__main__":

@@ -215,7 +215,7 @@ TEST_F(TMessagesTest, WorkRunsBehindItsWindowUntilItEndsOrIsStopped) {
   EXPECT_THROW(ask.RunWithProgress("Counting", false,
                                    [&](TProgress &progress) {
                                      awaitPerson(progress);
-                                     if (ask.Confirm("Fail?")) throw EAbort();
+                                     if (ask.Confirm("Fail?", "YesBut=qsContinue\r\nNoBut=qsCancel")) throw EAbort();
                                    }),
                EAbort);
 }

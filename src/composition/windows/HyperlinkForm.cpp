@@ -74,7 +74,8 @@ void THyperlinkForm::accept() {
     const int answer = ask_.Ask({.text = LocFormat("qsTrackingUSBOtherLink", other),
                                  .caption = Loc("qsDialogCaptionAttention"),
                                  .buttons = Buttons::YesNoCancel,
-                                 .picture = Picture::Question})
+                                 .picture = Picture::Question,
+                                 .buttonCaptions = "YesBut=qsReplace\r\nNoBut=qsKeepCurrentLink"})
                            .button;
     if (answer == Modal::No) link_.Unsubscribe(false);
     else if (answer != Modal::Yes) return;

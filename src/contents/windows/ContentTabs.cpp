@@ -12,6 +12,7 @@
 #include "editor/windows/TextView.h"
 #include "message/TextOfHtml.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -217,7 +218,7 @@ void TContentTabs::Clear() {
   const char *question = kind_ == Kind::Content ? "qsSUBClearTextMsg"
                          : View() == text_      ? "qsSignatureDeleteTextContent"
                                                 : "qsSignatureDeleteHtmlSource";
-  if (!workspace_.Ask.Confirm(Loc(question))) return;
+  if (!workspace_.Ask.Confirm(Loc(question), ButtonTexts::Delete, true)) return;
   Html();
   (View() == text_ ? texts_->text : texts_->html).clear();
   View()->ShowContent();

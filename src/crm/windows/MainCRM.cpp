@@ -557,7 +557,8 @@ void TMainCRM::SetGreetings(const std::vector<TRow> &rows) {
                                              GetGreetingLabel(Greeting::Woman), GetGreetingLabel(Greeting::ManOrWoman)),
                            .caption = Loc("qsCalculGreetingTitle"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel"};
   if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
   if (!contacts_.SetGreetings(rows))
     workspace_.Ask.Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);

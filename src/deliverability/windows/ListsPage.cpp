@@ -227,7 +227,9 @@ void TListsPage::CollectMessageFiles(bool keep) {
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
                                               .picture = Picture::Question,
-                                              .defaultButton = Modal::No});
+                                              .buttonCaptions = "YesBut=qsdestroy\r\nNoBut=qsKeepFiles",
+                                              .defaultButton = Modal::No,
+                                              .destroys = true});
   if (answer.closed) return;
   TCollections &collections = Workspace().Collections;
   TCollectionForm(collections, [](const TBouncesResults &results) {

@@ -200,7 +200,8 @@ void TDesignView::Commit() {
   if (!editor_->Modified()) return;
   std::optional<std::string> html;
   while (!(html = editor_->GetSource([this](const std::function<bool()> &isThere) { WaitForPage(isThere); })))
-    if (workspace_.Ask.Confirm(Loc("qsEditorGiveUp"))) editor_->Restart();
+    if (workspace_.Ask.Confirm(Loc("qsEditorGiveUp"), "YesBut=qsGiveUpChange\r\nNoBut=qsPreviewTooQuickWaitBtn", true))
+      editor_->Restart();
   Take(*html);
 }
 

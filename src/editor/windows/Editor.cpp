@@ -57,10 +57,10 @@ std::shared_ptr<QMimeData> Copy(const QMimeData &data) {
 /// As a page names it. What it writes is told beside it.
 QString NameOf(const QKeyEvent &key) {
   static const std::map<int, const char *> names{
-      {Qt::Key_Return, "Enter"},     {Qt::Key_Enter, "Enter"},      {Qt::Key_Backspace, "Backspace"},
-      {Qt::Key_Delete, "Delete"},    {Qt::Key_Tab, "Tab"},          {Qt::Key_Backtab, "Tab"},
-      {Qt::Key_Left, "ArrowLeft"},   {Qt::Key_Right, "ArrowRight"}, {Qt::Key_Up, "ArrowUp"},
-      {Qt::Key_Down, "ArrowDown"},   {Qt::Key_Home, "Home"},        {Qt::Key_End, "End"}};
+      {Qt::Key_Return, "Enter"},   {Qt::Key_Enter, "Enter"},      {Qt::Key_Backspace, "Backspace"},
+      {Qt::Key_Delete, "Delete"},  {Qt::Key_Tab, "Tab"},          {Qt::Key_Backtab, "Tab"},
+      {Qt::Key_Left, "ArrowLeft"}, {Qt::Key_Right, "ArrowRight"}, {Qt::Key_Up, "ArrowUp"},
+      {Qt::Key_Down, "ArrowDown"}, {Qt::Key_Home, "Home"},        {Qt::Key_End, "End"}};
   const auto name = names.find(key.key());
   if (name != names.end()) return name->second;
   return key.modifiers().testFlag(Qt::ControlModifier) ? QKeySequence(key.key()).toString().toLower() : QString();
@@ -255,7 +255,7 @@ void Editor::hideEvent(QHideEvent *event) {
 }
 
 void Editor::AskWhetherItHears() {
-  if (hears_ || !ready_ || !focusProxy()->hasFocus()) return; // the next focus asks again
+  if (hears_ || !ready_ || !focusProxy()->hasFocus()) return;       // the next focus asks again
   QKeyEvent mark(QEvent::KeyPress, Qt::Key_F24, Qt::ShiftModifier); // the shift tells it from PressMark's
   QApplication::sendEvent(focusProxy(), &mark);
   hearing_.start();

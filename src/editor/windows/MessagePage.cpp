@@ -362,7 +362,9 @@ bool TMessagePage::IsHtmlShown() const { return View() && (View() == design_ || 
 void TMessagePage::ConvertToText() {
   TWorkspace &workspace = Workspace();
   Commit();
-  if (!TrimView(workspace.Campaign.Content.GetText()).empty() && !workspace.Ask.Confirm(Loc("qsOverwriteText"))) return;
+  if (!TrimView(workspace.Campaign.Content.GetText()).empty() &&
+      !workspace.Ask.Confirm(Loc("qsOverwriteText"), ButtonTexts::Replace, true))
+    return;
   workspace.Campaign.Content.SetText(
       EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
   Show("tsText");

@@ -84,6 +84,7 @@ bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
                            .defaultButton = Modal::No};
   if (ask.Ask(question).button != Modal::Yes) return false;
   Approve(infos);
@@ -135,7 +136,8 @@ void TSqlImports::StopUpdating() {
   const TQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
-                           .picture = Picture::Question};
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"};
   if (!infos.IsPresent() || session_.Ask.Ask(question).button != Modal::Yes) return;
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate = {}; });
   session_.Campaign.SetDirty(true);

@@ -10,6 +10,7 @@
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -62,7 +63,7 @@ private:
 
   void ImportHtml() {
     page_.Commit();
-    if (w_.Campaign.Content.HasHtml() && !w_.Ask.Confirm(Loc("qsOverwriteHtml"))) return;
+    if (w_.Campaign.Content.HasHtml() && !w_.Ask.Confirm(Loc("qsOverwriteHtml"), ButtonTexts::Replace, true)) return;
     bool isTaken = false;
     switch (TContentSrcForm().Execute()) {
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;

@@ -29,8 +29,7 @@ void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertFi
   }
 }
 
-void UpdateReferenceMenu(QMenu &menu, const std::vector<const TReference *> &references,
-                         const TInsertField &insert) {
+void UpdateReferenceMenu(QMenu &menu, const std::vector<const TReference *> &references, const TInsertField &insert) {
   menu.clear();
   for (const TReference *reference : references)
     AddField(menu, QString::fromStdString("{" + reference->ID() + "}"), "{" + reference->ID() + "}", insert);

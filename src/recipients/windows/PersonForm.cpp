@@ -236,7 +236,8 @@ void TPersonForm::AskForPerson() {
     const TQuestion question{.text = Loc("qsAddRecipientAsNoneDeclared"),
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
-                             .picture = Picture::Question};
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsSendAddAddress\r\nNoBut=qsCancel"};
     if (workspace_.Ask.Ask(question).button == Modal::Yes) return AddPerson({});
     for (TFieldPanel *panel : fields_->Panels()) panel->ShowValue("", false);
   });

@@ -84,13 +84,13 @@ void TSendCommands::DisplayRoutingCost() {
 }
 
 void TSendCommands::InitSentFlags() {
-  const auto isWanted = [](const char *question) {
-    return ModalMessage(Loc(question), Loc("qsDialogCaptionAttention"), Buttons::YesNo, "", false, Picture::Question,
-                        Modal::No) == Modal::Yes;
+  const auto isWanted = [this](const char *question, const char *act) {
+    return w_.Ask.Confirm(Loc(question), "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
   };
-  if (!isWanted("qsConfirmRAZSecurity")) return;
+  if (!isWanted("qsConfirmRAZSecurity", "qsIncludeEverybody")) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
-  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults")) return;
+  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults", "qsDeleteResults"))
+    return;
   // Else what an earlier send has left there would come back.
   if (!w_.Recipients.EmailsDbMerge()) return;
   if (!isTracked) return EmailsDbClear(w_.Campaign);
@@ -104,9 +104,7 @@ void TSendCommands::InitSentFlags() {
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (ModalMessage(Loc("qsConfirmDeleteSignature"), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
-                   ButtonTexts::Delete, false, Picture::Question, Modal::No) != Modal::Yes)
-    return;
+  if (!w_.Ask.Confirm(Loc("qsConfirmDeleteSignature"), ButtonTexts::Delete, true)) return;
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
@@ -145,9 +143,7 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (ModalMessage(LocFormat("qsConfirmDeleteWebCopy", copy->Name), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
-                   ButtonTexts::Delete, false, Picture::Question, Modal::No) != Modal::Yes)
-    return;
+  if (!w_.Ask.Confirm(LocFormat("qsConfirmDeleteWebCopy", copy->Name), ButtonTexts::Delete, true)) return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);

@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Programs.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
@@ -113,9 +114,7 @@ void TSendMenu::LogEditButClick() {
 
 void TSendMenu::LogClearButClick() {
   const std::string file = workspace_.Campaign.Folder + CampaignFile::Journal;
-  if (ModalMessage(Loc("qsDeleteLog"), file, Buttons::YesNoCancel, "", false, Picture::Question, Modal::No) !=
-      Modal::Yes)
-    return;
+  if (!workspace_.Ask.Confirm(Loc("qsDeleteLog"), ButtonTexts::Delete, true)) return;
   DeleteFile(file);
   Update();
 }

@@ -5,6 +5,7 @@
 #include "composition/pictures/Picture.h"
 #include "exchange/MessageImport.h"
 #include "session/Session.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/StoredPaths.h"
@@ -456,7 +457,7 @@ void TFormSelectTemplate::Rename() {
     if (name.empty()) {
       session_.Ask.Tell(Loc("qsTemplateNameRefused"), Picture::Stopped);
     } else if (!EqualNoCase(name, former) && DirectoryExists(FindWhateverCase(category + name))) {
-      if (!session_.Ask.Confirm(Loc("qsTemplateFolderExists"))) return;
+      if (!session_.Ask.Confirm(Loc("qsTemplateFolderExists"), "YesBut=qsChooseOtherName\r\nNoBut=qsCancel")) return;
     } else {
       try {
         TTemplateGallery::Rename(category, former, name);
@@ -475,6 +476,7 @@ void TFormSelectTemplate::Delete() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
+                           .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
   if (session_.Ask.Ask(question).button != Modal::Yes) return;
   const size_t row = static_cast<size_t>(list_->currentRow());

@@ -8,6 +8,7 @@
 #include "exchange/sheets/ListSources.h"
 #include "exchange/sql/windows/SqlExportForm.h"
 #include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
 #include "shared/Programs.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
@@ -241,6 +242,7 @@ TFormMarkExport::Work(std::optional<TExportOptions> options) const {
                             .caption = Loc("qsDialogCaptionAttention"),
                             .buttons = Buttons::YesNo,
                             .picture = Picture::Question,
+                            .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel",
                             .destroys = true})
                        .button == Modal::Yes;
           };
@@ -264,6 +266,7 @@ void TFormMarkExport::Start() {
                                                    .caption = Loc("qsDialogCaptionAttention"),
                                                    .buttons = Buttons::YesNo,
                                                    .picture = Picture::Question,
+                                                   .buttonCaptions = ButtonTexts::Replace,
                                                    .destroys = true})
                                              .button != Modal::Yes)
       return;

@@ -9,6 +9,7 @@
 #include "reports/map/windows/GetSizeForm.h"
 #include "reports/map/windows/MapOptionsForm.h"
 #include "reports/map/windows/MapView.h"
+#include "shared/ButtonTexts.h"
 #include "shared/OptionsFile.h"
 #include "ui/FileDialogs.h"
 #include "ui/FormTexts.h"
@@ -379,7 +380,8 @@ void TFormMapFrance::ExportPicture() {
   const auto file = OpenSaveFileDialog(this, dialog);
   if (!file) return;
   folder = FolderOf(*file);
-  if (FileExists(*file) && !workspace_.Ask.Confirm(LocFormat("qsFileExists", *file))) return;
+  if (FileExists(*file) && !workspace_.Ask.Confirm(LocFormat("qsFileExists", *file), ButtonTexts::Replace, true))
+    return;
   options.Change([&](TIni &ini) {
     ini.WriteInteger("Options", "LatestExportWidth", size.width());
     ini.WriteInteger("Options", "LatestExportHeight", size.height());

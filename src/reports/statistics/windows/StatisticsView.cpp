@@ -403,5 +403,7 @@ void TStatisticsView::Export(const std::vector<TDocumentPage> &pages, RtfForm fo
   } catch (const ETovarelle &error) {
     return workspace_.Ask.Tell(error.what(), Picture::Error);
   }
-  if (SaveIt(*file, document, workspace_.Ask) && workspace_.Ask.Confirm(Loc("qsWannaOpenResult"))) BrowseUrl(*file);
+  if (SaveIt(*file, document, workspace_.Ask) &&
+      workspace_.Ask.Confirm(Loc("qsWannaOpenResult"), "YesBut=qsOpen\r\nNoBut=qsClose"))
+    BrowseUrl(*file);
 }
