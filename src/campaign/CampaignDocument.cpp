@@ -428,14 +428,6 @@ int TCampaignDocument::ReachedCount() const {
   return std::max(Reached.Count() - Preferences.Tracking.ReachedBefore, 0);
 }
 
-TTrackedLinks TCampaignDocument::CountedLinks() const {
-  if (!Preferences.Tracking.Id.empty() || FileExists(Folder + CampaignFile::TrackingResults)) return Content.Links;
-  TTrackedLinks links;
-  for (const TTrackedLink &link : Content.Links.Items())
-    if (link.Tracked || link.LinkId == TTrackedLinks::OpeningId) links.Add(link);
-  return links;
-}
-
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
   int sent = 0;

@@ -65,8 +65,6 @@ public:
   bool ForceSaveNbDestsIni() const;
 
   int SentCount() const; // recipients that count as reached
-  /// Links of which clicks may come. Those that left the message before anybody got it aren't among them.
-  TTrackedLinks CountedLinks() const;
   /// People who got the present message, whether they still stand in the list or not.
   int ReachedCount() const;
   bool AllDestHaveReceived() const;

@@ -3,22 +3,7 @@
 #include "data/TabFields.h"
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 #include <utility>
-
-namespace {
-
-/// The fields of a stored line from `first` on, with their places.
-template <class TTake> void EachFieldFrom(std::string_view line, size_t first, const TTake &take) {
-  std::string_view value = FieldOfLine(line, static_cast<int>(first));
-  for (size_t field = first; value.data(); ++field) {
-    take(field, value);
-    const auto next = static_cast<size_t>(value.data() - line.data()) + value.size() + 1;
-    value = next <= line.size() ? FieldOfLine(line.substr(next), 0) : std::string_view();
-  }
-}
-
-} // namespace
 
 TCustomDataList::TCustomDataList() : rows_(*this) {}
 
@@ -89,47 +74,6 @@ void TCustomDataList::DeleteColumn(int field) {
   Changed(ManyRows);
 }
 
-void TCustomDataList::AppendColumns(const std::vector<TFieldDef> &columns) {
-  if (columns.empty()) return;
-  std::vector<int> origins(fields_.fields_.size() + columns.size(), -1);
-  std::iota(origins.begin(), origins.begin() + GetfieldCount(), 0);
-  fields_.fields_.insert(fields_.fields_.end(), columns.begin(), columns.end());
-  TellColumns(origins);
-}
-
-void TCustomDataList::DeleteEmptyColumns(const std::function<bool(const TFieldDef &)> &isMeant) {
-  std::vector<bool> goes;
-  for (const TFieldDef &column : fields_) goes.push_back(isMeant(column));
-  const auto first = static_cast<size_t>(std::find(goes.begin(), goes.end(), true) - goes.begin());
-  const auto isGoing = [&](size_t field) { return field < goes.size() && goes[field]; };
-  for (const TRow row : rows_)
-    EachFieldFrom(row.TabLine(), first, [&](size_t field, std::string_view value) {
-      if (!value.empty() && isGoing(field)) goes[field] = false;
-    });
-  if (std::find(goes.begin(), goes.end(), true) == goes.end()) return;
-
-  for (const TRow row : rows_) {
-    const std::string_view line = row.TabLine(), value = FieldOfLine(line, static_cast<int>(first));
-    if (!value.data()) continue; // the row ends before
-    std::string kept(line.data(), value.data());
-    EachFieldFrom(line, first, [&](size_t field, std::string_view text) {
-      if (!isGoing(field)) kept.append(text) += '\t';
-    });
-    if (!kept.empty()) kept.pop_back();
-    lines_[row.Id()] = text_.Replace(lines_[row.Id()], kept);
-  }
-  std::vector<int> origins;
-  std::vector<TFieldDef> columns;
-  for (size_t field = 0; field < goes.size(); ++field)
-    if (!goes[field]) {
-      origins.push_back(static_cast<int>(field));
-      columns.push_back(std::move(fields_.fields_[field]));
-    }
-  fields_.fields_ = std::move(columns);
-  TellColumns(origins);
-  Changed(ManyRows);
-}
-
 std::vector<int> TCustomDataList::BuildFieldMapArray(const TCustomDataList &source) const {
   if (source.GetfieldCount() != GetfieldCount()) return {};
   std::vector<int> map;
@@ -197,10 +141,6 @@ void TCustomDataList::ColumnsChanged(int insertedAt, int deletedAt) {
       if (from == deletedAt) ++from;
       if (i != insertedAt) origins[static_cast<size_t>(i)] = from++;
     }
-  TellColumns(origins);
-}
-
-void TCustomDataList::TellColumns(const std::vector<int> &origins) {
   for (TTableListener *listener : std::vector<TTableListener *>(listeners_)) listener->ColumnsChanged(origins);
   Changed(NoChange);
 }

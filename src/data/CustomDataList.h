@@ -41,10 +41,6 @@ public:
   /// Appended for -1. Returns its index.
   int InsertColumn(int position, FieldType type, ContentKind kind, std::string_view name);
   void DeleteColumn(int field);
-  /// Many at once: listeners hear of them once.
-  void AppendColumns(const std::vector<TFieldDef> &columns);
-  /// Those that are meant and have no value in any row.
-  void DeleteEmptyColumns(const std::function<bool(const TFieldDef &column)> &isMeant);
   /// For each column of this table one of the source's with its caption, else its kind. Empty when the
   /// numbers of columns differ or a column has no match.
   std::vector<int> BuildFieldMapArray(const TCustomDataList &source) const;
@@ -120,8 +116,6 @@ private:
   void Changed(unsigned change, TRowId row = 0, bool counts = true);
   /// `insertedAt` and `deletedAt` are -1 when the columns are new altogether.
   void ColumnsChanged(int insertedAt, int deletedAt);
-  /// `origins`: where each column was before; -1 for a new one.
-  void TellColumns(const std::vector<int> &origins);
 
   std::vector<TLineRef> lines_; // by row id
   std::vector<uint8_t> flags_;  // by row id

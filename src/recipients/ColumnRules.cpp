@@ -9,7 +9,6 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <unordered_map>
 
 namespace {
 
@@ -168,33 +167,38 @@ bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose) {
 }
 
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links) {
-  std::unordered_map<std::string, int> places; // the first column with each caption
-  for (int field = 0; field < list.GetfieldCount(); ++field)
-    places.emplace(LowerText(list.getFieldCaption(field)), field);
-  std::vector<TFieldDef> added;
-  const auto want = [&](FieldType type, ContentKind kind, const std::string &caption, int width) {
-    const auto place = places.find(LowerText(caption));
-    TFieldDef &column = place == places.end() ? added.emplace_back() : list.Fields()[place->second];
-    setFieldDef(column, type, kind, caption);
-    column.Width = width;
-  };
+  constexpr int most = 151; // no send follows more
+  if (links.GetTrackedLinksActiveCount(false) > most) return false;
+  bool added = false;
   for (const TTrackedLink &link : links.Items()) {
+    if (!link.Tracked && link.Hits == 0 && link.LinkId != TTrackedLinks::OpeningId) continue;
     const std::string id = std::to_string(link.LinkId);
-    want(FieldType::Bool, ContentKind::TrackedLink, id, FlagWidth);
-    want(FieldType::Str, ContentKind::FirstHitDate, "FirstDate[" + id + "]", DateWidth);
-    want(FieldType::Str, ContentKind::LastHitDate, "LastDate[" + id + "]", DateWidth);
+    added |= AddOwnCol(list, FieldType::Bool, ContentKind::TrackedLink, id, FlagWidth);
+    added |= AddOwnCol(list, FieldType::Str, ContentKind::FirstHitDate, "FirstDate[" + id + "]", DateWidth);
+    added |= AddOwnCol(list, FieldType::Str, ContentKind::LastHitDate, "LastDate[" + id + "]", DateWidth);
   }
-  list.AppendColumns(added);
-  return !added.empty();
+  return added;
 }
 
 void DropLinksCols(TDataList &list, const TTrackedLinks &links) {
-  list.DeleteEmptyColumns([&links](const TFieldDef &column) {
+  std::vector<int> gone;
+  for (int field = 0; field < list.GetfieldCount(); ++field) {
+    const TFieldDef &column = list.Fields()[field];
     const bool isDate = column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate});
-    if (!isDate && column.Content != ContentKind::TrackedLink) return false;
+    if (!isDate && column.Content != ContentKind::TrackedLink) continue;
     const std::string_view id = isDate ? LinkIdOfDateCaption(column.FName) : std::string_view(column.FName);
-    return !links.FindId(static_cast<int32_t>(converttoint(id)));
-  });
+    const TTrackedLink *link = links.FindId(static_cast<int32_t>(converttoint(id)));
+    if (!link || (!link->Tracked && link->LinkId != TTrackedLinks::OpeningId)) gone.push_back(field);
+  }
+  for (const TRow row : list.Rows()) {
+    if (gone.empty()) return;
+    if (FieldCount(row) > gone.front()) std::erase_if(gone, [&](int field) { return !row.IsEmptyField(field); });
+  }
+  constexpr size_t most = 20'000'000; // looks at rows: beyond, people would wait
+  if (gone.size() * static_cast<size_t>(list.GetCount()) > most) return;
+  list.BeginUpdate();
+  for (size_t i = gone.size(); i-- > 0;) list.DeleteColumn(gone[i]);
+  list.EndUpdate();
 }
 
 void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links) {

@@ -74,7 +74,7 @@ std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vecto
 bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   TDataList &list = campaign.Recipients;
   list.SetFormatFlags(list.GetFormatFlags() | ffHeader); // the columns are known without the side file too
-  const TEquivNames names = NormaliseColumns(list, campaign.CountedLinks());
+  const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
   campaign.Reached.Remember(list);
   if (!campaign.Reached.EmailsDbMerge(list, campaign.Folder)) campaign.Reached.Restore(list);

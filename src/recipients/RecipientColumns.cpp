@@ -120,7 +120,7 @@ int TRecipientColumns::CreateDataField(ContentKind kind) {
   column.Content = kind;
   const std::string caption = ::Replace(column.GetCaption(), " ", "_");
   List().InsertColumn(0, FieldType::Str, kind, CanMakeColWithCaption(caption, List()) ? caption : FreeFieldWord());
-  NormaliseColumns(List(), campaign_.CountedLinks());
+  NormaliseColumns(List(), campaign_.Content.Links);
   return List().GetFieldByContent(kind);
 }
 

@@ -92,9 +92,8 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : campaign_(campaign), 
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
-    const TTrackedLinks links = campaign_.CountedLinks();
-    AddLinksCols(List(), links);
-    DropLinksCols(List(), links);
+    AddLinksCols(List(), campaign_.Content.Links);
+    if (!campaign_.HasResults()) DropLinksCols(List(), campaign_.Content.Links);
   });
 }
 
@@ -199,7 +198,7 @@ int TRecipients::Complete(TImportedList imported) {
     if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     source.SetCodePage(List().GetCodePage());
     ReleaseForeignCaptions(source, campaign_.Content.Links);
-    names = NormaliseColumns(source, campaign_.CountedLinks(),
+    names = NormaliseColumns(source, campaign_.Content.Links,
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
@@ -316,7 +315,7 @@ void TRecipients::Append(const TDataList &source, TColumnPairs &pairs) {
 /// False when the person gave up, and then this list stays.
 bool TRecipients::Replace(TDataList &list, bool isImport, std::vector<std::string> *changed, TEquivNames *names) {
   list.SetCodePage(List().GetCodePage());
-  const TEquivNames made = NormaliseColumns(list, campaign_.CountedLinks(),
+  const TEquivNames made = NormaliseColumns(list, campaign_.Content.Links,
                                             isImport ? [this](const TDataList &other) { return AskEmailColumn(other); }
                                                      : TChooseEmailColumn());
   if (names) *names = made;
@@ -461,7 +460,7 @@ bool TRecipients::TakeReachedFromDisk() {
 bool TRecipients::TakeFlags() {
   std::optional<TDataList> list = ReadFromDisk();
   if (!list) return false;
-  NormaliseColumns(*list, campaign_.CountedLinks());
+  NormaliseColumns(*list, campaign_.Content.Links);
   CorrectAddresses(*list);
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);

@@ -161,7 +161,7 @@ std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessage
 /// The unsubscribe line that the program adds makes nobody's own text of it.
 bool TextVersionIsCorrect(std::string_view text) {
   constexpr std::string_view added = "http://YourUnsubscribeLink";
-  if (const size_t line = text.rfind('\n', text.find(added)); line != text.npos) text = text.substr(0, line);
+  if (const size_t line = text.find(added); line != text.npos) text = text.substr(0, text.rfind('\n', line) + 1);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
   for (const char *language : {"fr", "us", "de", "es"}) {

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "editor/windows/EditorPaste.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
@@ -215,6 +216,38 @@ TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
       editor.Undo();
       EXPECT_EQ(Edited(), source);
     }
+}
+
+/// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
+TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
+  int pages = 0;
+  for (const char *base : {"Templates/", "OnlineTemplates/"})
+    for (const std::string &page : GetFiles(AssetsFolder() + base, "us_*.html", true)) {
+      ++pages;
+      Show(ReadFile(page));
+      EXPECT_EQ(Eval(R"((() => {
+        const texts = [], walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT), faults = [];
+        while (walk.nextNode()) if (walk.currentNode.data.trim()) texts.push(walk.currentNode);
+        texts.forEach((text, i) => {
+          const next = texts[i + 1], old = text.data, from = old.search(/\S/);
+          let wanted;
+          editor.silently(() => {
+            text.data = old.slice(0, from) + 'New' + old.slice(old.trimEnd().length);
+            wanted = document.body.innerHTML;
+            text.data = old;
+          });
+          getSelection().setBaseAndExtent(text, from, next || text, next ? 0 : text.length);
+          for (const letter of 'New') editor.commands.Key('', false, false, letter);
+          if (document.body.innerHTML !== wanted) faults.push(old);
+        });
+        return faults.join('|') || texts.length > 5;
+      })())")
+                    .toString()
+                    .toStdString(),
+                "true")
+          << page;
+    }
+  EXPECT_EQ(pages, 20);
 }
 
 /// The engine takes a link away with its text, and writes beside it at its ends.

@@ -275,6 +275,26 @@
     return '14px';
   }
 
+  // Who clicks below a table that ends the message goes on below it. The engine would write above.
+  const ending = () => {
+    let last = document.body.lastChild;
+    while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
+    return last?.localName === 'table' ? last : null;
+  };
+  document.addEventListener('click', event => {
+    if (ending() && selection().isCollapsed && event.clientY > ending().getBoundingClientRect().bottom)
+      selection().setPosition(document.body, document.body.childNodes.length);
+  });
+  function beginBelow() {
+    const {focusNode, focusOffset, isCollapsed} = selection();
+    if (!isCollapsed || focusNode !== document.body || !focusOffset || focusOffset < document.body.childNodes.length || !ending()) return;
+    const line = document.createElement('div'), text = ending().querySelector('p,td') || ending();
+    line.style.cssText = `font-family: ${getComputedStyle(text).fontFamily}; font-size: ${sizeAround()}`;
+    line.append(document.createElement('br'));
+    document.body.append(line);
+    selection().setPosition(line, 0);
+  }
+
   // The engine takes a link away with its last letter, and writes beside it at its ends. But a button is nothing without its
   // link, and who writes over the text of a link means another text for it.
   const isClear = color => /^(transparent|rgba\(.*, 0\))$/.test(color);
@@ -432,7 +452,7 @@
       if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
       return rememberButton();
     }
-    if (event.inputType !== 'insertFromDrop') endWithText();
+    if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
     if (event.inputType !== 'insertText' || !event.data) return;
     const link = chosenLink() || emptiedButton();
     if (link) writeOver(link, event.data);
@@ -522,6 +542,7 @@
   }
   const into = html => editor.step(() => {
     emptyIfAll(true) || endWithText();
+    beginBelow();
     insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
     reveal();
   });
